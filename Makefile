@@ -1,0 +1,34 @@
+# Every target sets up by itself what it needs; see README.md and CONTRIBUTING.md.
+.PHONY: run test check check-threads bench fuzz build docs format clean
+
+build:
+	@tools/build.sh build
+	@echo "built build/karto"
+
+run: build
+	@exec build/karto $(ARGS)
+
+test:
+	@tools/build.sh build
+	@tools/test.sh build
+
+check:
+	@tools/build.sh build-check -DKARTO_SANITIZE=address,undefined
+	@tools/test.sh build-check
+
+check-threads:
+	@tools/build.sh build-threads -DKARTO_SANITIZE=thread
+	@tools/test.sh build-threads
+
+bench:
+	@tools/build.sh build -- benches
+	@tools/bench.sh build
+
+fuzz:
+	@tools/fuzz.sh
+
+format:
+	@git ls-files '*.cpp' '*.h' | xargs clang-format -i
+
+clean:
+	rm -rf build build-check build-threads build-fuzz

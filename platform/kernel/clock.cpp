@@ -1,0 +1,100 @@
+#include "platform/kernel/internal.h"
+
+#include <chrono>
+
+#include <sched.h>
+#include <time.h>
+
+namespace kernel {
+
+namespace {
+
+constexpr std::int64_t ns_per_ms = 1'000'000;
+
+struct {
+    bool started = false;
+    bool manual = false;
+    std::int64_t base_ns = 0;
+    std::atomic<std::int64_t> manual_ms{0};
+    std::atomic<void (*)()> handler{nullptr};
+} the_clock;
+
+std::int64_t linux_ns() {
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return std::int64_t{now.tv_sec} * 1'000'000'000 + now.tv_nsec;
+}
+
+void clock_interrupt() {
+    if (auto *handler = the_clock.handler.load()) run_in_context(context::interrupt, handler);
+}
+
+// A late wake-up is made good: the handler sees every millisecond.
+void *clock_main(void *) {
+    for (std::int64_t served = now_ms();;) {
+        const std::int64_t due = the_clock.base_ns + (served + 1) * ns_per_ms;
+        const timespec until{due / 1'000'000'000, due % 1'000'000'000};
+        clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr);
+        for (const std::int64_t now = now_ms(); served < now; ++served) clock_interrupt();
+    }
+    return nullptr;
+}
+
+} // namespace
+
+bool clock_is_manual() { return the_clock.manual; }
+
+std::int64_t now_ns() {
+    if (the_clock.manual) return the_clock.manual_ms * ns_per_ms;
+    return linux_ns() - the_clock.base_ns;
+}
+
+std::int64_t now_ms() { return now_ns() / ns_per_ms; }
+
+void set_clock_interrupt(void (*handler)()) { the_clock.handler = handler; }
+
+void start(bool manual_clock) {
+    if (the_clock.started) return;
+    the_clock.started = true;
+    the_clock.manual = manual_clock;
+    the_clock.base_ns = linux_ns();
+    start_deferred_thread();
+    if (manual_clock) return;
+    pthread_t clock_thread{};
+    if (pthread_create(&clock_thread, nullptr, clock_main, nullptr) == 0) {
+        pthread_setname_np(clock_thread, "clock");
+        pthread_detach(clock_thread);
+    }
+}
+
+bool settle() {
+    const int own = current_block().counted ? 1 : 0;
+    const std::int64_t limit = linux_ns() + 2'000 * ns_per_ms;
+    for (int calm = 0; calm < 2;) {
+        calm = busy_threads <= own ? calm + 1 : 0;
+        if (calm > 0) continue;
+        if (linux_ns() > limit) return false;
+        sched_yield();
+    }
+    return true;
+}
+
+void advance(std::int64_t ms) {
+    settle();
+    for (; ms > 0; --ms) {
+        ++the_clock.manual_ms;
+        clock_interrupt();
+        wake_overdue(the_clock.manual_ms);
+        settle();
+    }
+}
+
+outside_kernel::outside_kernel() {
+    if (current_block().counted) --busy_threads;
+}
+
+outside_kernel::~outside_kernel() {
+    if (current_block().counted) ++busy_threads;
+}
+
+} // namespace kernel

@@ -1,0 +1,77 @@
+// What the parts of the kernel layer share among themselves.
+#pragma once
+
+#include "platform/kernel/kernel.h"
+
+#include <limits>
+
+#include <pthread.h>
+
+#include <atomic>
+
+namespace kernel {
+
+inline constexpr std::int64_t never = std::numeric_limits<std::int64_t>::max();
+
+// Blocks are recycled and never freed, so that a late `unpark` of a thread that has just ended
+// wakes somebody for nothing at worst.
+struct thread {
+    enum park_state : std::uint32_t { running, parked, notified };
+
+    std::atomic<std::uint32_t> state{running};
+    std::atomic<std::int64_t> deadline{never}; // while parked
+    std::atomic<bool> cancelled{false};
+    std::atomic<int> priority{0};
+    bool leaving = false; // unwinding already: later waits must not throw again
+    bool left_cancelled = false;
+    std::atomic<bool> counted{false}; // `settle` waits for this thread
+
+    // Guarded by the thread table's lock.
+    bool live = false;
+    bool detached = false;
+
+    std::string name;
+    unsigned id = 0;
+    thread_entry entry = nullptr;
+    void *argument = nullptr;
+    pthread_t handle{};
+    std::uintptr_t stack_base = 0;
+    std::size_t stack_size = 0;
+};
+
+// The caller's block, made on the spot for a thread of Linux's.
+thread &current_block();
+
+// Sleeps until somebody unparks the caller or the clock reaches `deadline`. May return early.
+void park(thread &self, std::int64_t deadline);
+void unpark(thread &target);
+
+// How many of the kernel's threads run at this moment.
+extern std::atomic<int> busy_threads;
+
+bool clock_is_manual();
+
+// Wakes the threads whose time-out has come.
+void wake_overdue(std::int64_t now);
+
+// Runs `routine` on this thread as an interrupt would.
+void run_in_context(context where, void (*routine)());
+
+// Runs what was raised meanwhile, unless interrupts are masked or held back.
+void deliver_interrupts();
+
+// The scheduler lock is let go around a wait.
+class scheduler_pause {
+  public:
+    scheduler_pause();
+    ~scheduler_pause();
+    scheduler_pause(const scheduler_pause &) = delete;
+    scheduler_pause &operator=(const scheduler_pause &) = delete;
+
+  private:
+    unsigned depth_;
+};
+
+void start_deferred_thread();
+
+} // namespace kernel

@@ -1,0 +1,243 @@
+// The real-time kernel that the unit's OS layer stands on, played over Linux threads.
+//
+// Threads with priorities, counting semaphores, mutexes, flag words, interrupts with deferred
+// routines, interrupt masking, the scheduler lock and one clock. Nothing else in the program
+// knows Linux threads. Services don't call this layer; they use runtime/os.
+//
+// Every wait in this file is also the place where a cancelled thread leaves: it unwinds with
+// `thread_cancelled`, so that its guards let go of what it holds. Don't catch (...) around a wait
+// without throwing it on.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace kernel {
+
+// ---------------------------------------------------------------- where the caller runs
+
+enum class context { startup = 0, interrupt = 1, deferred = 2, thread = 3 };
+
+// Startup for a thread that this layer doesn't know, such as the process's first one.
+context current_context();
+
+// ---------------------------------------------------------------- the clock
+
+inline constexpr int ms_per_tick = 10;
+inline constexpr std::int64_t forever = -1;
+
+// Milliseconds since the kernel started. All time-outs of this layer count them.
+std::int64_t now_ms();
+
+// The same clock in nanoseconds, for the chip's free-running counter.
+std::int64_t now_ns();
+
+// Called in interrupt context once for every millisecond, none left out. One handler; the
+// software timers own it.
+void set_clock_interrupt(void (*handler)());
+
+// Starts the clock and the thread that runs deferred routines. Once, before any other thread.
+// With `manual` time stands still until `advance` moves it, and a test decides what time it is.
+void start(bool manual_clock = false);
+
+// Manual clock only. Moves time on, a millisecond at a time; after each one it lets every thread
+// that woke run until all wait again, so that what a test sees doesn't depend on the machine.
+void advance(std::int64_t ms);
+
+// Manual clock only. Lets every thread run until all wait; false when some still run after two
+// seconds of real time. A thread inside `outside_kernel` counts as waiting.
+bool settle();
+
+// Around a Linux call that may block (a socket, a terminal): others needn't wait for this thread.
+class outside_kernel {
+  public:
+    outside_kernel();
+    ~outside_kernel();
+    outside_kernel(const outside_kernel &) = delete;
+    outside_kernel &operator=(const outside_kernel &) = delete;
+};
+
+// ---------------------------------------------------------------- threads
+
+struct thread_cancelled {};
+
+// A thread's control block. It lives from `thread_create` until the thread has ended and was
+// joined or detached.
+struct thread;
+
+using thread_entry = void (*)(void *argument);
+
+// Priorities run from 0 (least urgent) to 31. Linux shares the processor as it sees fit; among
+// threads that wait for the same object the more urgent one is served first.
+// Null when Linux gives no thread. `stack_size` is raised to at least 256 KiB.
+thread *thread_create(const char *name, thread_entry entry, void *argument, std::size_t stack_size,
+                      int priority);
+
+// The caller's own block; null outside the kernel's threads.
+thread *thread_self();
+
+// Makes the calling Linux thread one of the kernel's, for the program's first thread and tests.
+thread *thread_adopt(const char *name, int priority);
+
+// Asks the thread to leave at its next wait. Returns at once.
+void thread_cancel(thread *target);
+
+// Leaves here when somebody cancelled the caller.
+void thread_test_cancel();
+
+// Waits until the thread has ended and frees its block. True when it left because it was
+// cancelled.
+bool thread_join(thread *target);
+
+// Nobody will join the thread: its block goes when it ends.
+void thread_detach(thread *target);
+
+[[noreturn]] void thread_exit();
+
+void thread_yield();
+void thread_sleep(std::int64_t ms);
+
+int thread_priority(const thread *target);
+void thread_set_priority(thread *target, int priority);
+unsigned thread_id(const thread *target);
+
+struct thread_info {
+    unsigned id;
+    std::string name;
+    std::int64_t run_ms;
+    int priority;
+    bool waiting;
+    bool timed; // waiting with a time-out
+    std::uintptr_t stack_base;
+    std::size_t stack_size;
+};
+
+// All live threads, oldest first.
+std::vector<thread_info> thread_list();
+
+// ---------------------------------------------------------------- objects to wait on
+//
+// `timeout_ms`: `forever`, or milliseconds from now; 0 tries once. Posting and setting are allowed
+// in every context and never wait. The most urgent waiter is served first, equals in their order.
+
+struct waiter;
+
+// The waiters of one object, guarded by that object's own lock.
+struct wait_queue {
+    waiter *first = nullptr;
+};
+
+class semaphore {
+  public:
+    constexpr explicit semaphore(unsigned initial = 0) : count_(initial) {}
+    // Starts afresh; nobody may be waiting.
+    void reset(unsigned initial);
+    bool wait(std::int64_t timeout_ms = forever);
+    void post();
+    unsigned count() const;
+
+  private:
+    mutable std::mutex lock_;
+    unsigned count_;
+    wait_queue waiters_;
+};
+
+// A plain mutex for threads: not recursive, and taken over by the next waiter on release.
+class mutex {
+  public:
+    void lock() { gate_.wait(); }
+    bool try_lock() { return gate_.wait(0); }
+    void unlock() { gate_.post(); }
+    void reset() { gate_.reset(1); }
+
+  private:
+    semaphore gate_{1};
+};
+
+// A word of 32 flags.
+class flag_word {
+  public:
+    enum class mode { all, any };
+    void reset();
+    void set(std::uint32_t bits);
+    // Clears every flag that isn't in `bits`.
+    void keep(std::uint32_t bits);
+    std::uint32_t value() const;
+    // The word that satisfied the wait, before the waited bits were consumed; 0 on a time-out.
+    std::uint32_t wait(std::uint32_t bits, mode how, bool consume,
+                       std::int64_t timeout_ms = forever);
+
+  private:
+    mutable std::mutex lock_;
+    std::uint32_t value_ = 0;
+    wait_queue waiters_;
+};
+
+// ---------------------------------------------------------------- interrupts
+
+// While one exists, no interrupt routine runs and no other thread holds one: the unit's way to
+// guard a few words that interrupt routines share. Nestable. Held for a few instructions, never
+// across a wait, a system call or the copy of a picture.
+class interrupt_mask {
+  public:
+    interrupt_mask();
+    ~interrupt_mask();
+    interrupt_mask(const interrupt_mask &) = delete;
+    interrupt_mask &operator=(const interrupt_mask &) = delete;
+};
+
+bool interrupts_masked();
+
+// Runs one at a time with the others, in posting order, on a thread of their own and in deferred
+// context. `count` tells how many posts this run answers. It must not wait.
+struct deferred_routine {
+    void (*run)(std::uint32_t count, void *argument) = nullptr;
+    void *argument = nullptr;
+    // Owned by the kernel.
+    std::uint32_t posts = 0;
+    deferred_routine *next = nullptr;
+};
+
+// From any context. Posts made before the routine runs coalesce into one run.
+void deferred_post(deferred_routine &routine);
+
+// Takes the routine off the queue and waits until it no longer runs, unless it calls this itself.
+void deferred_forget(deferred_routine &routine);
+
+// A service routine runs in interrupt context with interrupts masked.
+using service_routine = void (*)(unsigned vector, void *argument);
+
+inline constexpr unsigned vectors = 64;
+
+// A vector has one service routine; a new vector starts masked.
+void interrupt_attach(unsigned vector, service_routine service, void *argument);
+void interrupt_detach(unsigned vector);
+void vector_mask(unsigned vector);
+void vector_unmask(unsigned vector);
+
+// The hardware's side: asks for the vector's service routine. It runs at once on the caller's
+// thread, or as soon as interrupts and the vector are unmasked; a vector raised twice before that
+// is served once. Never waits.
+void interrupt_raise(unsigned vector);
+
+// Around a device model's work under its own lock: an interrupt that it raises waits until the
+// model has let go, since the service routine reads the model's registers.
+class interrupt_hold {
+  public:
+    interrupt_hold();
+    ~interrupt_hold();
+    interrupt_hold(const interrupt_hold &) = delete;
+    interrupt_hold &operator=(const interrupt_hold &) = delete;
+};
+
+// ---------------------------------------------------------------- the scheduler lock
+
+// Keeps out every other thread that takes it. Nestable, and let go while its holder waits for an
+// object of this layer, as a kernel that switches threads would.
+void scheduler_lock();
+void scheduler_unlock();
+
+} // namespace kernel

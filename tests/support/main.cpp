@@ -1,0 +1,17 @@
+// Every test program's entry: the tests run in a thread of the kernel, with a clock that stands
+// still until a test moves it (kernel::advance). KARTO_REAL_CLOCK=1 lets it run by itself.
+#include "platform/kernel/kernel.h"
+
+#include <cstdlib>
+
+#include <gtest/gtest.h>
+
+int main(int argc, char **argv) {
+    testing::InitGoogleTest(&argc, argv);
+    kernel::start(std::getenv("KARTO_REAL_CLOCK") == nullptr);
+    kernel::thread_adopt("test", 21);
+    const int result = RUN_ALL_TESTS();
+    // Threads of the unit never end: leave without destroying what they use.
+    std::fflush(nullptr);
+    std::_Exit(result);
+}
