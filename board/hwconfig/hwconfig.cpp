@@ -1,0 +1,20 @@
+#include "board/hwconfig/hwconfig.h"
+
+hw_config_record hw_config;
+int safe_mode = SAFE_MODE_NONE;
+
+const char *safe_mode_name(int reason) {
+    switch (reason) {
+    case SAFE_MODE_REBOOTS: return "Reboot count";
+    case SAFE_MODE_DISK: return "Disk Error";
+    case SAFE_MODE_NO_CODECS: return "No codecs";
+    case SAFE_MODE_USER: return "User";
+    case SAFE_MODE_BOOT_LINK: return "Boot link";
+    case SAFE_MODE_INIT: return "Init";
+    case SAFE_MODE_CODEC_FAIL: return "Codec fail";
+    case SAFE_MODE_CODEC_INCOMPATIBLE: return "Codec incompatible";
+    case SAFE_MODE_USER_UPGRADE: return "User upgrade";
+    case SAFE_MODE_APP_LOAD: return "App load failed";
+    default: return "";
+    }
+}

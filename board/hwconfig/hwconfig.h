@@ -1,0 +1,55 @@
+// What this board has, and what was chosen for it: filled once by start-up from the machine below
+// and read by everybody. Fields are added by the module that needs them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct hw_config_record {
+    std::string display_name = "Karto";
+    std::string version;
+    std::string console_prompt = "Karto > ";
+    std::string default_form_name = "default";
+
+    int camera_inputs = 4;  // of the board
+    int cameras = 0;        // configured: 0 all inputs, -1 none
+    int recordable_cameras = 0;
+    int ip_cameras = 0;
+    bool ntsc = false;
+    bool cameras_disabled = false;
+
+    int ethernet_ports = 1;
+    int default_picture_width = 640;
+
+    std::uint32_t serial_ports_mask = 0x7;   // bit n: port n + 1 is there
+    std::uint32_t serial_usages_mask = 0x7fff; // bit n: usage n is allowed
+    int console_port = 0;                    // 0-based, used in safe mode
+    std::uint32_t default_baud = 115200;
+
+    std::uint64_t small_pool_size = 44415040;
+    std::uint64_t large_pool_size = 117440512;
+
+    int drive_settle_seconds = 5;
+    bool keeps_form_files = true;
+    bool saves_forms_by_ftp = false;
+    bool utf8 = true;
+};
+
+extern hw_config_record hw_config;
+
+// Why the unit runs with reduced services; 0 is normal operation.
+enum safe_mode_reason : int {
+    SAFE_MODE_NONE = 0,
+    SAFE_MODE_REBOOTS = 1,
+    SAFE_MODE_DISK = 2,
+    SAFE_MODE_NO_CODECS = 3,
+    SAFE_MODE_USER = 4,
+    SAFE_MODE_BOOT_LINK = 5,
+    SAFE_MODE_INIT = 6,
+    SAFE_MODE_CODEC_FAIL = 7,
+    SAFE_MODE_CODEC_INCOMPATIBLE = 8,
+    SAFE_MODE_USER_UPGRADE = 9,
+    SAFE_MODE_APP_LOAD = 11,
+};
+extern int safe_mode;
+const char *safe_mode_name(int reason);

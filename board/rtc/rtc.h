@@ -1,0 +1,38 @@
+// The real-time clock and the 32-bit words in its battery-backed memory, which survive restarts
+// and power cuts. The clock's driver installs its operations; until then reads give 0.
+#pragma once
+
+#include <cstdint>
+
+struct rtc_ops {
+    int (*init)() = nullptr;                                   // required
+    std::uint32_t memory_size = 0;                             // battery-backed bytes
+    int (*reserve)(std::uint32_t offset, std::uint32_t length) = nullptr;
+    // -1 leaves a field as it is. Required.
+    void (*set)(int year, int month, int day, int hour, int minute, int second) = nullptr;
+    // Null for a field that isn't wanted. Required.
+    void (*get)(int *year, int *month, int *day, int *hour, int *minute, int *second) = nullptr;
+    int (*write_memory)(std::uint32_t offset, const void *data, std::uint32_t length) = nullptr;
+    int (*read_memory)(std::uint32_t offset, void *data, std::uint32_t length) = nullptr;
+    std::uint32_t (*seconds)(std::uint32_t *milliseconds) = nullptr;
+    std::uint32_t (*counter)() = nullptr;
+};
+
+int rtc_install_ops(const rtc_ops *ops);
+
+void rtc_set_date_time(int year, int month, int day, int hour, int minute, int second);
+void rtc_set_date(int year, int month, int day);
+void rtc_set_time(int hour, int minute, int second);
+void rtc_get_date_time(int *year, int *month, int *day, int *hour, int *minute, int *second);
+void rtc_get_date(int *year, int *month, int *day);
+void rtc_get_time(int *hour, int *minute, int *second);
+std::uint32_t rtc_read_secs_ms(std::uint32_t *milliseconds); // seconds since 1970
+std::uint32_t rtc_read_counter();
+
+// ---------------------------------------------------------------- battery-backed words
+
+// Sets `count` words aside. 0, or OS_EINVAL without a clock that has memory.
+int rtc_var_partition(std::uint32_t count = 64);
+int rtc_var_read(unsigned n, std::uint32_t *value);
+int rtc_var_write(unsigned n, std::uint32_t value);
+int rtc_var_write_ptr(unsigned n, const std::uint32_t *value);

@@ -1,0 +1,76 @@
+// Software timers, functions called on every millisecond and functions called once a second.
+//
+// Everything here counts milliseconds, unlike the OS layer's ticks of 10 ms. Any context may start
+// and cancel. Callbacks marked for the interrupt, tick hooks and second-change hooks run in
+// interrupt context and must not wait; the others run one after the other in a deferred routine,
+// and the once-a-second callbacks in the thread "SEC_TICK", where they may.
+#pragma once
+
+#include <cstdint>
+
+// Creates the module's objects; does nothing when called again.
+void timer_init();
+
+// ---------------------------------------------------------------- the count
+
+std::uint32_t timer_get_ticks();
+std::uint64_t timer_get_ticks64();
+
+// Deadlines survive the count's wrap-around.
+std::uint32_t timer_deadline(std::uint32_t ms);
+bool timer_deadline_passed(std::uint32_t deadline);
+std::uint32_t timer_ticks_since(std::uint32_t then);
+
+// ---------------------------------------------------------------- timers
+
+using timer_callback = void (*)(void *argument);
+
+// The caller's description of a timer; its address identifies the running timer later on.
+struct timer_record {
+    std::int32_t ticks = 0;
+    timer_callback callback = nullptr;
+    void *argument = nullptr;
+    bool in_interrupt = false;
+    std::int32_t reload = 0; // 0: once
+};
+
+// 0, or -1 when all 200 timers are taken.
+int timer_start(const timer_record *timer);
+// 0, or -1 when it isn't running.
+int timer_cancel(const timer_record *timer);
+// 0, or 1 when no running timer has both.
+int timer_cancel_callback(timer_callback callback, void *argument);
+int timer_suspend(const timer_record *timer);
+int timer_resume(const timer_record *timer);
+int timer_update_reload(const timer_record *timer);
+
+// Calls the function once, from the deferred routine.
+int timer_call_after(std::int32_t ms, timer_callback callback, void *argument);
+
+// Threads only.
+void timer_sleep_ticks(std::int32_t ms);
+
+// ---------------------------------------------------------------- regular calls
+//
+// 0 done, 1 table full or not registered, 2 before timer_init.
+
+int timer_add_tick_callback(void (*function)());
+int timer_remove_tick_callback(void (*function)());
+
+using timer_second_isr = void (*)(std::uint32_t seconds, void *argument);
+int timer_add_second_isr_callback(timer_second_isr function, void *argument);
+
+using timer_second_callback = void (*)(std::uint32_t seconds, void *data);
+int timer_add_second_callback(timer_second_callback function, void *data, std::uintptr_t word,
+                              const char *name);
+int timer_remove_second_callback(timer_second_callback function, void *data);
+// 0 while "SEC_TICK" runs a callback, whose word and name it fills in; else -1.
+int timer_second_callback_current(std::uintptr_t *word, const char **name);
+
+// The wall clock's seconds, which the clock service keeps; nothing happens once a second while 0.
+void timer_set_wall_seconds(std::uint32_t seconds);
+std::uint32_t timer_wall_seconds();
+
+// Runs the function from the timers' deferred routine as soon as possible; for code that may hold
+// interrupts masked. 0, or 1 when the ring is full.
+int timer_defer(timer_callback callback, void *argument);
