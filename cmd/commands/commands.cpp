@@ -1,0 +1,147 @@
+#include "cmd/commands/commands.h"
+
+#include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
+#include "web/activity/activity.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cctype>
+#include <cstring>
+#include <memory>
+#include <string_view>
+
+#include <strings.h>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
+namespace {
+
+struct added_command {
+    const char *name;
+    tn_handler handler;
+    const char *help;
+};
+
+// Entries are only ever added, and the count rises after the entry is complete: readers need no
+// lock.
+template <typename Entry, std::size_t Room> struct growing_table {
+    std::array<Entry, Room> entries{};
+    std::atomic<std::size_t> count{0};
+
+    bool add(const Entry &entry) {
+        kernel::interrupt_mask masked;
+        const std::size_t place = count;
+        if (place == Room) return false;
+        entries[place] = entry;
+        count = place + 1;
+        return true;
+    }
+    std::span<const Entry> used() const { return {entries.data(), count}; }
+};
+
+growing_table<added_command, 255> added_commands;
+growing_table<const char *, 64> secret_takers;
+
+bool begins_with(const char *line, const char *name) {
+    return strncasecmp(line, name, std::strlen(name)) == 0;
+}
+
+// The longest name that begins the line: DATABASE doesn't hide DATABASE-FULL.
+const added_command *find_added(const char *line) {
+    const added_command *best = nullptr;
+    for (const added_command &each : added_commands.used())
+        if (begins_with(line, each.name) &&
+            (best == nullptr || std::strlen(each.name) > std::strlen(best->name)))
+            best = &each;
+    return best;
+}
+
+bool contains(const char *text, const char *part) {
+    const std::string_view in(text);
+    const std::string_view wanted(part);
+    return std::search(in.begin(), in.end(), wanted.begin(), wanted.end(), [](char a, char b) {
+               return std::tolower(static_cast<unsigned char>(a)) ==
+                      std::tolower(static_cast<unsigned char>(b));
+           }) != in.end();
+}
+
+std::string peer_of(int socket) {
+    sockaddr_in peer{};
+    socklen_t length = sizeof peer;
+    std::array<char, INET_ADDRSTRLEN> text{};
+    if (socket < 0 || getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) != 0 ||
+        inet_ntop(AF_INET, &peer.sin_addr, text.data(), text.size()) == nullptr)
+        return "terminal";
+    return text.data();
+}
+
+void list_one(std::FILE *stream, const char *name, const char *help, const char *filter) {
+    if (help == nullptr) return;
+    if (filter != nullptr && !contains(name, filter) && !contains(help, filter)) return;
+    std::string column(name);
+    for (char &letter : column)
+        letter = static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
+    std::fprintf(stream, "   %-31s %s", column.c_str(), help);
+}
+
+} // namespace
+
+int tn_cmd_add(const char *name, tn_handler handler, const char *help) {
+    if (added_commands.add({name, handler, help})) return 1;
+    log_printf(LOG_DEBUG, "TN_CMD: Table full; failed to add %s\n", name);
+    return 0;
+}
+
+int tn_cmd_takes_secrets(const char *name) { return secret_takers.add(name) ? 1 : 0; }
+
+std::string tn_cmd_loggable(const char *line) {
+    for (const char *name : secret_takers.used())
+        if (begins_with(line, name)) return std::string(line, std::strlen(name)) + " ********";
+    return line;
+}
+
+void tn_log_activity(const tn_session &session, const std::string &text) {
+    user_log_printf(USER_LOG_TELNET, session.user, "\"%s\" %s", peer_of(session.socket).c_str(),
+                    text.c_str());
+}
+
+int tn_cmd_dispatch(const char *line, tn_session *session) {
+    for (const tn_fixed_command &each : tn_fixed_commands()) {
+        if (strcasecmp(line, each.name) != 0) continue;
+        std::FILE *output = OS_THREAD_STDOUT_GET();
+        if (output == nullptr) return 0;
+        tn_log_activity(*session, tn_cmd_loggable(line));
+        each.handler(output);
+        std::fflush(output);
+        return 0;
+    }
+    const added_command *command = find_added(line);
+    if (command == nullptr) return 1;
+    if (command->handler == nullptr) {
+        log_printf(LOG_DEBUG, "TN_CMD: %s, NULL function pointer\n", command->name);
+        return 0;
+    }
+    tn_log_activity(*session, tn_cmd_loggable(session->line));
+    command->handler(session);
+    return 0;
+}
+
+int tn_cmd_run_line(const char *line) {
+    const auto session = std::make_unique<tn_session>();
+    std::snprintf(session->line, sizeof session->line, "%s", line);
+    const std::string word(line, std::strcspn(line, " "));
+    const int status = tn_cmd_dispatch(word.c_str(), session.get());
+    if (status != 0) log_printf(LOG_DEBUG, "Error %d executing %s\r\n", status, word.c_str());
+    return status;
+}
+
+void tn_cmd_list(std::FILE *stream, const char *filter) {
+    for (const tn_fixed_command &each : tn_fixed_commands())
+        list_one(stream, each.name, each.help, filter);
+    for (const added_command &each : added_commands.used())
+        list_one(stream, each.name, each.help, filter);
+}

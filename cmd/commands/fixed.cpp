@@ -1,0 +1,21 @@
+#include "cmd/commands/commands.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "runtime/threads/threads.h"
+
+namespace {
+
+void version(std::FILE *output) {
+    std::fprintf(output, "%s, Application version %s\r\n", hw_config.display_name.c_str(),
+                 hw_config.version.c_str());
+}
+
+// Looked through in this order.
+constexpr tn_fixed_command fixed_commands[] = {
+    {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},
+    {"VERSION", version, "reports the software version number\r\n"},
+};
+
+} // namespace
+
+std::span<const tn_fixed_command> tn_fixed_commands() { return fixed_commands; }
