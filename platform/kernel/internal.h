@@ -49,8 +49,6 @@ void unpark(thread &target);
 // How many of the kernel's threads run at this moment.
 extern std::atomic<int> busy_threads;
 
-bool clock_is_manual();
-
 // Wakes the threads whose time-out has come.
 void wake_overdue(std::int64_t now);
 

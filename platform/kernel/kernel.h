@@ -42,6 +42,7 @@ void set_clock_interrupt(void (*handler)());
 // Starts the clock and the thread that runs deferred routines. Once, before any other thread.
 // With `manual` time stands still until `advance` moves it, and a test decides what time it is.
 void start(bool manual_clock = false);
+bool clock_is_manual();
 
 // Manual clock only. Moves time on, a millisecond at a time; after each one it lets every thread
 // that woke run until all wait again, so that what a test sees doesn't depend on the machine.

@@ -1,0 +1,34 @@
+// Where the chip's register blocks lie, and which interrupt vectors they raise.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace chip {
+
+inline constexpr std::uint32_t dsp_control_base = 0x00101000;
+inline constexpr std::uint32_t sap_control_base = 0x00141000;
+
+// The DSP clock's PLL: divider N at +1, multiplier M in the low 12 bits at +2, divider P above it.
+inline constexpr std::uint32_t pll_base = 0x001250c0;
+
+// hw_ticks() as a register.
+inline constexpr std::uint32_t tick_counter = 0x00125e50;
+
+inline constexpr std::uint32_t gpio_base = 0x00128000;
+inline constexpr std::uint32_t mailbox_base = 0x0012a000;
+
+inline constexpr std::uint32_t i2c_base = 0x0012ac00;
+inline constexpr unsigned i2c_vector = 23;
+
+inline constexpr std::array<std::uint32_t, 3> uart_base = {0x0012b000, 0x0012b100, 0x0012b200};
+inline constexpr std::array<unsigned, 3> uart_vector = {24, 25, 26};
+
+inline constexpr std::uint32_t watchdog_base = 0x0012c000;
+
+// Four enable registers from +0, the set-up register at +0x10, the priority table from +0x40.
+inline constexpr std::uint32_t interrupt_controller_base = 0x0012d000;
+
+inline constexpr std::uint32_t pwm_base = 0x0012e000;
+
+} // namespace chip
