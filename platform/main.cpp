@@ -1,8 +1,79 @@
+#include "board/hwconfig/hwconfig.h"
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
+#include "platform/machine/machine.h"
+
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+
+#include <getopt.h>
+
+namespace {
+
+constexpr int exit_usage = 2;
+
+constexpr const char *usage = R"(Usage: karto [options]
+Runs the video unit. It ends with Ctrl-C.
+
+  --home DIR         where its flash, battery memory, cards and disks live (default: unit)
+  --machine FILE     what is plugged in (default: machine.ini in the home folder, written with
+                     comments on the first start)
+  --port-offset N    added to every port that the unit listens on, 0 to 60000 (default: 8000, so
+                     that telnet is on 8023 and the web on 8080)
+  --version          shows the version
+  --help             shows this text
+)";
+
+bool parse_port_offset(const char *text, int &offset) {
+    const char *const end = text + std::strlen(text);
+    const auto [rest, error] = std::from_chars(text, end, offset);
+    if (error == std::errc() && rest == end && offset >= 0 && offset <= 60000) return true;
+    std::fprintf(stderr, "karto: --port-offset takes a number from 0 to 60000, not \"%s\"\n", text);
+    return false;
+}
+
+enum class outcome { run, done, refused };
+
+outcome read_options(int argc, char **argv, machine::options &chosen) {
+    constexpr option known[] = {
+        {"home", required_argument, nullptr, 'd'},
+        {"machine", required_argument, nullptr, 'm'},
+        {"port-offset", required_argument, nullptr, 'p'},
+        {"version", no_argument, nullptr, 'v'},
+        {"help", no_argument, nullptr, 'h'},
+        {},
+    };
+    for (int each; (each = getopt_long(argc, argv, "", known, nullptr)) != -1;) {
+        switch (each) {
+        case 'd': chosen.home = optarg; break;
+        case 'm': chosen.file = optarg; break;
+        case 'p':
+            if (!parse_port_offset(optarg, chosen.port_offset)) return outcome::refused;
+            break;
+        case 'v':
+            std::printf("%s %s\n", hw_config.display_name.c_str(), hw_config.version.c_str());
+            return outcome::done;
+        case 'h': std::fputs(usage, stdout); return outcome::done;
+        default: std::fputs("Try \"karto --help\".\n", stderr); return outcome::refused;
+        }
+    }
+    if (optind == argc) return outcome::run;
+    std::fprintf(stderr, "karto: unexpected \"%s\"\nTry \"karto --help\".\n", argv[optind]);
+    return outcome::refused;
+}
+
+} // namespace
 
 int main(int argc, char **argv) {
     kernel::process_remember(argc, argv);
+    machine::options chosen;
+    switch (read_options(argc, argv, chosen)) {
+    case outcome::done: return 0;
+    case outcome::refused: return exit_usage;
+    case outcome::run: break;
+    }
+    if (!machine::open(chosen)) return exit_usage;
     kernel::start();
     return 0;
 }

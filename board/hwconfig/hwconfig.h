@@ -7,7 +7,7 @@
 
 struct hw_config_record {
     std::string display_name = "Karto";
-    std::string version;
+    std::string version = "1.0.0";
     std::string console_prompt = "Karto > ";
     std::string default_form_name = "default";
 

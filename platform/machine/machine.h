@@ -4,6 +4,7 @@
 // A plain `kill -9` leaves the folder as a power cut would leave flash, battery memory and disks.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -17,8 +18,9 @@ struct options {
     int port_offset = 8000;
 };
 
-// Reads the machine file, or writes the default one, with a comment for each entry, where there is
-// none. False, with a clear message on standard error, when it can't be read.
+// Sets the home folder up, with a default machine file that has a comment for each entry, and reads
+// the machine file. False, with a clear message on standard error, when a file can't be read or
+// made, or when another unit runs in the same folder. Called again, it changes machines (tests).
 bool open(const options &chosen);
 
 const std::string &home();
@@ -27,6 +29,7 @@ int port_offset();
 
 // A value of the machine file, "section.key"; `otherwise` where it says nothing.
 std::string text(std::string_view key, std::string_view otherwise = "");
+// A whole number, with K, M or G behind it if that's handy.
 std::int64_t number(std::string_view key, std::int64_t otherwise = 0);
 
 // ---------------------------------------------------------------- what is plugged in
@@ -43,21 +46,25 @@ std::vector<drive> drives();
 enum class line_kind { none, pseudo_terminal, tcp, standard };
 struct serial_line {
     line_kind kind = line_kind::none;
-    int port = 0;     // tcp
-    std::string link; // pseudo_terminal: a link in the home folder that leads to it
+    int port = 0;     // tcp: where to listen, the offset included
+    std::string link; // pseudo_terminal: the path of a link to make, which leads to it
 };
+// The line behind port COM1 (0), COM2 (1) or COM3 (2).
 serial_line serial(int uart);
 
 // ---------------------------------------------------------------- flash and battery memory
 
-// A named flash partition ("calibration", "calibration2"). A write that a power cut interrupts
-// leaves part of the new bytes. Counts, or -1.
+// A named flash partition ("calibration", "calibration2"), of whose size the machine file knows. A
+// write that a power cut interrupts leaves part of the new bytes. Counts, or -1 for an unknown
+// partition or a place outside it.
 std::int64_t flash_size(std::string_view partition);
 int flash_read(std::string_view partition, std::uint32_t offset, void *data, std::size_t length);
 int flash_write(std::string_view partition, std::uint32_t offset, const void *data,
                 std::size_t length);
 
-// The clock chip's battery-backed bytes; they are stored the moment they are written.
+// The clock chip's battery-backed bytes; they are stored the moment they are written. Any context,
+// signal handlers too. Bytes outside read 0 and are dropped.
+inline constexpr std::uint32_t battery_size = 256;
 void battery_read(std::uint32_t offset, void *data, std::size_t length);
 void battery_write(std::uint32_t offset, const void *data, std::size_t length);
 

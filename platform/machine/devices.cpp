@@ -1,0 +1,74 @@
+#include "platform/machine/machine.h"
+
+#include "platform/machine/internal.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace machine {
+
+namespace {
+
+constexpr std::string_view drive_section = "drives.";
+
+std::string image_path(std::string_view name) {
+    return home() + "/" + std::string(name) + ".img";
+}
+
+// An image that is there keeps its contents; it only grows when the machine file asks for more.
+bool make_image(const std::string &path, std::int64_t size) {
+    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    struct stat now {};
+    const bool made =
+        file >= 0 && fstat(file, &now) == 0 && (now.st_size >= size || ftruncate(file, size) == 0);
+    const int error = errno;
+    if (file >= 0) close(file);
+    return made || complain(path + ": " + std::strerror(error));
+}
+
+} // namespace
+
+bool open_drives() {
+    for (const auto &[key, value] : entries()) {
+        if (!key.starts_with(drive_section)) continue;
+        const auto size = parse_number(value);
+        if (!size || *size <= 0) return complain("machine file: " + key + " needs a size");
+        if (!make_image(image_path(key.substr(drive_section.size())), *size)) return false;
+    }
+    return true;
+}
+
+std::vector<drive> drives() {
+    std::vector<drive> found;
+    for (const auto &[key, value] : entries()) {
+        if (!key.starts_with(drive_section)) continue;
+        const std::string name = key.substr(drive_section.size());
+        struct stat image {};
+        const std::string path = image_path(name);
+        if (stat(path.c_str(), &image) != 0) continue;
+        found.push_back(
+            {name, path, static_cast<std::uint64_t>(image.st_size), !name.starts_with("hdd")});
+    }
+    return found;
+}
+
+serial_line serial(int uart) {
+    const std::string name = "com" + std::to_string(uart + 1);
+    const std::string what = text("serial." + name, "none");
+    if (what == "standard") return {line_kind::standard, 0, {}};
+    if (what == "terminal") return {line_kind::pseudo_terminal, 0, home() + "/" + name};
+    if (what.starts_with("tcp ")) {
+        const auto port = parse_number(std::string_view(what).substr(4));
+        if (port && *port > 0 && *port + port_offset() < 65536)
+            return {line_kind::tcp, static_cast<int>(*port) + port_offset(), {}};
+    }
+    if (what != "none")
+        complain("machine file: serial." + name + ": unknown line \"" + what + "\"");
+    return {};
+}
+
+} // namespace machine

@@ -1,0 +1,109 @@
+#include "platform/machine/internal.h"
+
+#include <charconv>
+#include <cstdio>
+
+namespace machine {
+
+const char *const default_machine_file =
+    R"(; The machine that this unit runs on: what is plugged in, and what its board is like.
+; A line that begins with ";" is a comment. The unit reads this file when it starts.
+
+[board]
+; The analogue camera inputs of the board.
+cameras = 4
+; The video standard, PAL or NTSC.
+standard = PAL
+; Network ports, 1 or 2.
+network_ports = 1
+; Seconds that the drives take to settle after power-on.
+drive_settle = 1
+; The login password of a unit to which nobody has given one, up to 8 characters.
+login_password = quintile
+
+[cameras]
+; What each camera input sees: "scene", a moving test scene; "picture FILE"; "video FILE"; "none".
+camera1 = scene
+camera2 = scene
+camera3 = scene
+camera4 = scene
+
+[drives]
+; Cards (sd0) and disks (hdd0, hdd1 ...) with their sizes. Each is a file of that name in the unit's
+; folder, which takes up no more room than what was written. Without its line it is unplugged.
+sd0 = 2G
+hdd0 = 8G
+
+[serial]
+; The serial ports COM1 to COM3: "terminal", a pseudo-terminal to which a link of the port's name in
+; the unit's folder leads; "tcp PORT"; "standard", the terminal in which the unit was started;
+; "none". COM2 is the debug port of a new unit.
+com1 = terminal
+com2 = standard
+com3 = terminal
+
+[flash]
+; The sizes of the partitions in which the unit keeps its start-up records.
+calibration = 64K
+calibration2 = 64K
+
+[battery]
+; The clock's battery memory, as it was delivered: "initialised", or "blank", with which the first
+; start is in safe mode.
+delivered = initialised
+)";
+
+namespace {
+
+std::string_view trim(std::string_view text) {
+    const auto first = text.find_first_not_of(" \t\r");
+    if (first == text.npos) return {};
+    return text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
+}
+
+} // namespace
+
+std::optional<entry_list> parse_machine_file(const std::string &path, std::string_view text) {
+    entry_list found;
+    std::string section;
+    for (int number = 1; !text.empty(); ++number) {
+        const auto end = text.find('\n');
+        const auto line = trim(text.substr(0, end));
+        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+        if (line.empty() || line[0] == ';' || line[0] == '#') continue;
+        if (line.front() == '[' && line.back() == ']') {
+            section = trim(line.substr(1, line.size() - 2));
+            continue;
+        }
+        const auto equals = line.find('=');
+        const auto key = trim(line.substr(0, equals));
+        if (equals == line.npos || key.empty() || section.empty()) {
+            complain(path + ", line " + std::to_string(number) +
+                     ": expected \"[section]\" or \"name = value\"");
+            return {};
+        }
+        found.emplace_back(section + "." + std::string(key), trim(line.substr(equals + 1)));
+    }
+    return found;
+}
+
+std::optional<std::int64_t> parse_number(std::string_view text) {
+    std::int64_t value = 0;
+    const char *const end = text.data() + text.size();
+    const auto [rest, error] = std::from_chars(text.data(), end, value);
+    if (error != std::errc()) return {};
+    const std::string_view unit(rest, static_cast<std::size_t>(end - rest));
+    std::int64_t factor = 1;
+    if (unit == "K")
+        factor <<= 10;
+    else if (unit == "M")
+        factor <<= 20;
+    else if (unit == "G")
+        factor <<= 30;
+    else if (!unit.empty())
+        return {};
+    if (__builtin_mul_overflow(value, factor, &value)) return {};
+    return value;
+}
+
+} // namespace machine
