@@ -67,6 +67,7 @@ struct fs_dir_ops {
 // point itself, else beginning with '/'.
 struct fs_ops {
     int (*mount)(mte &mount) = [](mte &) { return 0; };
+    // Every file of the mount has been closed, and no other call for it runs or comes.
     int (*umount)(mte &mount) = [](mte &) { return 0; };
     // Sets `file.ops` and what the driver keeps with the file. `flags` and `mode` as in fs/posix.
     int (*open)(mte &mount, const char *path, int flags, std::uint32_t mode, fte &file) =
@@ -90,6 +91,9 @@ struct fs_ops {
         return -OS_EINVAL;
     };
 
+    // The type's part of the resources dump.
+    void (*print_resources)(std::FILE *stream) = [](std::FILE *) {};
+
     static int no_path(mte &, const char *) { return -OS_EINVAL; }
     static int no_paths(mte &, const char *, const char *) { return -OS_EINVAL; }
 };
@@ -100,7 +104,7 @@ struct fs_filesys_entry {
     fs_ops ops;
 };
 
-// A mount. Drivers use the first block; the rest is the switch's.
+// A mount.
 struct mte {
     std::string mount_point; // "/HDD0"
     std::string device_name; // may be empty
@@ -108,12 +112,6 @@ struct mte {
     dte *device = nullptr;    // the driver's, kept here for who asks what lies below
     void *state = nullptr;    // the driver's record of the volume
     std::uint32_t number = 0; // and a number for it
-
-    std::uint8_t flags = 0;
-    int locks = 0;
-    char thread[os_name_size] = {};
-    std::int64_t allocated = 0; // seconds since 1970
-    std::int64_t last_reference = 0;
 };
 
 // An open file or directory.
@@ -123,20 +121,12 @@ struct fte {
     std::int64_t position = 0;
     const fs_file_ops *ops = nullptr;
     const fs_dir_ops *dir_ops = nullptr;
-    // Set by the driver when the volume went away under the file; calls answer -OS_EACCES then and
-    // only `close` still reaches the driver.
+    // Set when the volume went away under the file, by an unmount or by the driver: calls answer
+    // -OS_EACCES from then on. A driver that sets it still gets the `close`.
     std::atomic<bool> invalidated{false};
     std::atomic<int> open_flags{0};
     mte *mount = nullptr;
     std::string path; // the whole path, normalised
-
-    int index = 0;
-    std::uint8_t flags = 0;
-    int locks = 0;
-    char thread[os_name_size] = {};
-    std::int64_t allocated = 0; // seconds since 1970
-    std::atomic<std::int64_t> last_reference{0};
-    std::atomic<std::uint64_t> bytes{0};
 };
 
 // A name of at most 15 characters; types stay for good. -OS_EEXIST, -OS_ENFILE, -OS_EINVAL.
@@ -263,4 +253,6 @@ std::int64_t fs_get_free_list(const char *path, fs_region *regions, std::size_t 
                               std::uint64_t minimum);
 void fs_flush_all_mounts();
 
+// The console's "MOUNT LIST" and "FILESYS_DEBUG".
 void fs_print_mount_list(std::FILE *stream);
+void fs_print_resources(std::FILE *stream);

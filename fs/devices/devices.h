@@ -11,7 +11,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <cstdio>
 #include <string>
 #include <vector>
 
@@ -146,26 +145,13 @@ enum fs_device_flags : std::uint8_t {
     FS_DFLAG_REMOVE = 0x80, // uninstalled while in use
 };
 
-// An entry. Drivers read `name`, `info` and `parent`, keep the access window in `window` under
-// their own lock and clear FS_DFLAG_NEW; the rest is the table's.
+// A device as its driver and its users see it.
 struct dte {
     char name[os_name_size] = {};
     fs_device_info info;
-    fs_window window;
+    fs_window window; // the driver's, under its own lock
     std::atomic<std::uint8_t> flags{0};
-    dte *parent = nullptr; // the disk that a partition or alias lies on
-
-    blkdev_ops ops;
-    bool busy = false;
-    unsigned users = 0;
-    dte *first_child = nullptr;
-    dte *next_sibling = nullptr;
-    std::atomic<int> writes_suspended{0};
-    std::vector<fs_device_setting> settings;
-    char thread[os_name_size] = {};
-    std::int64_t installed = 0; // seconds since 1970
-    std::atomic<std::int64_t> last_access{0};
-    std::atomic<std::uint64_t> bytes{0};
+    bool on_other = false; // a partition or alias: it shows part of another device
 };
 
 // 0, -OS_EEXIST, -OS_ENFILE, -OS_EINVAL.
@@ -221,6 +207,3 @@ int fs_get_phys_devname(const char *name, char *physical);
 // device, but not add or remove monitors.
 using fs_device_callback = void (*)(const fs_device_record &device, bool arrived);
 int fs_device_monitor(fs_device_callback callback, std::uint32_t type_mask, bool add);
-
-// The tables of the whole file layer, for "FILESYS_DEBUG".
-void fs_print_resources(std::FILE *stream);
