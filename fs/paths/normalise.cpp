@@ -69,7 +69,7 @@ int fs_normalise_path(char *out, const char *path) {
     std::ranges::replace(name, '\\', '/');
     if (!std::ranges::all_of(name, is_printable)) return -OS_EINVAL;
     if (const int status = expand_drive(name); status < 0) return status;
-    if (!name.starts_with('/')) name = current_directory + '/' + name;
+    if (!name.starts_with('/')) name.insert(0, current_directory + '/');
 
     const bool replaced = fs_replace_logname(name);
     std::string resolved = resolve_dots(name);
