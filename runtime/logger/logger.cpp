@@ -1,0 +1,116 @@
+#include "platform/kernel/kernel.h"
+#include "runtime/format/format.h"
+#include "runtime/logger/internal.h"
+#include "runtime/threads/threads.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+
+namespace logger {
+
+namespace {
+
+constexpr std::size_t longest_message = 192;
+constexpr std::size_t longest_direct = 512;
+constexpr std::size_t longest_stamp = 24 + os_name_size;
+
+std::atomic<bool> initialised{false};
+
+void write_to_console(const char *text, std::size_t length) {
+    std::fwrite(text, 1, length, stderr);
+}
+
+std::atomic<void (*)(const char *, std::size_t)> direct_output{write_to_console};
+
+std::size_t write_stamp(std::span<char> text) {
+    const auto ticks = static_cast<unsigned>(kernel::now_ms() / kernel::ms_per_tick);
+    const int size = kernel::current_context() == kernel::context::thread
+                         ? xsprintf(text, "%07u: '%s' ", ticks, "None")
+                         : xsprintf(text, "%07u: ", ticks);
+    return static_cast<std::size_t>(size);
+}
+
+log_pipe *pipe_for(int level) {
+    const int wanted = level == LOG_DEBUG2 ? int{LOG_DEBUG} : level;
+    const auto found = std::find_if(pipes.begin(), pipes.end(),
+                                    [&](const log_pipe &pipe) { return pipe.levels == wanted; });
+    return found != pipes.end() ? &*found : nullptr;
+}
+
+int write(log_pipe &pipe, std::string_view text) {
+    if (text.empty()) return 0;
+    pipe.ring.append(text);
+    wake_handler();
+    return static_cast<int>(text.size());
+}
+
+} // namespace
+
+pipe_table pipes{{{LOG_ERROR}, {LOG_DEBUG}, {LOG_USER}, {LOG_SYSLOG}}};
+
+bool is_initialised() {
+    return initialised;
+}
+
+} // namespace logger
+
+using namespace logger;
+
+int log_vprintf(int level, const char *format, std::va_list arguments) {
+    char text[longest_stamp + longest_message];
+    const std::size_t stamp = write_stamp({text, longest_stamp});
+    const int size = xvsprintf({text + stamp, longest_message}, format, arguments, longest_message);
+    if (size == 0) return 0;
+    const std::string_view line(text, stamp + static_cast<std::size_t>(size));
+    if (!initialised) {
+        direct_output.load()(line.data(), line.size());
+        return static_cast<int>(line.size());
+    }
+    if (log_pipe *pipe = pipe_for(level)) return write(*pipe, line);
+    log_printf(LOG_DEBUG, "LOGGER: Bad log level %d (%s)\n", level, format);
+    log_printf(LOG_DEBUG, "LOGGER: Status was %d on message %s\n", 0, text);
+    return 0;
+}
+
+int log_printf(int level, const char *format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const int written = log_vprintf(level, format, arguments);
+    va_end(arguments);
+    return written;
+}
+
+int log_write_raw(int level, const void *data, std::size_t length) {
+    log_pipe *pipe = initialised ? pipe_for(level) : nullptr;
+    return pipe != nullptr ? write(*pipe, {static_cast<const char *>(data), length}) : 0;
+}
+
+void log_direct(const char *format, ...) {
+    char text[longest_direct];
+    std::va_list arguments;
+    va_start(arguments, format);
+    const int size = xvsprintf(text, format, arguments, sizeof text);
+    va_end(arguments);
+    direct_output.load()(text, static_cast<std::size_t>(size));
+}
+
+void log_set_direct_output(void (*output)(const char *text, std::size_t length)) {
+    direct_output = output != nullptr ? output : write_to_console;
+}
+
+int log_init(const char *device) {
+    if (initialised) return 0;
+    log_set_output(device);
+    if (!start_handler()) {
+        log_direct("LOGGER: Error spawning Error Handler thread\n");
+        return -1;
+    }
+    initialised = true;
+    return 0;
+}
+
+void log_set_priority(int priority) {
+    set_reader_priorities(priority);
+    set_handler_priority(priority);
+}
