@@ -1,0 +1,77 @@
+// The words of the clock's battery memory that survive a restart: how often the unit started
+// lately, why it went down, where its last assertion failed, and what some services must not
+// forget.
+//
+// Every call works in any context and at once; without a clock the words read 0.
+#pragma once
+
+#include <cstdint>
+
+// Which word holds what. Other units' tools read them by number.
+enum boot_word : unsigned {
+    BOOT_WORD_SHUTDOWN_CODE = 3, // why the unit restarted itself: 100 a shutdown, 201 the watchdog
+    BOOT_WORD_GEN_FLAGS = 23,
+    BOOT_WORD_OVERRIDE_TIME = 25,
+    BOOT_WORD_FORCED_SET_TIME = 26,
+    BOOT_WORD_FORCED_UNSET_TIME = 27,
+    BOOT_WORD_SYSTEM_STATE_TIME = 28,
+    BOOT_WORD_RECORD_FLAGS = 29,
+    BOOT_WORD_30 = 30,
+    BOOT_WORD_COUNTERS = 31,
+    BOOT_WORD_STICKY_CAM_FAIL = 32, // two words, the low one first
+    BOOT_WORD_34 = 34,
+    BOOT_WORD_35 = 35,
+    BOOT_WORD_ASSERT_FILE = 36, // four words
+    BOOT_WORD_ASSERT_LINE = 40,
+    BOOT_WORD_LAST_HALT_TIME = 41,
+    BOOT_WORD_HALT_MAGIC = 42,
+    BOOT_WORD_HALT_REASON = 43,
+    BOOT_WORD_HALT_TIME = 44,
+    BOOT_WORD_MAGIC = 45,
+    BOOT_WORD_BOOT_COUNT = 46,
+    BOOT_WORD_LAST_BOOT_TIME = 47,
+    BOOT_WORDS = 48,
+};
+
+std::uint32_t boot_word_read(unsigned word);
+void boot_word_write(unsigned word, std::uint32_t value);
+
+// ---------------------------------------------------------------- the reboot check
+
+// Once at each start: counts restarts that come within an hour of the last one and says how to
+// start, as a safe_mode_reason (board/hwconfig). The calibration record knows how many are too
+// many.
+int check_reboot();
+
+// The next start is in safe mode, as an operator asked.
+void boot_force_safe_mode();
+void boot_clear_count();
+
+// ---------------------------------------------------------------- the last halt
+
+void boot_store_halt(std::uint32_t reason, std::uint32_t time);
+// What was stored; without that, reason 0 and the present time, which are stored then.
+void rtc_nv_get_halt_info(std::uint32_t *reason, std::uint32_t *time);
+
+// ---------------------------------------------------------------- the last assertion
+
+// The first 16 characters of the file's name are kept.
+void boot_store_assertion(const char *file, int line);
+void boot_read_assertion(char (&file)[17], int *line);
+
+// ---------------------------------------------------------------- counters
+
+// The first counts restarts, the second belongs to the services. Both stop at 255.
+enum boot_counter : unsigned { BOOT_COUNTER_REBOOTS = 0, BOOT_COUNTER_EVENTS = 1 };
+void boot_counter_increment(boot_counter counter);
+void boot_counter_decrement(boot_counter counter);
+std::uint8_t boot_counter_take(boot_counter counter); // reads and clears
+
+// ---------------------------------------------------------------- cameras that once failed
+
+std::uint64_t boot_sticky_cam_fail();
+// Adds to the mask that is kept across restarts.
+void boot_merge_sticky_cam_fail(std::uint64_t mask);
+void boot_clear_sticky_cam_fail();
+// The variables "sticky_cam_fail_mask" and "sticky_cam_fail_string".
+void boot_sticky_vars_create();
