@@ -110,8 +110,8 @@ bool fs_type_matches(std::uint32_t mask, std::uint32_t type);
 
 inline constexpr int fs_wait_forever = -1;
 
-// A driver's operations. Offsets and counts are bytes; a transfer returns what it moved, 0 at or
-// beyond the end. The table calls them without any lock of its own, `remove` excepted.
+// A driver's operations. Offsets and counts are bytes; a transfer returns what
+// it moved, 0 at or beyond the end. The table holds no lock while it calls them.
 struct blkdev_ops {
     int (*open)(dte &device) = [](dte &) { return 0; }; // the first user came
     std::int64_t (*read)(dte &device, std::int64_t offset, std::size_t count, void *buffer,
@@ -126,7 +126,7 @@ struct blkdev_ops {
     int (*raw)(dte &device, std::uint32_t,
                std::uint32_t) = [](dte &, std::uint32_t, std::uint32_t) { return -OS_ENOTSUP; };
     int (*close)(dte &device) = [](dte &) { return 0; }; // the last user left
-    // The device was uninstalled and nobody uses it any more. Called with the table locked.
+    // The device was uninstalled and nobody uses it any more.
     void (*remove)(dte &device) = [](dte &) {};
 };
 
@@ -153,6 +153,19 @@ struct dte {
     std::atomic<std::uint8_t> flags{0};
     bool on_other = false; // a partition or alias: it shows part of another device
 };
+
+// What a driver does with the window, under its own lock. `capacity` is the whole medium's.
+std::uint64_t fs_window_length(const dte &device, std::uint64_t capacity);
+// -OS_EINVAL when it doesn't fit the medium.
+int fs_set_window(dte &device, const fs_window &window, std::uint64_t capacity);
+// Where a transfer of whole blocks begins on the medium, and how much of it lies inside the window.
+// A place that isn't on a block's border gives -OS_EINVAL in `start`.
+struct fs_span {
+    std::int64_t start = 0;
+    std::size_t count = 0;
+};
+fs_span fs_find_span(const dte &device, std::uint64_t capacity, std::uint32_t block_size,
+                     std::int64_t offset, std::size_t count);
 
 // 0, -OS_EEXIST, -OS_ENFILE, -OS_EINVAL.
 int fs_device_install(const char *name, const fs_device_info &info, const blkdev_ops &ops);
