@@ -68,8 +68,8 @@ void start(bool manual_clock) {
 }
 
 bool settle() {
-    const int own = current_block().counted ? 1 : 0;
-    const std::int64_t limit = linux_ns() + 2'000 * ns_per_ms;
+    const int own = thread_caller().counted ? 1 : 0;
+    const std::int64_t limit = linux_ns() + 20'000 * ns_per_ms;
     for (int calm = 0; calm < 2;) {
         calm = busy_threads <= own ? calm + 1 : 0;
         if (calm > 0) continue;
@@ -90,11 +90,11 @@ void advance(std::int64_t ms) {
 }
 
 outside_kernel::outside_kernel() {
-    if (current_block().counted) --busy_threads;
+    if (thread_caller().counted) --busy_threads;
 }
 
 outside_kernel::~outside_kernel() {
-    if (current_block().counted) ++busy_threads;
+    if (thread_caller().counted) ++busy_threads;
 }
 
 } // namespace kernel

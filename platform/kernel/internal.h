@@ -22,8 +22,9 @@ struct thread {
     std::atomic<std::int64_t> deadline{never}; // while parked
     std::atomic<bool> cancelled{false};
     std::atomic<int> priority{0};
-    bool leaving = false; // unwinding already: later waits must not throw again
+    bool deaf = false; // a cancel doesn't end its waits: it unwinds already, or locks a mutex
     bool left_cancelled = false;
+    semaphore ended{0}; // for whoever joins; Linux needn't be asked
     std::atomic<bool> counted{false}; // `settle` waits for this thread
 
     // Guarded by the thread table's lock.
@@ -35,12 +36,12 @@ struct thread {
     thread_entry entry = nullptr;
     void *argument = nullptr;
     pthread_t handle{};
-    std::uintptr_t stack_base = 0;
+    std::atomic<std::uintptr_t> stack_base{0};
     std::size_t stack_size = 0;
 };
 
-// The caller's block, made on the spot for a thread of Linux's.
-thread &current_block();
+// Whether the caller was cancelled and has to unwind from its wait.
+bool must_leave(const thread &self);
 
 // Sleeps until somebody unparks the caller or the clock reaches `deadline`. May return early.
 void park(thread &self, std::int64_t deadline);

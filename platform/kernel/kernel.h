@@ -9,6 +9,7 @@
 // without throwing it on.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -48,7 +49,7 @@ bool clock_is_manual();
 // that woke run until all wait again, so that what a test sees doesn't depend on the machine.
 void advance(std::int64_t ms);
 
-// Manual clock only. Lets every thread run until all wait; false when some still run after two
+// Manual clock only. Lets every thread run until all wait; false when some still run after twenty
 // seconds of real time. A thread inside `outside_kernel` counts as waiting.
 bool settle();
 
@@ -80,6 +81,9 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
 // The caller's own block; null outside the kernel's threads.
 thread *thread_self();
 
+// The same for any caller: a library's thread gets a block on the spot.
+thread &thread_caller();
+
 // Makes the calling Linux thread one of the kernel's, for the program's first thread and tests.
 thread *thread_adopt(const char *name, int priority);
 
@@ -104,6 +108,7 @@ void thread_sleep(std::int64_t ms);
 int thread_priority(const thread *target);
 void thread_set_priority(thread *target, int priority);
 unsigned thread_id(const thread *target);
+std::string thread_name(const thread *target);
 
 struct thread_info {
     unsigned id;
@@ -124,11 +129,44 @@ std::vector<thread_info> thread_list();
 // `timeout_ms`: `forever`, or milliseconds from now; 0 tries once. Posting and setting are allowed
 // in every context and never wait. The most urgent waiter is served first, equals in their order.
 
-struct waiter;
+// One wait, on the waiting thread's stack. An object that needs to know what is waited for derives
+// from it.
+struct waiter {
+    thread *owner = nullptr;
+    int priority = 0;
+    waiter *next = nullptr;
+    std::atomic<bool> granted{false};
+};
 
-// The waiters of one object, guarded by that object's own lock.
-struct wait_queue {
-    waiter *first = nullptr;
+// Those who were served and still have to be woken. Declared before the guard of the object's lock,
+// it wakes them once the lock is free. A waiter that was woken may be gone, and its object too.
+class wake_list {
+  public:
+    wake_list() = default;
+    ~wake_list();
+    wake_list(const wake_list &) = delete;
+    wake_list &operator=(const wake_list &) = delete;
+
+  private:
+    friend class wait_queue;
+    waiter *first_ = nullptr;
+    waiter **end_ = &first_;
+};
+
+// The waiters of one object, the most urgent first. That object's lock guards the queue, and
+// whoever changes the object gives the waiters what they wait for.
+class wait_queue {
+  public:
+    waiter *first() const { return first_; }
+    std::size_t size() const;
+    // Queues the caller, lets go of the lock and waits. True when it was served; `hold` stays free.
+    bool wait(std::unique_lock<std::mutex> &hold, waiter &me, std::int64_t timeout_ms);
+    void serve(waiter &served, wake_list &wake);
+    void reset() { first_ = nullptr; }
+
+  private:
+    bool remove(const waiter &leaver);
+    waiter *first_ = nullptr;
 };
 
 class semaphore {
@@ -137,6 +175,8 @@ class semaphore {
     // Starts afresh; nobody may be waiting.
     void reset(unsigned initial);
     bool wait(std::int64_t timeout_ms = forever);
+    // The same for a caller that must not leave here when it was cancelled.
+    bool wait_uncancelled(std::int64_t timeout_ms = forever);
     void post();
     unsigned count() const;
 
@@ -146,11 +186,12 @@ class semaphore {
     wait_queue waiters_;
 };
 
-// A plain mutex for threads: not recursive, and taken over by the next waiter on release.
+// A plain mutex for threads: not recursive, and taken over by the next waiter on release. A
+// cancelled thread doesn't leave here, so that destructors may lock.
 class mutex {
   public:
-    void lock() { gate_.wait(); }
-    bool try_lock() { return gate_.wait(0); }
+    void lock() { gate_.wait_uncancelled(); }
+    bool try_lock() { return gate_.wait_uncancelled(0); }
     void unlock() { gate_.post(); }
     void reset() { gate_.reset(1); }
 

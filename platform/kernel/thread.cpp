@@ -1,6 +1,7 @@
 #include "platform/kernel/internal.h"
 
 #include <algorithm>
+#include <exception>
 #include <memory>
 
 #include <sched.h>
@@ -48,7 +49,8 @@ thread *take_block(const char *name, int priority) {
     block->priority = priority;
     block->deadline = never;
     block->cancelled = false;
-    block->leaving = block->left_cancelled = block->detached = false;
+    block->ended.reset(0);
+    block->deaf = block->left_cancelled = block->detached = false;
     return block;
 }
 
@@ -66,6 +68,7 @@ void retire(thread *block) {
     block->live = false;
     std::erase(table().live, block);
     if (block->detached) recycle(block);
+    else block->ended.post();
 }
 
 // A Linux thread that only visits (a library's, a test's) gives its block back when it ends.
@@ -90,6 +93,9 @@ void *thread_main(void *argument) {
     auto *self = static_cast<thread *>(argument);
     own_block = self;
     own_is_kernel_thread = true;
+    // To within a page, without asking Linux for it.
+    self->stack_base =
+        reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - self->stack_size;
     pthread_setname_np(pthread_self(), self->name.substr(0, 15).c_str());
     try {
         self->entry(self->argument);
@@ -115,7 +121,7 @@ std::int64_t run_time_ms(const thread &block) {
 
 } // namespace
 
-thread &current_block() {
+thread &thread_caller() {
     if (own_block == nullptr) {
         own_block = guest.block = take_block("guest", 0);
         own_block->handle = pthread_self();
@@ -135,6 +141,7 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, block->stack_size);
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
     ++busy_threads;
     int status = 0;
     {
@@ -157,8 +164,11 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
 thread *thread_self() { return own_is_kernel_thread ? own_block : nullptr; }
 
 thread *thread_adopt(const char *name, int priority) {
-    thread &self = current_block();
-    self.name = name;
+    thread &self = thread_caller();
+    {
+        std::lock_guard hold(table().lock);
+        self.name = name;
+    }
     self.priority = priority;
     self.counted = true;
     ++busy_threads;
@@ -172,17 +182,19 @@ void thread_cancel(thread *target) {
     unpark(*target);
 }
 
+// A destructor that runs during another exception must not throw.
+bool must_leave(const thread &self) {
+    return self.cancelled && !self.deaf && std::uncaught_exceptions() == 0;
+}
+
 void thread_test_cancel() {
-    if (own_block == nullptr || !own_block->cancelled || own_block->leaving) return;
-    own_block->leaving = true;
+    if (own_block == nullptr || !must_leave(*own_block)) return;
+    own_block->deaf = true;
     throw thread_cancelled{};
 }
 
 bool thread_join(thread *target) {
-    {
-        outside_kernel others_need_not_wait;
-        pthread_join(target->handle, nullptr);
-    }
+    target->ended.wait();
     const bool cancelled = target->left_cancelled;
     std::lock_guard hold(table().lock);
     recycle(target);
@@ -191,8 +203,6 @@ bool thread_join(thread *target) {
 
 void thread_detach(thread *target) {
     std::lock_guard hold(table().lock);
-    if (target->detached) return;
-    pthread_detach(target->handle);
     target->detached = true;
     if (!target->live) recycle(target);
 }
@@ -206,7 +216,7 @@ void thread_yield() {
 
 void thread_sleep(std::int64_t ms) {
     thread_test_cancel();
-    thread &self = current_block();
+    thread &self = thread_caller();
     const std::int64_t end = now_ms() + ms;
     scheduler_pause let_others_run;
     while (now_ms() < end) {
@@ -218,6 +228,11 @@ void thread_sleep(std::int64_t ms) {
 int thread_priority(const thread *target) { return target->priority; }
 void thread_set_priority(thread *target, int priority) { target->priority = priority; }
 unsigned thread_id(const thread *target) { return target->id; }
+
+std::string thread_name(const thread *target) {
+    std::lock_guard hold(table().lock);
+    return target->name;
+}
 
 std::vector<thread_info> thread_list() {
     std::lock_guard hold(table().lock);

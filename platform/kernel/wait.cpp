@@ -1,5 +1,7 @@
 #include "platform/kernel/internal.h"
 
+#include <utility>
+
 #include <linux/futex.h>
 #include <sched.h>
 #include <sys/syscall.h>
@@ -7,20 +9,6 @@
 #include <unistd.h>
 
 namespace kernel {
-
-// One wait, on the waiting thread's stack. Whoever takes it out of the queue sets `granted` as the
-// very last touch: from then on the waiter may return and its object may be gone.
-struct waiter {
-    thread *owner;
-    int priority;
-    waiter *next = nullptr;
-    std::atomic<bool> granted{false};
-    // For flag words.
-    std::uint32_t bits = 0;
-    flag_word::mode how = flag_word::mode::all;
-    bool consume = false;
-    std::uint32_t result = 0;
-};
 
 namespace {
 
@@ -55,57 +43,7 @@ bool sleep_on(std::atomic<std::uint32_t> &word, std::uint32_t expected, std::int
            errno != ETIMEDOUT;
 }
 
-void enqueue(wait_queue &queue, waiter &newcomer) {
-    waiter **place = &queue.first;
-    while (*place != nullptr && (*place)->priority >= newcomer.priority) place = &(*place)->next;
-    newcomer.next = *place;
-    *place = &newcomer;
-}
-
-bool withdraw(wait_queue &queue, waiter &leaver) {
-    for (waiter **place = &queue.first; *place != nullptr; place = &(*place)->next) {
-        if (*place != &leaver) continue;
-        *place = leaver.next;
-        return true;
-    }
-    return false;
-}
-
-void grant(waiter &served) {
-    thread *owner = served.owner;
-    served.granted.store(true, std::memory_order_release);
-    unpark(*owner);
-}
-
 bool is_granted(const waiter &me) { return me.granted.load(std::memory_order_acquire); }
-
-// `me` is in the queue. True when it was served, false when its time ran out first.
-bool await_grant(std::mutex &lock, wait_queue &queue, waiter &me, std::int64_t timeout_ms) {
-    const std::int64_t deadline = timeout_ms < 0 ? never : now_ms() + timeout_ms;
-    scheduler_pause let_others_run;
-    for (int look = 0; look < looks_before_sleeping; ++look) {
-        if (is_granted(me)) return true;
-        rest(look);
-    }
-    while (!is_granted(me)) {
-        const bool leave = me.owner->cancelled && !me.owner->leaving;
-        if (leave || (deadline != never && now_ms() >= deadline)) {
-            bool still_queued = false;
-            {
-                std::lock_guard hold(lock);
-                still_queued = withdraw(queue, me);
-            }
-            if (still_queued) {
-                if (leave) thread_test_cancel();
-                return false;
-            }
-            while (!is_granted(me)) sched_yield(); // somebody serves us at this moment
-            return true;
-        }
-        park(*me.owner, deadline);
-    }
-    return true;
-}
 
 } // namespace
 
@@ -135,10 +73,80 @@ void unpark(thread &target) {
     syscall(SYS_futex, &target.state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
 
+wake_list::~wake_list() {
+    while (first_ != nullptr) {
+        waiter *served = first_;
+        first_ = served->next;
+        thread *owner = served->owner;
+        served->granted.store(true, std::memory_order_release); // the last touch
+        unpark(*owner);
+    }
+}
+
+std::size_t wait_queue::size() const {
+    std::size_t count = 0;
+    for (const waiter *each = first_; each != nullptr; each = each->next) ++count;
+    return count;
+}
+
+bool wait_queue::remove(const waiter &leaver) {
+    for (waiter **place = &first_; *place != nullptr; place = &(*place)->next) {
+        if (*place != &leaver) continue;
+        *place = leaver.next;
+        return true;
+    }
+    return false;
+}
+
+void wait_queue::serve(waiter &served, wake_list &wake) {
+    remove(served);
+    served.next = nullptr;
+    *wake.end_ = &served;
+    wake.end_ = &served.next;
+}
+
+bool wait_queue::wait(std::unique_lock<std::mutex> &hold, waiter &me, std::int64_t timeout_ms) {
+    if (timeout_ms == 0) {
+        hold.unlock();
+        return false;
+    }
+    thread &self = thread_caller();
+    me.owner = &self;
+    me.priority = self.priority;
+    waiter **place = &first_;
+    while (*place != nullptr && (*place)->priority >= me.priority) place = &(*place)->next;
+    me.next = *place;
+    *place = &me;
+    hold.unlock();
+
+    const std::int64_t deadline = timeout_ms < 0 ? never : now_ms() + timeout_ms;
+    scheduler_pause let_others_run;
+    for (int look = 0; look < looks_before_sleeping; ++look) {
+        if (is_granted(me)) return true;
+        rest(look);
+    }
+    while (!is_granted(me)) {
+        const bool leave = must_leave(self);
+        if (!leave && (deadline == never || now_ms() < deadline)) {
+            park(self, deadline);
+            continue;
+        }
+        hold.lock();
+        const bool still_queued = remove(me);
+        hold.unlock();
+        if (still_queued) {
+            if (leave) thread_test_cancel();
+            return false;
+        }
+        while (!is_granted(me)) sched_yield(); // somebody serves us at this moment
+    }
+    return true;
+}
+
 void semaphore::reset(unsigned initial) {
     std::lock_guard hold(lock_);
     count_ = initial;
-    waiters_.first = nullptr;
+    waiters_.reset();
 }
 
 bool semaphore::wait(std::int64_t timeout_ms) {
@@ -148,24 +156,23 @@ bool semaphore::wait(std::int64_t timeout_ms) {
         --count_;
         return true;
     }
-    if (timeout_ms == 0) return false;
-    thread &self = current_block();
-    waiter me{&self, self.priority};
-    enqueue(waiters_, me);
-    hold.unlock();
-    return await_grant(lock_, waiters_, me, timeout_ms);
+    waiter me;
+    return waiters_.wait(hold, me, timeout_ms);
+}
+
+bool semaphore::wait_uncancelled(std::int64_t timeout_ms) {
+    thread &self = thread_caller();
+    const bool before = std::exchange(self.deaf, true);
+    const bool taken = wait(timeout_ms);
+    self.deaf = before;
+    return taken;
 }
 
 void semaphore::post() {
-    std::unique_lock hold(lock_);
-    waiter *served = waiters_.first;
-    if (served == nullptr) {
-        ++count_;
-        return;
-    }
-    waiters_.first = served->next;
-    hold.unlock();
-    grant(*served);
+    wake_list wake;
+    std::lock_guard hold(lock_);
+    if (waiters_.first() != nullptr) waiters_.serve(*waiters_.first(), wake);
+    else ++count_;
 }
 
 unsigned semaphore::count() const {
@@ -174,6 +181,15 @@ unsigned semaphore::count() const {
 }
 
 namespace {
+
+struct flag_waiter : waiter {
+    std::uint32_t bits;
+    flag_word::mode how;
+    bool consume;
+    std::uint32_t result = 0;
+    flag_waiter(std::uint32_t wanted, flag_word::mode all_or_any, bool clears)
+        : bits(wanted), how(all_or_any), consume(clears) {}
+};
 
 bool satisfies(std::uint32_t value, std::uint32_t bits, flag_word::mode how) {
     return how == flag_word::mode::any ? (value & bits) != 0 : (value & bits) == bits;
@@ -184,33 +200,20 @@ bool satisfies(std::uint32_t value, std::uint32_t bits, flag_word::mode how) {
 void flag_word::reset() {
     std::lock_guard hold(lock_);
     value_ = 0;
-    waiters_.first = nullptr;
+    waiters_.reset();
 }
 
 void flag_word::set(std::uint32_t bits) {
-    waiter *served = nullptr;
-    waiter **last_served = &served;
-    {
-        std::lock_guard hold(lock_);
-        value_ |= bits;
-        for (waiter **place = &waiters_.first; *place != nullptr;) {
-            waiter *each = *place;
-            if (!satisfies(value_, each->bits, each->how)) {
-                place = &each->next;
-                continue;
-            }
-            each->result = value_;
-            if (each->consume) value_ &= ~each->bits;
-            *place = each->next;
-            each->next = nullptr;
-            *last_served = each;
-            last_served = &each->next;
-        }
-    }
-    while (served != nullptr) {
-        waiter *each = served;
-        served = each->next;
-        grant(*each);
+    wake_list wake;
+    std::lock_guard hold(lock_);
+    value_ |= bits;
+    for (waiter *next = waiters_.first(); next != nullptr;) {
+        auto *each = static_cast<flag_waiter *>(next);
+        next = each->next;
+        if (!satisfies(value_, each->bits, each->how)) continue;
+        each->result = value_;
+        if (each->consume) value_ &= ~each->bits;
+        waiters_.serve(*each, wake);
     }
 }
 
@@ -232,12 +235,8 @@ std::uint32_t flag_word::wait(std::uint32_t bits, mode how, bool consume, std::i
         if (consume) value_ &= ~bits;
         return found;
     }
-    if (timeout_ms == 0) return 0;
-    thread &self = current_block();
-    waiter me{&self, self.priority, nullptr, false, bits, how, consume, 0};
-    enqueue(waiters_, me);
-    hold.unlock();
-    return await_grant(lock_, waiters_, me, timeout_ms) ? me.result : 0;
+    flag_waiter me(bits, how, consume);
+    return waiters_.wait(hold, me, timeout_ms) ? me.result : 0;
 }
 
 } // namespace kernel

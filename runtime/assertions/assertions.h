@@ -17,13 +17,13 @@
 // unit restarts.
 void system_error(int number);
 
-// ORs the code into the pending exceptions and wakes whoever watches them.
+// Keeps the code and restarts the unit, soon after this call returned. Any context.
 void system_exception(std::uint32_t code);
 // The codes since the last call.
 std::uint32_t get_system_exception();
 
-// What stores the place of the last assertion, and what restarts the unit; set by the board. Tests
-// set `restart` to see that it was asked for.
+// What stores the place of the last assertion, and what restarts the unit, from any context; set by
+// the board. A test's `restart` may return: then the thread that failed ends.
 struct exception_hooks {
     void (*store_place)(const char *file, int line) = nullptr;
     void (*restart)() = nullptr;

@@ -1,9 +1,9 @@
 // Byte pipes and queues of fixed-size messages.
 //
-// A message is written whole or not at all, and readers see it when every writer that started
-// before it has finished copying. Threads and deferred routines may send into one pipe at once;
-// waiting is for threads. A pipe returns what is there, up to the length asked for; a queue returns
-// one whole message.
+// A message is written whole or not at all, and seen by readers only when it is complete. Threads
+// and deferred routines may send into one pipe at once; waiting is for threads, who are served in
+// their order. A pipe returns what is there, up to the length asked for; a queue returns one whole
+// message.
 //
 // Results: 0 or a count; -1 with the reason in os_error() (OS_EAGAIN no room or nothing there,
 // OS_EINVAL larger than the pipe, OS_ETIMEDOUT); queues also -3 for one that was never created.
@@ -13,30 +13,19 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 
 inline constexpr std::int64_t os_wait_forever = -1;
 inline constexpr std::int64_t os_overwrite = -2; // drop the oldest bytes when there is no room
 
 struct os_pipe {
-    os_sem read_lock;
-    os_sem write_lock;
-    os_event_flags not_empty;
-    os_event_flags data_removed;
+    std::mutex lock; // guards the rest; held while one message is copied
+    kernel::wait_queue senders;
+    kernel::wait_queue receivers;
     std::byte *buffer = nullptr;
     std::size_t size = 0;
-
-    // Changed with interrupts masked. available + free + reserved + released + the bytes of copies
-    // still running = size.
-    std::size_t write_index = 0;
     std::size_t read_index = 0;
-    std::size_t reserved = 0; // written, but an earlier writer still copies
-    std::size_t released = 0; // read, but the copy isn't finished
     std::size_t available = 0;
-    std::size_t free = 0;
-    int senders_waiting = 0;
-    int receivers_waiting = 0;
-    int writers_copying = 0;
-    int readers_copying = 0;
     char name[os_name_size] = {};
 };
 

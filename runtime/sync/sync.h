@@ -12,6 +12,11 @@
 #include <cstddef>
 #include <cstdint>
 
+// The kernel's time-out for one in OS ticks; below 0 is for ever in both.
+constexpr std::int64_t os_ticks_to_ms(std::int64_t ticks) {
+    return ticks < 0 ? kernel::forever : ticks * kernel::ms_per_tick;
+}
+
 // ---------------------------------------------------------------- semaphores
 
 struct os_sem {
