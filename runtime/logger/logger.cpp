@@ -1,5 +1,5 @@
-#include "platform/kernel/kernel.h"
 #include "runtime/format/format.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/internal.h"
 #include "runtime/threads/threads.h"
 
@@ -24,9 +24,9 @@ void write_to_console(const char *text, std::size_t length) {
 std::atomic<void (*)(const char *, std::size_t)> direct_output{write_to_console};
 
 std::size_t write_stamp(std::span<char> text) {
-    const auto ticks = static_cast<unsigned>(kernel::now_ms() / kernel::ms_per_tick);
-    const int size = kernel::current_context() == kernel::context::thread
-                         ? xsprintf(text, "%07u: '%s' ", ticks, "None")
+    const auto ticks = static_cast<unsigned>(os_current_time());
+    const int size = OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD
+                         ? xsprintf(text, "%07u: '%s' ", ticks, os_thread_current_name())
                          : xsprintf(text, "%07u: ", ticks);
     return static_cast<std::size_t>(size);
 }

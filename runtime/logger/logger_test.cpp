@@ -1,5 +1,6 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
 
 #include <cstring>
 #include <mutex>
@@ -79,18 +80,21 @@ TEST_F(Logger, TextWaitsForTheFirstOutput) {
 }
 
 TEST_F(Logger, StampTellsTickAndThread) {
+    static os_thread_record speaker;
+    static int size;
     kernel::advance(1230 - kernel::now_ms() % 1000);
-    const int size = log_printf(LOG_DEBUG, "hello\n");
-    char expected[64];
-    std::snprintf(expected, sizeof expected, "%07d: '%s' hello\r\n", int(kernel::now_ms() / 10),
-                  "None");
-    EXPECT_EQ(device_text(), expected);
-    EXPECT_EQ(size + 1, int(std::strlen(expected)));
+    OS_THREAD_CREATE(
+        &speaker, "speaker", [](std::intptr_t, void *) { size = log_printf(LOG_DEBUG, "hello\n"); },
+        0, nullptr, &speaker, 0, 10);
+    const std::string shown = device_text();
+    EXPECT_THAT(shown, testing::MatchesRegex("[0-9]*23: 'speaker' hello\r\n"));
+    EXPECT_EQ(shown.find(':'), 7U);
+    EXPECT_EQ(size + 1, std::ssize(shown));
 
     static kernel::deferred_routine routine{
         [](std::uint32_t, void *) { log_printf(LOG_DEBUG, "hello\n"); }};
     kernel::deferred_post(routine);
-    EXPECT_THAT(device_text(), EndsWith("3: hello\r\n"));
+    EXPECT_THAT(device_text(), testing::MatchesRegex("[0-9]*23: hello\r\n"));
 }
 
 TEST_F(Logger, LinesAreClean) {
