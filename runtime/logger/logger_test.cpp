@@ -2,10 +2,12 @@
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 
+#include <array>
+#include <atomic>
 #include <cstring>
 #include <mutex>
+#include <sstream>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -21,6 +23,8 @@ using testing::StartsWith;
 // What the output device and the debug port got.
 struct {
     std::mutex lock;
+    std::atomic<bool> is_stuck = false;
+    kernel::semaphore goes_on{0};
     std::string opened;
     std::string text;
 } device;
@@ -53,6 +57,7 @@ class Logger : public testing::Test {
                                   return 7;
                               },
                               [](int, const void *data, std::size_t size) {
+                                  if (device.is_stuck) device.goes_on.wait();
                                   std::lock_guard hold(device.lock);
                                   device.text.append(static_cast<const char *>(data), size);
                                   return static_cast<int>(size);
@@ -191,6 +196,59 @@ TEST_F(Logger, DeviceThatDoesNotOpenTurnsOutputOff) {
     log_printf(LOG_DEBUG, "back\n");
     EXPECT_THAT(device_text(), EndsWith("back\r\n"));
     EXPECT_EQ(device.opened, "/tool/com1");
+}
+
+TEST_F(Logger, WritersNeverWaitForTheDevice) {
+    device.is_stuck = true;
+    for (int i = 0; i < 5000; ++i) log_printf(LOG_DEBUG, "line %d\n", i);
+    device.is_stuck = false;
+    device.goes_on.post();
+    const std::string text = device_text();
+    EXPECT_THAT(text, EndsWith("line 4999\r\n"));
+    EXPECT_GT(text.size(), 32'000U) << "the newest lines are kept";
+}
+
+// Threads, a deferred routine and an interrupt routine write at the same time.
+TEST_F(Logger, LinesOfAllContextsArriveWholeAndInOrder) {
+    constexpr int rounds = 30;
+    constexpr int lines = 40;
+    static const auto write_lines = [](int sender) {
+        static std::array<std::atomic<int>, 6> next{};
+        for (int i = 0; i < lines; ++i)
+            log_printf(LOG_DEBUG, "from %d: %d\n", sender, next[sender]++);
+    };
+    static kernel::deferred_routine deferred{[](std::uint32_t, void *) { write_lines(4); }};
+    kernel::interrupt_attach(
+        5, [](unsigned, void *) { write_lines(5); }, nullptr);
+    kernel::vector_unmask(5);
+
+    std::array<int, 6> expected{};
+    for (int round = 0; round < rounds; ++round) {
+        std::vector<kernel::thread *> threads;
+        for (std::intptr_t sender = 0; sender < 4; ++sender)
+            threads.push_back(kernel::thread_create(
+                "writer",
+                [](void *who) {
+                    write_lines(static_cast<int>(reinterpret_cast<std::intptr_t>(who)));
+                },
+                reinterpret_cast<void *>(sender), 0, 20));
+        kernel::deferred_post(deferred);
+        kernel::interrupt_raise(5);
+        for (kernel::thread *each : threads) kernel::thread_join(each);
+
+        std::istringstream text(device_text());
+        for (std::string line; std::getline(text, line);) {
+            const std::size_t begin = line.find("from ");
+            int sender = 0;
+            int number = 0;
+            ASSERT_EQ(std::sscanf(line.c_str() + std::min(begin, line.size()), "from %d: %d\r",
+                                  &sender, &number),
+                      2)
+                << line;
+            ASSERT_EQ(number, expected.at(static_cast<std::size_t>(sender))++) << line;
+        }
+    }
+    for (const int each : expected) EXPECT_EQ(each, rounds * lines);
 }
 
 } // namespace
