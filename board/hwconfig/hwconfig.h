@@ -2,6 +2,7 @@
 // and read by everybody. Fields are added by the module that needs them.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -11,8 +12,8 @@ struct hw_config_record {
     std::string console_prompt = "Karto > ";
     std::string default_form_name = "default";
 
-    int camera_inputs = 4;  // of the board
-    int cameras = 0;        // configured: 0 all inputs, -1 none
+    int camera_inputs = 4; // of the board
+    int cameras = 0;       // configured: 0 all inputs, -1 none
     int recordable_cameras = 0;
     int ip_cameras = 0;
     bool ntsc = false;
@@ -21,10 +22,14 @@ struct hw_config_record {
     int ethernet_ports = 1;
     int default_picture_width = 640;
 
-    std::uint32_t serial_ports_mask = 0x7;   // bit n: port n + 1 is there
+    std::uint32_t serial_ports_mask = 0x7;     // bit n: port n + 1 is there
     std::uint32_t serial_usages_mask = 0x7fff; // bit n: usage n is allowed
-    int console_port = 0;                    // 0-based, used in safe mode
+    int console_port = 0;                      // 0-based, used in safe mode
     std::uint32_t default_baud = 115200;
+
+    // Data and clock pins of the I2C buses that have no controller; -1 where the board has no bus.
+    std::array<int, 3> i2c_data_pins = {-1, -1, -1};
+    std::array<int, 3> i2c_clock_pins = {-1, -1, -1};
 
     std::uint64_t small_pool_size = 44415040;
     std::uint64_t large_pool_size = 117440512;

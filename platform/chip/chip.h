@@ -9,6 +9,10 @@
 
 namespace chip {
 
+// Connects the board's devices to what the machine file says is plugged in. Once, after
+// machine::open. Without it the registers are there and nobody answers.
+void power_on();
+
 // ---------------------------------------------------------------- registers
 
 std::uint8_t read8(std::uint32_t address);

@@ -113,6 +113,8 @@ void interrupt_raise(unsigned vector) {
     deliver_interrupts();
 }
 
+void interrupt_withdraw(unsigned vector) { raised.fetch_and(~(std::uint64_t{1} << vector)); }
+
 interrupt_hold::interrupt_hold() { ++hold_depth; }
 
 interrupt_hold::~interrupt_hold() {

@@ -265,6 +265,9 @@ void vector_unmask(unsigned vector);
 // is served once. Never waits.
 void interrupt_raise(unsigned vector);
 
+// The cause went away, for instance because somebody polled the device: nothing is left to serve.
+void interrupt_withdraw(unsigned vector);
+
 // Around a device model's work under its own lock: an interrupt that it raises waits until the
 // model has let go, since the service routine reads the model's registers.
 class interrupt_hold {

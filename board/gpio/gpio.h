@@ -1,0 +1,27 @@
+// The board's numbered pins. 0 to 95 are the chip's own; higher numbers lie on expander banks,
+// which this board hasn't got: they read 0 and take nothing. Any context.
+#pragma once
+
+#include <cstdint>
+
+inline constexpr int gpio_chip_pins = 96;
+
+// The level that the pin has while it is an output. Set it before the direction, so that the line
+// doesn't twitch.
+void gpio_write(int pin, int level);
+void gpio_set_output(int pin, int output); // 1 output, 0 input
+int gpio_read(int pin);
+
+bool gpio_has_irq(int pin);
+// The vector that a rising edge on the pin raises; -1 when it has none. A pin gets one when it is
+// first asked for, and keeps it.
+int gpio_irq_vector(int pin);
+
+// Where the pin's level can be read and written directly, for readers that clock a line themselves.
+struct gpio_register {
+    std::uint32_t address;
+    std::uint32_t mask;
+    unsigned width; // bytes
+};
+// 0, or -1 for a pin that isn't the chip's own.
+int gpio_describe(int pin, gpio_register *place);

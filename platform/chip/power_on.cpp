@@ -1,0 +1,50 @@
+#include "platform/chip/clock_chip.h"
+#include "platform/chip/gpio.h"
+#include "platform/chip/i2c.h"
+#include "platform/chip/map.h"
+#include "platform/kernel/kernel.h"
+#include "platform/machine/machine.h"
+
+#include <chrono>
+
+namespace chip {
+
+namespace {
+
+// While a test's clock stands still, so does this one.
+std::int64_t host_milliseconds() {
+    constexpr std::int64_t test_begin = 1'700'000'000'000;
+    if (kernel::clock_is_manual()) return test_begin + kernel::now_ms();
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+}
+
+struct board {
+    gpio_block pins;
+    clock_chip clock{{machine::battery_read, machine::battery_write, host_milliseconds}};
+    i2c_bus bus;
+    i2c_controller controller{bus, i2c_vector};
+};
+
+board &the_board() {
+    static board *const only = new board; // devices answer until the process is gone
+    return *only;
+}
+
+} // namespace
+
+gpio_block &board_pins() {
+    return the_board().pins;
+}
+i2c_bus &board_i2c() {
+    return the_board().bus;
+}
+
+void power_on() {
+    board &here = the_board();
+    here.bus.attach(clock_chip::address, here.clock);
+    attach_device(gpio_base, 0x100, here.pins);
+    attach_device(i2c_base, 0x100, here.controller);
+}
+
+} // namespace chip
