@@ -5,8 +5,8 @@
 #include <cstdint>
 
 struct rtc_ops {
-    int (*init)() = nullptr;                                   // required
-    std::uint32_t memory_size = 0;                             // battery-backed bytes
+    int (*init)() = nullptr;       // required
+    std::uint32_t memory_size = 0; // battery-backed bytes
     int (*reserve)(std::uint32_t offset, std::uint32_t length) = nullptr;
     // -1 leaves a field as it is. Required.
     void (*set)(int year, int month, int day, int hour, int minute, int second) = nullptr;
@@ -19,6 +19,9 @@ struct rtc_ops {
 };
 
 int rtc_install_ops(const rtc_ops *ops);
+// Installs the driver of this board's clock chip. After i2c_setup; 0, or why the chip doesn't
+// answer.
+int rtc_install_clock_chip();
 
 void rtc_set_date_time(int year, int month, int day, int hour, int minute, int second);
 void rtc_set_date(int year, int month, int day);
@@ -27,9 +30,11 @@ void rtc_get_date_time(int *year, int *month, int *day, int *hour, int *minute, 
 void rtc_get_date(int *year, int *month, int *day);
 void rtc_get_time(int *hour, int *minute, int *second);
 std::uint32_t rtc_read_secs_ms(std::uint32_t *milliseconds); // seconds since 1970
-std::uint32_t rtc_read_counter();
+std::uint32_t rtc_read_counter();                            // milliseconds, from any beginning
 
 // ---------------------------------------------------------------- battery-backed words
+//
+// Any context. 0, or the driver's status; a word that can't be read is 0.
 
 // Sets `count` words aside. 0, or OS_EINVAL without a clock that has memory.
 int rtc_var_partition(std::uint32_t count = 64);

@@ -1,5 +1,4 @@
 // Functions called on every millisecond and once a second.
-#include "runtime/threads/threads.h"
 #include "runtime/timers/internal.h"
 
 #include <mutex>
@@ -51,7 +50,7 @@ void set_current(const std::optional<second_callback> &callback) {
     current = callback;
 }
 
-void second_main(std::intptr_t, void *) {
+void second_thread(void *) {
     for (;;) {
         second_began.wait();
         second_callbacks.walk([](const second_callback &each) {
@@ -65,8 +64,7 @@ void second_main(std::intptr_t, void *) {
 } // namespace
 
 void start_second_thread() {
-    static os_thread_record thread;
-    OS_THREAD_CREATE(&thread, "SEC_TICK", second_main, 0, nullptr, &thread, 8192, 8);
+    kernel::thread_create("SEC_TICK", second_thread, nullptr, 8192, 31 - 8);
 }
 
 void call_tick_hooks() {
