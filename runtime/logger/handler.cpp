@@ -1,12 +1,10 @@
 // The thread "LoggerHandler": from the pipes to the output device, the backlogs and the readers.
-#include "platform/kernel/kernel.h"
 #include "runtime/logger/internal.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 
 #include <atomic>
 #include <string>
-
-#include <strings.h>
 
 namespace logger {
 
@@ -15,7 +13,7 @@ namespace {
 constexpr std::size_t longest_line = 190;
 constexpr std::size_t longest_device_name = 64;
 
-kernel::thread *handler_thread = nullptr;
+os_thread_record handler_thread;
 
 kernel::semaphore work{0};
 std::atomic<bool> work_is_announced{false};
@@ -53,7 +51,7 @@ class output_device {
         handle_ = calls_.open(name.c_str());
         if (handle_ >= 0) return;
         output_is_on = false;
-        log_printf(LOG_ERROR, "LOGGER: Error opening %s (%d)\n", name.c_str(), handle_);
+        log_printf(LOG_ERROR, "LOGGER: Error opening %s (%d)\n", name.c_str(), os_error());
     }
 
     void write(std::string_view line) const {
@@ -127,7 +125,7 @@ class log_handler {
     backlog_table backlogs_{{{LOG_DEBUG}, {LOG_ERROR}, {LOG_ERROR | LOG_DEBUG}, {LOG_USER}}};
 };
 
-void handler_main(void *) {
+void handler_main(std::intptr_t, void *) {
     static log_handler handler;
     output_first_on.wait();
     for (;;) {
@@ -141,12 +139,12 @@ void handler_main(void *) {
 } // namespace
 
 bool start_handler() {
-    handler_thread = kernel::thread_create("LoggerHandler", handler_main, nullptr, 16384, 31 - 8);
-    return handler_thread != nullptr;
+    return OS_THREAD_CREATE(&handler_thread, "LoggerHandler", handler_main, 0, nullptr,
+                            &handler_thread, 16384, 8) == 0;
 }
 
 void set_handler_priority(int priority) {
-    if (handler_thread != nullptr) kernel::thread_set_priority(handler_thread, 31 - priority);
+    if (is_initialised()) os_thread_force_priority(&handler_thread, priority);
 }
 
 void wake_handler() {
@@ -160,7 +158,7 @@ using namespace logger;
 void log_set_output(const char *device) {
     const std::string_view name(device);
     std::lock_guard hold(choice.lock);
-    if (name.size() > longest_device_name || strcasecmp(choice.device.c_str(), device) == 0) return;
+    if (name.size() > longest_device_name || stricmp(choice.device, name) == 0) return;
     choice.device = name;
     choice.is_new = true;
     wake_handler();

@@ -1,9 +1,10 @@
-#include "platform/kernel/kernel.h"
 #include "runtime/format/format.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/internal.h"
 #include "runtime/threads/threads.h"
 
 #include <atomic>
+#include <charconv>
 #include <cstdio>
 #include <cstring>
 
@@ -23,12 +24,24 @@ void write_to_console(const char *text, std::size_t length) {
 
 std::atomic<void (*)(const char *, std::size_t)> direct_output{write_to_console};
 
-std::size_t write_stamp(std::span<char> text) {
-    const auto ticks = static_cast<unsigned>(kernel::now_ms() / kernel::ms_per_tick);
-    const int size = kernel::current_context() == kernel::context::thread
-                         ? xsprintf(text, "%07u: '%s' ", ticks, "None")
-                         : xsprintf(text, "%07u: ", ticks);
-    return static_cast<std::size_t>(size);
+char *append(char *to, std::string_view text) {
+    return to + text.copy(to, text.size());
+}
+
+// "0001234: 'name' ". Every message pays for this, so it is written by hand.
+char *write_stamp(char *to) {
+    std::array<char, 16> digits;
+    const auto ticks = static_cast<std::uint32_t>(os_current_time());
+    const char *const end = std::to_chars(digits.data(), digits.data() + digits.size(), ticks).ptr;
+    const auto count = end - digits.data();
+    if (count < 7)
+        to = append(to, std::string_view("0000000").substr(static_cast<std::size_t>(count)));
+    to = append(to, {digits.data(), end});
+    to = append(to, ": ");
+    if (OS_CURRENT_CONTEXT() != OS_CONTEXT_THREAD) return to;
+    to = append(to, "'");
+    to = append(to, os_thread_current_name());
+    return append(to, "' ");
 }
 
 log_pipe *pipe_for(int level) {
@@ -59,10 +72,10 @@ using namespace logger;
 
 int log_vprintf(int level, const char *format, std::va_list arguments) {
     char text[longest_stamp + longest_message];
-    const std::size_t stamp = write_stamp({text, longest_stamp});
-    const int size = xvsprintf({text + stamp, longest_message}, format, arguments, longest_message);
+    char *const message = write_stamp(text);
+    const int size = xvsprintf({message, longest_message}, format, arguments, longest_message);
     if (size == 0) return 0;
-    const std::string_view line(text, stamp + static_cast<std::size_t>(size));
+    const std::string_view line(text, message + size);
     if (!initialised) {
         direct_output.load()(line.data(), line.size());
         return static_cast<int>(line.size());

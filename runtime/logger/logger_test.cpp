@@ -1,10 +1,13 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
 
+#include <array>
+#include <atomic>
 #include <cstring>
 #include <mutex>
+#include <sstream>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -20,6 +23,8 @@ using testing::StartsWith;
 // What the output device and the debug port got.
 struct {
     std::mutex lock;
+    std::atomic<bool> is_stuck = false;
+    kernel::semaphore goes_on{0};
     std::string opened;
     std::string text;
 } device;
@@ -52,6 +57,7 @@ class Logger : public testing::Test {
                                   return 7;
                               },
                               [](int, const void *data, std::size_t size) {
+                                  if (device.is_stuck) device.goes_on.wait();
                                   std::lock_guard hold(device.lock);
                                   device.text.append(static_cast<const char *>(data), size);
                                   return static_cast<int>(size);
@@ -79,18 +85,21 @@ TEST_F(Logger, TextWaitsForTheFirstOutput) {
 }
 
 TEST_F(Logger, StampTellsTickAndThread) {
+    static os_thread_record speaker;
+    static int size;
     kernel::advance(1230 - kernel::now_ms() % 1000);
-    const int size = log_printf(LOG_DEBUG, "hello\n");
-    char expected[64];
-    std::snprintf(expected, sizeof expected, "%07d: '%s' hello\r\n", int(kernel::now_ms() / 10),
-                  "None");
-    EXPECT_EQ(device_text(), expected);
-    EXPECT_EQ(size + 1, int(std::strlen(expected)));
+    OS_THREAD_CREATE(
+        &speaker, "speaker", [](std::intptr_t, void *) { size = log_printf(LOG_DEBUG, "hello\n"); },
+        0, nullptr, &speaker, 0, 10);
+    const std::string shown = device_text();
+    EXPECT_THAT(shown, testing::MatchesRegex("[0-9]*23: 'speaker' hello\r\n"));
+    EXPECT_EQ(shown.find(':'), 7U);
+    EXPECT_EQ(size + 1, std::ssize(shown));
 
     static kernel::deferred_routine routine{
         [](std::uint32_t, void *) { log_printf(LOG_DEBUG, "hello\n"); }};
     kernel::deferred_post(routine);
-    EXPECT_THAT(device_text(), EndsWith("3: hello\r\n"));
+    EXPECT_THAT(device_text(), testing::MatchesRegex("[0-9]*23: hello\r\n"));
 }
 
 TEST_F(Logger, LinesAreClean) {
@@ -187,6 +196,59 @@ TEST_F(Logger, DeviceThatDoesNotOpenTurnsOutputOff) {
     log_printf(LOG_DEBUG, "back\n");
     EXPECT_THAT(device_text(), EndsWith("back\r\n"));
     EXPECT_EQ(device.opened, "/tool/com1");
+}
+
+TEST_F(Logger, WritersNeverWaitForTheDevice) {
+    device.is_stuck = true;
+    for (int i = 0; i < 5000; ++i) log_printf(LOG_DEBUG, "line %d\n", i);
+    device.is_stuck = false;
+    device.goes_on.post();
+    const std::string text = device_text();
+    EXPECT_THAT(text, EndsWith("line 4999\r\n"));
+    EXPECT_GT(text.size(), 32'000U) << "the newest lines are kept";
+}
+
+// Threads, a deferred routine and an interrupt routine write at the same time.
+TEST_F(Logger, LinesOfAllContextsArriveWholeAndInOrder) {
+    constexpr int rounds = 30;
+    constexpr int lines = 40;
+    static const auto write_lines = [](int sender) {
+        static std::array<std::atomic<int>, 6> next{};
+        for (int i = 0; i < lines; ++i)
+            log_printf(LOG_DEBUG, "from %d: %d\n", sender, next[sender]++);
+    };
+    static kernel::deferred_routine deferred{[](std::uint32_t, void *) { write_lines(4); }};
+    kernel::interrupt_attach(
+        5, [](unsigned, void *) { write_lines(5); }, nullptr);
+    kernel::vector_unmask(5);
+
+    std::array<int, 6> expected{};
+    for (int round = 0; round < rounds; ++round) {
+        std::vector<kernel::thread *> threads;
+        for (std::intptr_t sender = 0; sender < 4; ++sender)
+            threads.push_back(kernel::thread_create(
+                "writer",
+                [](void *who) {
+                    write_lines(static_cast<int>(reinterpret_cast<std::intptr_t>(who)));
+                },
+                reinterpret_cast<void *>(sender), 0, 20));
+        kernel::deferred_post(deferred);
+        kernel::interrupt_raise(5);
+        for (kernel::thread *each : threads) kernel::thread_join(each);
+
+        std::istringstream text(device_text());
+        for (std::string line; std::getline(text, line);) {
+            const std::size_t begin = line.find("from ");
+            int sender = 0;
+            int number = 0;
+            ASSERT_EQ(std::sscanf(line.c_str() + std::min(begin, line.size()), "from %d: %d\r",
+                                  &sender, &number),
+                      2)
+                << line;
+            ASSERT_EQ(number, expected.at(static_cast<std::size_t>(sender))++) << line;
+        }
+    }
+    for (const int each : expected) EXPECT_EQ(each, rounds * lines);
 }
 
 } // namespace

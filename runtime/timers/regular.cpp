@@ -1,4 +1,5 @@
 // Functions called on every millisecond and once a second.
+#include "runtime/threads/threads.h"
 #include "runtime/timers/internal.h"
 
 #include <mutex>
@@ -50,7 +51,7 @@ void set_current(const std::optional<second_callback> &callback) {
     current = callback;
 }
 
-void second_thread(void *) {
+void second_main(std::intptr_t, void *) {
     for (;;) {
         second_began.wait();
         second_callbacks.walk([](const second_callback &each) {
@@ -64,7 +65,8 @@ void second_thread(void *) {
 } // namespace
 
 void start_second_thread() {
-    kernel::thread_create("SEC_TICK", second_thread, nullptr, 8192, 31 - 8);
+    static os_thread_record thread;
+    OS_THREAD_CREATE(&thread, "SEC_TICK", second_main, 0, nullptr, &thread, 8192, 8);
 }
 
 void call_tick_hooks() {

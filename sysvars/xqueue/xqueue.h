@@ -1,5 +1,6 @@
 // A ring of 32-bit words for records of any length, between an interrupt routine or a thread and a
-// reader. Its lock is chosen at creation: interrupt masking, for interrupt routines, or a semaphore.
+// reader. Its lock is chosen at creation: interrupt masking, for interrupt routines, or a
+// semaphore.
 #pragma once
 
 #include <cstddef>

@@ -1,0 +1,54 @@
+// A remote call to the coprocessor and back, against a hand-over to a plain thread and back.
+#include "board/dspload/dspload.h"
+#include "board/rpc/rpc.h"
+#include "platform/dsp/dsp.h"
+#include "platform/kernel/kernel.h"
+#include "tests/support/bench.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int rounds = 10000;
+
+kernel::semaphore asked, answered;
+
+void plain_thread(void *) {
+    for (;;) {
+        asked.wait();
+        answered.post();
+    }
+}
+
+} // namespace
+
+int main() {
+    kernel::start();
+    kernel::thread_adopt("bench", 21);
+    dsp::attach();
+    const auto image = dsp_firmware();
+    dsp_load_image(image.data(), image.size(), dsp_load_begin, dsp_load_end);
+    if (dsp_start(dsp_load_begin) != 0) return 1;
+    kernel::thread_create("plain", plain_thread, nullptr, 0, 21);
+
+    // In turns, so that both meet the same machine.
+    double hand_over = 1;
+    double call = 1;
+    for (int turn = 0; turn < 20; ++turn) {
+        hand_over = std::min(hand_over, bench::seconds([] {
+                                 for (int n = 0; n < rounds; ++n) {
+                                     asked.post();
+                                     answered.wait();
+                                 }
+                             }));
+        call = std::min(call, bench::seconds([] {
+                            rpc_request<1> request(dsp::subsystem::system);
+                            for (int n = 0; n < rounds; ++n)
+                                if (cwrpc_call(1, request) != 0) std::puts("a call failed");
+                        }));
+    }
+    std::printf("hand-over %.2f us, call %.2f us\n", hand_over / rounds * 1e6, call / rounds * 1e6);
+    bench::at_most("dsp_call_against_hand_over", call / hand_over, 3);
+    std::fflush(nullptr);
+    std::_Exit(0);
+}

@@ -1,0 +1,143 @@
+#include "platform/dsp/internal.h"
+#include "platform/dsp/link.h"
+#include "platform/kernel/kernel.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace dsp {
+
+namespace {
+
+std::atomic<fate_rule> rule{nullptr};
+std::atomic<std::uint32_t> version{0};
+
+struct held_request {
+    std::int64_t due_ms;
+    core_link *link;
+    std::uint32_t address;
+    bool refused;
+};
+
+// Both cores and their control registers.
+class both_cores : public chip::device {
+  public:
+    std::uint32_t read(std::uint32_t, unsigned) override { return running_ ? start_.load() : 0; }
+    void write(std::uint32_t offset, std::uint32_t value, unsigned) override {
+        if (offset == start_register - chip::dsp_control_base) start_ = value;
+        if (offset == run_register - chip::dsp_control_base) release(value == 1);
+    }
+    void wake() { work_.post(); }
+
+  private:
+    void release(bool on) {
+        running_ = false;
+        booting_ = on;
+        if (on && thread_ == nullptr)
+            thread_ = kernel::thread_create(
+                "coprocessor", [](void *self) { static_cast<both_cores *>(self)->run(); }, this, 0,
+                21);
+        wake();
+    }
+
+    [[noreturn]] void run() {
+        for (;;) {
+            work_.wait(patience());
+            if (booting_.exchange(false)) boot();
+            if (!running_) continue;
+            for (core_link &link : links_)
+                while (const std::optional<message> content = link.take()) handle(link, *content);
+            serve_due();
+        }
+    }
+
+    void boot() {
+        held_.clear();
+        const std::optional<std::uint32_t> found = check_firmware(start_);
+        if (!found) return;
+        version = *found;
+        for (core_link &link : links_) link.open();
+        running_ = true;
+        write_log("DSP: firmware started\n");
+    }
+
+    void handle(core_link &link, message content) {
+        if (content.kind == message_kind::ping) {
+            content.kind = message_kind::ping_answer;
+            link.send(content);
+        } else if (content.kind == message_kind::call) {
+            fate what;
+            if (const fate_rule decide = rule) what = decide(request_at(content.request));
+            if (what.lost) return;
+            const held_request request = {kernel::now_ms() + what.delay_ms, &link, content.request,
+                                          what.refused};
+            what.delay_ms == 0 ? answer(request) : held_.push_back(request);
+        }
+    }
+
+    static void answer(const held_request &request) {
+        const std::span<std::byte> bytes = request_at(request.address);
+        if (bytes.empty()) return;
+        const request_server refuse = [](auto) { return call_result::no_such_message; };
+        serve_request(bytes, request.refused ? refuse : serve_from_table);
+        request.link->send({.kind = message_kind::completion, .completed = request.address});
+    }
+
+    void serve_due() {
+        const std::int64_t now = kernel::now_ms();
+        const auto due = std::stable_partition(
+            held_.begin(), held_.end(), [now](const auto &each) { return each.due_ms > now; });
+        std::for_each(due, held_.end(), answer);
+        held_.erase(due, held_.end());
+    }
+
+    // How long there is nothing to do but wait for messages.
+    std::int64_t patience() {
+        for (core_link &link : links_)
+            if (!link.flush()) return 1;
+        std::int64_t first = kernel::forever;
+        for (const held_request &each : held_) {
+            const std::int64_t left = std::max<std::int64_t>(each.due_ms - kernel::now_ms(), 0);
+            if (first == kernel::forever || left < first) first = left;
+        }
+        return first;
+    }
+
+    std::atomic<std::uint32_t> start_{0};
+    std::atomic<bool> booting_{false};
+    std::atomic<bool> running_{false};
+    kernel::thread *thread_ = nullptr;
+    kernel::semaphore work_;
+    // The rest belongs to the thread.
+    std::array<core_link, 2> links_ = {core_link{core_dsp, ring_to_dsp, ring_from_dsp},
+                                       core_link{core_sap, ring_to_sap, ring_from_sap}};
+    std::vector<held_request> held_;
+};
+
+both_cores &the_cores() {
+    static both_cores &model = *new both_cores; // its thread runs until the process is gone
+    return model;
+}
+
+} // namespace
+
+void wake_cores() {
+    the_cores().wake();
+}
+std::uint32_t running_version() {
+    return version;
+}
+void set_fate_rule(fate_rule next) {
+    rule = next;
+}
+
+void attach() {
+    [[maybe_unused]] static const bool once = [] {
+        chip::attach_device(mailbox::base, mailbox::size, the_mailboxes());
+        chip::attach_device(chip::dsp_control_base, 0x1000, the_cores());
+        chip::attach_device(sap_counter_register, 4, the_cores());
+        return true;
+    }();
+}
+
+} // namespace dsp

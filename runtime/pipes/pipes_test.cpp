@@ -1,0 +1,108 @@
+#include "runtime/pipes/pipes.h"
+
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/threads/errors.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+constexpr std::uint32_t messages_each = 100'000;
+#else
+constexpr std::uint32_t messages_each = 500'000;
+#endif
+
+// A message of 8 to 71 bytes whose every byte follows from its sender and its number.
+struct message {
+    std::uint32_t length;
+    std::uint32_t sender : 8;
+    std::uint32_t number : 24;
+    std::array<std::uint8_t, 63> filling;
+
+    message() = default;
+    message(std::uint32_t from, std::uint32_t count)
+        : length(8 + (count * 7 + from) % 64), sender(from), number(count) {
+        std::fill_n(filling.begin(), length - 8, static_cast<std::uint8_t>(count + from));
+    }
+};
+
+struct stress {
+    os_pipe pipe;
+    std::array<char, 1000> buffer;
+    os_interrupt interrupt;
+    std::uint32_t deferred_sent = 0;
+};
+
+void send_waiting(std::intptr_t sender, void *argument) {
+    auto &pipe = static_cast<stress *>(argument)->pipe;
+    for (std::uint32_t i = 0; i < messages_each; ++i) {
+        const message next(sender, i);
+        EXPECT_EQ(os_pipe_send_wait(&pipe, &next, next.length), 0);
+    }
+}
+
+void send_trying(std::intptr_t sender, void *argument) {
+    auto &pipe = static_cast<stress *>(argument)->pipe;
+    for (std::uint32_t i = 0; i < messages_each; ++i) {
+        const message next(sender, i);
+        while (OS_PIPE_SEND_TRYWAIT(&pipe, &next, next.length) != 0) OS_THREAD_YIELD();
+    }
+}
+
+void send_deferred(os_interrupt *interrupt, std::uint32_t) {
+    auto &test = *static_cast<stress *>(interrupt->data);
+    for (int burst = 0; burst < 10 && test.deferred_sent < messages_each; ++burst) {
+        const message next(0, test.deferred_sent);
+        if (OS_PIPE_SEND_TRYWAIT(&test.pipe, &next, next.length) != 0) break;
+        ++test.deferred_sent;
+    }
+    if (test.deferred_sent < messages_each) OS_INTERRUPT_POST_HISR(interrupt);
+}
+
+void receive_exactly(os_pipe &pipe, void *buffer, std::size_t length) {
+    for (auto *place = static_cast<char *>(buffer); length > 0;) {
+        const int part = os_pipe_recv(&pipe, place, length);
+        ASSERT_GT(part, 0);
+        place += part;
+        length -= static_cast<std::size_t>(part);
+    }
+}
+
+TEST(Pipe, MessagesOfAllSendersArriveWholeAndInOrder) {
+    stress test;
+    ASSERT_EQ(OS_PIPE_CREATE(&test.pipe, "stress", test.buffer.data(), test.buffer.size()), 0);
+    OS_INTERRUPT_CREATE(&test.interrupt, "stress", os_no_vector, 0, nullptr, send_deferred, &test);
+    OS_INTERRUPT_POST_HISR(&test.interrupt);
+    constexpr int senders = 5;
+    for (int sender = 1; sender < senders; ++sender)
+        ASSERT_NE(create_task("sender", sender % 2 != 0 ? send_waiting : send_trying, sender, &test,
+                              0, 10),
+                  nullptr);
+
+    std::array<std::uint32_t, senders> expected{};
+    for (std::uint32_t i = 0; i < senders * messages_each; ++i) {
+        message got;
+        receive_exactly(test.pipe, &got, 8);
+        ASSERT_LT(got.sender, senders);
+        const message wanted(got.sender, expected[got.sender]++);
+        ASSERT_EQ(got.number, wanted.number) << "from " << got.sender;
+        ASSERT_EQ(got.length, wanted.length);
+        receive_exactly(test.pipe, got.filling.data(), got.length - 8);
+        ASSERT_TRUE(std::equal(got.filling.begin(), got.filling.begin() + got.length - 8,
+                               wanted.filling.begin()));
+    }
+    kernel::settle();
+    EXPECT_EQ(os_pipe_recv_trywait(&test.pipe, test.buffer.data(), 1), -1);
+    EXPECT_EQ(os_error(), OS_EAGAIN);
+    EXPECT_EQ(OS_PIPE_DELETE(&test.pipe), 0);
+    os_interrupt_delete(&test.interrupt);
+}
+
+} // namespace

@@ -1,0 +1,26 @@
+// Time records: a moment together with the unit's distance from UTC when it was noted, so that it
+// can be shown later in the local time of then. For every context.
+//
+// The present offset is the caller's to give: it belongs to the core system variables.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+
+struct time_record {
+    std::uint32_t seconds = 0; // UTC, since 1970
+    std::uint32_t user = 0;    // the holder's own
+    // Bits 0-5 the whole hours of the offset in two's complement, bit 6 half an hour more in the
+    // same direction, bits 7 and 8 flags of the holder's, which a new time clears.
+    std::uint16_t zone = 0;
+};
+
+void time_record_set(time_record *record, std::uint32_t utc_seconds, std::int32_t utc_offset);
+void time_record_to_tm(std::tm *local, const time_record *record);
+
+// Seconds since 1970 on the clocks on the wall.
+std::int64_t local_time_now(std::int32_t utc_offset);
+
+// The UTC seconds since 1970, and the free-running milliseconds by which to tell apart what
+// happened within one.
+void time_ms(std::uint32_t *seconds, std::uint32_t *milliseconds);

@@ -1,0 +1,31 @@
+#include "runtime/times/times.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(TimeRecord, ShowsTheLocalTimeOfThen) {
+    const struct {
+        std::uint32_t seconds;
+        int offset;
+        const char *shown; // weekday, date, day of the year, time
+    } cases[] = {
+        {0, 0, "Thu 1970-01-01 001 00:00:00"},
+        {0, 19800, "Thu 1970-01-01 001 05:30:00"},
+        {0, -12600, "Wed 1969-12-31 365 20:30:00"},
+        {951'782'400, 0, "Tue 2000-02-29 060 00:00:00"},
+        {4'294'967'295, 50400, "Sun 2106-02-07 038 20:28:15"},
+    };
+    for (const auto &each : cases) {
+        time_record record{.user = 5, .zone = 0xFFFF};
+        time_record_set(&record, each.seconds, each.offset);
+        EXPECT_EQ(record.zone & 0xFF80, 0xFE00) << "only the two flags are cleared";
+        std::tm local{};
+        time_record_to_tm(&local, &record);
+        char text[64];
+        std::strftime(text, sizeof text, "%a %Y-%m-%d %j %H:%M:%S", &local);
+        EXPECT_STREQ(text, each.shown);
+    }
+}
+
+} // namespace

@@ -1,0 +1,148 @@
+// Reading and setting by name.
+#include "sysvars/registry/internal.h"
+
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+namespace sysvars {
+
+int (*fetch_volatile)(const sysvar_entry &variable) = nullptr;
+
+namespace {
+
+// A variable and the element that a text like "sys_hres[3]" names; -1 for empty brackets.
+struct selection {
+    record *variable = nullptr;
+    int index = 0;
+};
+
+selection select(std::string_view text) {
+    const std::size_t bracket = text.find('[');
+    selection found{find(text.substr(0, bracket))};
+    if (found.variable != nullptr && bracket != text.npos) {
+        const char *digits = text.data() + bracket + 1;
+        unsigned index = 0;
+        const auto [end, error] = std::from_chars(digits, text.data() + text.size(), index);
+        found.index = static_cast<int>(index);
+        if (end == digits) {
+            found.index = -1;
+        } else if (error != std::errc{} ||
+                   index >= static_cast<unsigned>(found.variable->n_elements)) {
+            log_printf(LOG_DEBUG, "SYS_VARS: Index out of bounds (%s)\n", text.data());
+            found = {};
+        }
+    }
+    if (found.variable == nullptr)
+        log_printf(LOG_DEBUG, "SYS_VARS: Couldn't find %s\n", text.data());
+    return found;
+}
+
+int put(std::string_view value, char *text, std::size_t size) {
+    if (size == 0) return -1;
+    const std::size_t length = std::min(value.size(), size - 1);
+    std::memcpy(text, value.data(), length);
+    text[length] = '\0';
+    return 0;
+}
+
+bool is_plain_number(const record &variable) {
+    const int type = type_of(variable);
+    return type <= SV_UINT8 && type != SV_CHAR && type != SV_UCHAR && !has(variable, SV_PERIPHERAL);
+}
+
+bool is_readable(const record &variable) {
+    if (!has(variable, SV_PERIPHERAL) || !has(variable, SV_VOLATILE)) return true;
+    return fetch_volatile != nullptr && fetch_volatile(variable) == 0;
+}
+
+} // namespace
+
+int set_for_user(record &variable, int index, const char *text, set_mode mode) {
+    if (has(variable, SV_READ_ONLY)) {
+        log_printf(LOG_DEBUG, "SYS_VARS: attempting to set a read only system variable '%s'\n",
+                   variable.name);
+        return -1;
+    }
+    const int result = set_from_text(variable, index, text, mode);
+    // Never the value itself: it may be a password in the wrong place.
+    if (result != 0) log_printf(LOG_DEBUG, "SYS_VARS: %s can't take this value\n", variable.name);
+    return result;
+}
+
+} // namespace sysvars
+
+using sysvars::record;
+
+sysvar_entry *find_sysvar(const char *name, int *index) {
+    sv_guard guard;
+    const sysvars::selection found = sysvars::select(name);
+    if (index != nullptr) *index = found.index;
+    return found.variable;
+}
+
+// ---------------------------------------------------------------- reading
+
+int find_sysvar_value(const char *name, char *text, std::size_t size, bool masked) {
+    const sysvars::selection found = sysvars::select(name);
+    const record *variable = found.variable;
+    const int index = std::max(found.index, 0);
+    if (variable != nullptr && masked && sysvars::has(*variable, SV_NO_ECHO))
+        return sysvars::put("********", text, size);
+    // Most are numbers. Those are read in one piece; for the others a setter has to wait.
+    if (variable != nullptr && size > 0 && sysvars::is_plain_number(*variable)) {
+        const auto [end, error] =
+            std::to_chars(text, text + size - 1, sysvars::number(*variable, index));
+        *end = '\0';
+        return error == std::errc{} ? 0 : -1;
+    }
+    sv_guard guard;
+    if (variable == nullptr || !sysvars::is_readable(*variable)) {
+        sysvars::put("undefined", text, size);
+        return -1;
+    }
+    sysvars::element_texts elements(*variable);
+    return sysvars::put(elements[index], text, size);
+}
+
+int sv_sysvar_value(const char *name, char *text, std::size_t size) {
+    return find_sysvar_value(name, text, size, false);
+}
+
+int sv_full_value(const char *name, char *text, std::size_t size, bool with_name, bool spaced,
+                  bool masked) {
+    sv_guard guard;
+    const record *variable = sysvars::select(name).variable;
+    if (variable == nullptr || !sysvars::is_readable(*variable)) {
+        sysvars::put("undefined", text, size);
+        return -1;
+    }
+    std::string value;
+    sysvars::append_text(value, *variable, {with_name, spaced, masked, false}, 0, size - 1);
+    return sysvars::put(value, text, size);
+}
+
+// ---------------------------------------------------------------- setting
+
+namespace {
+
+int set_by_name(const char *name, const char *text, sysvars::set_mode mode) {
+    sv_guard guard;
+    const sysvars::selection found = sysvars::select(name);
+    if (found.variable == nullptr) return -1;
+    return sysvars::set_for_user(*found.variable, std::max(found.index, 0), text, mode);
+}
+
+} // namespace
+
+int set_sysvar(const char *name, const char *text) {
+    return set_by_name(name, text, sysvars::set_mode::load);
+}
+
+int set_sysvar_changed(const char *name, const char *text) {
+    const int result = set_by_name(name, text, sysvars::set_mode::change);
+    sv_commit();
+    return result;
+}
