@@ -6,37 +6,35 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <limits>
 
 namespace sysvars {
 
 int (*fetch_volatile)(const sysvar_entry &variable) = nullptr;
 
-namespace {
-
-// A variable and the element that a text like "sys_hres[3]" names; -1 for empty brackets.
-struct selection {
-    record *variable = nullptr;
-    int index = 0;
-};
-
 selection select(std::string_view text) {
     const std::size_t bracket = text.find('[');
     selection found{find(text.substr(0, bracket))};
-    if (found.variable != nullptr && bracket != text.npos) {
-        const char *digits = text.data() + bracket + 1;
-        unsigned index = 0;
-        const auto [end, error] = std::from_chars(digits, text.data() + text.size(), index);
-        found.index = static_cast<int>(index);
-        if (end == digits) {
-            found.index = -1;
-        } else if (error != std::errc{} ||
-                   index >= static_cast<unsigned>(found.variable->n_elements)) {
-            log_printf(LOG_DEBUG, "SYS_VARS: Index out of bounds (%s)\n", text.data());
-            found = {};
-        }
+    if (bracket == text.npos) return found;
+    const char *digits = text.data() + bracket + 1;
+    const auto [end, error] = std::from_chars(digits, text.data() + text.size(), found.index);
+    if (error == std::errc::result_out_of_range)
+        found.index = std::numeric_limits<int>::max();
+    else if (error != std::errc{} || found.index < 0)
+        found.index = -1;
+    return found;
+}
+
+namespace {
+
+// The same for callers who must hear why there is none.
+selection select_or_tell(const char *name) {
+    selection found = select(name);
+    if (found.variable != nullptr && found.index >= found.variable->n_elements) {
+        log_printf(LOG_DEBUG, "SYS_VARS: Index out of bounds (%s)\n", name);
+        found = {};
     }
-    if (found.variable == nullptr)
-        log_printf(LOG_DEBUG, "SYS_VARS: Couldn't find %s\n", text.data());
+    if (found.variable == nullptr) log_printf(LOG_DEBUG, "SYS_VARS: Couldn't find %s\n", name);
     return found;
 }
 
@@ -78,7 +76,7 @@ using sysvars::record;
 
 sysvar_entry *find_sysvar(const char *name, int *index) {
     sv_guard guard;
-    const sysvars::selection found = sysvars::select(name);
+    const sysvars::selection found = sysvars::select_or_tell(name);
     if (index != nullptr) *index = found.index;
     return found.variable;
 }
@@ -86,7 +84,7 @@ sysvar_entry *find_sysvar(const char *name, int *index) {
 // ---------------------------------------------------------------- reading
 
 int find_sysvar_value(const char *name, char *text, std::size_t size, bool masked) {
-    const sysvars::selection found = sysvars::select(name);
+    const sysvars::selection found = sysvars::select_or_tell(name);
     const record *variable = found.variable;
     const int index = std::max(found.index, 0);
     if (variable != nullptr && masked && sysvars::has(*variable, SV_NO_ECHO))
@@ -114,7 +112,7 @@ int sv_sysvar_value(const char *name, char *text, std::size_t size) {
 int sv_full_value(const char *name, char *text, std::size_t size, bool with_name, bool spaced,
                   bool masked) {
     sv_guard guard;
-    const record *variable = sysvars::select(name).variable;
+    const record *variable = sysvars::select_or_tell(name).variable;
     if (variable == nullptr || !sysvars::is_readable(*variable)) {
         sysvars::put("undefined", text, size);
         return -1;
@@ -130,7 +128,7 @@ namespace {
 
 int set_by_name(const char *name, const char *text, sysvars::set_mode mode) {
     sv_guard guard;
-    const sysvars::selection found = sysvars::select(name);
+    const sysvars::selection found = sysvars::select_or_tell(name);
     if (found.variable == nullptr) return -1;
     return sysvars::set_for_user(*found.variable, std::max(found.index, 0), text, mode);
 }

@@ -1,6 +1,7 @@
 #include "sysvars/registry/internal.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <memory>
@@ -42,27 +43,28 @@ bool is_function(int type) {
 }
 
 // What a table can get wrong: refused, or only pointed out.
-bool acceptable(const char *name, int flags, int size, int count, int group) {
-    const bool to_be_stored = (flags & (SV_NO_STORE | SV_READ_ONLY)) == 0;
+bool acceptable(const sv_definition &row, int group) {
+    const bool to_be_stored = (row.flags & (SV_NO_STORE | SV_READ_ONLY)) == 0;
     if (sysvars::master_form_read && to_be_stored)
         log_printf(LOG_DEBUG,
                    "SYS_VARS: WARNING adding system variable %s after master formfile has been "
                    "read *************************************************\n",
-                   name);
-    if (count != 1 && (flags & (SV_INDEXED | SV_INDEXED_WHOLE)) == 0)
+                   row.name);
+    if (row.count != 1 && (row.flags & (SV_INDEXED | SV_INDEXED_WHOLE)) == 0)
         log_printf(LOG_DEBUG,
-                   "SYS_VARS: WARNING n_elements != 1 for non-indexed system variable %s\n", name);
-    if ((size < 1 || count < 1) && !is_function(flags & SV_TYPE_MASK)) {
+                   "SYS_VARS: WARNING n_elements != 1 for non-indexed system variable %s\n",
+                   row.name);
+    if ((row.size < 1 || row.count < 1) && !is_function(row.flags & SV_TYPE_MASK)) {
         log_printf(LOG_ERROR, "SYS_VARS: Illegal sizes for %s, element size %d, n_elements %d\n",
-                   name, size, count);
+                   row.name, row.size, row.count);
         return false;
     }
-    if (count < 1) {
-        log_printf(LOG_ERROR, "SYS_VARS: No elements for %s\n", name);
+    if (row.count < 1) {
+        log_printf(LOG_ERROR, "SYS_VARS: No elements for %s\n", row.name);
         return false;
     }
     if (!sysvars::is_group(group)) {
-        log_printf(LOG_ERROR, "SYS_VARS: Illegal group %d for %s\n", group, name);
+        log_printf(LOG_ERROR, "SYS_VARS: Illegal group %d for %s\n", group, row.name);
         return false;
     }
     return true;
@@ -85,28 +87,34 @@ const char *shown(const char *name) {
 
 } // namespace
 
-sysvar_entry *sv_add_sysvar(const char *name, int flags, void *value, int element_size, int count,
-                            int registered_element_size, sv_callback callback, void *extra,
-                            int group) {
+static sysvar_entry *add(const sv_definition &row, int registered_element_size, void *extra,
+                         int group) {
     sv_start();
     sv_guard guard;
-    if (!acceptable(name, flags, element_size, count, group)) return nullptr;
-    auto *added = new sysvars::record(name); // it lives as long as the program
-    std::string_view(name).copy(added->name, sizeof added->name - 1);
-    const int type = flags & SV_TYPE_MASK;
-    added->value = value;
-    added->callback = callback;
-    added->extra = extra;
-    added->flags = flags;
+    if (!acceptable(row, group)) return nullptr;
+    auto *added = new sysvars::record(row.name); // it lives as long as the program
+    strncpy_term(added->name, row.name);
+    const int type = row.flags & SV_TYPE_MASK;
     added->group = group;
-    added->n_elements = count;
-    added->element_size =
-        type == SV_HEX_STRING ? std::min(element_size, longest_hex_string) : element_size;
+    added->flags = row.flags;
+    added->element_size = type == SV_HEX_STRING ? std::min(row.size, longest_hex_string) : row.size;
+    added->display_length = display_length(type, row.size);
+    added->n_elements = row.count;
+    added->value = row.value;
+    added->callback = row.callback;
+    added->extra = extra;
+    added->help = row.help;
     added->stride = registered_element_size;
-    added->display_length = display_length(type, element_size);
     added->awaits_load = sysvars::master_form_read;
     sysvars::insert(*added);
     return added;
+}
+
+sysvar_entry *sv_add_sysvar(const char *name, int flags, void *value, int element_size, int count,
+                            int registered_element_size, sv_callback callback, void *extra,
+                            int group) {
+    return add({name, flags, value, element_size, count, callback}, registered_element_size, extra,
+               group);
 }
 
 sysvar_entry *sv_create_grouped(const char *name, int flags, void *value, int element_size,
@@ -122,14 +130,8 @@ sysvar_entry *sv_create_sysvar(const char *name, int flags, void *value, int ele
 
 int sv_register(int group, std::span<const sv_definition> table) {
     int result = 0;
-    for (const sv_definition &row : table) {
-        sysvar_entry *added = sv_create_grouped(row.name, row.flags, row.value, row.size, row.count,
-                                                row.callback, nullptr, group);
-        if (added != nullptr)
-            added->help = row.help;
-        else
-            result = -1;
-    }
+    for (const sv_definition &row : table)
+        if (add(row, row.size, nullptr, group) == nullptr) result = -1;
     return result;
 }
 

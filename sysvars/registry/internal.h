@@ -81,6 +81,14 @@ record *find(std::string_view name);
 bool is_group(int group);
 void count_in_group(int group);
 
+// What a text like "sys_hres[3]" names: the element is 0 without one, -1 for empty brackets, and may
+// lie beyond the last. Needs no lock.
+struct selection {
+    record *variable = nullptr;
+    int index = 0;
+};
+selection select(std::string_view text);
+
 // All variables, sorted by name. New ones may appear whenever the lock is let go.
 const std::vector<record *> &by_name();
 // The first one that follows `key` in that order, as an index.
