@@ -37,3 +37,6 @@ struct tool_device {
 };
 
 std::span<const tool_device> tool_device_table();
+
+// From now on the logger's output and the threads' standard streams go through "/tool". 0.
+int tool_mount();

@@ -200,7 +200,6 @@ int fs_format(const char *device, const char *type, const char *parameters);
 // Types that live on no device take "". A mount point is "/NAME".
 int fs_mount(const char *device, const char *mount_point, const char *type);
 int fs_umount(const char *mount_point);
-bool fs_is_mount_point(const char *path);
 
 struct fs_mount_record {
     std::string mount_point;
@@ -240,6 +239,7 @@ fs_dir *fs_opendir(const char *path, int *status = nullptr);
 // Null at the end and on errors; valid until the next call on the same directory.
 const fs_dir_entry *fs_readdir(fs_dir *directory, int *status = nullptr);
 int fs_rewinddir(fs_dir *directory);
+int fs_dir_control(fs_dir *directory, int command, std::intptr_t argument);
 int fs_closedir(fs_dir *directory);
 
 int fs_stat(const char *path, posix::stat_record *record);

@@ -166,7 +166,6 @@ int fs_device_duplicate(const char *name, const char *existing) {
                 add_entry(*table, name, original.info, original.ops, &original, status)) {
             alias->flags |= FS_DFLAG_ALIAS;
             alias->window = original.window;
-            const os_sem_guard hold(fs_setting_lock());
             alias->settings = original.settings;
             installed = fs_device_describe(*alias);
         }

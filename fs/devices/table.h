@@ -20,8 +20,8 @@ struct device_entry : dte {
 
     // Held while the driver opens or closes the device; taken before the table. It outlives the
     // device, whose last user still holds it.
-    struct open_gate : os_sem {
-        open_gate() { OS_SEM_CREATE(this, "DEV_GATE", 1); }
+    struct open_gate : os_mutex {
+        open_gate() { os_mutex_create(this, "DEV_GATE"); }
     } gate;
     bool is_open = false;
     dte *lower = nullptr; // an open alias's device
@@ -33,7 +33,6 @@ struct device_entry : dte {
     char thread[os_name_size] = {};
     std::int64_t installed = 0;
 
-    // Guarded by fs_setting_lock(); may be taken while the table is held.
     std::vector<fs_device_setting> settings;
 };
 
@@ -45,7 +44,6 @@ struct device_table {
 };
 
 os_guarded<device_table> &fs_devices();
-os_sem &fs_setting_lock();
 
 fs_device_record fs_device_describe(const device_entry &entry);
 // Tells the monitors. The table isn't held.

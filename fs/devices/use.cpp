@@ -1,11 +1,11 @@
 #include "fs/devices/table.h"
 
 #include "runtime/logger/logger.h"
-#include "runtime/threads/unwind.h"
 
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <memory>
 #include <utility>
 
 namespace {
@@ -27,7 +27,7 @@ device_entry *find_and_use(const char *name, std::string &parent) {
 
 // The first user of an alias opens the device below, that of any other device its driver.
 int start(device_entry &entry, const std::string &parent) {
-    const os_sem_guard hold(entry.gate);
+    const os_mutex_guard hold(entry.gate);
     if (entry.is_open) return 0;
     int status = 0;
     if (!parent.empty()) {
@@ -69,16 +69,18 @@ dte *fs_device_open(const char *name, int *status) {
         result = -OS_ENODEV;
         return nullptr;
     }
-    const os_on_unwind let_go([entry] { fs_device_release(*entry); });
+    // Counted out again when the driver refuses, or when the caller is cancelled meanwhile.
+    struct release_entry {
+        void operator()(device_entry *each) const { fs_device_release(*each); }
+    };
+    std::unique_ptr<device_entry, release_entry> opened(entry);
     result = start(*entry, parent);
-    if (result >= 0) return entry;
-    fs_device_release(*entry);
-    return nullptr;
+    return result >= 0 ? opened.release() : nullptr;
 }
 
 int fs_device_close(dte *device) {
     device_entry &entry = entry_of(device);
-    const os_sem_guard hold(entry.gate);
+    const os_mutex_guard hold(entry.gate);
     bool last = false;
     {
         const auto table = fs_devices().lock();
@@ -121,17 +123,10 @@ int fs_device_raw(dte *device, std::uint32_t first, std::uint32_t second) {
 
 // ---------------------------------------------------------------- control codes
 
-os_sem &fs_setting_lock() {
-    static struct setting_lock : os_sem {
-        setting_lock() { OS_SEM_CREATE(this, "DTOK_SEM", 1); }
-    } the_lock;
-    return the_lock;
-}
-
 namespace {
 
 int control_setting(device_entry &entry, std::uint32_t code, fs_device_setting &record) {
-    const os_sem_guard hold(fs_setting_lock());
+    const auto table = fs_devices().lock();
     const auto found = std::ranges::find_if(entry.settings, [&](const fs_device_setting &each) {
         return std::memcmp(each.name, record.name, sizeof record.name) == 0;
     });

@@ -1,14 +1,15 @@
-#include "fs/paths/names.h"
 #include "fs/paths/paths.h"
 
 #include "fs/posix/posix.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
 #include <atomic>
 #include <ctime>
 
-void fs_join_path(char *out, std::string_view directory, std::string_view name) {
+int fs_join_path(char *out, std::string_view directory, std::string_view name) {
     std::string path(directory);
     std::ranges::replace(path, '\\', '/');
     if (!path.empty()) {
@@ -16,7 +17,9 @@ void fs_join_path(char *out, std::string_view directory, std::string_view name) 
         if (name.starts_with('/') || name.starts_with('\\')) name.remove_prefix(1);
     }
     path += name;
-    out[path.copy(out, fs_path_size - 1)] = '\0';
+    const bool fits = path.size() < fs_path_size;
+    out[fits ? path.copy(out, path.size()) : 0] = '\0';
+    return fits ? 0 : -OS_ENAMETOOLONG;
 }
 
 int fs_split_path(char *directory, char *name, const char *path) {
@@ -41,7 +44,7 @@ bool fs_wildcard_match(std::string_view pattern, std::string_view name) {
             star_name = n;
         } else if (p < pattern.size() &&
                    (pattern[p] == '?' ? name[n] != '.'
-                                      : fs_upper(pattern[p]) == fs_upper(name[n]))) {
+                                      : stricmp(pattern.substr(p, 1), name.substr(n, 1)) == 0)) {
             ++p;
             ++n;
         } else if (p == pattern.size() && name[n] == ';') {

@@ -2,29 +2,17 @@
 // order. Used by the modules of fs/ only.
 #pragma once
 
-#include <algorithm>
+#include "runtime/text/text.h"
+
 #include <cstddef>
 #include <map>
 #include <string>
 #include <string_view>
 
-constexpr char fs_upper(char c) {
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}
-
 struct fs_name_less {
     using is_transparent = void;
-    constexpr bool operator()(std::string_view a, std::string_view b) const {
-        return std::lexicographical_compare(
-            a.begin(), a.end(), b.begin(), b.end(),
-            [](char x, char y) { return fs_upper(x) < fs_upper(y); });
-    }
+    bool operator()(std::string_view a, std::string_view b) const { return stricmp(a, b) < 0; }
 };
-
-constexpr bool fs_same_name(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [](char x, char y) { return fs_upper(x) == fs_upper(y); });
-}
 
 template <typename value> using fs_name_map = std::map<std::string, value, fs_name_less>;
 

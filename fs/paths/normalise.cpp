@@ -65,6 +65,7 @@ void fs_set_current_directory(std::string_view normalised) {
 
 int fs_normalise_path(char *out, const char *path) {
     std::string name(path);
+    if (name.empty()) return -OS_ENOENT;
     if (name.size() > longest_path) return -OS_ENAMETOOLONG;
     std::ranges::replace(name, '\\', '/');
     if (!std::ranges::all_of(name, is_printable)) return -OS_EINVAL;

@@ -15,8 +15,8 @@
 
 inline constexpr std::size_t fs_path_size = 256; // 254 characters, a '/' and the end
 
-// `out` holds fs_path_size characters. Every ".." is resolved; one that would leave the root stays
-// at the root.
+// `out` holds fs_path_size characters. An empty path is -OS_ENOENT. Every ".." is resolved; one
+// that would leave the root stays at the root.
 int fs_normalise_path(char *out, const char *path);
 
 // The calling thread's current directory, "/" at first. Only fs/posix sets it, after it has looked
@@ -31,8 +31,9 @@ void fs_print_lognames(std::FILE *stream);
 
 // ---------------------------------------------------------------- helpers
 
-// `out` holds fs_path_size characters; a longer result is cut.
-void fs_join_path(char *out, std::string_view directory, std::string_view name);
+// `out` holds fs_path_size characters; a result that doesn't fit leaves it empty: 0 or
+// -OS_ENAMETOOLONG.
+int fs_join_path(char *out, std::string_view directory, std::string_view name);
 // `directory` holds fs_path_size characters, `name` 64. "/A/B/C" gives "/A/B" and "C".
 int fs_split_path(char *directory, char *name, const char *path);
 

@@ -77,7 +77,8 @@ const entry_list &entries() {
 bool open(const options &chosen) {
     state.chosen = chosen;
     std::error_code error;
-    std::filesystem::create_directories(chosen.home, error);
+    // The flash drive's files lie in a folder of their own.
+    std::filesystem::create_directories(chosen.home + "/nvd0", error);
     if (error) return complain(chosen.home + ": " + error.message());
     if (!lock_home()) return false;
     std::string file = chosen.file;

@@ -23,6 +23,7 @@ struct options {
 // made, or when another unit runs in the same folder. Called again, it changes machines (tests).
 bool open(const options &chosen);
 
+// Its folder "nvd0" holds the files of the flash drive.
 const std::string &home();
 // Added to every port that the unit listens on.
 int port_offset();

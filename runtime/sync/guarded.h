@@ -1,5 +1,6 @@
-// A record together with the semaphore that guards it: whoever wants the record gets it through the
-// guard, for as long as the guard lives.
+// A record together with the mutex that guards it: whoever wants the record gets it through the
+// guard, for as long as the guard lives. A cancelled thread doesn't leave while it waits here, so
+// that destructors may lock.
 //
 //     os_guarded<mount_table> mounts("MTAB_SEM");
 //     const auto table = mounts.lock();
@@ -10,7 +11,7 @@
 
 template <typename record> class os_guarded {
   public:
-    explicit os_guarded(const char *name) { OS_SEM_CREATE(&lock_, name, 1); }
+    explicit os_guarded(const char *name) { os_mutex_create(&lock_, name); }
 
     class access {
       public:
@@ -19,14 +20,14 @@ template <typename record> class os_guarded {
         record &operator*() const { return record_; }
 
       private:
-        os_sem_guard hold_;
+        os_mutex_guard hold_;
         record &record_;
     };
 
-    // Waits until nobody else has it. A thread that has it already would wait for itself.
+    // Waits until nobody else has it.
     [[nodiscard]] access lock() { return access(*this); }
 
   private:
-    os_sem lock_;
+    os_mutex lock_;
     record record_{};
 };

@@ -16,6 +16,7 @@ const char *os_error_text(int error) {
     case OS_EAGAIN: return "Try again later";
     case OS_ENOMEM: return "Out of memory";
     case OS_ENOTBLK: return "Not a block device";
+    case OS_EBUSY: return "In use";
     case OS_EXDEV: return "On different drives";
     case OS_ENODEV: return "No such device";
     case OS_ENOTDIR: return "Not a directory";
@@ -25,10 +26,13 @@ const char *os_error_text(int error) {
     case OS_ENOSPC: return "No space left";
     case OS_ERANGE: return "Out of range";
     case OS_ENAMETOOLONG: return "Name too long";
+    case OS_ENOTEMPTY: return "Directory not empty";
     case OS_ENOTSUP: return "Not supported";
     case OS_EDEVNOSUPP: return "Not supported by the device";
     case OS_EBADFORMAT: return "Bad format";
     case OS_ENOMEDIUM: return "No medium";
+    case OS_ESHARING: return "Sharing error for file";
+    case OS_EMEDIACHANGED: return "Media changed";
     case OS_ENXIO: return "No such device or address";
     case OS_EACCES: return "Permission denied";
     case OS_EEXIST: return "File exists";

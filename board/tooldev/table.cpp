@@ -1,0 +1,65 @@
+#include "board/tooldev/tooldev.h"
+
+#include "board/tooldev/logdev.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/pipedev/pipedev.h"
+
+namespace {
+
+// A device whose service isn't there.
+int refuse_open(const char *, int) {
+    return -1;
+}
+
+constexpr tool_device device_table[] = {
+    {.name = "NIL", .kind = tool_kind::null_device},
+    {.name = "NDBG", .write = log_device_write_debug, .ioctl = log_device_ioctl},
+    {.name = "DBG", .write = log_device_write_debug, .ioctl = log_device_ioctl},
+    {.name = "ERRLOG", .write = log_device_write_error, .ioctl = log_device_ioctl},
+    {.name = "COM1", .open = refuse_open},
+    {.name = "COM2", .open = refuse_open},
+    {.name = "COM3", .open = refuse_open},
+    {.name = "SPIPE",
+     .open = pipe_open,
+     .close = pipe_close,
+     .read = pipe_sread,
+     .write = pipe_write,
+     .ioctl = pipe_ioctl,
+     .kind = tool_kind::stream},
+    {.name = "PIPE",
+     .open = pipe_open,
+     .close = pipe_close,
+     .read = pipe_read,
+     .write = pipe_write,
+     .ioctl = pipe_ioctl,
+     .kind = tool_kind::stream},
+    {.name = "TELNET", .open = refuse_open, .kind = tool_kind::network},
+    {.name = "UDP", .open = refuse_open, .kind = tool_kind::network},
+    {.name = "AUD", .open = refuse_open},
+    {.name = "VFILE", .open = refuse_open, .kind = tool_kind::virtual_file},
+    {.name = "REM_AUD", .open = refuse_open},
+    {.name = "SVARS", .open = refuse_open, .kind = tool_kind::stream},
+    {.name = "VDBG",
+     .open = log_session_open,
+     .close = log_session_close,
+     .read = log_session_read,
+     .kind = tool_kind::stream},
+    {.name = "REPLAY_PIC", .open = refuse_open, .kind = tool_kind::stream},
+};
+
+} // namespace
+
+std::span<const tool_device> tool_device_table() {
+    return device_table;
+}
+
+int tool_mount() {
+    log_set_device_calls({
+        .open = [](const char *path) { return posix::open(path, posix::WRONLY); },
+        .write = posix::write,
+        .close = [](int handle) { posix::close(handle); },
+    });
+    os_set_stream_opener(posix::fopen);
+    return 0;
+}

@@ -1,0 +1,35 @@
+// Work on directories that builds on the file calls: searching by wildcard, deleting whole trees,
+// making the directories on the way to a file.
+//
+// For threads. -1 with the reason in os_error(). Works on every file system of the unit.
+#pragma once
+
+#include "fs/paths/paths.h"
+#include "fs/posix/posix.h"
+
+// A search. Found: `name` with what stat says about it.
+struct fs_find_record {
+    char name[64] = {};
+    std::uint32_t mode = 0;
+    std::uint64_t size = 0;
+    std::uint32_t modify_time = 0;
+
+    posix::dir *directory = nullptr;
+    char path[fs_path_size] = {};
+    char pattern[64] = {};
+};
+
+// "/HDD0/LOGS/*.TXT"; without a name it finds "*.*". OS_ENOENT when nothing (more) matches; after a
+// first match the search has to be closed.
+int fs_findfirst(fs_find_record *record, const char *pattern);
+int fs_findnext(fs_find_record *record);
+int fs_findclose(fs_find_record *record);
+
+// Deletes a directory with everything in it.
+int fs_deltree(const char *path);
+
+// Makes the directories on the way to the last name of the path.
+int fs_mkdir_parents(const char *path);
+
+// Whether something is mounted there: a drive, the flash or "/tool".
+bool fs_is_mount_point(const char *path);

@@ -1,0 +1,64 @@
+#include "sysvars/pipedev/pipedev.h"
+
+#include "fs/posix/posix.h"
+#include "runtime/threads/errors.h"
+#include "runtime/threads/threads.h"
+
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(named_pipes, one_name_is_one_pipe_while_somebody_has_it_open) {
+    const int writer = posix::open("/tool/pipe/console", posix::RDWR);
+    const int reader = posix::open("/TOOL/PIPE/CONSOLE", posix::RDWR);
+    ASSERT_GE(writer, 0);
+    ASSERT_GE(reader, 0);
+    char text[16] = {};
+    EXPECT_EQ(posix::read(reader, text, sizeof text), -1);
+    EXPECT_EQ(os_error(), OS_EAGAIN);
+    EXPECT_EQ(posix::write(writer, "hello", 5), 5);
+    posix::close(writer);
+    EXPECT_EQ(posix::read(reader, text, sizeof text), 5);
+    EXPECT_STREQ(text, "hello");
+    EXPECT_EQ(posix::ioctl(reader, 9, nullptr), OS_EINVAL);
+
+    const std::vector<char> much(40'000);
+    EXPECT_EQ(posix::write(reader, much.data(), 32'768), 32'768);
+    EXPECT_EQ(posix::write(reader, much.data(), 1), 0); // full
+    posix::close(reader);
+    EXPECT_EQ(pipe_write(0, "x", 1), -1);
+    EXPECT_EQ(os_error(), OS_EBADF);
+}
+
+TEST(named_pipes, a_stream_reader_waits) {
+    static std::string heard;
+    create_task(
+        "listener",
+        [](std::intptr_t, void *) {
+            const int pipe = posix::open("/tool/spipe/gps", posix::RDONLY);
+            char text[16] = {};
+            if (posix::read(pipe, text, sizeof text) > 0) heard = text;
+            posix::close(pipe);
+        },
+        0, nullptr, 0, 10);
+    ASSERT_TRUE(kernel::settle());
+    const int pipe = posix::open("/tool/pipe/GPS", posix::WRONLY);
+    ASSERT_EQ(posix::write(pipe, "$GPRMC", 6), 6);
+    ASSERT_TRUE(kernel::settle());
+    EXPECT_EQ(heard, "$GPRMC");
+    posix::close(pipe);
+}
+
+TEST(named_pipes, there_are_256) {
+    std::vector<int> opened;
+    for (int i = 0; i < 256; ++i)
+        opened.push_back(pipe_open(("pipe/" + std::to_string(i)).c_str(), 0));
+    EXPECT_EQ(opened.back(), 255);
+    EXPECT_EQ(pipe_open("pipe/one more", 0), -1);
+    for (const int each : opened) pipe_close(each);
+}
+
+} // namespace
