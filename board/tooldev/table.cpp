@@ -3,6 +3,7 @@
 #include "board/tooldev/logdev.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/notify/notify.h"
 #include "sysvars/pipedev/pipedev.h"
 
 namespace {
@@ -39,7 +40,11 @@ constexpr tool_device device_table[] = {
     {.name = "AUD", .open = refuse_open},
     {.name = "VFILE", .open = refuse_open, .kind = tool_kind::virtual_file},
     {.name = "REM_AUD", .open = refuse_open},
-    {.name = "SVARS", .open = refuse_open, .kind = tool_kind::stream},
+    {.name = "SVARS",
+     .open = sv_notify_open,
+     .close = sv_notify_close,
+     .read = sv_notify_read,
+     .kind = tool_kind::stream},
     {.name = "VDBG",
      .open = log_session_open,
      .close = log_session_close,

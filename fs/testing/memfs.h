@@ -15,6 +15,7 @@ namespace memfs {
 struct node {
     std::string data;
     bool is_directory = false;
+    std::uint32_t modify_time = 0;
 };
 
 // Mounts with all paths in one map; a test uses one at a time.
@@ -76,6 +77,7 @@ inline void describe(const node &each, posix::stat_record &record) {
     record.mode = posix::MODE_ALL | (each.is_directory ? posix::MODE_DIR : posix::MODE_REG);
     record.links = 1;
     record.size = each.data.size();
+    record.modify_time = each.modify_time;
 }
 
 inline constexpr fs_file_ops file_ops{

@@ -34,7 +34,9 @@ stream *stream_of(int number) {
     return chosen.open ? &chosen : nullptr;
 }
 
-std::uint32_t event_of(const stream &of) { return 1U << (&of - streams.data()); }
+std::uint32_t event_of(const stream &of) {
+    return 1U << (&of - streams.data());
+}
 
 int open_stream(int group) {
     sv_start();
@@ -108,9 +110,13 @@ int sv_notify_attach(const char *name, void *handle, sv_notify_writer writer, in
     return -1;
 }
 
-int sv_notify_detach(int stream) { return sv_notify_close(stream); }
+int sv_notify_detach(int stream) {
+    return sv_notify_close(stream);
+}
 
-int sv_notify_open(const char *, int) { return open_stream(-1); }
+int sv_notify_open(const char *, int) {
+    return open_stream(-1);
+}
 
 int sv_notify_read(int number, void *buffer, std::size_t length) {
     stream *reader = stream_of(number);

@@ -10,7 +10,7 @@
 
 namespace sysvars {
 
-int (*fetch_volatile)(const sysvar_entry &variable) = nullptr;
+std::atomic<int (*)(const sysvar_entry &variable)> fetch_volatile{nullptr};
 
 selection select(std::string_view text) {
     const std::size_t bracket = text.find('[');
@@ -51,9 +51,11 @@ bool is_plain_number(const record &variable) {
     return type <= SV_UINT8 && type != SV_CHAR && type != SV_UCHAR && !has(variable, SV_PERIPHERAL);
 }
 
+// Asks the peripheral unit for a volatile value. That takes long: not under the lock.
 bool is_readable(const record &variable) {
     if (!has(variable, SV_PERIPHERAL) || !has(variable, SV_VOLATILE)) return true;
-    return fetch_volatile != nullptr && fetch_volatile(variable) == 0;
+    int (*const fetch)(const sysvar_entry &) = fetch_volatile;
+    return fetch != nullptr && fetch(variable) == 0;
 }
 
 } // namespace
@@ -96,11 +98,11 @@ int find_sysvar_value(const char *name, char *text, std::size_t size, bool maske
         *end = '\0';
         return error == std::errc{} ? 0 : -1;
     }
-    sv_guard guard;
     if (variable == nullptr || !sysvars::is_readable(*variable)) {
         sysvars::put("undefined", text, size);
         return -1;
     }
+    sv_guard guard;
     sysvars::element_texts elements(*variable);
     return sysvars::put(elements[index], text, size);
 }
@@ -111,12 +113,12 @@ int sv_sysvar_value(const char *name, char *text, std::size_t size) {
 
 int sv_full_value(const char *name, char *text, std::size_t size, bool with_name, bool spaced,
                   bool masked) {
-    sv_guard guard;
     const record *variable = sysvars::select_or_tell(name).variable;
     if (variable == nullptr || !sysvars::is_readable(*variable)) {
         sysvars::put("undefined", text, size);
         return -1;
     }
+    sv_guard guard;
     std::string value;
     sysvars::append_text(value, *variable, {with_name, spaced, masked, false}, 0, size - 1);
     return sysvars::put(value, text, size);

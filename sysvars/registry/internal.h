@@ -81,8 +81,8 @@ record *find(std::string_view name);
 bool is_group(int group);
 void count_in_group(int group);
 
-// What a text like "sys_hres[3]" names: the element is 0 without one, -1 for empty brackets, and may
-// lie beyond the last. Needs no lock.
+// What a text like "sys_hres[3]" names: the element is 0 without one, -1 for empty brackets, and
+// may lie beyond the last. Needs no lock.
 struct selection {
     record *variable = nullptr;
     int index = 0;
@@ -175,7 +175,7 @@ extern std::atomic<bool> master_form_read;
 // The console's "SVARS".
 int list_command(tn_session *session);
 
-// Fetches the value of a volatile peripheral variable; 0 or -1.
-extern int (*fetch_volatile)(const sysvar_entry &variable);
+// Fetches the value of a volatile peripheral variable; 0 or -1. No lock.
+extern std::atomic<int (*)(const sysvar_entry &variable)> fetch_volatile;
 
 } // namespace sysvars

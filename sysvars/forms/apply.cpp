@@ -1,0 +1,125 @@
+#include "runtime/logger/logger.h"
+#include "sysvars/forms/text.h"
+#include "sysvars/registry/internal.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace forms {
+
+namespace {
+
+constexpr int lines_named_in_log = 5;
+constexpr std::string_view write_time_name = "frm_write_time=";
+
+std::string_view take_line(std::string_view &text) {
+    const std::size_t end = text.find('\n');
+    const std::string_view line = text.substr(0, end);
+    text = end != text.npos ? text.substr(end + 1) : std::string_view();
+    return line.substr(0, line.find('\r'));
+}
+
+bool is_name(std::string_view text) {
+    return !text.empty() && text.size() < 2 * sizeof(sysvar_entry::name) &&
+           std::ranges::all_of(text, [](char letter) { return letter > ' ' && letter < 127; });
+}
+
+// One pass over a form.
+class form_reader {
+  public:
+    form_reader(filter wanted, std::vector<kept_line> *unknown)
+        : wanted_(wanted), unknown_(unknown) {}
+
+    // What is wrong with the line, or null.
+    const char *take(std::string_view line) {
+        if (line.size() > longest_line) return "too long";
+        const std::size_t equals = line.find('=');
+        if (equals == line.npos) return "no value";
+        const std::string_view name = line.substr(0, equals);
+        const std::string_view variable_name = name.substr(0, name.find('['));
+        if (!is_name(variable_name)) return "no name";
+
+        const sysvars::selection found = sysvars::select(name);
+        if (found.variable == nullptr) {
+            if (unknown_ == nullptr) return wanted_.which == apply_to::all ? "unknown" : nullptr;
+            unknown_->push_back({std::string(variable_name), std::string(line)});
+            return nullptr;
+        }
+        sv_guard guard;
+        if (!is_wanted(*found.variable) || sysvars::has(*found.variable, SV_READ_ONLY))
+            return nullptr;
+        value_ = line.substr(equals + 1);
+        const int first = std::max(found.index, 0);
+        const auto mode =
+            wanted_.from_peripheral ? sysvars::set_mode::quiet : sysvars::set_mode::load;
+        if (first >= found.variable->n_elements ||
+            sysvars::set_from_text(*found.variable, first, value_.c_str(), mode) != 0)
+            return "bad value";
+        ++set_;
+        return nullptr;
+    }
+
+    int set() const { return set_; }
+
+  private:
+    bool is_wanted(const sysvars::record &variable) const {
+        // A unit's form may set neither the clock nor the boot record.
+        if (wanted_.from_peripheral && (variable.key == sysvars::name_key("current_julian") ||
+                                        variable.key == sysvars::name_key("EEPROM_SAVE"))) {
+            log_printf(LOG_DEBUG, "SYS_VARS: skipping %s from form\n", variable.name);
+            return false;
+        }
+        switch (wanted_.which) {
+        case apply_to::late: return variable.awaits_load;
+        case apply_to::one: return variable.key == sysvars::name_key(wanted_.name);
+        default: return true;
+        }
+    }
+
+    filter wanted_;
+    std::vector<kept_line> *unknown_;
+    std::string value_;
+    int set_ = 0;
+};
+
+// Never the value: it may be a password.
+void log_refusal(const char *source, int number, std::string_view line, const char *reason) {
+    const std::string_view name = line.substr(0, line.find('='));
+    const bool has_name = name.size() < line.size() && is_name(name);
+    log_printf(LOG_DEBUG, "SYS_VARS: %s, line %d: %s %.*s\n", source, number, reason,
+               has_name ? static_cast<int>(name.size()) : 0, name.data());
+}
+
+} // namespace
+
+outcome apply(std::string_view text, const char *source, filter wanted,
+              std::vector<kept_line> *unknown) {
+    form_reader reader(wanted, unknown);
+    int refused = 0;
+    text = text.substr(0, text.find('\0'));
+    for (int number = 1; !text.empty(); ++number) {
+        const std::string_view line = take_line(text);
+        if (line.empty() || line.front() == '#') continue;
+        const char *reason = reader.take(line);
+        if (reason == nullptr) continue;
+        if (++refused <= lines_named_in_log) log_refusal(source, number, line, reason);
+    }
+    if (refused > lines_named_in_log)
+        log_printf(LOG_DEBUG, "SYS_VARS: %s, %d more lines left out\n", source,
+                   refused - lines_named_in_log);
+    return {reader.set(), refused};
+}
+
+std::optional<std::uint32_t> write_time(std::string_view text) {
+    text = text.substr(0, text.find('\0'));
+    while (!text.empty()) {
+        const std::string_view line = take_line(text);
+        if (!line.starts_with(write_time_name)) continue;
+        std::uint32_t seconds = 0;
+        std::from_chars(line.data() + write_time_name.size(), line.data() + line.size(), seconds);
+        return seconds;
+    }
+    return std::nullopt;
+}
+
+} // namespace forms

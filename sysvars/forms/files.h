@@ -1,0 +1,36 @@
+// The form files on the application drive.
+#pragma once
+
+#include "runtime/sync/guarded.h"
+#include "sysvars/forms/text.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace forms {
+
+inline constexpr char folder[] = "/appdrive/frm_data";
+// Written whole or not at all, whatever happens to the power.
+inline constexpr char safe_form[] = "/SAFE_UPD/appdrive/frm_data/safevars.sfm";
+// A copy for older firmware, and for people to take away and bring back.
+inline constexpr char master_form[] = "/appdrive/frm_data/master.sfm";
+
+struct master_state {
+    bool may_write = false;
+    bool refusal_logged = false;
+    bool times_compared = false;
+    std::vector<kept_line> kept;
+};
+// Whoever touches the form files or their state holds this. The registry's lock may be taken
+// inside.
+os_guarded<master_state> &master();
+
+// The text, without the padding behind it; none when there is no such file.
+std::optional<std::string> read_file(const char *path);
+bool write_file(const char *path, std::string_view contents);
+
+// Starts what writes the master form, with its commands and variables. Once.
+void start();
+
+} // namespace forms

@@ -1,0 +1,45 @@
+// Stored system variables survive restarts in form files: text, a line "name=value" for each
+// (docs/formats/forms.md).
+//
+// The master form holds all that isn't a peripheral unit's. It is loaded once while the unit
+// starts, and written again within about half a second of a change. What it holds for variables
+// that nobody has registered stays in it.
+//
+// For threads.
+#pragma once
+
+// ---------------------------------------------------------------- loading
+
+// Once, when the modules that start early have registered their variables. From then on changes
+// are saved.
+void sv_load_master();
+
+// Loads what is stored for one variable: before the rest, or for a module that starts later.
+// `mode` is 0. 0, or -1 when nothing is stored for it.
+int sv_load_specific(int mode, const char *name);
+// The same for every variable that was registered since the master form was read, unless it was
+// set or loaded meanwhile.
+void sv_load_late();
+
+// Sets what another form file says: 0, or 253 when it can't be read.
+int dfile(const char *path);
+int sfm_file_exists(const char *path); // 1 or 0
+
+// ---------------------------------------------------------------- saving
+
+// Has the master form written soon. Setting a stored variable does the same.
+void sv_defer_save();
+// The previous setting. Without it changes wait.
+bool enable_disable_master_formfile_writing(bool on);
+
+// What takes the folder of form files to the configuration server after each save, on boards that
+// want it; 0, or an error.
+void sv_set_form_upload(int (*upload)(const char *folder));
+// A file has arrived in a folder of the unit: a new master form holds from the next start on.
+void sv_file_arrived(const char *folder, const char *name);
+
+// ---------------------------------------------------------------- back to factory settings
+
+// Hooks run in the order in which they were added. 0, or -1 when 16 are there.
+int factory_restore_hook_add(void (*hook)());
+void factory_restore_hooks_run();

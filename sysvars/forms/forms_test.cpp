@@ -1,0 +1,145 @@
+#include "board/hwconfig/hwconfig.h"
+#include "fs/testing/memfs.h"
+#include "sysvars/forms/files.h"
+#include "sysvars/forms/forms.h"
+#include "sysvars/registry/internal.h"
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// The drive holds what the update file system leads to under its full path.
+constexpr char safevars[] = "/appdrive/frm_data/safevars.sfm";
+constexpr char master[] = "/frm_data/master.sfm";
+constexpr char defaults[] = "/frm_data/default.sfm";
+
+std::string file(const char *path) {
+    const auto found = memfs::the_volume().nodes.find(path);
+    if (found == memfs::the_volume().nodes.end()) return "none";
+    const std::string &data = found->second->data;
+    return data.substr(0, data.find('\0'));
+}
+
+void put_file(const char *path, const std::string &text, std::uint32_t modify_time = 0) {
+    memfs::the_volume().nodes[path] =
+        std::make_shared<memfs::node>(memfs::node{text, false, modify_time});
+}
+
+std::int32_t *number = nullptr;
+
+class FormFiles : public testing::Test {
+  protected:
+    void SetUp() override {
+        static const int mounted = memfs::mount("/SAFE_UPD") + memfs::mount("/appdrive");
+        ASSERT_EQ(mounted, 0);
+        memfs::the_volume().nodes.clear();
+        if (number == nullptr) number = sv_create_numeric(SV_SYSTEM, "number", 1, 0);
+        *number = 0;
+        forms::master().lock()->times_compared = false;
+    }
+    void TearDown() override {
+        memfs::the_volume().writes_left = -1;
+        kernel::advance(1'000); // nothing is left to save
+        sysvars::master_form_read = false;
+    }
+};
+
+TEST_F(FormFiles, AChangeIsSavedWithinASecondHoweverSteadilyOthersCome) {
+    sv_load_master();
+    kernel::advance(1'000);
+    for (int i = 1; i <= 8; ++i) {
+        set_sysvar_changed("number", std::to_string(i).c_str());
+        kernel::advance(100);
+    }
+    EXPECT_NE(file(safevars).find("number=5\r\n"), std::string::npos);
+    kernel::advance(500);
+    EXPECT_NE(file(safevars).find("number=8\r\n"), std::string::npos);
+    EXPECT_EQ(file(master), file(safevars));
+}
+
+TEST_F(FormFiles, AFailedSaveIsTriedAgainAndCopiesNothing) {
+    sv_load_master();
+    kernel::advance(1'000);
+    const std::string before = file(master);
+    memfs::the_volume().writes_left = 0;
+    set_sysvar_changed("number", "3");
+    kernel::advance(2'000);
+    EXPECT_EQ(file(master), before);
+    memfs::the_volume().writes_left = -1;
+    kernel::advance(5'000);
+    EXPECT_NE(file(master).find("number=3\r\n"), std::string::npos);
+
+    EXPECT_TRUE(enable_disable_master_formfile_writing(false));
+    set_sysvar_changed("number", "4");
+    kernel::advance(2'000);
+    EXPECT_EQ(file(master).find("number=4\r\n"), std::string::npos);
+    EXPECT_FALSE(enable_disable_master_formfile_writing(true));
+    kernel::advance(1'000);
+    EXPECT_NE(file(master).find("number=4\r\n"), std::string::npos);
+}
+
+struct load_case {
+    const char *safevars; // null: no such file
+    const char *master;
+    std::uint32_t master_time;
+    int expected;
+};
+
+TEST_F(FormFiles, TheBestFormIsLoaded) {
+    constexpr const char *working = "frm_write_time=1000000\r\nnumber=1\r\n";
+    constexpr const char *copy = "frm_write_time=999999\r\nnumber=2\r\n";
+    constexpr load_case cases[] = {
+        {working, copy, 1000001, 1},
+        {working, nullptr, 0, 1},
+        {working, copy, 1086401, 2}, // a day newer: somebody brought it
+        {"", copy, 1000001, 2},      // cut short
+        {"number=1\r\n", copy, 1000001, 2},
+        {nullptr, "number=2\r\n", 5, 2},
+        {nullptr, nullptr, 0, 3},
+    };
+    put_file(defaults, "number=3\r\n");
+    for (const load_case &each : cases) {
+        memfs::the_volume().nodes.erase(safevars);
+        memfs::the_volume().nodes.erase(master);
+        if (each.safevars != nullptr) put_file(safevars, each.safevars);
+        if (each.master != nullptr) put_file(master, each.master, each.master_time);
+        forms::master().lock()->times_compared = false;
+        *number = 0;
+        EXPECT_EQ(sv_load_specific(0, "NUMBER"), 0);
+        EXPECT_EQ(*number, each.expected) << "case " << &each - cases;
+    }
+}
+
+TEST_F(FormFiles, SettingsOfServicesThatDidNotStartSurviveASave) {
+    put_file(safevars, "frm_write_time=1\r\nnumber=1\r\nservice[0]=4,5\r\n");
+    sv_load_master();
+    set_sysvar_changed("number", "2");
+    kernel::advance(1'000);
+    EXPECT_NE(file(safevars).find("service[0]=4,5\r\n"), std::string::npos);
+    const std::int32_t *service = sv_create_numeric(SV_SYSTEM, "service", 2, 0);
+    sv_load_late();
+    EXPECT_EQ(service[1], 5);
+}
+
+TEST_F(FormFiles, FactorySettingsAndFormsFromOutside) {
+    sv_load_master();
+    kernel::advance(1'000);
+    put_file(master, "frm_write_time=5\r\nnumber=8\r\n");
+    sv_file_arrived("/appdrive/frm_data", "MASTER.SFM");
+    EXPECT_EQ(file(safevars), file(master));
+
+    put_file("/frm_data/mine.sfm", "number=9\r\n");
+    EXPECT_EQ(dfile("/appdrive/frm_data/mine.sfm"), 0);
+    EXPECT_EQ(*number, 9);
+    EXPECT_EQ(dfile("/appdrive/frm_data/nothing.sfm"), 253);
+
+    factory_restore_hooks_run();
+    set_sysvar_changed("number", "10");
+    kernel::advance(1'000);
+    EXPECT_EQ(file(safevars) + file(master), "nonenone");
+    enable_disable_master_formfile_writing(true);
+}
+
+} // namespace

@@ -1,0 +1,175 @@
+// Finding the form that holds the unit's settings, and loading it.
+#include "board/hwconfig/hwconfig.h"
+#include "fs/posix/posix.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "sysvars/forms/files.h"
+#include "sysvars/forms/forms.h"
+#include "sysvars/registry/internal.h"
+
+#include <algorithm>
+
+namespace forms {
+
+namespace {
+
+constexpr std::uint32_t day = 24 * 60 * 60;
+
+struct form {
+    std::string path;
+    std::string text;
+};
+
+std::string default_form() {
+    return std::string(folder) + "/" + hw_config.default_form_name + ".sfm";
+}
+
+// A copy made after each save is as old as the working form. One that is a day newer was put there
+// by older firmware or by somebody who wants these settings.
+bool is_master_newer(master_state &state, std::uint32_t written) {
+    if (state.times_compared) return false;
+    state.times_compared = true;
+    posix::stat_record master;
+    if (written == 0) {
+        log_printf(LOG_DEBUG, "SYS_VARS: Invalid frm_write_time, won't compare timestamps\n");
+        return false;
+    }
+    if (posix::stat(master_form, &master) != 0) {
+        log_printf(LOG_DEBUG, "SYS_VARS: No master.sfm to compare timestamps against\n");
+        return false;
+    }
+    log_printf(LOG_DEBUG, "SYS_VARS: Safevars update time %u vs master.sfm %u\n", written,
+               master.modify_time);
+    if (master.modify_time <= std::uint64_t{written} + day) return false;
+    log_printf(LOG_DEBUG,
+               "SYS_VARS: Master.sfm is newer than safevars.sfm, use master.sfm for upgrade\n");
+    return true;
+}
+
+// The working form, if it is there, whole and not out of date.
+std::optional<form> find_safe_form(master_state &state) {
+    std::optional<std::string> text = read_file(safe_form);
+    if (!text) {
+        log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s/master.sfm\n", folder);
+        return std::nullopt;
+    }
+    const std::optional<std::uint32_t> written = write_time(*text);
+    if (written && !is_master_newer(state, *written)) return form{safe_form, std::move(*text)};
+    if (!written)
+        log_printf(LOG_ERROR,
+                   "SYS_VARS: Problem with safe-update SFM file %s now looking for old-style SFM "
+                   "file %s/master.sfm\n",
+                   safe_form, folder);
+    log_printf(LOG_DEBUG, "SYS_VARS: Falling back to old-style SFM file %s/master.sfm\n", folder);
+    return std::nullopt;
+}
+
+std::optional<form> find_form(master_state &state) {
+    if (std::optional<form> safe = find_safe_form(state)) return safe;
+    if (std::optional<std::string> text = read_file(master_form); text && !text->empty()) {
+        write_file(safe_form, *text);
+        return form{master_form, std::move(*text)};
+    }
+    const std::string path = default_form();
+    log_printf(LOG_DEBUG,
+               "SYS_VARS: old SFM file %s/master.sfm does not exist look for default SFM file %s\n",
+               folder, path.c_str());
+    if (std::optional<std::string> text = read_file(path.c_str()))
+        return form{path, std::move(*text)};
+    return std::nullopt;
+}
+
+// Settings of the oldest firmware: every file whose name begins with "sfm", in their order.
+void read_old_forms() {
+    log_printf(LOG_DEBUG, "SYS_VARS: No master form or default file on this system, reading old "
+                          "style form files\n");
+    posix::dir *directory = posix::opendir(folder);
+    if (directory == nullptr) return;
+    std::vector<std::string> paths;
+    while (const posix::dir_entry *entry = posix::readdir(directory))
+        if (strnicmp(entry->name, "sfm", 3) == 0)
+            paths.push_back(std::string(folder) + "/" + entry->name);
+    posix::closedir(directory);
+    std::ranges::sort(paths);
+    for (const std::string &path : paths) dfile(path.c_str());
+}
+
+void read_versions() {
+    for (const char *name : {"zr_boot_ver", "web_ver", "pc_app_ver"}) {
+        const std::string path = std::string(folder) + "/" + name + ".sfm";
+        if (const std::optional<std::string> text = read_file(path.c_str()))
+            apply(*text, path.c_str(), {}, nullptr);
+    }
+}
+
+// Readers may have connected before there was anything to tell.
+void announce_passing_values() {
+    int announced = 0;
+    sv_guard guard;
+    for (sysvars::record *each : sysvars::by_name()) {
+        if (!sysvars::has(*each, SV_NO_STORE)) continue;
+        sysvars::mark_changed(*each);
+        ++announced;
+    }
+    log_printf(LOG_DEBUG, "SYS_VARS: notify %d NO_STORE variables\n", announced);
+}
+
+void load_master(master_state &state) {
+    state.kept.clear();
+    const std::optional<form> found = hw_config.keeps_form_files ? find_form(state) : std::nullopt;
+    if (found) {
+        apply(found->text, found->path.c_str(), {}, &state.kept);
+        read_versions();
+    } else {
+        read_old_forms();
+        sv_defer_save();
+    }
+    state.may_write = hw_config.keeps_form_files;
+}
+
+} // namespace
+
+} // namespace forms
+
+void sv_load_master() {
+    forms::start();
+    {
+        const auto state = forms::master().lock();
+        // A variable that somebody registers from here on looks after its stored value itself.
+        sysvars::master_form_read = true;
+        forms::load_master(*state);
+    }
+    forms::announce_passing_values();
+    log_printf(LOG_DEBUG, "SYS_VARS: sysvars read from disk.\n");
+    sv_commit();
+}
+
+int sv_load_specific(int, const char *name) {
+    forms::start();
+    log_printf(LOG_DEBUG, "SYS_VARS: looking for safe-update SFM file %s (specific) .. \n",
+               forms::safe_form);
+    const auto state = forms::master().lock();
+    const std::optional<forms::form> found = forms::find_form(*state);
+    if (!found) return -1;
+    const forms::filter wanted{forms::apply_to::one, name};
+    const int set = forms::apply(found->text, found->path.c_str(), wanted, nullptr).set;
+    sv_commit();
+    return set > 0 ? 0 : -1;
+}
+
+void sv_load_late() {
+    const auto state = forms::master().lock();
+    std::string text;
+    for (const forms::kept_line &line : state->kept) text += line.text + "\n";
+    forms::apply(text, "kept settings", {forms::apply_to::late}, nullptr);
+    sv_commit();
+}
+
+int dfile(const char *path) {
+    constexpr int unreadable = 253;
+    const std::optional<std::string> text = forms::read_file(path);
+    if (!text) return unreadable;
+    forms::apply(*text, path, {}, nullptr);
+    sv_commit();
+    return 0;
+}

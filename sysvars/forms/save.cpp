@@ -1,0 +1,200 @@
+// Writing the master form, and what else happens to the form files while the unit runs.
+#include "board/hwconfig/hwconfig.h"
+#include "cmd/commands/commands.h"
+#include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "sysvars/forms/files.h"
+#include "sysvars/forms/forms.h"
+#include "sysvars/registry/internal.h"
+
+#include <ctime>
+#include <mutex>
+#include <utility>
+
+namespace forms {
+
+namespace {
+
+constexpr std::int64_t save_delay = os_ticks_per_second() / 2;
+constexpr std::int64_t retry_delay = 4 * os_ticks_per_second();
+constexpr std::int64_t pause_after_upload = 4 * os_ticks_per_second();
+constexpr std::uint32_t saved = 1;
+
+sv_word last_written{0};      // "frm_write_time"
+const std::int32_t alive = 1; // "notify_keepalive"
+
+os_event_flags upload_events;
+std::atomic<int (*)(const char *)> upload{nullptr};
+
+bool may_write(master_state &state) {
+    if (state.may_write) return true;
+    if (!state.refusal_logged)
+        log_printf(LOG_DEBUG,
+                   "SYS_VARS: attempted to write to master form file while write disabled\n");
+    state.refusal_logged = true;
+    return false;
+}
+
+// False when the drive didn't take the form.
+bool save_master() {
+    const auto state = master().lock();
+    if (!may_write(*state)) return true;
+    // Before the text is built: what changes meanwhile asks for the next save.
+    os_event_flag_set(&sysvars::save_events, ~sysvars::save_master, OS_EVENT_AND);
+    const std::int64_t begin = os_current_time();
+    const auto now = static_cast<std::uint32_t>(std::time(nullptr));
+    const std::string text = build_master(now, state->kept);
+    if (!write_file(safe_form, text)) {
+        sv_defer_save();
+        return false;
+    }
+    const std::int64_t written = os_current_time();
+    write_file(master_form, text);
+    last_written = now;
+    sv_commit();
+    if (hw_config.saves_forms_by_ftp) {
+        log_printf(LOG_DEBUG, "SYS_VARS: set update_event to FTP form files to server\n");
+        os_event_flag_set(&upload_events, saved, OS_EVENT_OR);
+    }
+    log_printf(LOG_DEBUG, "SYS_VARS: update_svars(%u %u)\n", static_cast<unsigned>(written - begin),
+               static_cast<unsigned>(os_current_time() - written));
+    return true;
+}
+
+// A change is written with those of the next half second, however steadily they come.
+void save_for_ever(std::intptr_t, void *) {
+    for (;;) {
+        OS_EVENT_FLAG_WAIT(&sysvars::save_events, sysvars::save_master, OS_EVENT_ANY, nullptr);
+        OS_SLEEP(save_delay);
+        if (!save_master()) OS_SLEEP(retry_delay);
+    }
+}
+
+void upload_for_ever(std::intptr_t, void *) {
+    for (;;) {
+        OS_EVENT_FLAG_WAIT(&upload_events, saved, OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr);
+        int (*const send)(const char *) = upload;
+        if (send == nullptr) continue;
+        log_printf(LOG_DEBUG, "SYS_VARS: Saving %s to FTP server\n", "frm_data");
+        if (send(folder) != 0)
+            log_printf(LOG_ERROR, "SYS_VARS: error saving frm_data directory to FTP server\n");
+        OS_SLEEP(pause_after_upload);
+    }
+}
+
+void delete_forms() {
+    log_printf(LOG_DEBUG, "SYS_VARS: Deleting form files\n");
+    const auto state = master().lock();
+    state->may_write = false;
+    posix::unlink(safe_form);
+    posix::unlink(master_form);
+    for (const char *name : {"/master.old", "/master.new"})
+        posix::unlink((std::string(folder) + name).c_str());
+}
+
+// ---------------------------------------------------------------- the console's commands
+
+int write_form(tn_session *) {
+    sv_defer_save();
+    return 0;
+}
+
+int parse_form(tn_session *session) {
+    std::FILE *console = OS_THREAD_STDOUT_GET();
+    char name[64];
+    if (std::sscanf(session->line, "%*15s %63s", name) != 1) {
+        std::fputs("No filename specified\r\n", console);
+        return 0;
+    }
+    const std::string path = name[0] == '/' ? name : std::string(folder) + "/" + name;
+    if (const int result = dfile(path.c_str()); result != 0)
+        std::fprintf(console, "Parseform - error reading file %s (dfile returned %d)\n",
+                     path.c_str(), result);
+    else
+        std::fputs("Parseform complete\r\n", console);
+    sv_defer_save();
+    return 0;
+}
+
+void start_keeping_forms() {
+    tn_cmd_add("WRITEFORM", write_form, "Write sys_vars to a form file\r\n");
+    tn_cmd_add("PARSEFORM", parse_form, "<filename> submit the settings in a form file\r\n");
+    factory_restore_hook_add(delete_forms);
+    OS_EVENT_FLAG_CREATE(&upload_events, "sfm_events");
+    if (create_task("UPD_MF", save_for_ever, 0, nullptr, 8192, 10) == nullptr ||
+        create_task("UPD_FTP", upload_for_ever, 0, nullptr, 8192, 10) == nullptr)
+        log_printf(LOG_ERROR, "SYS_VARS: Couldn't create the form files' tasks\n");
+}
+
+} // namespace
+
+void start() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        static const sv_definition table[] = {
+            {"notify_keepalive", SV_SIGNED | SV_NO_STORE | SV_READ_ONLY,
+             const_cast<std::int32_t *>(&alive), 4, 1, nullptr,
+             "sent to those who follow the variables when nothing else is"},
+            {"frm_write_time", SV_UNSIGNED | SV_NO_STORE, &last_written, 4, 1, nullptr,
+             "when the form file was last written, in seconds since 1970"},
+        };
+        sv_register(SV_SYSTEM, table);
+        if (hw_config.keeps_form_files) start_keeping_forms();
+    });
+}
+
+} // namespace forms
+
+void sv_defer_save() {
+    os_event_flag_set(&sysvars::save_events, sysvars::save_master, OS_EVENT_OR);
+}
+
+bool enable_disable_master_formfile_writing(bool on) {
+    const auto state = forms::master().lock();
+    log_printf(LOG_DEBUG, "SYS_VARS: enable_disable_master_formfile_writing(%d), previously %d\n",
+               on, state->may_write);
+    state->refusal_logged = false;
+    return std::exchange(state->may_write, on);
+}
+
+void sv_set_form_upload(int (*upload)(const char *folder)) {
+    forms::upload = upload;
+}
+
+void sv_file_arrived(const char *folder, const char *name) {
+    if (stricmp(folder, forms::folder) != 0 || stricmp(name, "master.sfm") != 0) return;
+    log_printf(LOG_DEBUG, "SYS_VARS: Received master.sfm via FTP, convert to safevars.sfm\n");
+    const auto state = forms::master().lock();
+    if (const std::optional<std::string> text = forms::read_file(forms::master_form))
+        forms::write_file(forms::safe_form, *text);
+}
+
+// ---------------------------------------------------------------- back to factory settings
+
+namespace {
+
+struct restore_hooks {
+    std::vector<void (*)()> all;
+};
+constexpr std::size_t most_hooks = 16;
+
+os_guarded<restore_hooks> &hooks() {
+    static os_guarded<restore_hooks> list("restore_hooks");
+    return list;
+}
+
+} // namespace
+
+int factory_restore_hook_add(void (*hook)()) {
+    const auto list = hooks().lock();
+    if (list->all.size() >= most_hooks) return -1;
+    list->all.push_back(hook);
+    return 0;
+}
+
+void factory_restore_hooks_run() {
+    const std::vector<void (*)()> all = hooks().lock()->all;
+    for (void (*hook)() : all) hook();
+}
