@@ -26,6 +26,7 @@ enum os_errno : int {
     OS_ENOMEDIUM = 204,
     OS_ESHARING = 205,
     OS_EMEDIACHANGED = 206,
+    OS_ENOTREADY = 207,
     OS_ENXIO = 300,
     OS_EACCES = 301,
     OS_EEXIST = 302,

@@ -1,0 +1,150 @@
+#include "fs/partitions/partitions.h"
+
+#include "fs/partitions/internal.h"
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace partitions;
+
+namespace {
+
+constexpr int most_partitions = 26; // 'A' to 'Z'
+constexpr std::size_t longest_name = 30;
+
+// An open disk; closes itself.
+class open_disk {
+  public:
+    open_disk(const char *name, int *status) : device_(fs_device_open(name, status)) {}
+    ~open_disk() {
+        if (device_ != nullptr) fs_device_close(device_);
+    }
+    open_disk(const open_disk &) = delete;
+    open_disk &operator=(const open_disk &) = delete;
+    dte *get() const { return device_; }
+
+  private:
+    dte *device_;
+};
+
+// What every operation asks before it touches a table.
+int check_disk(dte *device) {
+    if (!fs_is_disk(device->info.type)) {
+        log_printf(LOG_DEBUG, "PART_MGR: ENOTBLK, devtype = 0x%X\n", device->info.type);
+        return -OS_ENOTBLK;
+    }
+    if (fs_device_ioctl(device, FS_DEV_READY) == 0) return 0;
+    log_printf(LOG_DEBUG, "PART_MGR: check alive fail\n");
+    return -OS_EIO;
+}
+
+bool is_partition(const partition_entry &entry) {
+    return entry.size > 0 && entry.type != PART_EXTENDED && entry.type != PART_GPT_PROTECTIVE &&
+           entry.type != PART_OTHER;
+}
+
+std::string partition_device(const std::string &disk, int slot) {
+    return disk + static_cast<char>('A' + slot);
+}
+
+int set_window(const std::string &name, const fs_window &window) {
+    int status = 0;
+    const open_disk partition(name.c_str(), &status);
+    fs_window wanted = window;
+    return partition.get() != nullptr ? fs_device_ioctl(partition.get(), FS_DEV_SET_WINDOW, &wanted)
+                                      : status;
+}
+
+// A partition with an empty window shows nothing, and neither does what lies on it.
+int hide_partitions(const std::string &disk) {
+    int first_error = 0;
+    if (disk.size() > longest_name) return 0;
+    for (int slot = 0; slot < most_partitions; ++slot) {
+        const std::string name = partition_device(disk, slot);
+        const int status = set_window(name, {});
+        if (status == -OS_ENODEV) continue;
+        if (first_error == 0) first_error = status;
+        hide_partitions(name);
+    }
+    return first_error;
+}
+
+int show_partition(const std::string &disk, const std::string &name, const partition_entry &entry) {
+    const fs_window window{entry.absolute_start, entry.size};
+    int status = set_window(name, window);
+    if (status != -OS_ENODEV) return status;
+    status = fs_device_duplicate(name.c_str(), disk.c_str());
+    return status == 0 ? set_window(name, window) : status;
+}
+
+int configure_devices(const std::string &disk, partition_info &info) {
+    int first_error = 0;
+    for (int slot = 0; slot < most_partitions; ++slot) {
+        const std::string name = partition_device(disk, slot);
+        const bool used = slot < static_cast<int>(info.entries.size()) &&
+                          is_partition(info.entries[static_cast<std::size_t>(slot)]);
+        int status = 0;
+        if (used) {
+            partition_entry &entry = info.entries[static_cast<std::size_t>(slot)];
+            status = show_partition(disk, name, entry);
+            if (status == 0) entry.device = name;
+        } else if (set_window(name, {}) != -OS_ENODEV) {
+            hide_partitions(name);
+        }
+        if (first_error == 0) first_error = status;
+    }
+    return first_error;
+}
+
+} // namespace
+
+int read_partitions(const char *name, partition_info *info) {
+    if (name == nullptr || *name == '\0' || info == nullptr) return -OS_EINVAL;
+    log_printf(LOG_DEBUG, "PART_MGR: Reading partition table for device %s\n", name);
+    *info = {};
+    int status = 0;
+    const open_disk disk(name, &status);
+    if (disk.get() == nullptr) return status;
+    status = check_disk(disk.get());
+    if (status != 0) return status;
+    if (load_gpt(disk.get(), *info) == 0) return 0;
+    *info = {};
+    return load_mbr(disk.get(), *info);
+}
+
+int make_partitions(const char *name, const partition_info &info) {
+    if (name == nullptr || *name == '\0') return -OS_EINVAL;
+    if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
+    int status = 0;
+    const open_disk disk(name, &status);
+    if (disk.get() == nullptr) return status;
+    status = check_disk(disk.get());
+    if (status == 0) {
+        switch (info.table) {
+        case partition_table::mbr: status = make_mbr(disk.get(), info); break;
+        case partition_table::gpt: status = make_gpt(disk.get(), info); break;
+        case partition_table::none: status = -OS_EINVAL; break;
+        }
+    }
+    log_printf(LOG_DEBUG, "PART_MGR: make_partitions, status = %d\n", status);
+    return status;
+}
+
+int load_partitions(const char *name, partition_info *info) {
+    if (name == nullptr || info == nullptr) return -OS_EINVAL;
+    if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
+    const int status = read_partitions(name, info);
+    if (status == 0) return configure_devices(name, *info);
+    if (status != -OS_ENODEV && status != -OS_ENOTBLK) hide_partitions(name);
+    return status;
+}
+
+int unload_partitions(const char *name) {
+    if (name == nullptr || *name == '\0') return -OS_EINVAL;
+    if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
+    log_printf(LOG_DEBUG, "PART_MGR: unload_partitions, devname = %s\n", name);
+    const int status = hide_partitions(name);
+    log_printf(LOG_DEBUG, "PART_MGR: unload_partitions, status %d\n", status);
+    return status;
+}
