@@ -10,6 +10,8 @@ namespace kernel {
 namespace {
 
 constexpr std::int64_t ns_per_ms = 1'000'000;
+// A busy machine may take its time; a thread that never waits must not stop a test for ever.
+constexpr std::int64_t settle_limit_ms = 20'000;
 
 struct {
     bool started = false;
