@@ -15,6 +15,9 @@ inline constexpr std::uint32_t pll_base = 0x001250c0;
 // hw_ticks() as a register.
 inline constexpr std::uint32_t tick_counter = 0x00125e50;
 
+inline constexpr std::uint32_t video_in_base = 0x00126000;
+inline constexpr unsigned video_in_dma_channel = 2;
+
 inline constexpr std::uint32_t gpio_base = 0x00128000;
 inline constexpr std::uint32_t mailbox_base = 0x0012a000;
 
@@ -30,5 +33,8 @@ inline constexpr std::uint32_t watchdog_base = 0x0012c000;
 inline constexpr std::uint32_t interrupt_controller_base = 0x0012d000;
 
 inline constexpr std::uint32_t pwm_base = 0x0012e000;
+
+inline constexpr std::uint32_t dma_base = 0x0012f000;
+inline constexpr unsigned dma_vector = 8;
 
 } // namespace chip

@@ -1,0 +1,51 @@
+// The chip's DMA channels. Each moves what its device delivers into memory, as a chain of
+// descriptors says, and raises one common interrupt when it is done.
+#pragma once
+
+#include "platform/chip/map.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace dma {
+
+inline constexpr unsigned channels = 8;
+
+// ---------------------------------------------------------------- registers
+
+// Of one channel; the next one's follow after 0x20 bytes.
+constexpr std::uint32_t channel_base(unsigned channel) {
+    return chip::dma_base + 0x20 * channel;
+}
+inline constexpr std::uint32_t descriptor_register = 0x00; // bus address of the first one
+inline constexpr std::uint32_t control_register = 0x04;    // 1 starts, 0 stops at once
+inline constexpr std::uint32_t status_register = 0x08;     // write ones to clear them
+enum status : std::uint32_t { finished = 1, failed = 2 };
+
+// ---------------------------------------------------------------- descriptors
+
+// Little-endian words in memory: rows of bytes with a gap after each.
+namespace descriptor {
+inline constexpr std::size_t next = 0; // bus address, 0 for the last
+inline constexpr std::size_t memory = 4;
+inline constexpr std::size_t row_bytes = 8;
+inline constexpr std::size_t rows = 12;
+inline constexpr std::size_t skip = 16;
+inline constexpr std::size_t flags = 20;
+inline constexpr std::size_t size = 32;
+inline constexpr std::uint32_t row_per_line = 1; // every line of the device begins a row
+} // namespace descriptor
+
+// ---------------------------------------------------------------- the machine's side
+
+// Plugs the channels into the chip. Does nothing when called again.
+void attach();
+
+// Whether somebody wants the device's data.
+bool is_running(unsigned channel);
+
+// A device delivers a line. What no running transfer wants is lost.
+void feed(unsigned channel, std::span<const std::byte> line);
+
+} // namespace dma

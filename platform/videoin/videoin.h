@@ -1,0 +1,53 @@
+// The chip's video-input port: fields arrive at the pace of the plugged-in signal, and while the
+// port runs, it hands their lines to its DMA channel.
+#pragma once
+
+#include "platform/chip/map.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace videoin {
+
+// ---------------------------------------------------------------- registers
+
+inline constexpr std::uint32_t control_register = chip::video_in_base;
+enum control : std::uint32_t {
+    run = 1 << 1, // cleared by the port after one field, unless it runs continuously
+    enable = 1 << 9,
+    whole_frames = 1 << 14, // starts with a frame's first field, and counts its lines
+    continuous = 1 << 17,
+};
+inline constexpr std::uint32_t mode_register = chip::video_in_base + 0x04;
+inline constexpr std::uint32_t cropping_mode = 8;
+// First in bits 0 to 15, end in bits 16 to 31. Lines are those of a whole frame.
+inline constexpr std::uint32_t line_window_register = chip::video_in_base + 0x08;
+inline constexpr std::uint32_t pixel_window_register = chip::video_in_base + 0x0c;
+inline constexpr std::uint32_t last_line_register = chip::video_in_base + 0x10;
+
+// ---------------------------------------------------------------- the machine's side
+
+// Field numbers are even for a frame's first field, whose lines are the frame's even ones.
+struct standard {
+    unsigned lines; // of a field
+    unsigned pixels;
+    std::int64_t field_ns;
+    std::int64_t picture_ns; // the rest of the field is blank
+};
+inline constexpr standard pal = {288, 720, 20'000'000, 18'432'000};
+inline constexpr standard ntsc = {240, 720, 16'683'333, 15'253'333};
+
+// Paints a line, two bytes a pixel: Cb Y Cr Y.
+using scene = void (*)(std::uint32_t field, unsigned line, std::span<std::byte> pixels);
+
+// Colour bars. The luma of the first two pixels is the line's and the field's number, modulo 256.
+void test_picture(std::uint32_t field, unsigned line, std::span<std::byte> pixels);
+
+// Plugs the port into the chip, with the test picture at its input. Does nothing when called again.
+void attach();
+
+// Null unplugs the signal: no more fields.
+void plug(const standard &signal, scene picture);
+
+} // namespace videoin
