@@ -10,7 +10,7 @@
 namespace chip {
 
 // Connects the board's devices to what the machine file says is plugged in. Once, after
-// machine::open. Without it the registers are there and nobody answers.
+// machine::open and kernel::start. Without it the registers are there and nobody answers.
 void power_on();
 
 // ---------------------------------------------------------------- registers

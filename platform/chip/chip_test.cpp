@@ -39,7 +39,7 @@ std::size_t resident_pages(const void *begin, std::size_t size) {
 
 } // namespace
 
-TEST(chip, registers_reach_their_model_or_keep_what_was_written) {
+TEST(Chip, RegistersReachTheirModelOrKeepWhatWasWritten) {
     static recorder model;
     chip::attach_device(0x00150000, 0x20, model);
     kernel::interrupt_attach(
@@ -60,7 +60,7 @@ TEST(chip, registers_reach_their_model_or_keep_what_was_written) {
     EXPECT_EQ(chip::read32(0x7ffffff0), 0u);
 }
 
-TEST(chip, addresses_and_pointers_convert_both_ways) {
+TEST(Chip, AddressesAndPointersConvertBothWays) {
     auto *const word = static_cast<std::uint32_t *>(chip::host_pointer(chip::window_base));
     *word = 77;
     EXPECT_EQ(*static_cast<std::uint32_t *>(chip::host_pointer(chip::window_base | chip::uncached)),
@@ -73,7 +73,7 @@ TEST(chip, addresses_and_pointers_convert_both_ways) {
     EXPECT_EQ(chip::host_pointer(chip::memory_end), nullptr);
 }
 
-TEST(chip, the_arena_hands_out_every_byte_again) {
+TEST(Chip, TheArenaHandsOutEveryByteAgain) {
     constexpr std::size_t most = chip::memory_end - chip::window_end;
     std::vector<void *> blocks;
     for (int n = 0; n < 40; ++n) {
@@ -95,7 +95,7 @@ TEST(chip, the_arena_hands_out_every_byte_again) {
     chip::arena_free(all);
 }
 
-TEST(chip, memory_costs_nothing_before_it_is_touched) {
+TEST(Chip, MemoryCostsNothingBeforeItIsTouched) {
     constexpr std::size_t size = 32 << 20;
     constexpr std::uint32_t place = chip::window_base + 0x10000;
     auto *const bytes = static_cast<unsigned char *>(chip::host_pointer(place));
@@ -109,7 +109,7 @@ TEST(chip, memory_costs_nothing_before_it_is_touched) {
     EXPECT_EQ(bytes[size - 1], 1);
 }
 
-TEST(chip, the_counter_follows_the_clock) {
+TEST(Chip, TheCounterFollowsTheClock) {
     const std::uint32_t before = chip::hw_ticks();
     kernel::advance(20);
     EXPECT_NEAR(chip::hw_ticks() - before, 960000, 1000);

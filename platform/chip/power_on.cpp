@@ -2,6 +2,7 @@
 #include "platform/chip/gpio.h"
 #include "platform/chip/i2c.h"
 #include "platform/chip/map.h"
+#include "platform/chip/serial_line.h"
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
 
@@ -24,6 +25,7 @@ struct board {
     clock_chip clock{{machine::battery_read, machine::battery_write, host_milliseconds}};
     i2c_bus bus;
     i2c_controller controller{bus, i2c_vector};
+    std::array<uart, 3> uarts{uart(uart_vector[0]), uart(uart_vector[1]), uart(uart_vector[2])};
 };
 
 board &the_board() {
@@ -45,6 +47,11 @@ void power_on() {
     here.bus.attach(clock_chip::address, here.clock);
     attach_device(gpio_base, 0x100, here.pins);
     attach_device(i2c_base, 0x100, here.controller);
+    constexpr std::array names = {"com1", "com2", "com3"};
+    for (std::size_t n = 0; n < here.uarts.size(); ++n) {
+        attach_device(uart_base[n], 0x100, here.uarts[n]);
+        connect_serial_line(here.uarts[n], machine::serial(static_cast<int>(n)), names[n]);
+    }
 }
 
 } // namespace chip

@@ -1,8 +1,10 @@
 #include "platform/kernel/process.h"
 
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <cstddef>
+#include <cstdlib>
 #include <cstring>
 
 #include <linux/close_range.h>
@@ -15,8 +17,20 @@ namespace {
 
 char **arguments = nullptr;
 void (*last_words_hook)(int, std::uintptr_t) = nullptr;
+std::atomic<void (*)()> leave_hook{nullptr};
 
 constexpr std::array fatal_signals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
+constexpr std::array ending_signals{SIGINT, SIGTERM, SIGHUP, SIGQUIT};
+
+void leave() {
+    if (auto *put_back = leave_hook.exchange(nullptr)) put_back();
+}
+
+void on_ending_signal(int signal) {
+    leave();
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
+}
 
 std::size_t append(char *line, std::size_t at, const char *text) {
     const std::size_t length = std::strlen(text);
@@ -47,9 +61,19 @@ void on_fatal_signal(int signal, siginfo_t *info, void *) {
 
 } // namespace
 
-void process_remember(int, char **argv) { arguments = argv; }
+void process_remember(int, char **argv) {
+    arguments = argv;
+    std::signal(SIGPIPE, SIG_IGN);
+}
+
+void process_on_leave(void (*put_back)()) {
+    leave_hook = put_back;
+    std::atexit(leave);
+    for (const int each : ending_signals) std::signal(each, on_ending_signal);
+}
 
 void process_restart() {
+    leave();
     syscall(SYS_close_range, STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
     sigset_t none;
     sigemptyset(&none);

@@ -5,8 +5,14 @@
 
 namespace kernel {
 
-// Keeps the program's arguments for a restart. Called first thing in main.
+// Keeps the program's arguments for a restart. Called first thing in main. From here on a peer that
+// went away makes a write fail, and doesn't end the process.
 void process_remember(int argc, char **argv);
+
+// `put_back` runs when the process restarts, exits or is ended from outside, and undoes what this
+// process did to things that outlive it, such as the terminal. One function; signal-safe calls
+// only.
+void process_on_leave(void (*put_back)());
 
 // Replaces the process by a fresh one with the same arguments. Nothing is flushed or freed:
 // whatever must survive has been stored before. Signal-safe.

@@ -1,0 +1,127 @@
+#include "platform/chip/map.h"
+#include "platform/chip/serial_line.h"
+#include "platform/kernel/kernel.h"
+
+#include <array>
+#include <filesystem>
+#include <string>
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+// A driver as small as can be: it notes what arrives.
+struct driven_port {
+    static constexpr unsigned vector = 40;
+    chip::uart model{vector};
+    kernel::semaphore arrived;
+    std::string text;
+
+    driven_port() {
+        kernel::interrupt_attach(
+            vector,
+            [](unsigned, void *self) {
+                auto &port = *static_cast<driven_port *>(self);
+                while ((port.model.read(0x14, 4) & 1) != 0) {
+                    port.text += static_cast<char>(port.model.read(0, 4));
+                    port.arrived.post();
+                }
+            },
+            this);
+        kernel::vector_unmask(vector);
+        model.write(0x10, 3, 4); // ready, request to send
+        model.write(0x04, 1, 4); // an interrupt for what arrives
+    }
+    void write(std::string_view bytes) {
+        for (const char byte : bytes) model.write(0, static_cast<std::uint8_t>(byte), 4);
+    }
+    std::string receive(std::size_t count) {
+        for (std::size_t n = 0; n < count; ++n) arrived.wait();
+        kernel::interrupt_mask masked;
+        return std::exchange(text, {});
+    }
+};
+
+std::string read_some(int file, std::size_t count) {
+    std::string text;
+    std::array<char, 100> bytes;
+    pollfd there{file, POLLIN, 0};
+    while (text.size() < count && poll(&there, 1, 5000) > 0) {
+        const ssize_t more = read(file, bytes.data(), bytes.size());
+        if (more <= 0) break;
+        text.append(bytes.data(), static_cast<std::size_t>(more));
+    }
+    return text;
+}
+
+void check_conversation(driven_port &port, int user) {
+    port.write("login: ");
+    EXPECT_EQ(read_some(user, 7), "login: ");
+    EXPECT_EQ(write(user, "me\r\x03", 4), 4);
+    EXPECT_EQ(port.receive(4), "me\r\x03");
+}
+
+int connect_to(int number) {
+    const int user = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(static_cast<std::uint16_t>(number));
+    EXPECT_EQ(connect(user, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
+    return user;
+}
+
+int free_port() {
+    const int probe = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    socklen_t size = sizeof address;
+    bind(probe, reinterpret_cast<sockaddr *>(&address), size);
+    getsockname(probe, reinterpret_cast<sockaddr *>(&address), &size);
+    close(probe);
+    return ntohs(address.sin_port);
+}
+
+} // namespace
+
+TEST(SerialLine, APseudoTerminalOutlivesItsUsers) {
+    static driven_port port;
+    const std::string link =
+        std::filesystem::temp_directory_path() / ("com-" + std::to_string(getpid()));
+    chip::connect_serial_line(port.model, {machine::line_kind::pseudo_terminal, 0, link}, "com1");
+    for (int user_number = 0; user_number < 2; ++user_number) {
+        const int user = open(link.c_str(), O_RDWR | O_NOCTTY);
+        ASSERT_GE(user, 0);
+        check_conversation(port, user);
+        close(user);
+    }
+    // Nobody reads: the unit can go on talking all the same.
+    for (int n = 0; n < 1000; ++n) {
+        while ((port.model.read(0x14, 4) & 0x20) == 0) kernel::thread_yield();
+        port.write("somebody there? ");
+    }
+    unlink(link.c_str());
+    kernel::interrupt_detach(driven_port::vector);
+}
+
+TEST(SerialLine, ATcpPortTakesOnePeerAfterTheOther) {
+    static driven_port port;
+    const int number = free_port();
+    chip::connect_serial_line(port.model, {machine::line_kind::tcp, number, {}}, "com2");
+    for (int peer = 0; peer < 2; ++peer) {
+        const int user = connect_to(number);
+        // The line is there when the peer's first byte is.
+        EXPECT_EQ(write(user, "!", 1), 1);
+        EXPECT_EQ(port.receive(1), "!");
+        EXPECT_NE(port.model.read(0x18, 4) & chip::uart::carrier, 0u);
+        check_conversation(port, user);
+        close(user);
+    }
+    kernel::interrupt_detach(driven_port::vector);
+}
