@@ -1,0 +1,37 @@
+// Inside fs/update: a file of the drive below, open as long as its owner lives.
+#pragma once
+
+#include "fs/posix/posix.h"
+#include "runtime/threads/threads.h"
+
+#include <string>
+#include <utility>
+
+class descriptor {
+  public:
+    descriptor() = default;
+    descriptor(const std::string &path, int flags, std::uint32_t mode = 0)
+        : fd_(posix::open(path.c_str(), flags, mode)), error_(fd_ < 0 ? -os_error() : 0) {}
+    ~descriptor() { close(); }
+    descriptor(descriptor &&other) noexcept
+        : fd_(std::exchange(other.fd_, -1)), error_(other.error_) {}
+    descriptor &operator=(descriptor &&other) noexcept {
+        std::swap(fd_, other.fd_);
+        std::swap(error_, other.error_);
+        return *this;
+    }
+
+    explicit operator bool() const { return fd_ >= 0; }
+    int fd() const { return fd_; }
+    int error() const { return error_; } // why it isn't open
+
+    // 0 or minus an error number.
+    int close() {
+        const int fd = std::exchange(fd_, -1);
+        return fd < 0 || posix::close(fd) == 0 ? 0 : -os_error();
+    }
+
+  private:
+    int fd_ = -1;
+    int error_ = 0;
+};
