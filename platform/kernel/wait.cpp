@@ -13,8 +13,8 @@ namespace kernel {
 namespace {
 
 // A hand-over between two busy threads is over within this many looks; a longer wait sleeps.
-constexpr int looks_before_yielding = 200;
-constexpr int looks_before_sleeping = looks_before_yielding + 8;
+constexpr int looks_before_yielding = 50;
+constexpr int looks_before_sleeping = looks_before_yielding + 4;
 
 void rest(int look) {
     if (look < looks_before_yielding) {

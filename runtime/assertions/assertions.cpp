@@ -37,7 +37,9 @@ void system_exception(std::uint32_t code) {
     kernel::deferred_post(exception_handler);
 }
 
-std::uint32_t get_system_exception() { return pending_codes.exchange(0); }
+std::uint32_t get_system_exception() {
+    return pending_codes.exchange(0);
+}
 
 void system_error(int number) {
     log_printf(LOG_ERROR, "SYSTEM: system error %d\n", number);
@@ -52,8 +54,8 @@ void os_assert_failed(const char *expression, long value, const char *path, int 
     if (const os_thread_record *self = OS_THREAD_CURRENT_POINTER())
         log_printf(LOG_ERROR, "Thread: %s\n", self->name);
     if (auto *store = store_place.load(); store != nullptr) {
-        log_printf(LOG_ERROR,
-                   "NUKESTUBS: assert fail, log file = %s & line = %d to RTC memory\n", file, line);
+        log_printf(LOG_ERROR, "NUKESTUBS: assert fail, log file = %s & line = %d to RTC memory\n",
+                   file, line);
         if (OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD) store(file, line);
     }
     log_printf(LOG_ERROR, "NUKESTUBS: assert fail, log system exception\n");

@@ -48,8 +48,12 @@ int os_interrupt_delete(os_interrupt *interrupt) {
     return 0;
 }
 
-void os_interrupt_mask(unsigned vector) { kernel::vector_mask(vector); }
-void os_interrupt_unmask(unsigned vector) { kernel::vector_unmask(vector); }
+void os_interrupt_mask(unsigned vector) {
+    kernel::vector_mask(vector);
+}
+void os_interrupt_unmask(unsigned vector) {
+    kernel::vector_unmask(vector);
+}
 
 // The interrupt controller takes a request as acknowledged when its service routine runs, and
 // needs no telling how a line signals.

@@ -10,8 +10,12 @@
 // ---------------------------------------------------------------- ticks and sleep
 
 inline constexpr int os_ms_per_tick_value = 10;
-constexpr int os_ticks_per_second() { return 1000 / os_ms_per_tick_value; }
-constexpr int os_ms_per_tick() { return os_ms_per_tick_value; }
+constexpr int os_ticks_per_second() {
+    return 1000 / os_ms_per_tick_value;
+}
+constexpr int os_ms_per_tick() {
+    return os_ms_per_tick_value;
+}
 
 // Ticks of 10 ms since the unit started.
 std::int64_t os_current_time();

@@ -63,9 +63,8 @@ int os_timer_stop(os_timer *timer) {
 int os_timer_reset(os_timer *timer, timer_callback callback, void *argument, std::int32_t initial,
                    std::int32_t reload, bool start_now, int mode) {
     if (timer->magic != valid_timer) {
-        log_printf(
-            LOG_ERROR,
-            "OS_TIMER_CREATE: Attempting to reset timer that was not previously created\n");
+        log_printf(LOG_ERROR,
+                   "OS_TIMER_CREATE: Attempting to reset timer that was not previously created\n");
         return -1;
     }
     os_timer_stop(timer);

@@ -12,13 +12,21 @@ void sleep_ms(std::int64_t ms) {
 
 } // namespace
 
-std::int64_t os_current_time() { return kernel::now_ms() / os_ms_per_tick(); }
+std::int64_t os_current_time() {
+    return kernel::now_ms() / os_ms_per_tick();
+}
 
-void OS_SLEEP(std::int64_t ticks) { sleep_ms(ticks * os_ms_per_tick()); }
+void OS_SLEEP(std::int64_t ticks) {
+    sleep_ms(ticks * os_ms_per_tick());
+}
 
 void os_sleep_for(std::int64_t seconds, std::int64_t nanoseconds) {
     sleep_ms(seconds * 1000 + (nanoseconds + 999'999) / 1'000'000);
 }
 
-void os_scheduler_lock() { kernel::scheduler_lock(); }
-void os_scheduler_unlock() { kernel::scheduler_unlock(); }
+void os_scheduler_lock() {
+    kernel::scheduler_lock();
+}
+void os_scheduler_unlock() {
+    kernel::scheduler_unlock();
+}

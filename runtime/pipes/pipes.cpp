@@ -26,7 +26,9 @@ struct waiting_receiver : kernel::waiter {
 
 // ---------------------------------------------------------------- with the pipe's lock held
 
-std::size_t room(const os_pipe &pipe) { return pipe.size - pipe.available; }
+std::size_t room(const os_pipe &pipe) {
+    return pipe.size - pipe.available;
+}
 
 std::size_t wrapped(const os_pipe &pipe, std::size_t index) {
     return index >= pipe.size ? index - pipe.size : index;
@@ -117,7 +119,9 @@ void check_may_wait() {
     OS_ASSERT(context == OS_CONTEXT_THREAD, context);
 }
 
-void check_may_try() { OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR); }
+void check_may_try() {
+    OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
+}
 
 } // namespace
 

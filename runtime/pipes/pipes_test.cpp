@@ -2,12 +2,11 @@
 
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/threads/errors.h"
+#include "tests/support/in_task.h"
 
 #include <algorithm>
 #include <array>
-#include <numeric>
 #include <string>
-#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -103,6 +102,90 @@ TEST(Pipe, MessagesOfAllSendersArriveWholeAndInOrder) {
     EXPECT_EQ(os_error(), OS_EAGAIN);
     EXPECT_EQ(OS_PIPE_DELETE(&test.pipe), 0);
     os_interrupt_delete(&test.interrupt);
+}
+
+TEST(Pipe, GivesWhatIsThereAndTakesWhatFits) {
+    os_pipe pipe;
+    std::array<char, 100> buffer{};
+    std::array<char, 200> data{};
+    OS_PIPE_CREATE(&pipe, "test", buffer.data(), buffer.size());
+    EXPECT_EQ(OS_PIPE_SEND_TRYWAIT(&pipe, data.data(), 101), -1);
+    EXPECT_EQ(os_error(), OS_EINVAL);
+    EXPECT_EQ(OS_PIPE_SEND_TRYWAIT(&pipe, data.data(), 100), 0);
+    EXPECT_EQ(OS_PIPE_SEND_TRYWAIT(&pipe, data.data(), 1), -1);
+    EXPECT_EQ(os_error(), OS_EAGAIN);
+    EXPECT_EQ(os_pipe_recv(&pipe, data.data(), 70), 70);
+    EXPECT_EQ(os_pipe_recv(&pipe, data.data(), 200), 30);
+
+    int received = 0;
+    int error = 0;
+    in_task([&] {
+        received = OS_PIPE_RECV_WAIT(&pipe, data.data(), 1, 4);
+        error = os_error();
+    });
+    EXPECT_EQ(OS_PIPE_DELETE(&pipe), -1);
+    kernel::advance(40);
+    EXPECT_EQ(received, -1);
+    EXPECT_EQ(error, OS_ETIMEDOUT);
+    EXPECT_EQ(OS_PIPE_DELETE(&pipe), 0);
+}
+
+TEST(Pipe, ASmallMessageDoesNotOvertakeALargeOneThatWaits) {
+    os_pipe pipe;
+    std::array<char, 10> buffer{};
+    OS_PIPE_CREATE(&pipe, "test", buffer.data(), buffer.size());
+    os_pipe_send_wait(&pipe, "1234", 4);
+    in_task([&] { os_pipe_send_wait(&pipe, "abcdefgh", 8); });
+    in_task([&] { os_pipe_send_wait(&pipe, "Z", 1); });
+    std::string all;
+    std::array<char, 3> part{};
+    for (int size = 0; (size = os_pipe_recv_trywait(&pipe, part.data(), part.size())) > 0;)
+        all.append(part.data(), static_cast<std::size_t>(size));
+    EXPECT_EQ(all, "1234abcdefghZ");
+}
+
+struct number_queue {
+    os_queue queue;
+    std::array<int, 3> buffer;
+    number_queue() {
+        OS_QUEUE_CREATE(&queue, "numbers", buffer.data(), buffer.size(), sizeof(int));
+    }
+    int send(int number) { return OS_QUEUE_SEND_TRYWAIT(&queue, &number, sizeof number); }
+    int receive() {
+        int number = -1;
+        return os_queue_recv_trywait(&queue, &number, sizeof number) > 0 ? number : -1;
+    }
+};
+
+TEST(Queue, OverwritingDropsTheOldest) {
+    number_queue numbers;
+    for (int i = 1; i <= 3; ++i) EXPECT_EQ(numbers.send(i), 0);
+    EXPECT_EQ(numbers.send(4), -1);
+    const int newest = 5;
+    EXPECT_EQ(os_queue_send_overwrite(&numbers.queue, &newest, sizeof newest), 0);
+    EXPECT_EQ(os_queue_count(&numbers.queue), 3);
+    EXPECT_EQ(numbers.receive(), 2);
+    EXPECT_EQ(numbers.receive(), 3);
+    EXPECT_EQ(numbers.receive(), 5);
+    EXPECT_EQ(numbers.receive(), -1);
+}
+
+TEST(Queue, ResettingEmptiesItAndLetsWaitingSendersIn) {
+    number_queue numbers;
+    for (int i = 1; i <= 3; ++i) numbers.send(i);
+    EXPECT_EQ(OS_QUEUE_RESET(&numbers.queue), 0);
+    EXPECT_EQ(os_queue_count(&numbers.queue), 0);
+
+    for (int i = 1; i <= 3; ++i) numbers.send(i);
+    const int waits = 4;
+    in_task([&] { OS_QUEUE_SEND_WAIT(&numbers.queue, &waits, sizeof waits); });
+    EXPECT_EQ(OS_QUEUE_RESET(&numbers.queue), -1);
+    EXPECT_EQ(numbers.receive(), 4);
+    EXPECT_EQ(numbers.receive(), -1);
+
+    os_queue none;
+    EXPECT_EQ(OS_QUEUE_RESET(&none), -3);
+    EXPECT_EQ(OS_QUEUE_SEND_WAIT(&none, &waits, sizeof waits), -3);
 }
 
 } // namespace

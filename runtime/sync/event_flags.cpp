@@ -11,8 +11,8 @@ std::uint32_t wait_for(os_event_flags &flags, std::uint32_t bits, int options,
     const os_context context = OS_CURRENT_CONTEXT();
     OS_ASSERT(context == OS_CONTEXT_THREAD, context);
     if ((options & (OS_EVENT_ANY | OS_EVENT_ALL)) == 0) log_printf(LOG_ERROR, bad_options, options);
-    const auto how = (options & OS_EVENT_ANY) != 0 ? kernel::flag_word::mode::any
-                                                   : kernel::flag_word::mode::all;
+    const auto how =
+        (options & OS_EVENT_ANY) != 0 ? kernel::flag_word::mode::any : kernel::flag_word::mode::all;
     return flags.kernel_object.wait(bits, how, (options & OS_EVENT_CONSUME) != 0, timeout_ms);
 }
 

@@ -24,7 +24,9 @@ void check_may_wait() {
     OS_ASSERT(context == OS_CONTEXT_THREAD, context);
 }
 
-void check_may_try() { OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR); }
+void check_may_try() {
+    OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
+}
 
 } // namespace
 
@@ -66,4 +68,6 @@ int os_mailbox_receive_try(os_mailbox *mailbox, os_message *message) {
     return receive(*mailbox, *message, 0) ? 0 : -1;
 }
 
-int os_mailbox_delete(os_mailbox *) { return 0; }
+int os_mailbox_delete(os_mailbox *) {
+    return 0;
+}

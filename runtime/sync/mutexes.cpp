@@ -43,7 +43,9 @@ int os_mutex_unlock(os_mutex *mutex) {
     return 0;
 }
 
-int os_mutex_delete(os_mutex *) { return 0; }
+int os_mutex_delete(os_mutex *) {
+    return 0;
+}
 
 int OS_MUTEX_OWNER_NAME(os_mutex *mutex, char *buffer, std::size_t length) {
     if (mutex == nullptr || buffer == nullptr || length == 0) {

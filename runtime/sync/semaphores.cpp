@@ -30,7 +30,9 @@ int os_sem_timedwait(os_sem *sem, std::int64_t ticks) {
     return sem->kernel_object.wait(os_ticks_to_ms(ticks)) ? 0 : -2;
 }
 
-int os_sem_trywait(os_sem *sem) { return sem->kernel_object.wait(0) ? 0 : -1; }
+int os_sem_trywait(os_sem *sem) {
+    return sem->kernel_object.wait(0) ? 0 : -1;
+}
 
 int os_sem_post(os_sem *sem) {
     OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
@@ -43,4 +45,6 @@ int os_sem_count(os_sem *sem, int *count) {
     return 0;
 }
 
-int os_sem_delete(os_sem *) { return 0; }
+int os_sem_delete(os_sem *) {
+    return 0;
+}

@@ -53,7 +53,9 @@ int set_own_stream(std::FILE *os_thread_record::*stream, std::FILE *value, const
 
 } // namespace
 
-void os_set_stream_opener(stream_opener open) { opener = open; }
+void os_set_stream_opener(stream_opener open) {
+    opener = open;
+}
 
 void os_give_default_streams(os_thread_record &record) {
     open_default_streams();

@@ -22,9 +22,8 @@ namespace {
 struct left_to_servant {
     os_task *task;
     ~left_to_servant() {
-        const servant_message request{.kind = servant_kind::delete_thread_and_free,
-                                      .block = task,
-                                      .thread = &task->thread};
+        const servant_message request{
+            .kind = servant_kind::delete_thread_and_free, .block = task, .thread = &task->thread};
         if (servant_request(request, true) != 0)
             log_printf(LOG_ERROR, "ZRTHREAD: servant_request failed\r\n");
         os_offer_for_deletion();
@@ -54,4 +53,6 @@ os_task *create_task(const char *name, os_task_entry entry, std::intptr_t number
     return nullptr;
 }
 
-os_thread_record *task_thread(os_task *task) { return &task->thread; }
+os_thread_record *task_thread(os_task *task) {
+    return &task->thread;
+}

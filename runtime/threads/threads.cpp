@@ -58,7 +58,9 @@ void os_offer_for_deletion() {
     own_record->deletion_ready.post();
 }
 
-os_context OS_CURRENT_CONTEXT() { return static_cast<os_context>(kernel::current_context()); }
+os_context OS_CURRENT_CONTEXT() {
+    return static_cast<os_context>(kernel::current_context());
+}
 
 int OS_THREAD_CREATE(os_thread_record *record, const char *name, os_thread_entry entry,
                      std::intptr_t argument_count, void *argument, void *stack,
@@ -119,7 +121,9 @@ int OS_THREAD_YIELD() {
     return 0;
 }
 
-void OS_THREAD_CLEANEXIT(std::intptr_t) { kernel::thread_exit(); }
+void OS_THREAD_CLEANEXIT(std::intptr_t) {
+    kernel::thread_exit();
+}
 
 void OS_THREAD_AWAIT_DELETION() {
     constexpr int seconds = 60;
@@ -134,8 +138,13 @@ void OS_THREAD_AWAIT_DELETION() {
 
 void OS_THREAD_DELETE_WAIT(os_thread_record *record) {
     record->deletion_ready.wait();
-    kernel::thread_cancel(record->handle);
-    if (kernel::thread_join(record->handle)) return;
+    kernel::thread *handle = nullptr;
+    {
+        std::lock_guard created(handles); // a quick thread is ready before its creator is
+        handle = record->handle;
+    }
+    kernel::thread_cancel(handle);
+    if (kernel::thread_join(handle)) return;
     log_printf(LOG_ERROR,
                "OS_THREAD_DELETE_WAIT: pthread_join, thread %s was not cancelled, result = "
                "0x%08x\n",

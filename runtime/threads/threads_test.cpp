@@ -1,8 +1,9 @@
 #include "runtime/threads/threads.h"
 
-#include "runtime/assertions/assertions.h"
+#include "runtime/interrupts/interrupts.h"
 
 #include <atomic>
+#include <cstring>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -11,7 +12,21 @@ namespace {
 
 std::atomic<int> finished{0};
 
-void finish(std::intptr_t, void *) { ++finished; }
+void finish(std::intptr_t, void *) {
+    ++finished;
+}
+
+// The listing as the console shows it.
+std::string listing() {
+    char *text = nullptr;
+    std::size_t size = 0;
+    std::FILE *stream = open_memstream(&text, &size);
+    os_thread_list_print(stream);
+    std::fclose(stream);
+    std::string result(text, size);
+    std::free(text);
+    return result;
+}
 
 TEST(Tasks, ThousandsOfThemLeaveNothingBehind) {
     ASSERT_NE(create_task("first", finish, 0, nullptr, 4096, 10), nullptr); // starts the servant
@@ -23,6 +38,81 @@ TEST(Tasks, ThousandsOfThemLeaveNothingBehind) {
     kernel::settle();
     EXPECT_EQ(finished, 3000);
     EXPECT_EQ(kernel::thread_list().size(), before);
+}
+
+TEST(Tasks, OneThatIsDeletedEarlyOrExitsIsReclaimedToo) {
+    const std::size_t before = kernel::thread_list().size();
+    os_task *sleeper = create_task(
+        "sleeper", [](std::intptr_t, void *) { OS_SLEEP(1'000'000); }, 0, nullptr, 4096, 10);
+    kernel::settle();
+    EXPECT_EQ(os_thread_delete(task_thread(sleeper)), 0);
+    create_task(
+        "exits", [](std::intptr_t, void *) { OS_THREAD_CLEANEXIT(5); }, 0, nullptr, 4096, 10);
+    kernel::settle();
+    EXPECT_EQ(kernel::thread_list().size(), before);
+}
+
+TEST(Threads, TheNameKeeps31CharactersAndThePriorityItsOwnScale) {
+    static os_thread_record record;
+    const std::string name(32, 'x');
+    ASSERT_EQ(OS_THREAD_CREATE(
+                  &record, name.c_str(),
+                  [](std::intptr_t, void *) { OS_THREAD_SUSPEND(OS_THREAD_CURRENT_POINTER()); }, 0,
+                  nullptr, &record, 4096, 10),
+              0);
+    kernel::settle();
+    EXPECT_EQ(std::strlen(record.name), 31U);
+    EXPECT_EQ(kernel::thread_priority(record.handle), 21);
+    EXPECT_EQ(OS_THREAD_CHANGE_PRIORITY(&record, 0), 10);
+    EXPECT_EQ(OS_THREAD_CHANGE_PRIORITY(&record, 4), 10);
+    EXPECT_EQ(os_thread_force_priority(&record, 0), 4);
+    EXPECT_EQ(OS_THREAD_CHANGE_PRIORITY(&record, 0), 0);
+
+    const std::string line = "<Thread: " + name.substr(1) + " (";
+    const std::string shown = listing();
+    const std::size_t at = shown.find(line);
+    ASSERT_NE(at, std::string::npos) << shown;
+    EXPECT_NE(shown.find("State: SLEEP / Pri: 0 / CurPri: 0 / ", at), std::string::npos) << shown;
+
+    os_thread_resume(&record);
+    kernel::settle();
+    EXPECT_EQ(listing().find(line), std::string::npos);
+    EXPECT_EQ(os_thread_delete(&record), -1); // it has gone
+}
+
+TEST(Threads, OneThatNobodyDeletesInTimeCanStillBeJoined) {
+    static os_thread_record record;
+    static std::atomic<int> ends;
+    ends = 0;
+    OS_THREAD_CREATE(
+        &record, "patient",
+        [](std::intptr_t, void *) {
+            OS_THREAD_AWAIT_DELETION();
+            ++ends;
+        },
+        0, nullptr, &record, 4096, 10);
+    kernel::advance(59'999);
+    EXPECT_EQ(ends, 0);
+    kernel::advance(1);
+    EXPECT_EQ(ends, 1);
+    OS_THREAD_DELETE_WAIT(&record);
+}
+
+TEST(Threads, HaveStreamsOfTheirOwn) {
+    static os_thread_record record;
+    static std::FILE *seen[2];
+    OS_THREAD_CREATE(
+        &record, "talker",
+        [](std::intptr_t, void *) {
+            seen[0] = OS_THREAD_STDOUT_GET();
+            OS_THREAD_STDOUT_SET(stderr);
+            seen[1] = OS_THREAD_STDOUT_GET();
+        },
+        0, nullptr, &record, 4096, 10);
+    kernel::settle();
+    EXPECT_EQ(seen[0], stdout);
+    EXPECT_EQ(seen[1], stderr);
+    EXPECT_EQ(OS_THREAD_STDOUT_GET(), nullptr); // this thread isn't one of the unit's
 }
 
 } // namespace

@@ -1,8 +1,8 @@
 #include "sysvars/servant/servant.h"
 
-#include <unistd.h>
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/pipes.h"
+#include <unistd.h>
 
 #include <array>
 #include <cstdlib>

@@ -70,11 +70,15 @@ int sysevent_read(char *text, std::size_t size, std::int64_t ticks) {
         if (OS_EVENT_FLAG_TIMEDWAIT(&events.flags, event_waiting, OS_EVENT_ANY | OS_EVENT_CONSUME,
                                     nullptr, ticks) != 0)
             return -1;
-    const int length = std::snprintf(text, size, "%u,%d,%d,%d,%d", record.seconds,
-                                     static_cast<int>(record.kind), record.index, record.value,
-                                     record.state);
+    const int length =
+        std::snprintf(text, size, "%u,%d,%d,%d,%d", record.seconds, static_cast<int>(record.kind),
+                      record.index, record.value, record.state);
     return std::min(length, static_cast<int>(size) - 1);
 }
 
-void sysevent_set_level(int level) { events.level = std::clamp(level, 0, 15); }
-int sysevent_level() { return events.level; }
+void sysevent_set_level(int level) {
+    events.level = std::clamp(level, 0, 15);
+}
+int sysevent_level() {
+    return events.level;
+}
