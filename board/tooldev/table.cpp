@@ -1,6 +1,7 @@
 #include "board/tooldev/tooldev.h"
 
 #include "board/tooldev/logdev.h"
+#include "board/uart/uart.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/notify/notify.h"
@@ -13,14 +14,23 @@ int refuse_open(const char *, int) {
     return -1;
 }
 
+constexpr tool_device serial_port(const char *name) {
+    return {.name = name,
+            .open = uart_open,
+            .close = uart_close,
+            .read = uart_read,
+            .write = uart_write,
+            .ioctl = uart_ioctl};
+}
+
 constexpr tool_device device_table[] = {
     {.name = "NIL", .kind = tool_kind::null_device},
     {.name = "NDBG", .write = log_device_write_debug, .ioctl = log_device_ioctl},
     {.name = "DBG", .write = log_device_write_debug, .ioctl = log_device_ioctl},
     {.name = "ERRLOG", .write = log_device_write_error, .ioctl = log_device_ioctl},
-    {.name = "COM1", .open = refuse_open},
-    {.name = "COM2", .open = refuse_open},
-    {.name = "COM3", .open = refuse_open},
+    serial_port("COM1"),
+    serial_port("COM2"),
+    serial_port("COM3"),
     {.name = "SPIPE",
      .open = pipe_open,
      .close = pipe_close,
