@@ -27,7 +27,8 @@ void log_set_direct_output(void (*write)(const char *text, std::size_t length));
 
 // ---------------------------------------------------------------- output
 
-// 0, or -1 when a resource is missing. Text is kept until output is enabled for the first time.
+// 0, or -1 when a resource is missing. Until output is enabled for the first time text is kept, and
+// readers get none: a unit without a debug port enables it on "/tool/nil".
 int log_init(const char *device);
 void log_set_output(const char *device);
 int log_enable_output(int on);

@@ -22,6 +22,9 @@ bool timer_deadline_passed(std::uint32_t deadline);
 std::uint32_t timer_ticks_since(std::uint32_t then);
 
 // ---------------------------------------------------------------- timers
+//
+// A timer of n ms runs out in the (n + 1)th millisecond after its start, so never early, and one
+// that reloads every reload + 1 ms.
 
 using timer_callback = void (*)(void *argument);
 
@@ -36,7 +39,7 @@ struct timer_record {
 
 // 0, or -1 when all 200 timers are taken.
 int timer_start(const timer_record *timer);
-// 0, or -1 when it isn't running.
+// 0, or -1 when it's neither running nor suspended.
 int timer_cancel(const timer_record *timer);
 // 0, or 1 when no running timer has both.
 int timer_cancel_callback(timer_callback callback, void *argument);
@@ -67,7 +70,8 @@ int timer_remove_second_callback(timer_second_callback function, void *data);
 // 0 while "SEC_TICK" runs a callback, whose word and name it fills in; else -1.
 int timer_second_callback_current(std::uintptr_t *word, const char **name);
 
-// The wall clock's seconds, which the clock service keeps; nothing happens once a second while 0.
+// The wall clock, UTC since 1970. The clock service sets it, then it runs by itself; 0 stops it, and
+// nothing happens once a second while it stands.
 void timer_set_wall_seconds(std::uint32_t seconds);
 std::uint32_t timer_wall_seconds();
 
