@@ -3,7 +3,9 @@
 #include "platform/chip/i2c.h"
 #include "platform/chip/map.h"
 #include "platform/chip/serial_line.h"
+#include "platform/chip/watchdog.h"
 #include "platform/kernel/kernel.h"
+#include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
 
 #include <chrono>
@@ -25,6 +27,7 @@ struct board {
     clock_chip clock{{machine::battery_read, machine::battery_write, host_milliseconds}};
     i2c_bus bus;
     i2c_controller controller{bus, i2c_vector};
+    watchdog dog{kernel::process_restart};
     std::array<uart, 3> uarts{uart(uart_vector[0]), uart(uart_vector[1]), uart(uart_vector[2])};
 };
 
@@ -47,6 +50,7 @@ void power_on() {
     here.bus.attach(clock_chip::address, here.clock);
     attach_device(gpio_base, 0x100, here.pins);
     attach_device(i2c_base, 0x100, here.controller);
+    attach_device(watchdog_base, 0x10, here.dog);
     constexpr std::array names = {"com1", "com2", "com3"};
     for (std::size_t n = 0; n < here.uarts.size(); ++n) {
         attach_device(uart_base[n], 0x100, here.uarts[n]);

@@ -1,0 +1,60 @@
+#include "board/gpio/gpio.h"
+
+#include "platform/chip/gpio.h"
+#include "platform/chip/map.h"
+#include "platform/kernel/kernel.h"
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Gpio : testing::Test {
+    static void SetUpTestSuite() { chip::attach_device(chip::gpio_base, 0x100, pins); }
+    static inline chip::gpio_block pins;
+};
+
+TEST_F(Gpio, DrivesAndReadsPins) {
+    std::string edges;
+    pins.listen(41, [&](bool high) { edges += high ? '/' : '\\'; });
+    gpio_write(41, 0);
+    EXPECT_EQ(gpio_read(41), 1); // still the board's
+    gpio_set_output(41, 1);
+    EXPECT_EQ(gpio_read(41), 0);
+    gpio_write(41, 1);
+    gpio_write(42, 0);
+    gpio_write(41, 0);
+    gpio_set_output(41, 0);
+    EXPECT_EQ(edges, "\\/\\/");
+    pins.listen(41, nullptr);
+    pins.drive(41, false);
+    EXPECT_EQ(gpio_read(41), 0);
+
+    gpio_register place{};
+    ASSERT_EQ(gpio_describe(41, &place), 0);
+    EXPECT_EQ(chip::read32(place.address) & place.mask, 0u);
+    EXPECT_EQ(gpio_describe(96, &place), -1);
+    gpio_write(200, 1);
+    EXPECT_EQ(gpio_read(200), 0);
+}
+
+TEST_F(Gpio, ARisingEdgeInterrupts) {
+    static int served = 0;
+    pins.drive(39, false);
+    EXPECT_TRUE(gpio_has_irq(39));
+    EXPECT_EQ(gpio_irq_vector(96), -1);
+    const int vector = gpio_irq_vector(39);
+    ASSERT_GE(vector, 0);
+    EXPECT_EQ(gpio_irq_vector(39), vector);
+    EXPECT_NE(gpio_irq_vector(3), vector);
+    kernel::interrupt_attach(
+        static_cast<unsigned>(vector), [](unsigned, void *) { ++served; }, nullptr);
+    kernel::vector_unmask(static_cast<unsigned>(vector));
+    pins.drive(39, true);
+    pins.drive(39, false);
+    pins.drive(38, true);
+    EXPECT_EQ(served, 1);
+}
+
+} // namespace
