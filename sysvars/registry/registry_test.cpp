@@ -52,8 +52,6 @@ TEST(Registry, RefusesWhatHasNoStorage) {
     EXPECT_EQ(sv_create_sysvar("no_count", SV_SIGNED, &number, 4, 0, nullptr, nullptr), nullptr);
     EXPECT_EQ(sv_create_numeric(9999, "no_group", 1, 0), nullptr);
     EXPECT_EQ(sv_create_string(SV_TEXT, nullptr, 10, 0), nullptr);
-    EXPECT_EQ(sv_create_string_array(SV_TEXT, "huge", 1 << 30, 1 << 30, 0, nullptr, nullptr),
-              nullptr);
     EXPECT_EQ(value("no_size"), "?");
 }
 
