@@ -22,7 +22,7 @@ struct thread {
     std::atomic<std::int64_t> deadline{never}; // while parked
     std::atomic<bool> cancelled{false};
     std::atomic<int> priority{0};
-    bool deaf = false; // a cancel doesn't end its waits: it unwinds already, or locks a mutex
+    bool deaf = false; // a cancel doesn't end its waits: it unwinds already, or holds back
     bool left_cancelled = false;
     semaphore ended{0}; // for whoever joins; Linux needn't be asked
     std::atomic<bool> counted{false}; // `settle` waits for this thread

@@ -100,6 +100,19 @@ bool thread_join(thread *target);
 // Nobody will join the thread: its block goes when it ends.
 void thread_detach(thread *target);
 
+// While one exists its thread isn't cancelled: work that must not stop half-way, such as changing a
+// drive's tables, goes on through its waits. The next wait after it is where the thread leaves.
+class cancel_hold {
+  public:
+    cancel_hold();
+    ~cancel_hold();
+    cancel_hold(const cancel_hold &) = delete;
+    cancel_hold &operator=(const cancel_hold &) = delete;
+
+  private:
+    bool before_;
+};
+
 [[noreturn]] void thread_exit();
 
 void thread_yield();

@@ -75,6 +75,30 @@ TEST(Thread, CancelledWaiterUnwindsItsGuards) {
     EXPECT_TRUE(never.wait(0)); // the cancelled waiter is no longer in the queue
 }
 
+TEST(Thread, FinishesHeldWorkBeforeItLeaves) {
+    kernel::semaphore half_way(0);
+    bool finished = false;
+    bool went_on = false;
+    auto works = [&] {
+        {
+            const kernel::cancel_hold hold;
+            half_way.wait();
+            finished = true;
+        }
+        half_way.wait();
+        went_on = true;
+    };
+    kernel::thread *worker = spawn(works);
+    kernel::settle();
+    kernel::thread_cancel(worker);
+    kernel::settle();
+    EXPECT_FALSE(finished);
+    half_way.post();
+    EXPECT_TRUE(kernel::thread_join(worker));
+    EXPECT_TRUE(finished);
+    EXPECT_FALSE(went_on);
+}
+
 TEST(Interrupts, WaitForTheMaskAndRunOneAtATime) {
     static std::atomic<int> served{0};
     static std::atomic<int> posts_answered{0};

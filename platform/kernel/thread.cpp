@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 #include <memory>
+#include <utility>
 
 #include <sched.h>
 #include <time.h>
@@ -206,6 +207,9 @@ void thread_detach(thread *target) {
     target->detached = true;
     if (!target->live) recycle(target);
 }
+
+cancel_hold::cancel_hold() : before_(std::exchange(thread_caller().deaf, true)) {}
+cancel_hold::~cancel_hold() { thread_caller().deaf = before_; }
 
 void thread_exit() { throw thread_finished{}; }
 
