@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,6 +44,32 @@ struct drive {
     bool removable;
 };
 std::vector<drive> drives();
+
+// The bytes of such a file, or of any other image. Threads may share it. Counts, or -1.
+class image {
+  public:
+    // Null when the file can't be opened; a file that may only be read is write-protected.
+    static std::unique_ptr<image> open(const std::string &path);
+    ~image();
+    image(const image &) = delete;
+    image &operator=(const image &) = delete;
+
+    std::uint64_t size() const { return size_; }
+    bool is_write_protected() const { return write_protected_; }
+    std::int64_t read(std::uint64_t offset, void *data, std::size_t length) const;
+    // Without data it writes zeros, which take no room in the file.
+    std::int64_t write(std::uint64_t offset, const void *data, std::size_t length);
+    // What was written survives a power cut of the machine that the unit runs on.
+    bool sync();
+
+  private:
+    image(int file, std::uint64_t size, bool write_protected)
+        : file_(file), size_(size), write_protected_(write_protected) {}
+
+    int file_;
+    std::uint64_t size_;
+    bool write_protected_;
+};
 
 enum class line_kind { none, pseudo_terminal, tcp, standard };
 struct serial_line {

@@ -1,0 +1,104 @@
+#include "fs/imagedisk/imagedisk.h"
+
+#include "platform/machine/machine.h"
+#include "runtime/sync/sync.h"
+
+#include <memory>
+
+namespace {
+
+constexpr std::uint32_t sector = 512;
+
+struct image_disk {
+    std::unique_ptr<machine::image> image;
+    image_disk_info info;
+    std::uint64_t capacity; // whole sectors
+    os_mutex window_lock;
+};
+
+image_disk &disk_of(const dte &device) {
+    return *static_cast<image_disk *>(device.info.state);
+}
+
+fs_span find_span(dte &device, std::int64_t offset, std::size_t count) {
+    image_disk &disk = disk_of(device);
+    const os_mutex_guard hold(disk.window_lock);
+    return fs_find_span(device, disk.capacity, sector, offset, count);
+}
+
+std::int64_t read(dte &device, std::int64_t offset, std::size_t count, void *buffer, int) {
+    const fs_span span = find_span(device, offset, count);
+    if (span.start < 0) return span.start;
+    const std::int64_t moved =
+        disk_of(device).image->read(static_cast<std::uint64_t>(span.start), buffer, span.count);
+    return moved < 0 ? -OS_EIO : moved;
+}
+
+std::int64_t write(dte &device, std::int64_t offset, std::size_t count, const void *buffer, int) {
+    const fs_span span = find_span(device, offset, count);
+    if (span.start < 0) return span.start;
+    machine::image &image = *disk_of(device).image;
+    if (image.is_write_protected()) return -OS_EACCES;
+    const std::int64_t moved =
+        image.write(static_cast<std::uint64_t>(span.start), buffer, span.count);
+    return moved < 0 ? -OS_EIO : moved;
+}
+
+fs_media_info media_of(const dte &device, const image_disk &disk) {
+    fs_media_info media;
+    media.capacity = fs_window_length(device, disk.capacity);
+    media.block_size = sector;
+    media.alignment = disk.info.alignment;
+    media.flags =
+        FS_MEDIA_PRESENT | FS_MEDIA_READABLE |
+        (disk.image->is_write_protected() ? FS_MEDIA_WRITE_PROTECTED : FS_MEDIA_WRITABLE) |
+        ((disk.info.type & FS_TYPE_REMOVABLE) != 0 ? FS_MEDIA_REMOVABLE : 0U);
+    return media;
+}
+
+fs_device_identity identity_of(const dte &device, const image_disk &disk) {
+    fs_device_identity identity{device.info.type, device.info.unit};
+    std::string_view("ZRK").copy(identity.vendor, sizeof identity.vendor - 1);
+    disk.info.product.copy(identity.product, sizeof identity.product - 1);
+    std::string_view("1.0").copy(identity.revision, sizeof identity.revision - 1);
+    return identity;
+}
+
+int ioctl(dte &device, std::uint32_t code, void *argument) {
+    image_disk &disk = disk_of(device);
+    if (code == FS_DEV_FLUSH || code == FS_DEV_SYNC) return disk.image->sync() ? 0 : -OS_EIO;
+    const os_mutex_guard hold(disk.window_lock);
+    switch (code) {
+    case FS_DEV_READY:
+    case FS_DEV_STANDBY:
+    case FS_DEV_WAKE: return 0;
+    case FS_DEV_SET_WINDOW:
+        return fs_set_window(device, *static_cast<const fs_window *>(argument), disk.capacity);
+    case FS_DEV_GET_WINDOW: *static_cast<fs_window *>(argument) = device.window; return 0;
+    case FS_DEV_MEDIA: *static_cast<fs_media_info *>(argument) = media_of(device, disk); return 0;
+    case FS_DEV_IDENTITY:
+        *static_cast<fs_device_identity *>(argument) = identity_of(device, disk);
+        return 0;
+    default: return -OS_ENOTSUP;
+    }
+}
+
+void remove(dte &device) {
+    if (!device.on_other) delete &disk_of(device);
+}
+
+constexpr blkdev_ops operations{.read = read, .write = write, .ioctl = ioctl, .remove = remove};
+
+} // namespace
+
+int image_disk_install(const char *name, const std::string &path, const image_disk_info &info) {
+    auto image = machine::image::open(path);
+    if (image == nullptr) return -OS_ENOMEDIUM;
+    const std::uint64_t capacity = image->size() / sector * sector;
+    auto disk = std::make_unique<image_disk>(std::move(image), info, capacity);
+    os_mutex_create(&disk->window_lock, "IMG_DSK");
+    const int status = fs_device_install(
+        name, {.type = info.type, .unit = info.unit, .state = disk.get()}, operations);
+    if (status >= 0) disk.release(); // the device's until it is removed
+    return status;
+}
