@@ -15,7 +15,7 @@ const char *os_error_text(int error) {
     case OS_EBADF: return "Bad file handle";
     case OS_EAGAIN: return "Try again later";
     case OS_ENOMEM: return "Out of memory";
-    case OS_ENOTBLK: return "Not a block device";
+    case OS_ENOTBLK: return "Block device required";
     case OS_EBUSY: return "In use";
     case OS_EXDEV: return "On different drives";
     case OS_ENODEV: return "No such device";
@@ -29,11 +29,11 @@ const char *os_error_text(int error) {
     case OS_ENOTEMPTY: return "Directory not empty";
     case OS_ENOTSUP: return "Not supported";
     case OS_EDEVNOSUPP: return "Not supported by the device";
-    case OS_EBADFORMAT: return "Bad format";
-    case OS_ENOMEDIUM: return "No medium";
+    case OS_EBADFORMAT: return "Invalid media format";
+    case OS_ENOMEDIUM: return "No medium (in disk/tape drive)";
     case OS_ESHARING: return "Sharing error for file";
     case OS_EMEDIACHANGED: return "Media changed";
-    case OS_ENXIO: return "No such device or address";
+    case OS_ENXIO: return "Device not configured";
     case OS_EACCES: return "Permission denied";
     case OS_EEXIST: return "File exists";
     case OS_ETIMEDOUT: return "Timed out";

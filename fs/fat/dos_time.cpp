@@ -1,0 +1,27 @@
+#include "fs/fat/dos_time.h"
+
+namespace fat {
+
+dos_stamp rtfs_dos_now() {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    if (local.tm_year < 80) return {0x21, 0}; // the first day there is, 1 January 1980
+    return {static_cast<std::uint16_t>((local.tm_year - 80) << 9 | (local.tm_mon + 1) << 5 |
+                                       local.tm_mday),
+            static_cast<std::uint16_t>(local.tm_hour << 11 | local.tm_min << 5 | local.tm_sec / 2)};
+}
+
+std::int64_t rtfs_dos_to_time(dos_stamp stamp) {
+    std::tm fields{};
+    fields.tm_year = 80 + (stamp.date >> 9);
+    fields.tm_mon = (stamp.date >> 5 & 15) - 1;
+    fields.tm_mday = stamp.date & 31;
+    fields.tm_hour = stamp.time >> 11;
+    fields.tm_min = stamp.time >> 5 & 63;
+    fields.tm_sec = (stamp.time & 31) * 2;
+    constexpr int last_year = 2037 - 1900;
+    return fields.tm_year > last_year ? -1 : timegm(&fields);
+}
+
+} // namespace fat

@@ -1,0 +1,39 @@
+// Every change that a power cut must not leave half done, in the order in which it goes to the
+// medium. docs/formats/fat.md tells the same step by step.
+//
+//   growing    data, then the table, then the entry
+//   shrinking  the entry, then the table
+//   moving     the volume marked as in use, both entries marked, the new entry, the old one gone
+//
+// Between two steps the medium settles. So whatever stops the unit leaves at worst clusters that
+// belong to nobody, which the checker takes back. Results are 0 or minus an error number.
+#pragma once
+
+#include "fs/fat/volume.h"
+
+#include <cstdint>
+#include <string_view>
+
+namespace fat {
+
+// What the table holds in memory goes to the medium, with the free-space hints.
+int write_table(volume &drive);
+
+// The file's data, its new clusters and its entry, in this order. After it they survive anything.
+int store_file(volume &drive, node &file);
+int store_all_files(volume &drive);
+
+// The entry loses what lies behind `size`, and then the clusters become free.
+int shorten_file(volume &drive, node &file, std::uint32_t size);
+
+// Makes the entry of an empty file.
+int create_file(volume &drive, directory &parent, std::string_view name, std::uint8_t attributes,
+                entry &made);
+int create_directory(volume &drive, directory &parent, std::string_view name);
+// The entry goes, and then its clusters become free.
+int remove_entry(volume &drive, directory &parent, const entry &gone);
+// To another name, another directory or both. Nothing in between is ever missing.
+int move_entry(volume &drive, directory &from, const entry &old, directory &to,
+               std::string_view name);
+
+} // namespace fat

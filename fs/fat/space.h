@@ -1,0 +1,77 @@
+// Free clusters: which one comes next, and how many there are.
+//
+// What is taken here isn't reachable from any directory yet, so it may go to the medium at any
+// time. What is given back must no longer be reachable there.
+#pragma once
+
+#include "fs/fat/table.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace fat {
+
+struct run {
+    cluster first = 0;
+    std::uint32_t count = 0;
+    cluster end() const { return first + count; }
+};
+
+class free_space {
+  public:
+    free_space(medium &disk, fat_table &table) : disk_(disk), table_(table) {}
+
+    // Reads the hints that FAT32 keeps in a sector of their own.
+    void open(const layout &volume, const boot_record &boot);
+
+    // Up to `wanted` clusters in a row, chained and ended. `last` is the file's last cluster or 0.
+    // An empty run when the volume is full.
+    int take(cluster last, std::uint32_t wanted, run &taken);
+    // One for a directory, near a cluster of it or of its parent.
+    int take_for_directory(cluster near, cluster &taken);
+    // These, which must be free.
+    int take_run(const run &wanted);
+
+    int give_back(cluster number);
+    // The cluster and everything behind it.
+    int give_back_chain(cluster first);
+
+    // The hints go to their sector.
+    int write_hints();
+
+    std::optional<std::uint32_t> known() const;
+
+    // A count that lets others work in between: what they take and give back below `position` is
+    // corrected at the end.
+    bool counting() const { return position_ != 0; }
+    void count_reached(cluster position) { position_ = position; }
+    void count_ended(std::optional<std::uint32_t> found);
+
+    std::uint32_t info_position() const { return info_position_; }
+    std::uint32_t info_sector() const { return info_sector_; }
+
+  private:
+    struct range {
+        cluster begin, end;
+    };
+    int find(const range &where, cluster &found);
+    template <std::size_t count>
+    int find_in(const std::array<range, count> &ranges, cluster &found);
+    void account(cluster number, int change);
+
+    medium &disk_;
+    fat_table &table_;
+    layout volume_;
+    cluster boundary_ = first_cluster; // directories are kept below, files above
+    cluster next_ = first_cluster;     // where the search for a file's clusters begins
+    std::optional<std::uint32_t> known_;
+
+    cluster position_ = 0;
+    std::int64_t correction_ = 0;
+
+    std::uint32_t info_sector_ = 0; // 0: none
+    std::uint32_t info_position_ = 0;
+    sector_buffer info_{};
+};
+
+} // namespace fat
