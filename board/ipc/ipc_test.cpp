@@ -1,9 +1,11 @@
 #include "board/ipc/ipc.h"
 
+#include "board/rpc/rpc.h"
 #include "platform/chip/chip.h"
 #include "runtime/bytes/bytes.h"
 #include "tests/support/coprocessor.h"
 
+#include <algorithm>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -24,17 +26,26 @@ TEST(ipc, a_ring_has_a_power_of_two_of_slots) {
     EXPECT_EQ(ipc_send(dsp::message_kind::ping, 3, {}), -1);
 }
 
-TEST(ipc, more_messages_than_slots_pass_and_wait_for_room) {
+TEST(ipc, many_more_messages_than_slots_pass_and_are_answered) {
     ASSERT_EQ(start_coprocessor(), 0);
-    for (int n = 0; n < 5000; ++n) ASSERT_EQ(ipc_send(dsp::message_kind::ping, n % 2, {}), 0);
-    ASSERT_TRUE(kernel::settle());
-    for (const unsigned core : {dsp::core_dsp, dsp::core_sap})
-        EXPECT_EQ(ipc_status(core).state, IPC_ANSWERED);
+    completed.clear();
+    ipc_set_completion_handler([](std::uint32_t request) { completed.push_back(request); });
+    std::vector<std::uint32_t> sent;
+    for (int n = 0; n < 2000; ++n) {
+        rpc_request<1> request(dsp::subsystem::system);
+        void *const copy = chip::arena_allocate(request.raw().size());
+        std::ranges::copy(request.raw(), static_cast<std::byte *>(copy));
+        sent.push_back(chip::bus_address(copy));
+        ASSERT_EQ(ipc_send(dsp::message_kind::call, dsp::core_dsp, {.request = sent.back()}), 0);
+    }
+    kernel::advance(10);
+    EXPECT_EQ(completed, sent);
 }
 
 // The coprocessor's side is played by hand: it writes three slots before the unit can look.
 TEST(ipc, one_interrupt_brings_every_waiting_message) {
     ASSERT_EQ(start_coprocessor(), 0);
+    completed.clear();
     ipc_set_completion_handler([](std::uint32_t request) { completed.push_back(request); });
     const auto *const page = static_cast<const std::byte *>(chip::host_pointer(dsp::shared_page));
     auto *const slots = static_cast<std::byte *>(

@@ -29,7 +29,7 @@ template <unsigned Words> class rpc_request {
     }
     void set(unsigned n, std::uint32_t value) { bytes::store_le32(word(n), value); }
     std::uint32_t get(unsigned n) const { return bytes::load_le32(word(n)); }
-    std::span<std::byte> bytes_of() { return data_; }
+    std::span<std::byte> raw() { return data_; }
 
   private:
     std::byte *word(unsigned n) { return &data_.at(dsp::call_header::size + 4 * n); }
@@ -38,11 +38,12 @@ template <unsigned Words> class rpc_request {
 };
 
 // 0 when the coprocessor did the call; the results stand in the request. -1 when it couldn't be
-// sent, wasn't answered within a second or was refused; the request is then as it was.
+// sent, wasn't answered within a second or was refused; the words behind the header are then as they
+// were.
 [[nodiscard]] int cwrpc_call(int message, std::span<std::byte> request);
 
 template <unsigned Words> [[nodiscard]] int cwrpc_call(int message, rpc_request<Words> &request) {
-    return cwrpc_call(message, request.bytes_of());
+    return cwrpc_call(message, request.raw());
 }
 
 // Milliseconds spent in calls since the last look.
