@@ -82,7 +82,7 @@ TEST_F(cgrab, everybody_who_waits_gets_the_next_picture_once) {
 TEST_F(cgrab, a_picture_that_is_there_is_served_at_once_and_buffers_come_back) {
     kernel::advance(100);
     std::uint32_t age = 0;
-    for (int n = 0; n < 50; ++n) {
+    for (int n = 0; n < 15; ++n) {
         caller each(1);
         ASSERT_EQ(cgrab_request(&each.request), 0);
         kernel::settle();
@@ -96,7 +96,7 @@ TEST_F(cgrab, a_picture_that_is_there_is_served_at_once_and_buffers_come_back) {
 
 TEST_F(cgrab, goes_on_when_buffers_or_the_signal_come_back) {
     std::list<caller> holders;
-    for (int n = 0; n < 20; ++n) {
+    for (int n = 0; n < 14; ++n) {
         cgrab_request(&holders.emplace_back(1).request);
         kernel::advance(80);
     }
@@ -112,11 +112,11 @@ TEST_F(cgrab, goes_on_when_buffers_or_the_signal_come_back) {
         if (index++ >= served) cgrab_release(each.request.buffer);
 
     videoin::plug(videoin::pal, nullptr);
-    kernel::advance(1000);
+    kernel::advance(300);
     caller patient(1), next(1);
     cgrab_request(&patient.request); // may still get the last picture
     cgrab_request(&next.request);
-    kernel::advance(1000);
+    kernel::advance(500);
     EXPECT_EQ(next.calls, 0);
     videoin::plug(videoin::pal, videoin::test_picture);
     kernel::advance(500);

@@ -129,11 +129,15 @@ void test_picture(std::uint32_t field, unsigned line, std::span<std::byte> pixel
     };
     static constexpr bar bars[] = {{128, 128, 235}, {16, 146, 210}, {166, 16, 170}, {54, 34, 145},
                                    {202, 222, 106}, {90, 240, 81},  {240, 110, 41}, {128, 128, 16}};
-    for (std::size_t pixel = 0; 2 * pixel < pixels.size(); ++pixel) {
-        const bar &colour = bars[pixel * std::size(bars) / (pixels.size() / 2)];
-        pixels[2 * pixel] = std::byte{pixel % 2 == 0 ? colour.blue : colour.red};
-        pixels[2 * pixel + 1] = std::byte{colour.luma};
-    }
+    // Two pixels share their colour.
+    const std::size_t pairs = pixels.size() / 4;
+    std::size_t pair = 0;
+    for (std::size_t n = 0; n < std::size(bars); ++n)
+        for (; pair < pairs * (n + 1) / std::size(bars); ++pair) {
+            pixels[4 * pair] = std::byte{bars[n].blue};
+            pixels[4 * pair + 2] = std::byte{bars[n].red};
+            pixels[4 * pair + 1] = pixels[4 * pair + 3] = std::byte{bars[n].luma};
+        }
     pixels[1] = static_cast<std::byte>(line);
     pixels[3] = static_cast<std::byte>(field);
 }
