@@ -36,6 +36,10 @@ std::int64_t now_ms() {
     return kernel::now_ms() + lead_ms;
 }
 
+bool may_wait() {
+    return OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD && !kernel::interrupts_masked();
+}
+
 // The chip's second since 1970; nothing when it doesn't answer.
 std::optional<std::int64_t> read_clock() {
     std::array<std::uint8_t, 7> digits{};
@@ -89,7 +93,7 @@ void set(int year, int month, int day, int hour, int minute, int second) {
 }
 
 void get(int *year, int *month, int *day, int *hour, int *minute, int *second) {
-    if (OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD) follow_clock();
+    if (may_wait()) follow_clock();
     const std::time_t seconds = now_ms() / 1000;
     std::tm time{};
     gmtime_r(&seconds, &time);
@@ -139,8 +143,7 @@ int write_memory(std::uint32_t offset, const void *data, std::uint32_t length) {
     const std::uint32_t place = memory_begin + offset;
     const int count = static_cast<int>(length);
     const void *const kept = &memory.bytes[offset];
-    if (OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD)
-        return i2c_put_wait(device, 1, place, count, kept);
+    if (may_wait()) return i2c_put_wait(device, 1, place, count, kept);
     return i2c_put_nowait(device, 1, place, count, kept, nullptr, nullptr, 0);
 }
 

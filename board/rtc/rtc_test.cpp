@@ -78,6 +78,26 @@ TEST_F(Rtc, WordsAreStoredTheMomentTheyAreWritten) {
     EXPECT_EQ(rtc_var_write(48, 1), OS_EINVAL);
 }
 
+// As an assertion does it in the middle of something.
+TEST_F(Rtc, WordsCanBeWrittenWhereNobodyMayWait) {
+    ASSERT_EQ(initialise_free_pool(1), 0);
+    ASSERT_EQ(rtc_var_partition(48), 0);
+    {
+        kernel::interrupt_mask masked;
+        EXPECT_EQ(rtc_var_write(7, 77), 0);
+    }
+    kernel::deferred_routine routine{[](std::uint32_t, void *) { rtc_var_write(8, 88); }};
+    kernel::deferred_post(routine);
+    kernel::settle();
+    ASSERT_EQ(rtc_install_clock_chip(), 0); // reads the chip again
+    ASSERT_EQ(rtc_var_partition(48), 0);
+    std::uint32_t word = 0;
+    rtc_var_read(7, &word);
+    EXPECT_EQ(word, 77u);
+    rtc_var_read(8, &word);
+    EXPECT_EQ(word, 88u);
+}
+
 TEST_F(Rtc, AClockWithLittleMemoryHasFewerWords) {
     static std::array<std::uint32_t, 32> memory{};
     static constexpr rtc_ops ops = {

@@ -56,7 +56,7 @@ void os_assert_failed(const char *expression, long value, const char *path, int 
     if (auto *store = store_place.load(); store != nullptr) {
         log_printf(LOG_ERROR, "NUKESTUBS: assert fail, log file = %s & line = %d to RTC memory\n",
                    file, line);
-        if (OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD) store(file, line);
+        store(file, line);
     }
     log_printf(LOG_ERROR, "NUKESTUBS: assert fail, log system exception\n");
     pending_codes |= assertion_exception;
