@@ -70,8 +70,8 @@ int timer_remove_second_callback(timer_second_callback function, void *data);
 // 0 while "SEC_TICK" runs a callback, whose word and name it fills in; else -1.
 int timer_second_callback_current(std::uintptr_t *word, const char **name);
 
-// The wall clock, UTC since 1970. The clock service sets it, then it runs by itself; 0 stops it, and
-// nothing happens once a second while it stands.
+// The wall clock, UTC since 1970. The clock service sets it, then it runs by itself; 0 stops it,
+// and nothing happens once a second while it stands.
 void timer_set_wall_seconds(std::uint32_t seconds);
 std::uint32_t timer_wall_seconds();
 
