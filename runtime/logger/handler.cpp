@@ -100,14 +100,19 @@ class line_cutter {
 
 class log_handler {
   public:
-    void pass() {
+    // False when there was nothing to read.
+    bool pass() {
+        bool found = false;
         serve_readers(backlogs_, 0, {});
         device_.follow_choice();
         for (log_pipe &pipe : pipes) {
-            line_cutter lines({gulp_.data(), pipe.ring.take(gulp_)});
+            const std::size_t size = pipe.ring.take(gulp_);
+            found |= size > 0;
+            line_cutter lines({gulp_.data(), size});
             for (auto line = lines.next(); !line.empty(); line = lines.next())
                 deliver(pipe.levels, line);
         }
+        return found;
     }
 
   private:
@@ -129,7 +134,9 @@ void handler_main(std::intptr_t, void *) {
     static log_handler handler;
     output_first_on.wait();
     for (;;) {
-        // Before the pipes are read: whoever writes from now on wakes the handler again.
+        while (handler.pass()) {
+        }
+        // Whoever writes from now on wakes the handler again; the last pass takes what came before.
         work_is_announced = false;
         handler.pass();
         work.wait();
