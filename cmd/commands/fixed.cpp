@@ -1,6 +1,8 @@
 #include "cmd/commands/commands.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "fs/api/api.h"
+#include "fs/paths/paths.h"
 #include "runtime/threads/threads.h"
 
 namespace {
@@ -12,6 +14,8 @@ void version(std::FILE *output) {
 
 // Looked through in this order.
 constexpr tn_fixed_command fixed_commands[] = {
+    {"LOGICAL NAMES", fs_print_lognames, "Lists the aliases for the mounted drives\r\n"},
+    {"MOUNT LIST", fs_print_mount_list, " Display list of mounted drives / filesystems\r\n"},
     {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},
     {"VERSION", version, "reports the software version number\r\n"},
 };

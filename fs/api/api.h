@@ -201,6 +201,9 @@ int fs_format(const char *device, const char *type, const char *parameters);
 int fs_mount(const char *device, const char *mount_point, const char *type);
 int fs_umount(const char *mount_point);
 
+// Whether a mount has the path, whatever lies there.
+bool fs_is_covered(const char *path);
+
 struct fs_mount_record {
     std::string mount_point;
     std::string device;

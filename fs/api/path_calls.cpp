@@ -15,6 +15,10 @@ template <typename operation_type> int on_path(const char *path, operation_type 
 
 } // namespace
 
+bool fs_is_covered(const char *path) {
+    return on_path(path, [](const mount_call &) { return 0; }) == 0;
+}
+
 int fs_stat(const char *path, posix::stat_record *record) {
     if (record == nullptr) return -OS_EINVAL;
     return on_path(path, [record](const mount_call &call) {

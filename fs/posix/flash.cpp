@@ -100,7 +100,8 @@ outside_path find_outside(const char *path) {
     if (lies_on(whole, tool_mount))
         return {outside_kind::tool,
                 std::string(whole.substr(std::min(whole.size(), tool_mount.size() + 1)))};
-    return {outside_kind::none, {}, -OS_ENOENT};
+    // A drive of the file layer says so itself when its device is gone.
+    return {outside_kind::none, {}, fs_is_covered(normalised) ? -OS_ENODEV : -OS_ENOENT};
 }
 
 bool is_outside_mount(std::string_view normalised) {

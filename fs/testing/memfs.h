@@ -23,6 +23,7 @@ struct volume {
     std::mutex lock;
     std::map<std::string, std::shared_ptr<node>> nodes; // "/DIR/name"
     int writes_left = -1;                               // then -OS_EIO; -1: no limit
+    std::int64_t bad_byte = -1; // a place that stores something else than what it's given
     int open_files = 0;
 };
 
@@ -61,6 +62,9 @@ inline std::int64_t write(fte &file, const void *buffer, std::size_t length) {
     const auto end = static_cast<std::size_t>(file.position) + length;
     if (data.size() < end) data.resize(end);
     std::memcpy(data.data() + file.position, buffer, length);
+    if (const std::int64_t bad = the_volume().bad_byte;
+        bad >= file.position && bad < static_cast<std::int64_t>(end))
+        data[static_cast<std::size_t>(bad)] ^= 1;
     file.position += static_cast<std::int64_t>(length);
     return static_cast<std::int64_t>(length);
 }

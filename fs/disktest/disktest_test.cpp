@@ -1,0 +1,55 @@
+#include "fs/disktest/disktest.h"
+
+#include "fs/disktest/internal.h"
+#include "fs/testing/memfs.h"
+#include "runtime/logger/logger.h"
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string logged;
+
+bool has(const char *text) {
+    return logged.find(text) != std::string::npos;
+}
+
+TEST(disk_test, finds_what_a_disk_gets_wrong) {
+    log_set_direct_output(
+        [](const char *text, std::size_t length) { logged.append(text, length); });
+    ASSERT_EQ(memfs::mount("/hdd0"), 0);
+
+    int questions = 0;
+    disk_test_run("/HDD0", [&questions] { return ++questions > 127 * 5 + 1; }); // a whole round
+    EXPECT_TRUE(has("File /HDD0/testfile.dat, verify okay using block size 65024"));
+    EXPECT_FALSE(has("loops 1"));
+
+    logged.clear();
+    memfs::the_volume().bad_byte = 700;
+    disk_test_run("/HDD0", [] { return false; });
+    EXPECT_TRUE(
+        has("verify error, file /HDD0/testfile.dat, offset 0xBC, expected 0xAF, actual 0xAE"));
+    EXPECT_TRUE(has("total of 1 verify errors using block size 512"));
+
+    logged.clear();
+    memfs::the_volume().writes_left = 4; // two go to the check of alignments
+    disk_test_run("/HDD0", [] { return false; });
+    EXPECT_TRUE(has("write failed, file /HDD0/testfile.dat, position 1024"));
+    log_set_direct_output(nullptr);
+}
+
+TEST(disk_test, tests_disks_that_are_mounted_until_it_is_halted) {
+    memfs::the_volume().bad_byte = memfs::the_volume().writes_left = -1;
+    disk_test_start(1);
+    fs_umount("/hdd0");
+    ASSERT_EQ(memfs::mount("/hdd1"), 0);
+    kernel::settle();
+    disk_test_stop();
+    kernel::advance(2'000);
+    EXPECT_TRUE(kernel::settle());
+    EXPECT_EQ(memfs::the_volume().open_files, 0);
+}
+
+} // namespace
