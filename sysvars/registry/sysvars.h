@@ -226,6 +226,8 @@ void sv_commit();
 // A line a variable: name, type, flags and value, secrets masked. A group of -1 lists all.
 void sv_list(std::FILE *stream, int group = -1);
 void sv_list_groups(std::FILE *stream);
+// All of them as a page of the documentation, docs/settings.md.
+void sv_write_reference(std::FILE *stream);
 
 // ---------------------------------------------------------------- start
 
