@@ -1,10 +1,10 @@
 // Writing and reloading the form of three thousand variables, and how long others wait meanwhile.
+#include "fs/testing/fat_disk.h"
+#include "fs/update/update.h"
 #include "platform/kernel/kernel.h"
-#include "platform/machine/machine.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/bench.h"
-#include "tests/support/home.h"
 
 #include <algorithm>
 #include <atomic>
@@ -14,7 +14,7 @@
 namespace {
 
 constexpr int variables = 3000;
-constexpr char path[] = "/nvd0/frm_data/bench.sfm";
+constexpr char path[] = "/SAFE_UPD/HDD0/frm_data/bench.sfm";
 
 void create_variables() {
     static std::int32_t masks[variables][2];
@@ -45,9 +45,12 @@ void read_all_the_time(void *) {
 } // namespace
 
 int main() {
-    const test_home home;
     kernel::start();
     kernel::thread_adopt("bench", 21);
+    testing_fat::disk drive(64 << 20);
+    if (drive.format() < 0 || drive.mount() < 0 || update_fs_register() < 0 ||
+        fs_mount("", "/SAFE_UPD", "UPDATE_FS") < 0)
+        return 1;
     create_variables();
     kernel::thread *reader = kernel::thread_create("reader", read_all_the_time, nullptr, 0, 20);
 
@@ -71,6 +74,7 @@ int main() {
     bench::at_most("form_reload_ms", reload * 1000, 20);
     bench::at_most("form_longest_wait_of_a_read_ms", wait * 1000, 1);
     std::fflush(nullptr);
-    std::filesystem::remove_all(home.path());
+    drive.unmount();
+    std::filesystem::remove(drive.path());
     std::_Exit(0);
 }

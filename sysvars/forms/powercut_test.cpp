@@ -1,9 +1,10 @@
 // The unit loses its power at any moment, again and again. This program starts itself as the unit,
 // kills it, and starts it again on the same drive.
 #include "fs/api/api.h"
+#include "fs/fatdrive/fatdrive.h"
+#include "fs/imagedisk/imagedisk.h"
 #include "fs/paths/paths.h"
 #include "fs/update/update.h"
-#include "platform/machine/machine.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
@@ -55,12 +56,19 @@ void look_at(const std::int32_t (&eight)[8], notes &note) {
     ++note.starts;
 }
 
-[[noreturn]] void run_unit(const char *home) {
+// A new disk is formatted.
+bool mount_drives(const std::string &image) {
+    fat_filesys_register();
+    return update_fs_register() >= 0 && image_disk_install("DI0", image) >= 0 &&
+           (fs_mount("DI0", "/HDD0", "FAT") >= 0 ||
+            (fs_format("DI0", "FAT", "TEST") >= 0 && fs_mount("DI0", "/HDD0", "FAT") >= 0)) &&
+           fs_mount("", "/SAFE_UPD", "UPDATE_FS") >= 0 && fs_set_logname("/appdrive", "/HDD0") >= 0;
+}
+
+[[noreturn]] void run_unit(const std::string &home) {
     notes &note = shared_notes(home);
     static std::int32_t eight[8];
-    if (!machine::open({home, "", 0}) || fs_init() < 0 || update_fs_register() < 0 ||
-        fs_mount("", "/SAFE_UPD", "UPDATE_FS") < 0 || fs_set_logname("/appdrive", "/nvd0") < 0)
-        std::abort();
+    if (!mount_drives(home + "/disk")) std::abort();
     sv_create_sysvar("eight", SV_SIGNED | SV_INDEXED, eight, 4, 8, nullptr, nullptr);
     sv_load_master();
     look_at(eight, note);
@@ -100,11 +108,13 @@ TEST(PowerCut, SettingsAreWholeAndRecentAfterEachStart) {
     if (const char *home = std::getenv(home_variable)) run_unit(home);
 
     const test_home own;
-    std::vector<std::string> homes; // a machine is one unit's
+    std::vector<std::string> homes;
     std::vector<notes *> notes_of;
     for (int i = 0; i < units; ++i) {
         homes.push_back(own.path() + "/unit" + std::to_string(i));
         std::filesystem::create_directory(homes.back());
+        std::ofstream(homes.back() + "/disk");
+        std::filesystem::resize_file(homes.back() + "/disk", 64 << 20);
         notes_of.push_back(&shared_notes(homes.back()));
     }
     std::mt19937 random(7);
@@ -121,12 +131,16 @@ TEST(PowerCut, SettingsAreWholeAndRecentAfterEachStart) {
         }
     }
     int oldest = 0;
+    int sets = 0;
     for (const notes *note : notes_of) {
         EXPECT_EQ(note->torn, 0);
         EXPECT_EQ(note->too_old, 0);
+        EXPECT_GT(note->last_set, most_sets_lost) << "nothing was stored";
         oldest = std::max<int>(oldest, note->oldest);
+        sets += note->last_set;
     }
-    std::printf("%d power cuts, at most %d ms lost\n", units * cuts, oldest * ms_between_sets);
+    std::printf("%d power cuts, %d sets, at most %d ms lost\n", units * cuts, sets,
+                oldest * ms_between_sets);
 }
 
 } // namespace
