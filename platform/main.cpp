@@ -1,4 +1,7 @@
 #include "board/hwconfig/hwconfig.h"
+#include "board/startup/startup.h"
+#include "platform/chip/chip.h"
+#include "platform/dsp/dsp.h"
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
@@ -8,6 +11,7 @@
 #include <cstring>
 
 #include <getopt.h>
+#include <unistd.h>
 
 namespace {
 
@@ -74,6 +78,11 @@ int main(int argc, char **argv) {
     case outcome::run: break;
     }
     if (!machine::open(chosen)) return exit_usage;
+    kernel::process_guard(nullptr);
     kernel::start();
-    return 0;
+    chip::power_on();
+    dsp::attach();
+    unit_main();
+    // Linux calls a process without its first thread dead, so this one stays.
+    for (;;) pause();
 }

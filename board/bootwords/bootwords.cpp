@@ -6,10 +6,14 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <mutex>
 
 namespace {
 
 constexpr std::uint32_t valid = 0x12345678;
+
+// Guards words that are read, changed and written back.
+kernel::mutex changing;
 
 std::uint32_t now() {
     return rtc_read_secs_ms(nullptr);
@@ -17,7 +21,7 @@ std::uint32_t now() {
 
 // Each counter is one byte of the word, the first the lowest.
 template <typename Change> std::uint8_t change_counter(boot_counter counter, Change change) {
-    kernel::interrupt_mask masked;
+    const std::lock_guard guard(changing);
     const unsigned shift = 8 * counter;
     const std::uint32_t word = boot_word_read(BOOT_WORD_COUNTERS);
     const auto old = static_cast<std::uint8_t>(word >> shift);

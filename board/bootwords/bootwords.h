@@ -2,7 +2,8 @@
 // lately, why it went down, where its last assertion failed, and what some services must not
 // forget.
 //
-// Every call works in any context and at once; without a clock the words read 0.
+// Words can be read and written in any context; the rest is for threads. Without a clock they
+// read 0.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,15 @@
 #include "board/hwconfig/hwconfig.h"
 
+#include "platform/machine/machine.h"
+
 hw_config_record hw_config;
 int safe_mode = SAFE_MODE_NONE;
+
+void hw_config_detect() {
+    hw_config.camera_inputs = static_cast<int>(machine::number("board.cameras", 4));
+    hw_config.ethernet_ports = static_cast<int>(machine::number("board.network_ports", 1));
+    hw_config.drive_settle_seconds = static_cast<int>(machine::number("board.drive_settle", 5));
+}
 
 const char *safe_mode_name(int reason) {
     switch (reason) {

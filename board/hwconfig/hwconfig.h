@@ -24,7 +24,7 @@ struct hw_config_record {
 
     std::uint32_t serial_ports_mask = 0x7;     // bit n: port n + 1 is there
     std::uint32_t serial_usages_mask = 0x7fff; // bit n: usage n is allowed
-    int console_port = 0;                      // 0-based, used in safe mode
+    int console_port = 1;                      // 0-based, used in safe mode
     std::uint32_t default_baud = 115200;
 
     // Data and clock pins of the I2C buses that have no controller; -1 where the board has no bus.
@@ -41,6 +41,9 @@ struct hw_config_record {
 };
 
 extern hw_config_record hw_config;
+
+// Fills in what the machine below has.
+void hw_config_detect();
 
 // Why the unit runs with reduced services; 0 is normal operation.
 enum safe_mode_reason : int {

@@ -22,12 +22,26 @@ std::int64_t host_milliseconds() {
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
 }
 
+// The clock chip leaves this byte of the battery memory to the watchdog.
+constexpr std::uint32_t bite_offset = 8;
+
+bool watchdog_has_bitten() {
+    std::uint8_t bitten = 0;
+    machine::battery_read(bite_offset, &bitten, 1);
+    return bitten != 0;
+}
+
+void note_watchdog_bite(bool bitten) {
+    const std::uint8_t byte = bitten ? 1 : 0;
+    machine::battery_write(bite_offset, &byte, 1);
+}
+
 struct board {
     gpio_block pins;
     clock_chip clock{{machine::battery_read, machine::battery_write, host_milliseconds}};
     i2c_bus bus;
     i2c_controller controller{bus, i2c_vector};
-    watchdog dog{kernel::process_restart};
+    watchdog dog{{kernel::process_restart, watchdog_has_bitten, note_watchdog_bite}};
     std::array<uart, 3> uarts{uart(uart_vector[0]), uart(uart_vector[1]), uart(uart_vector[2])};
 };
 

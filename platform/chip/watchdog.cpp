@@ -7,7 +7,7 @@ namespace chip {
 
 namespace {
 
-enum offset : std::uint32_t { key = 0, control = 4, reload = 8 };
+enum offset : std::uint32_t { key = 0, control = 4, reload = 8, bitten = 12 };
 
 constexpr std::uint32_t right_key = 0xaacc;
 constexpr std::uint32_t on = 2;
@@ -18,7 +18,12 @@ constexpr std::int64_t longest_step_ms = 1000;
 
 std::uint32_t watchdog::read(std::uint32_t offset, unsigned) {
     std::lock_guard hold(lock_);
-    return offset == control ? control_ : offset == reload ? reload_ : 0;
+    switch (offset) {
+    case control: return control_;
+    case reload: return reload_;
+    case bitten: return wires_.has_bitten() ? 1 : 0;
+    default: return 0;
+    }
 }
 
 void watchdog::write(std::uint32_t offset, std::uint32_t value, unsigned) {
@@ -28,6 +33,7 @@ void watchdog::write(std::uint32_t offset, std::uint32_t value, unsigned) {
         return;
     }
     if (!std::exchange(is_open_, false)) return;
+    if (offset == bitten) wires_.note_bite(value != 0);
     if (offset == reload) reload_ = value;
     left_ms_ = reload_ / counts_per_ms;
     if (offset != control) return;
@@ -56,8 +62,9 @@ void watchdog::count_down() {
         left_ms_ -= step;
         if ((control_ & on) == 0 || left_ms_ > 0) continue;
         control_ = 0;
+        if (reload_ != 0) wires_.note_bite(true);
         hold.unlock();
-        reset_();
+        wires_.reset();
     }
 }
 

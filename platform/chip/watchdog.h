@@ -3,6 +3,9 @@
 // The key 0xaacc at +0 opens the other two for one write: control at +4 (14 on, 4 off) and reload
 // at +8, which also feeds. It counts 48 a millisecond, and only while the process runs, so that a
 // unit that was stopped for a while isn't punished for it.
+//
+// At +12 it reads 1 after it had to bite. A reload of 0, with which the unit restarts itself,
+// doesn't count. Writing 0 clears it.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -14,7 +17,13 @@ namespace chip {
 
 class watchdog : public device {
   public:
-    explicit watchdog(void (*reset)()) : reset_(reset) {}
+    // What the reset line does, and where the memory of a bite outlives it.
+    struct wiring {
+        void (*reset)();
+        bool (*has_bitten)();
+        void (*note_bite)(bool bitten);
+    };
+    explicit watchdog(const wiring &wires) : wires_(wires) {}
 
     std::uint32_t read(std::uint32_t offset, unsigned width) override;
     void write(std::uint32_t offset, std::uint32_t value, unsigned width) override;
@@ -22,7 +31,7 @@ class watchdog : public device {
   private:
     void count_down();
 
-    void (*const reset_)();
+    const wiring wires_;
     std::mutex lock_;
     std::uint32_t reload_ = 0;
     std::uint32_t control_ = 0;

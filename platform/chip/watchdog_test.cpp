@@ -5,6 +5,7 @@
 namespace {
 
 int resets = 0;
+bool bitten = false;
 
 void write(chip::watchdog &dog, std::uint32_t offset, std::uint32_t value) {
     dog.write(0, 0xaacc, 2);
@@ -14,7 +15,8 @@ void write(chip::watchdog &dog, std::uint32_t offset, std::uint32_t value) {
 } // namespace
 
 TEST(Watchdog, BitesOnlyWhenItIsNotFed) {
-    static chip::watchdog dog([] { ++resets; });
+    static chip::watchdog dog(
+        {[] { ++resets; }, [] { return bitten; }, [](bool yes) { bitten = yes; }});
     constexpr std::uint32_t four_seconds = 48 * 4000;
     dog.write(8, 48, 4); // without the key
     write(dog, 8, four_seconds);
@@ -33,5 +35,13 @@ TEST(Watchdog, BitesOnlyWhenItIsNotFed) {
     EXPECT_EQ(resets, 0);
     kernel::advance(1500);
     EXPECT_EQ(resets, 1);
+    EXPECT_EQ(dog.read(12, 4), 1U);
+    write(dog, 12, 0);
+
+    write(dog, 8, 0); // how the unit restarts itself
+    write(dog, 4, 14);
+    kernel::advance(1);
+    EXPECT_EQ(resets, 2);
+    EXPECT_EQ(dog.read(12, 4), 0U);
     write(dog, 4, 4);
 }

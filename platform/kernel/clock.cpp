@@ -31,10 +31,11 @@ void clock_interrupt() {
     if (auto *handler = the_clock.handler.load()) run_in_context(context::interrupt, handler);
 }
 
-// A late wake-up is made good: the handler sees every millisecond.
+// Waking up is what the clock costs, so it does that once a tick. The handler sees every millisecond
+// all the same, as it does after a late wake-up.
 void *clock_main(void *) {
     for (std::int64_t served = now_ms();;) {
-        const std::int64_t due = the_clock.base_ns + (served + 1) * ns_per_ms;
+        const std::int64_t due = the_clock.base_ns + (served + ms_per_tick) * ns_per_ms;
         const timespec until{due / 1'000'000'000, due % 1'000'000'000};
         clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr);
         for (const std::int64_t now = now_ms(); served < now; ++served) clock_interrupt();

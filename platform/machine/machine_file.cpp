@@ -12,8 +12,6 @@ const char *const default_machine_file =
 [board]
 ; The analogue camera inputs of the board.
 cameras = 4
-; The video standard, PAL or NTSC.
-standard = PAL
 ; Network ports, 1 or 2.
 network_ports = 1
 ; Seconds that the drives take to settle after power-on.

@@ -1,0 +1,53 @@
+#include "board/startup/startup.h"
+
+#include "board/startup/internal.h"
+#include "platform/chip/chip.h"
+#include "platform/chip/map.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
+
+#include <cstdio>
+
+namespace {
+
+constexpr std::size_t main_stack_size = 0x10000;
+constexpr int main_priority = 10;
+
+void MainThread(std::intptr_t, void *) {
+    log_printf(LOG_DEBUG, "Starting Application_Initialize\n");
+    Application_Initialize();
+    log_printf(LOG_DEBUG, "OS Started (DSP speed = %lu)\r\n",
+               static_cast<unsigned long>(dsp_clock_speed()));
+    run_main_initialisation();
+}
+
+} // namespace
+
+std::uint32_t dsp_clock_speed() {
+    constexpr std::uint64_t reference = 48'000'000;
+    const std::uint32_t m = chip::read16(chip::pll_base + 2) & 0xfff;
+    const std::uint32_t n = chip::read8(chip::pll_base + 1) & 0x3f;
+    const std::uint32_t p = chip::read8(chip::pll_base + 3) >> 4 & 7;
+    return static_cast<std::uint32_t>(reference * (m + 1) / (n + 1) / (p + 1));
+}
+
+void run_steps(std::span<const startup_step> steps) {
+    for (const startup_step &step : steps) {
+        if (step.run == nullptr) continue;
+        log_printf(LOG_DEBUG, "MAIN: -- %s\n", step.name);
+        step.run();
+    }
+}
+
+void unit_main() {
+    log_set_device_calls({[](const char *) { return 0; },
+                          [](int, const void *data, std::size_t length) {
+                              std::fwrite(data, 1, length, stdout);
+                              std::fflush(stdout);
+                              return static_cast<int>(length);
+                          },
+                          [](int) {}});
+    static os_thread_record main_thread;
+    OS_THREAD_CREATE(&main_thread, "MainThread", MainThread, 0, nullptr, &main_thread,
+                     main_stack_size, main_priority);
+}

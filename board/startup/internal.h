@@ -1,0 +1,36 @@
+// What the files of this module share.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+struct hw_config_record;
+
+// ---------------------------------------------------------------- steps
+
+// A row of a start-up sequence. Without a function it keeps the place of a service that is still to
+// come: its order among the others is settled.
+struct startup_step {
+    const char *name;
+    void (*run)() = nullptr;
+};
+
+// One after the other, each named in the log.
+void run_steps(std::span<const startup_step> steps);
+
+// ---------------------------------------------------------------- Application_Initialize
+
+void Application_Initialize();
+
+// Hertz.
+std::uint32_t dsp_clock_speed();
+
+void settle_camera_counts(hw_config_record &config);
+
+// The console's prompt, with the reason of the safe mode in it.
+std::string safe_mode_prompt(const std::string &prompt, const char *reason);
+
+// ---------------------------------------------------------------- the main initialisation
+
+[[noreturn]] void run_main_initialisation();

@@ -1,0 +1,122 @@
+// The order in which the unit's services come up. Services create their variables before the master
+// form file gives them their stored values, and later ones read what earlier ones produced: a row
+// moves only for a reason.
+#include "board/startup/internal.h"
+#include "board/startup/steps.h"
+
+#include "board/bootwords/bootwords.h"
+#include "board/phases/phases.h"
+#include "runtime/interrupts/interrupts.h"
+#include "sysvars/clock/clock.h"
+#include "sysvars/servant/servant.h"
+
+namespace {
+
+template <int phase> void hardware_phase() {
+    hdwr_init_phase(phase);
+}
+
+constexpr startup_step steps[] = {
+    {"scheduler", begin_services},
+    {"command-language save task"},
+    {"core variables"}, // before any other service creates variables
+    {"file layer"},
+    {"coprocessor", hardware_phase<2>},
+    {"DMA executive"},
+    {"servant", [] { servant_start(); }}, // reclaims every task that ends from here on
+    {"command parser"},
+    {"SD cards", count_card_slots},
+    {"clock", clock_compare},
+    {"random numbers", seed_random_numbers},
+    {"watchdog", start_watchdog},
+    {"USB attach monitor"},
+    {"drives", wait_for_drives},
+    {"disk check"},
+    {"requested upgrade"}, // in place of everything below
+    {"network", start_network},
+    {"network drives", hardware_phase<3>}, // they answer over the network
+    {"early settings"},
+    {"firewall and access realms"},
+    {"camera resolutions"},
+    {"monitor configuration"},
+    {"upgrade on USB drives"},
+    {"video", start_video},
+    {"status line"},
+    {"codec and framestore versions"},
+    {"browser settings", create_browser_variables},
+    {"start-up time", report_start_time},
+    {"application drive", report_application_drive},
+    {"drive allocation"},
+    {"upgrade checks"},
+    {"IP camera tables"},
+    {"daemon tables"},
+    {"alarm receiver"},
+    {"syslog collector"},
+    {"telnet device"},
+    {"HTTPS"},
+    {"daemons"},
+    {"debug paths"},
+    {"event database"},
+    {"error log"},
+    {"network services"},
+    {"telemetry variables"},
+    {"camera detection"},
+    {"image store"},
+    {"record profiles"},
+    {"relay variables"},
+    {"LED box settings"},
+    {"radar settings"},
+    {"microbus settings"},
+    {"general variables", create_general_variables},
+    {"local user drivers"},
+    {"SNMP variables"},
+    {"alarm responder"},
+    {"audio driver"},
+    {"form file writing"}, // every stored variable exists by now
+    {"boot loader version"},
+    {"telemetry"},
+    {"BASIC"},
+    {"scripts"},
+    {"peripheral bus"},
+    {"start-up script", run_startup_script},
+    {"late settings"},
+    {"serial settings"},
+    {"IP watchdog", announce_watchdog},
+    {"zones"},
+    {"hardware phase 4", hardware_phase<4>},
+    {"I/O expanders"},
+    {"relays"},
+    {"Modbus"},
+    {"alarms"},
+    {"alarm reporting"},
+    {"mail"},
+    {"archiving"},
+    {"web camera uploads"},
+    {"time range", report_time_range},
+    {"serial paths"},
+    {"serial text server"},
+    {"default script"},
+    {"start-up log"},
+    {"user activity log"},
+    {"LED control"},
+    {"camera failures", boot_sticky_vars_create},
+    {"output hook"},
+    {"engineering mode"},
+    {"virtual files"},
+    {"system up", announce_system_up},
+    {"LED box"},
+    {"radar"},
+    {"microbus"},
+    {"version variables"},
+    {"video outputs", hardware_phase<5>},
+    {"status reports"},
+    {"system monitor"},
+    {"LLDP"},
+};
+
+} // namespace
+
+void run_main_initialisation() {
+    run_steps(steps);
+    for (;;) OS_SLEEP(8 * os_ticks_per_second());
+}

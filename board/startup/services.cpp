@@ -1,0 +1,98 @@
+#include "board/startup/steps.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "board/systemstate/systemstate.h"
+#include "board/watchdog/watchdog.h"
+#include "platform/chip/chip.h"
+#include "platform/machine/machine.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/numbers/numbers.h"
+#include "runtime/sync/sync.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+
+#include <algorithm>
+
+namespace {
+
+// Levels that other services wait for.
+enum level : int { level_services = 2, level_watchdog = 3, level_network = 4 };
+
+} // namespace
+
+void begin_services() {
+    OS_THREAD_YIELD();
+    set_system_up_level(level_services);
+}
+
+void count_card_slots() {
+    const auto drives = machine::drives();
+    const auto slots = std::ranges::count_if(
+        drives, [](const machine::drive &drive) { return drive.name.starts_with("sd"); });
+    log_printf(LOG_DEBUG, "MAIN: %d SD slots supported\n", static_cast<int>(slots));
+}
+
+void seed_random_numbers() {
+    const std::uint32_t time = timer_wall_seconds();
+    const std::uint32_t ticks = chip::hw_ticks();
+    const auto later = static_cast<std::int32_t>(chip::hw_ticks()) >> 16;
+    random15_seed(static_cast<std::uint16_t>(time ^ ticks));
+    random32_seed(time ^ (~(ticks << 16) | static_cast<std::uint32_t>(later)));
+}
+
+void start_watchdog() {
+    log_printf(LOG_DEBUG, "MAIN: Init watchdog\n");
+    set_system_up_level(level_watchdog);
+    wdog_start();
+}
+
+void wait_for_drives() {
+    log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
+    const int settle = hw_config.drive_settle_seconds > 0 ? hw_config.drive_settle_seconds : 5;
+    OS_SLEEP(settle * os_ticks_per_second());
+}
+
+void start_network() {
+    log_printf(LOG_DEBUG, "MAIN: Initialise network\n");
+    set_system_up_level(level_network);
+}
+
+void start_video() {
+    log_printf(LOG_DEBUG, "MAIN: Init video\n");
+}
+
+void announce_watchdog() {
+    log_printf(LOG_DEBUG, "MAIN: run watchdog\n");
+}
+
+// ---------------------------------------------------------------- the start-up script
+
+namespace {
+
+void run_script(std::intptr_t, void *finished) {
+    os_sem_post(static_cast<os_sem *>(finished));
+}
+
+} // namespace
+
+void run_startup_script() {
+    constexpr int wait_seconds = 15;
+    static os_sem finished;
+    OS_SEM_CREATE(&finished, "startup.c", 0);
+    if (create_task("startup.c", run_script, 0, &finished, 16384, 10) == nullptr) {
+        log_printf(LOG_DEBUG, "MAIN: Error starting startup.c thread\n");
+        os_sem_post(&finished);
+    }
+    if (safe_mode != SAFE_MODE_NONE || os_sem_trywait(&finished) == 0) return;
+    log_printf(LOG_DEBUG, "MAIN: Wait for startup.c to complete\n");
+    if (os_sem_timedwait(&finished, wait_seconds * os_ticks_per_second()) != 0)
+        log_printf(LOG_DEBUG,
+                   "MAIN: Timed out waiting for startup.c to complete, problem with QNC script\n");
+}
+
+// ---------------------------------------------------------------- the end
+
+void announce_system_up() {
+    set_system_up_state(SYSTEM_UP, "system up");
+}

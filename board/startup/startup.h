@@ -1,0 +1,8 @@
+// How the unit comes up: from the program's entry over Application_Initialize, which brings the
+// board, the logger and the stored records into a known state, to the main initialisation, which
+// starts every service in one fixed order (sequence.cpp).
+#pragma once
+
+// The program's entry, once the machine below is there. Returns at once; the unit lives on in
+// threads of its own.
+void unit_main();

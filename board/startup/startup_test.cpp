@@ -1,0 +1,31 @@
+#include "board/startup/internal.h"
+
+#include "board/hwconfig/hwconfig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Startup, SettlesTheCameraCounts) {
+    const struct {
+        int configured;
+        bool disabled;
+        int cameras;
+    } cases[] = {{0, false, 4}, {33, false, 4}, {32, false, 32},
+                 {2, false, 2}, {-1, false, 0}, {2, true, 0}};
+    for (const auto &each : cases) {
+        hw_config_record config;
+        config.cameras = each.configured;
+        config.cameras_disabled = each.disabled;
+        settle_camera_counts(config);
+        EXPECT_EQ(config.cameras, each.cameras) << each.configured;
+        EXPECT_EQ(config.recordable_cameras, 4);
+    }
+}
+
+TEST(Startup, PutsTheReasonIntoThePrompt) {
+    EXPECT_EQ(safe_mode_prompt("Karto > ", "User"), "Karto  (SAFE MODE User) > ");
+    EXPECT_EQ(safe_mode_prompt("Karto", "Init"), "Karto (SAFE MODE Init) > ");
+}
+
+} // namespace

@@ -1,0 +1,18 @@
+// The steps of the main initialisation that belong to no other module, in their order.
+#pragma once
+
+void begin_services();
+void count_card_slots();
+void seed_random_numbers();
+void start_watchdog();
+void wait_for_drives();
+void start_network();
+void start_video();
+void create_browser_variables();
+void report_start_time();
+void report_application_drive();
+void create_general_variables();
+void run_startup_script();
+void announce_watchdog();
+void report_time_range();
+void announce_system_up();

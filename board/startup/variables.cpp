@@ -1,0 +1,174 @@
+// The unit's general settings, which belong to no single service yet. A module that comes to own
+// one registers it itself and takes its row out of here.
+#include "board/startup/steps.h"
+
+#include "board/bootwords/bootwords.h"
+#include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
+#include "board/systemstate/systemstate.h"
+#include "board/watchdog/watchdog.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// ---------------------------------------------------------------- with a meaning of their own
+
+std::uint32_t force_safe_mode = 0;
+
+void on_force_safe_mode(const sv_change &change) {
+    if (change.number != 0)
+        wdog_force_engmode();
+    else
+        boot_clear_count();
+}
+
+void on_password(const sv_change &) {
+    std::memcpy(eeprom_boot_pending.password, eeprom_boot.password, sizeof eeprom_boot.password);
+}
+
+void save_boot_record(const char *) {
+    eeprom_write_boot(eeprom_boot);
+}
+
+std::uint32_t give_safe_mode() {
+    return static_cast<std::uint32_t>(safe_mode);
+}
+
+std::uint32_t give_boot_count() {
+    return boot_word_read(BOOT_WORD_COUNTERS) & 0xff;
+}
+
+constexpr int shown = SV_NO_STORE | SV_READ_ONLY;
+
+const sv_definition own_variables[] = {
+    {"EEPROM_SAVE", SV_FUNCTION | SV_NO_STORE, sv_function(save_boot_record), 0, 1, nullptr,
+     "Stores the boot record"},
+    {"force_engmode", SV_UNSIGNED | SV_NO_STORE, &force_safe_mode, 4, 1, on_force_safe_mode,
+     "1: the next start is in safe mode"},
+    {"ms", SV_F_UINT | shown, sv_function(timer_get_ticks), 4, 1, nullptr,
+     "Milliseconds since the start"},
+    {"password", SV_STRING | SV_NO_STORE | SV_NO_ECHO, eeprom_boot.password,
+     sizeof eeprom_boot.password, 1, on_password, "Login password of the console, up to 8"},
+    {"safemode", SV_F_UINT | shown, sv_function(give_safe_mode), 4, 1, nullptr,
+     "Why the unit runs in safe mode, 0 when it doesn't"},
+    {"sticky_boot_count", SV_F_UINT | shown, sv_function(give_boot_count), 4, 1, nullptr,
+     "Restarts, up to 255"},
+};
+
+// ---------------------------------------------------------------- that only keep a value
+
+struct kept_variable {
+    const char *name;
+    int flags;
+    int size; // of an element
+    int count;
+    const char *help;
+};
+
+constexpr int number = SV_UNSIGNED;
+constexpr int text = SV_STRING;
+
+constexpr kept_variable kept_variables[] = {
+    {"copyright_date", text | shown, 16, 1, "Year of the software"},
+    {"notice_1", text | shown, 64, 1, "Copyright notice"},
+    {"notice_2", text | shown, 64, 1, "Copyright notice"},
+    {"notice_3", text | shown, 64, 1, "Copyright notice"},
+
+    {"alarm_title", text | SV_INDEXED, 32, 32, "Names of the alarms"},
+    {"alm_address", number | SV_INDEXED, 4, 32, "Where each alarm input comes from"},
+    {"alm_active", number | SV_INDEXED | SV_NO_STORE, 4, 2, "Mask of the active alarms"},
+    {"alm_rec_duration", number | SV_INDEXED, 4, 32, "Seconds by which an alarm is extended"},
+    {"alm_sense", number | SV_INDEXED, 4, 2, "Mask of the inputs that alarm when they open"},
+    {"alm_test", number | SV_NO_STORE, 4, 1, "Alarm under test"},
+    {"vibration_lo", number, 4, 1, "Vibration below which nothing is reported"},
+    {"vibration_hi", number, 4, 1, "Vibration above which an alarm is raised"},
+
+    {"calerror0", number | shown, 4, 1, "Calibration errors of video decoder 1"},
+    {"calerror1", number | shown, 4, 1, "Calibration errors of video decoder 2"},
+    {"calerror2", number | shown, 4, 1, "Calibration errors of video decoder 3"},
+    {"calerror3", number | shown, 4, 1, "Calibration errors of video decoder 4"},
+    {"dropped_img_requests", number | shown, 4, 1, "Pictures that nobody had time for"},
+    {"system_current_pps", number | shown, 4, 1, "Pictures a second"},
+    {"rec_bitmaps_mask", number | SV_INDEXED, 4, 2, "Cameras recorded with their bitmaps"},
+
+    {"communicator", text | SV_NO_STORE, 32, 1, "Status of the alarm communicator"},
+    {"modem1", text, 64, 1, "First modem"},
+    {"modem2", text, 64, 1, "Second modem"},
+    {"modem3", text, 64, 1, "Third modem"},
+    {"ppp_idle", number, 4, 1, "Seconds after which an idle dial-up link is closed"},
+    {"ppp_ip", SV_IP | SV_NO_STORE, 4, 1, "Address of the dial-up link"},
+    {"ppp_ip_str", SV_IP_STRING | SV_NO_STORE, 4, 1, "The same as text"},
+    {"ppp_link_down", number | SV_NO_STORE, 4, 1, "1: closes the dial-up link"},
+    {"workgroup", text, 32, 1, "Workgroup of the file shares"},
+    {"download_file_list", text, 64, 1, "List of the files to fetch"},
+
+    {"sms_berr", text | shown, 32, 1, "Bit error rate of the mobile network"},
+    {"sms_callback", text | SV_INDEXED, 32, 2, "Host to call back, and how"},
+    {"sms_destination", text, 32, 1, "Number that gets the regular reports"},
+    {"sms_dest_url", text, 32, 1, "Text-message server reached over TCP/IP"},
+    {"sms_enable", number, 4, 1, "Bit 0 answers messages, bit 8 reports in plain text"},
+    {"sms_password", text | SV_NO_ECHO, 32, 1, "Password of the commands that come by message"},
+    {"sms_pin_no", text | SV_NO_ECHO, 32, 1, "PIN of the SIM card"},
+    {"sms_port", number, 4, 1, "Serial port of the modem, 0 for none"},
+    {"sms_service_centre", text, 32, 1, "Number of the service centre"},
+    {"sms_signal", text | shown, 32, 1, "Signal strength"},
+
+    {"log_backup", text, 64, 1, "Name of the log file's backup"},
+    {"log_filename", text, 64, 1, "Name of the log file"},
+    {"log_filesize", number, 4, 1, "Size at which the log file is backed up"},
+    {"user_logging_enable", number, 4, 1, "1: keeps a log of what users do"},
+    {"reclaim_heap", number | SV_NO_STORE, 4, 1, "1: gives unused memory back"},
+    {"RAM_test", number | SV_NO_STORE, 4, 1, "Result of the memory test"},
+    {"sticky_drive_fail", number | shown, 4, 1, "Drives that failed"},
+
+    {"features", number | shown, 4, 1, "Mask of what this unit can do"},
+    {"hide_mouse_cursor", number, 4, 1, "1: no cursor on the monitors"},
+    {"language", text, 32, 1, "Language of the pages"},
+    {"script_language", text, 32, 1, "Language of the scripts"},
+    {"script_disable", number, 4, 1, "1: no scripts at the start"},
+    {"mci_response", text | SV_NO_STORE, 64, 1, "Answer to the last machine command"},
+    {"RESPONSE", text | SV_NO_STORE, 64, 1, "Answer to the last form"},
+    {"pan_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
+    {"tilt_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
+    {"user_data", text, 64, 1, "Free for scripts"},
+    {"user_type", text, 32, 1, "Free for scripts"},
+    {"pc_app_sw_version", text | SV_NO_STORE, 32, 1, "Version of the PC application"},
+};
+
+constexpr kept_variable browser_variables[] = {
+    {"force_audio_disabled", number, 4, 1, "1: pages offer no sound"},
+    {"browser_startup_mode", number, 4, 1, "How the local browser starts"},
+    {"browser_display_mode", number, 4, 1, "What the local browser shows"},
+    {"browser_switch_mode", number, 4, 1, "How the local browser changes pages"},
+    {"default_decoder_mode", number, 4, 1, "How pictures are decoded"},
+};
+
+// The storage lives as long as the program.
+void create(const kept_variable &variable) {
+    if (variable.count > 1 && (variable.flags & SV_TYPE_MASK) == SV_STRING) {
+        sv_create_string_array(SV_SYSTEM, variable.name, variable.count, variable.size,
+                               variable.flags, nullptr, nullptr);
+        return;
+    }
+    const auto count = static_cast<std::size_t>(variable.count);
+    void *storage = std::calloc(count, static_cast<std::size_t>(variable.size));
+    const sv_definition row{variable.name,  variable.flags, storage,      variable.size,
+                            variable.count, nullptr,        variable.help};
+    sv_register(SV_SYSTEM, {&row, 1});
+}
+
+} // namespace
+
+void create_browser_variables() {
+    for (const kept_variable &each : browser_variables) create(each);
+}
+
+void create_general_variables() {
+    sv_register(SV_SYSTEM, own_variables);
+    system_state_vars_create();
+    for (const kept_variable &each : kept_variables) create(each);
+}

@@ -1,0 +1,21 @@
+// How far the unit is: services wait for "up" before they serve, and stop their work when it ends.
+// Any thread.
+#pragma once
+
+#include <source_location>
+
+enum system_state : int {
+    SYSTEM_STOPPING = 0,
+    SYSTEM_STARTING = 1,
+    SYSTEM_UP = 10,
+};
+int system_up_state();
+void set_system_up_state(int state, const char *reason = nullptr,
+                         const std::source_location &caller = std::source_location::current());
+
+// How far start-up came: 2 services begin, 3 the watchdog runs, 4 the network comes.
+int system_up_level();
+void set_system_up_level(int level);
+
+// The variables "system_up_state" and "system_up_level".
+void system_state_vars_create();

@@ -1,0 +1,43 @@
+#include "sysvars/clock/clock.h"
+
+#include "board/rtc/rtc.h"
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+
+#include <cstdlib>
+#include <ctime>
+
+namespace {
+
+constexpr std::uint32_t compare_every = 60; // seconds
+
+void follow_rtc() {
+    timer_set_wall_seconds(rtc_read_secs_ms(nullptr));
+}
+
+void each_second(std::uint32_t seconds, void *) {
+    if (seconds % compare_every == 0) clock_compare();
+}
+
+} // namespace
+
+void clock_start() {
+    follow_rtc();
+    timer_add_second_callback(each_second, nullptr, 0, "clock");
+}
+
+void clock_set(std::uint32_t seconds) {
+    const std::time_t time = seconds;
+    std::tm parts{};
+    gmtime_r(&time, &parts);
+    rtc_set_date_time(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour,
+                      parts.tm_min, parts.tm_sec);
+    follow_rtc();
+}
+
+void clock_compare() {
+    const auto ahead = static_cast<std::int32_t>(timer_wall_seconds() - rtc_read_secs_ms(nullptr));
+    if (std::abs(ahead) <= 1) return;
+    log_printf(LOG_DEBUG, "CLOCK: %d seconds ahead of the RTC, set to its time\n", ahead);
+    follow_rtc();
+}

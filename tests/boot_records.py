@@ -1,0 +1,50 @@
+#!/usr/bin/env python3
+"""A start-up record whose newest copy was damaged or cut short: the other one serves, and the
+damaged one is written anew."""
+import struct
+import sys
+
+from support.unit import Unit
+
+IMAGE = 8204
+BOOT, SITE, MARKER = 2056, 4, 536
+
+
+def image(version, site):
+    data = bytearray(IMAGE)
+    struct.pack_into("<I", data, 0, version)
+    data[8:11] = b"ZRK"
+    data[BOOT + SITE:BOOT + SITE + len(site)] = site
+    data[BOOT + MARKER:BOOT + MARKER + 2] = b"OK"
+    struct.pack_into("<I", data, IMAGE - 4, sum(data[:IMAGE - 4]))
+    return bytes(data)
+
+
+def write(unit, partition, data):
+    with open(unit.path("flash-" + partition), "r+b") as file:
+        file.write(data)
+
+
+def read(unit, partition):
+    with open(unit.path("flash-" + partition), "rb") as file:
+        return file.read(IMAGE)
+
+
+def starts_as(unit, site):
+    unit.start()
+    unit.wait_for("EEPROM: site name " + site + "\r\n")
+    unit.wait_for("OS Started")
+    unit.cut_power()
+    return unit.text
+
+
+unit = Unit(sys.argv[1])
+starts_as(unit, "")
+old, new = image(7, b"old site"), image(8, b"new site")
+for name, damaged in (("cut short", new[:3000] + old[3000:]), ("damaged", new[:100] + b"\x55" + new[101:])):
+    write(unit, "calibration", old)
+    write(unit, "calibration2", damaged)
+    text = starts_as(unit, "old site")
+    unit.expect("EEPROM: calibration2 is damaged" in text, f"{name}: the report doesn't name it")
+    unit.expect(read(unit, "calibration2") == image(8, b"old site"), f"{name}: not repaired")
+    unit.expect("is damaged" not in starts_as(unit, "old site"), f"{name}: still named")

@@ -1,0 +1,41 @@
+#!/usr/bin/env python3
+"""A fresh unit comes up in time, tells its steps in order, and is quiet when idle."""
+import os
+import sys
+import time
+
+from support.unit import Unit
+
+unit = Unit(sys.argv[1])
+unit.start()
+place = 0
+for text in ("MAIN: Starting up", "MAIN: No boot data, setting defaults",
+             "MAIN: logger started on /tool/com2", "MAIN: * Product <Karto>, Version <",
+             "OS Started (DSP speed = ", "MAIN: -- servant", "MAIN: Init watchdog",
+             "MAIN: Wait for drives to mount", "MAIN: Initialise network", "System Startup at ",
+             "system up"):
+    place = unit.wait_for(text, after=place)
+took = time.monotonic() - unit.started
+unit.expect(took < 15, f"system up after {took:.1f} seconds")
+unit.expect("SAFE MODE" not in unit.text, "a new unit starts in safe mode")
+
+
+def processor_seconds():
+    """What Linux counted, not what it sampled: the unit wakes up when the samples are taken."""
+    tasks = f"/proc/{unit.process.pid}/task"
+    total = 0
+    for task in os.listdir(tasks):
+        with open(f"{tasks}/{task}/schedstat") as file:
+            total += int(file.read().split()[0])
+    return total / 1e9
+
+
+time.sleep(1)
+before, begin = processor_seconds(), time.monotonic()
+time.sleep(5)
+load = (processor_seconds() - before) / (time.monotonic() - begin)
+with open(f"/proc/{unit.process.pid}/status") as file:
+    resident = next(int(line.split()[1]) for line in file if line.startswith("VmRSS")) / 1024
+print(f"system up after {took:.1f} s, idle: {load:.1%} of a core, {resident:.0f} MB")
+unit.expect(load < 0.03, "idle above 3 % of a core")
+unit.expect(resident < 150, "idle above 150 MB")

@@ -1,0 +1,80 @@
+"""A unit for a scenario: the real program on a machine of its own.
+
+    unit = Unit(sys.argv[1])
+    unit.start()
+    unit.wait_for("system up")
+    unit.cut_power()
+
+It goes with its home folder when the scenario ends, however that is.
+"""
+import atexit
+import os
+import shutil
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+
+
+class Unit:
+    def __init__(self, program, machine=None):
+        self.program = os.path.abspath(program)
+        self.home = tempfile.mkdtemp(prefix="karto-")
+        self.offset = 10000 + os.getpid() % 45000
+        self.process = None
+        self.text = ""
+        self.news = threading.Condition()
+        if machine is not None:
+            with open(self.path("machine.ini"), "w") as file:
+                file.write(machine)
+        atexit.register(self.remove)
+
+    def path(self, name):
+        return os.path.join(self.home, name)
+
+    def start(self):
+        """Starts the program; what it wrote before is forgotten."""
+        self.text = ""
+        self.started = time.monotonic()
+        self.process = subprocess.Popen(
+            [self.program, "--home", self.home, "--port-offset", str(self.offset)],
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+        threading.Thread(target=self._read, args=(self.process.stdout,), daemon=True).start()
+
+    def _read(self, stream):
+        while data := os.read(stream.fileno(), 65536):
+            with self.news:
+                self.text += data.decode("latin-1")
+                self.news.notify_all()
+
+    def wait_for(self, text, seconds=15, after=0):
+        """Where the text ends in the output, once it is there; else the scenario fails."""
+        with self.news:
+            if not self.news.wait_for(lambda: text in self.text[after:], seconds):
+                self.fail(f"no {text!r} within {seconds} seconds")
+            return self.text.index(text, after) + len(text)
+
+    def type(self, text):
+        self.process.stdin.write(text.encode())
+        self.process.stdin.flush()
+
+    def cut_power(self):
+        if self.process is not None:
+            self.process.kill()
+            self.process.wait()
+            self.process = None
+
+    def remove(self):
+        self.cut_power()
+        shutil.rmtree(self.home, ignore_errors=True)
+
+    def fail(self, why):
+        print(self.text[-6000:])
+        print("FAILED:", why)
+        sys.stdout.flush()
+        sys.exit(1)
+
+    def expect(self, condition, why):
+        if not condition:
+            self.fail(why)
