@@ -9,6 +9,7 @@
 #include "runtime/assertions/assertions.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pools/pools.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/clock/clock.h"
@@ -55,6 +56,7 @@ void describe_board() {
     hw_config_detect();
     hw_config.ntsc = eeprom_cal.video_standard == 1;
     settle_camera_counts(hw_config);
+    pool_set_sizes(hw_config.small_pool_size, hw_config.large_pool_size);
 }
 
 // ---------------------------------------------------------------- the debug port

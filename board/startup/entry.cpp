@@ -1,12 +1,13 @@
 #include "board/startup/startup.h"
 
 #include "board/startup/internal.h"
+#include "board/tooldev/tooldev.h"
+#include "board/uart/uart.h"
 #include "platform/chip/chip.h"
 #include "platform/chip/map.h"
 #include "runtime/logger/logger.h"
+#include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
-
-#include <cstdio>
 
 namespace {
 
@@ -40,13 +41,10 @@ void run_steps(std::span<const startup_step> steps) {
 }
 
 void unit_main() {
-    log_set_device_calls({[](const char *) { return 0; },
-                          [](int, const void *data, std::size_t length) {
-                              std::fwrite(data, 1, length, stdout);
-                              std::fflush(stdout);
-                              return static_cast<int>(length);
-                          },
-                          [](int) {}});
+    uart_init();
+    if (const int error = tool_mount(); error != 0)
+        log_printf(LOG_ERROR, "DRIVER: Failed to mount /tool (%d, %s)\n", error,
+                   os_error_text(error));
     static os_thread_record main_thread;
     OS_THREAD_CREATE(&main_thread, "MainThread", MainThread, 0, nullptr, &main_thread,
                      main_stack_size, main_priority);

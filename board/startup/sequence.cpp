@@ -5,9 +5,13 @@
 #include "board/startup/steps.h"
 
 #include "board/bootwords/bootwords.h"
+#include "board/dma/dma.h"
 #include "board/phases/phases.h"
+#include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
 #include "sysvars/clock/clock.h"
+#include "sysvars/core/core.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/servant/servant.h"
 
 namespace {
@@ -19,10 +23,10 @@ template <int phase> void hardware_phase() {
 constexpr startup_step steps[] = {
     {"scheduler", begin_services},
     {"command-language save task"},
-    {"core variables"}, // before any other service creates variables
-    {"file layer"},
+    {"core variables", safe_init}, // before any other service creates variables
+    {"file layer", [] { fs_init(); }},
     {"coprocessor", hardware_phase<2>},
-    {"DMA executive"},
+    {"DMA executive", [] { dma_exec_init(); }},
     {"servant", [] { servant_start(); }}, // reclaims every task that ends from here on
     {"command parser"},
     {"SD cards", count_card_slots},
@@ -35,7 +39,6 @@ constexpr startup_step steps[] = {
     {"requested upgrade"}, // in place of everything below
     {"network", start_network},
     {"network drives", hardware_phase<3>}, // they answer over the network
-    {"early settings"},
     {"firewall and access realms"},
     {"camera resolutions"},
     {"monitor configuration"},
@@ -72,14 +75,14 @@ constexpr startup_step steps[] = {
     {"SNMP variables"},
     {"alarm responder"},
     {"audio driver"},
-    {"form file writing"}, // every stored variable exists by now
+    {"stored settings", sv_load_master}, // the scripts below work with them
     {"boot loader version"},
     {"telemetry"},
     {"BASIC"},
     {"scripts"},
     {"peripheral bus"},
     {"start-up script", run_startup_script},
-    {"late settings"},
+    {"late settings", sv_load_late},
     {"serial settings"},
     {"IP watchdog", announce_watchdog},
     {"zones"},

@@ -8,6 +8,7 @@
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <cstdlib>
@@ -163,8 +164,12 @@ void create(const kept_variable &variable) {
 
 } // namespace
 
+// The video steps that follow read them.
 void create_browser_variables() {
-    for (const kept_variable &each : browser_variables) create(each);
+    for (const kept_variable &each : browser_variables) {
+        create(each);
+        sv_load_specific(0, each.name);
+    }
 }
 
 void create_general_variables() {
