@@ -7,15 +7,15 @@ import sys
 from support.unit import Unit
 
 IMAGE = 8204
-BOOT, SITE, MARKER = 2056, 4, 536
+BOOT, SITE, USAGE_OF_COM2, MARKER = 2056, 4, 493, 536
 
 
 def image(version, site):
     data = bytearray(IMAGE)
     struct.pack_into("<I", data, 0, version)
     data[8:11] = b"ZRK"
-    data[BOOT + SITE:BOOT + SITE + len(site)] = site
-    data[BOOT + MARKER:BOOT + MARKER + 2] = b"OK"
+    for place, text in ((SITE, site), (USAGE_OF_COM2, b"DEBUG"), (MARKER, b"OK")):
+        data[BOOT + place:BOOT + place + len(text)] = text
     struct.pack_into("<I", data, IMAGE - 4, sum(data[:IMAGE - 4]))
     return bytes(data)
 
