@@ -34,10 +34,10 @@ int directory::read_all(fat_table &table) {
 
 int directory::read_clusters(fat_table &table) {
     const std::size_t size = volume_.cluster_bytes();
-    for (std::int64_t next = start_; !is_end(static_cast<cluster>(next));) {
+    // A number that no cluster has ends the chain too; FAT12 may have one after a power cut.
+    for (std::int64_t next = start_; volume_.holds(static_cast<cluster>(next));) {
         // A chain that bites its own tail gets this long as well.
-        if (!volume_.holds(static_cast<cluster>(next)) || bytes_.size() + size > largest)
-            return -OS_EBADFORMAT;
+        if (bytes_.size() + size > largest) return -OS_EBADFORMAT;
         clusters_.push_back(static_cast<cluster>(next));
         bytes_.resize(bytes_.size() + size);
         const int status = disk_.read(volume_.sector_of(clusters_.back()),
@@ -46,7 +46,7 @@ int directory::read_clusters(fat_table &table) {
         next = table.get(clusters_.back());
         if (next < 0) return static_cast<int>(next);
     }
-    return 0;
+    return clusters_.empty() ? -OS_EBADFORMAT : 0;
 }
 
 void directory::build_index() {

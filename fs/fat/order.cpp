@@ -217,7 +217,8 @@ int create_directory(volume &drive, directory &parent, std::string_view name) {
     const int status =
         in_order([&] { return write_empty_directory(drive, start, as_parent(drive, parent)); },
                  [&] { return settle_table(drive); },
-                 [&] { return place_entry(drive, parent, name, own, made); });
+                 [&] { return place_entry(drive, parent, name, own, made); },
+                 [&] { return drive.disk.settle(); });
     if (status < 0) drive.space.give_back(start);
     return status;
 }
