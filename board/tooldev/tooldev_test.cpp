@@ -1,0 +1,65 @@
+#include "board/tooldev/tooldev.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
+
+#include <array>
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+void run_in_task(os_task_entry entry) {
+    create_task("worker", entry, 0, nullptr, 0, 10);
+    EXPECT_TRUE(kernel::settle());
+}
+
+// What threads print goes to the log, and whoever opens "VDBG" reads it there.
+TEST(tool_devices, threads_print_into_the_log) {
+    ASSERT_EQ(tool_mount(), 0);
+    ASSERT_EQ(log_init("/tool/nil"), 0);
+    log_enable_output(1);
+    const int session = posix::open("/tool/vdbg", posix::RDONLY);
+    ASSERT_GE(session, 0);
+
+    run_in_task([](std::intptr_t, void *) {
+        std::fprintf(OS_THREAD_STDOUT_GET(), "%d cameras\n", 4);
+        std::FILE *errors = posix::fopen("/tool/errlog", "w");
+        std::fprintf(errors, "no disk\n");
+        std::fclose(errors);
+    });
+    std::string text;
+    std::array<char, 4096> part{};
+    while (text.find("no disk\r\n") == std::string::npos) {
+        const int count = posix::read(session, part.data(), part.size());
+        ASSERT_GT(count, 0);
+        text.append(part.data(), static_cast<std::size_t>(count));
+    }
+    EXPECT_NE(text.find("4 cameras\r\n"), std::string::npos);
+    EXPECT_EQ(posix::close(session), 0);
+}
+
+// A thread that waits inside the C library's stream functions can still be cancelled.
+TEST(tool_devices, a_thread_that_waits_for_a_line_can_be_cancelled) {
+    static std::FILE *stream = nullptr;
+    static os_thread_record *reader = nullptr;
+    static bool unwound = false;
+    run_in_task([](std::intptr_t, void *) {
+        struct mark {
+            ~mark() { unwound = true; }
+        } const at_the_end;
+        reader = OS_THREAD_CURRENT_POINTER();
+        stream = posix::fopen("/tool/spipe/lines", "r");
+        std::array<char, 80> line{};
+        while (std::fgets(line.data(), line.size(), stream) != nullptr) {
+        }
+    });
+    ASSERT_NE(reader, nullptr);
+    os_thread_delete(reader);
+    EXPECT_TRUE(kernel::settle());
+    EXPECT_TRUE(unwound);
+    EXPECT_EQ(std::fclose(stream), 0); // its lock is free again
+}
+
+} // namespace
