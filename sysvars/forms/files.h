@@ -18,6 +18,7 @@ inline constexpr char master_form[] = "/appdrive/frm_data/master.sfm";
 
 struct master_state {
     bool may_write = false;
+    bool has_form = false; // one was found, or written since
     bool refusal_logged = false;
     bool times_compared = false;
     std::vector<kept_line> kept;
@@ -29,6 +30,9 @@ os_guarded<master_state> &master();
 // The text, without the padding behind it; none when there is no such file.
 std::optional<std::string> read_file(const char *path);
 bool write_file(const char *path, std::string_view contents);
+
+// Loads the best master form that is there; false when there is none.
+bool load_form(master_state &state);
 
 // Starts what writes the master form, with its commands and variables. Once.
 void start();

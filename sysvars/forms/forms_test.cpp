@@ -123,6 +123,15 @@ TEST_F(FormFiles, SettingsOfServicesThatDidNotStartSurviveASave) {
     EXPECT_EQ(service[1], 5);
 }
 
+TEST_F(FormFiles, ADriveThatComesLateKeepsItsSettings) {
+    sv_load_master();
+    put_file(safevars, "frm_write_time=1\r\nnumber=6\r\nservice_b=7\r\n");
+    kernel::advance(1'000);
+    EXPECT_EQ(*number, 6);
+    EXPECT_NE(file(safevars).find("number=6\r\n"), std::string::npos);
+    EXPECT_NE(file(safevars).find("service_b=7\r\n"), std::string::npos);
+}
+
 TEST_F(FormFiles, FactorySettingsAndFormsFromOutside) {
     sv_load_master();
     kernel::advance(1'000);

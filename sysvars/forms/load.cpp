@@ -49,10 +49,7 @@ bool is_master_newer(master_state &state, std::uint32_t written) {
 // The working form, if it is there, whole and not out of date.
 std::optional<form> find_safe_form(master_state &state) {
     std::optional<std::string> text = read_file(safe_form);
-    if (!text) {
-        log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s/master.sfm\n", folder);
-        return std::nullopt;
-    }
+    if (!text) return std::nullopt;
     const std::optional<std::uint32_t> written = write_time(*text);
     if (written && !is_master_newer(state, *written)) return form{safe_form, std::move(*text)};
     if (!written)
@@ -67,6 +64,7 @@ std::optional<form> find_safe_form(master_state &state) {
 std::optional<form> find_form(master_state &state) {
     if (std::optional<form> safe = find_safe_form(state)) return safe;
     if (std::optional<std::string> text = read_file(master_form); text && !text->empty()) {
+        log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s/master.sfm\n", folder);
         write_file(safe_form, *text);
         return form{master_form, std::move(*text)};
     }
@@ -115,10 +113,7 @@ void announce_passing_values() {
 }
 
 void load_master(master_state &state) {
-    state.kept.clear();
-    const std::optional<form> found = hw_config.keeps_form_files ? find_form(state) : std::nullopt;
-    if (found) {
-        apply(found->text, found->path.c_str(), {}, &state.kept);
+    if (hw_config.keeps_form_files && load_form(state)) {
         read_versions();
     } else {
         read_old_forms();
@@ -128,6 +123,14 @@ void load_master(master_state &state) {
 }
 
 } // namespace
+
+bool load_form(master_state &state) {
+    const std::optional<form> found = find_form(state);
+    state.has_form = found.has_value();
+    state.kept.clear();
+    if (found) apply(found->text, found->path.c_str(), {}, &state.kept);
+    return state.has_form;
+}
 
 } // namespace forms
 

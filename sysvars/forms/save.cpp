@@ -41,6 +41,9 @@ bool may_write(master_state &state) {
 bool save_master() {
     const auto state = master().lock();
     if (!may_write(*state)) return true;
+    // The drive may have come after the settings were needed: they aren't overwritten with
+    // defaults.
+    if (!state->has_form) load_form(*state);
     // Before the text is built: what changes meanwhile asks for the next save.
     os_event_flag_set(&sysvars::save_events, ~sysvars::save_master, OS_EVENT_AND);
     const std::int64_t begin = os_current_time();
@@ -50,6 +53,7 @@ bool save_master() {
         sv_defer_save();
         return false;
     }
+    state->has_form = true;
     const std::int64_t written = os_current_time();
     write_file(master_form, text);
     last_written = now;

@@ -77,7 +77,6 @@ int set_for_user(record &variable, int index, const char *text, set_mode mode) {
 using sysvars::record;
 
 sysvar_entry *find_sysvar(const char *name, int *index) {
-    sv_guard guard;
     const sysvars::selection found = sysvars::select_or_tell(name);
     if (index != nullptr) *index = found.index;
     return found.variable;
