@@ -1,10 +1,12 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/startup/startup.h"
 #include "platform/chip/chip.h"
+#include "platform/dma/dma.h"
 #include "platform/dsp/dsp.h"
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
+#include "platform/videoin/videoin.h"
 
 #include <charconv>
 #include <cstdio>
@@ -82,6 +84,8 @@ int main(int argc, char **argv) {
     kernel::start();
     chip::power_on();
     dsp::attach();
+    dma::attach();
+    videoin::attach();
     unit_main();
     // Linux calls a process without its first thread dead, so this one stays.
     for (;;) pause();
