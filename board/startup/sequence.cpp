@@ -113,7 +113,7 @@ constexpr startup_step steps[] = {
     {"version variables"},
     {"video outputs", hardware_phase<5>},
     {"status reports"},
-    {"system monitor"},
+    {"system monitor", start_system_monitor},
     {"LLDP"},
 };
 

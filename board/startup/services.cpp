@@ -1,6 +1,7 @@
 #include "board/startup/steps.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "board/monitor/monitor.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
 #include "platform/chip/chip.h"
@@ -95,4 +96,8 @@ void run_startup_script() {
 
 void announce_system_up() {
     set_system_up_state(SYSTEM_UP, "system up");
+}
+
+void start_system_monitor() {
+    timer_add_second_callback(system_monitor, nullptr, 0, "main.c");
 }

@@ -16,3 +16,4 @@ void run_startup_script();
 void announce_watchdog();
 void report_time_range();
 void announce_system_up();
+void start_system_monitor();

@@ -5,6 +5,7 @@
 #include "board/bootwords/bootwords.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "board/monitor/monitor.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
 #include "runtime/timers/timers.h"
@@ -175,5 +176,6 @@ void create_browser_variables() {
 void create_general_variables() {
     sv_register(SV_SYSTEM, own_variables);
     system_state_vars_create();
+    system_monitor_vars_create();
     for (const kept_variable &each : kept_variables) create(each);
 }

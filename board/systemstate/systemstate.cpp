@@ -16,11 +16,10 @@ int system_up_state() {
     return state;
 }
 
-void set_system_up_state(int next, const char *reason, const std::source_location &caller) {
+void set_system_up_state(int next, const char *reason, const char *file, int line) {
     const int old = state.exchange(next);
     log_printf(LOG_DEBUG, "Switching system state from %d to %d (%s:%d)\n", old, next,
-               std::filesystem::path(caller.file_name()).filename().c_str(),
-               static_cast<int>(caller.line()));
+               std::filesystem::path(file).filename().c_str(), line);
     if (reason != nullptr) log_printf(LOG_DEBUG, "%s\n", reason);
     sv_post_change("system_up_state");
 }

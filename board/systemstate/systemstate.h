@@ -2,16 +2,15 @@
 // Any thread.
 #pragma once
 
-#include <source_location>
-
 enum system_state : int {
     SYSTEM_STOPPING = 0,
     SYSTEM_STARTING = 1,
     SYSTEM_UP = 10,
 };
 int system_up_state();
+// Logs the reason and the caller's place.
 void set_system_up_state(int state, const char *reason = nullptr,
-                         const std::source_location &caller = std::source_location::current());
+                         const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
 // How far start-up came: 2 services begin, 3 the watchdog runs, 4 the network comes.
 int system_up_level();

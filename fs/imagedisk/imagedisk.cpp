@@ -95,7 +95,7 @@ int image_disk_install(const char *name, const std::string &path, const image_di
     auto image = machine::image::open(path);
     if (image == nullptr) return -OS_ENOMEDIUM;
     const std::uint64_t capacity = image->size() / sector * sector;
-    auto disk = std::make_unique<image_disk>(std::move(image), info, capacity);
+    std::unique_ptr<image_disk> disk(new image_disk{std::move(image), info, capacity, {}});
     os_mutex_create(&disk->window_lock, "IMG_DSK");
     const int status = fs_device_install(
         name, {.type = info.type, .unit = info.unit, .state = disk.get()}, operations);
