@@ -12,6 +12,7 @@ struct hw_config_record {
     std::string console_prompt = "Karto > ";
     std::string default_form_name = "default";
 
+    int platform = 0;      // 0 to 8: which drives the board has
     int camera_inputs = 4; // of the board
     int cameras = 0;       // configured: 0 all inputs, -1 none
     int recordable_cameras = 0;
@@ -24,6 +25,7 @@ struct hw_config_record {
 
     std::uint32_t serial_ports_mask = 0x7;     // bit n: port n + 1 is there
     std::uint32_t serial_usages_mask = 0x7fff; // bit n: usage n is allowed
+    int debug_port = 0;                        // of the log and its console: 1 or higher, 0 none
     int console_port = 1;                      // 0-based, used in safe mode
     std::uint32_t default_baud = 115200;
 

@@ -51,6 +51,11 @@ bool write_default_file(const std::string &path) {
     return written || complain(path + ": can't be written");
 }
 
+// There while the card that came with the machine is still blank.
+std::string new_card_mark() {
+    return home() + "/new-card";
+}
+
 bool read_file(const std::string &path) {
     std::ifstream file(path);
     std::ostringstream text;
@@ -84,13 +89,23 @@ bool open(const options &chosen) {
     std::string file = chosen.file;
     if (file.empty()) {
         file = home() + "/machine.ini";
-        if (!std::filesystem::exists(file, error) && !write_default_file(file)) return false;
+        if (!std::filesystem::exists(file, error)) {
+            const std::ofstream mark(new_card_mark());
+            if (!write_default_file(file)) return false;
+        }
     }
     return read_file(file) && open_storage() && open_drives();
 }
 
 const std::string &home() {
     return state.chosen.home;
+}
+
+bool has_new_card() {
+    return access(new_card_mark().c_str(), F_OK) == 0;
+}
+void card_is_ready() {
+    unlink(new_card_mark().c_str());
 }
 int port_offset() {
     return state.chosen.port_offset;

@@ -45,6 +45,11 @@ struct drive {
 };
 std::vector<drive> drives();
 
+// A default machine is delivered with a blank card, which the unit prepares itself: true from the
+// first start until it has told that the card is ready. Any other blank card is the operator's.
+bool has_new_card();
+void card_is_ready();
+
 // The bytes of such a file, or of any other image. Threads may share it. Counts, or -1.
 class image {
   public:

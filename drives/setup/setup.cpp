@@ -1,0 +1,82 @@
+#include "drives/setup/setup.h"
+
+#include "drives/diskmon/diskmon.h"
+#include "fs/api/api.h"
+#include "fs/devfs/devfs.h"
+#include "fs/fatdrive/fatdrive.h"
+#include "fs/imagedisk/imagedisk.h"
+#include "fs/paths/paths.h"
+#include "fs/posix/posix.h"
+#include "fs/ramdisk/ramdisk.h"
+#include "fs/update/update.h"
+#include "platform/machine/machine.h"
+#include "runtime/logger/logger.h"
+#include "sysvars/servant/servant.h"
+
+#include <algorithm>
+#include <string>
+
+namespace {
+
+struct fixed_name {
+    const char *name;
+    const char *target;
+};
+constexpr fixed_name fixed_names[] = {
+    {"/dbg/255", "/tool/dbg"}, {"/pipe", "/tool/pipe"},   {"/spipe", "/tool/spipe"},
+    {"/svars", "/tool/svars"}, {"/tcps", "/tool/tcps"},   {"/tcpc", "/tool/tcpc"},
+    {"/dns", "/tool/dns"},     {"/cal", "/tool/cal"},     {"/vcaud", "/tool/vcaud"},
+    {"/host", "/tool/host"},   {"/shadc", "/tool/shadc"}, {"/application", "/nvd0/bin"},
+    {"/z", "/nvd0"},
+};
+
+// The machine's cards and disks are images: "sd0" is the device "DM0", "hdd0" the device "DH0".
+void install_machine_drives() {
+    for (const machine::drive &each : machine::drives()) {
+        const std::size_t digits = each.name.find_first_of("0123456789");
+        if (digits == std::string::npos) continue;
+        const std::string name = (each.removable ? "DM" : "DH") + each.name.substr(digits);
+        const std::uint32_t media = each.removable ? FS_TYPE_REMOVABLE : FS_TYPE_FIXED;
+        const int status =
+            image_disk_install(name.c_str(), each.path, {.type = FS_TYPE_DISK | media});
+        if (status != 0)
+            log_printf(LOG_ERROR, "DRIVES: %s can't be used, %s\n", each.path.c_str(),
+                       os_error_text(-status));
+    }
+}
+
+// What was written is on the media before the power goes.
+std::intptr_t flush_drives(std::intptr_t value) {
+    posix::sync_all();
+    for (const fs_device_record &each : fs_get_device_list(FS_TYPE_DISK, true)) {
+        dte *device = fs_device_open(each.name.c_str());
+        if (device == nullptr) continue;
+        fs_device_ioctl(device, FS_DEV_SYNC);
+        fs_device_close(device);
+    }
+    return value;
+}
+
+} // namespace
+
+void drives_init() {
+    fs_init();
+    fat_filesys_register();
+    dev_fs_register();
+    fs_mount("", "/DEVICE", "DEV_FS");
+    update_fs_register();
+    fs_mount("", "/SAFE_UPD", "UPDATE_FS");
+    for (const fixed_name &each : fixed_names) fs_set_logname(each.name, each.target);
+    ram_disk_install(0);
+    disk_mon_init();
+    install_machine_drives();
+    shutdown_hook_add(flush_drives);
+}
+
+int drv_root_ioctl(const char *drive) {
+    std::string name(drive);
+    while (!name.empty() && (name.front() == '/' || name.front() == '\\')) name.erase(0, 1);
+    name.resize(std::min(name.find_first_of("/\\:"), name.size()));
+    fs_volume_info volume;
+    return fs_control(("/" + name).c_str(), FS_VOL_INFO, &volume);
+}

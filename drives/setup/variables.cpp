@@ -1,0 +1,157 @@
+// The drives' system variables, the RAM disk's size and the choice of the video configuration.
+#include "board/eeprom/eeprom.h"
+#include "drives/setup/setup.h"
+#include "drives/setup/vidcfg.h"
+#include "fs/api/api.h"
+#include "fs/partitions/partitions.h"
+#include "fs/posix/posix.h"
+#include "fs/ramdisk/ramdisk.h"
+#include "runtime/logger/logger.h"
+#include "sysvars/forms/forms.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include <strings.h>
+
+namespace {
+
+constexpr std::size_t most_vidcfgs = 256;
+constexpr std::uint32_t sector = 512;
+
+char default_file_name[33];
+char video_disk_config[32];
+sv_word video_record_tasks{1};
+sv_word vidcfg_files{1};
+std::array<sv_word, 2> ramdisk_kib;
+record_plan plan;
+
+const char *no_text() {
+    return "";
+}
+
+// The roles are kept in the boot record, which is there before any setting can be read.
+void store_roles(const sv_change &) {
+    eeprom_write_boot(eeprom_boot);
+}
+
+void register_drives() {
+    constexpr int role = SV_STRING | SV_NO_STORE;
+    constexpr int size = 8;
+    const sv_definition table[] = {
+        {"default_file_name", SV_STRING | SV_NO_STORE | SV_READ_ONLY, default_file_name,
+         sizeof default_file_name},
+        {"app_drive", role, eeprom_boot.appdrive, size, 1, store_roles, "drive of the application"},
+        {"data_drive", role, eeprom_boot.datadrive, size, 1, store_roles,
+         "drive of the recordings"},
+        {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, store_roles,
+         "drive of the PC applications"},
+        {"log_drive", role, eeprom_boot.logdrive, size, 1, store_roles, "drive of the log files"},
+        {"dbase_drive", role, eeprom_boot.dbasedrive, size, 1, store_roles,
+         "drive of the event database"},
+        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, store_roles, "drive that FTP users see"},
+        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, store_roles, "drive of the flash"},
+        {"web_drive", role, eeprom_boot.webdrive, size, 1, store_roles, "drive of the web pages"},
+        {"disk_string", SV_F_STRING | SV_READ_ONLY, sv_function(no_text), 0},
+        {"ramdisk_size", SV_UNSIGNED | SV_INDEXED, ramdisk_kib.data(), 4, 2, nullptr,
+         "size of the RAM disks in KiB; 0 leaves them as they are"},
+        {"video_disk_config", SV_STRING, video_disk_config, sizeof video_disk_config, 1, nullptr,
+         "name of the video configuration in etc/vidcfg"},
+    };
+    sv_register(SV_DISK, table);
+}
+
+std::string etc_path(const std::string &name) {
+    return "/" + std::string(eeprom_boot.appdrive) + "/etc/" + name;
+}
+
+// "default" first, then what lies in etc/vidcfg, by name.
+std::vector<vidcfg> list_vidcfgs() {
+    std::vector<vidcfg> found;
+    const std::string folder = etc_path("vidcfg");
+    if (posix::dir *listing = posix::opendir(folder.c_str())) {
+        while (const posix::dir_entry *entry = posix::readdir(listing)) {
+            const std::string name = entry->name;
+            const bool wanted = (entry->mode & posix::MODE_REG) != 0 && name.size() > 4 &&
+                                strcasecmp(name.c_str() + name.size() - 4, ".ini") == 0 &&
+                                strcasecmp(name.c_str(), "domain_mask.ini") != 0;
+            if (wanted && found.size() + 1 < most_vidcfgs)
+                found.push_back(vidcfg_read(folder + "/" + name));
+        }
+        posix::closedir(listing);
+    }
+    log_printf(LOG_DEBUG, "DRIVES: found %zu vidcfg ini files\n", found.size());
+    std::sort(found.begin(), found.end(),
+              [](const vidcfg &a, const vidcfg &b) { return a.name < b.name; });
+    found.insert(found.begin(), {"default", "Default Video Disk Configuration", {}});
+    return found;
+}
+
+void register_vidcfgs(const std::vector<vidcfg> &list) {
+    const int count = static_cast<int>(list.size());
+    constexpr int flags = SV_NO_STORE | SV_READ_ONLY;
+    char **names =
+        sv_create_string_array(SV_DISK, "vidcfg_name", count, 32, flags, nullptr, nullptr);
+    char **texts =
+        sv_create_string_array(SV_DISK, "vidcfg_desc", count, 132, flags, nullptr, nullptr);
+    if (names == nullptr || texts == nullptr) return;
+    for (std::size_t i = 0; i < list.size(); ++i) {
+        list[i].name.copy(names[i], 31);
+        list[i].description.copy(texts[i], 131);
+    }
+    vidcfg_files = static_cast<std::uint32_t>(count);
+    const sv_definition table[] = {
+        {"vidcfg_files", SV_UNSIGNED | flags, &vidcfg_files, 4},
+        {"video_record_tasks", SV_UNSIGNED | SV_READ_ONLY, &video_record_tasks, 4},
+    };
+    sv_register(SV_DISK, table);
+}
+
+std::string chosen_vidcfg() {
+    const std::string named = etc_path("vidcfg/" + std::string(video_disk_config) + ".ini");
+    posix::stat_record record;
+    if (video_disk_config[0] != '\0' && posix::stat(named.c_str(), &record) == 0) return named;
+    if (video_disk_config[0] != '\0')
+        log_printf(LOG_DEBUG, "RECORD: config file %s not found, using default\n", named.c_str());
+    return etc_path("vidcfg.ini");
+}
+
+} // namespace
+
+void drives_sysvars_init() {
+    register_drives();
+    register_vidcfgs(list_vidcfgs());
+    for (const char *name : {"ramdisk_size", "video_disk_config"}) sv_load_specific(0, name);
+    const std::string path = chosen_vidcfg();
+    log_printf(LOG_DEBUG, "DRIVES: using video configuration %s\n", path.c_str());
+    plan = vidcfg_read(path).plan;
+    video_record_tasks = static_cast<std::uint32_t>(plan.tasks);
+    log_printf(LOG_DEBUG, "DRIVES: video configuration specifies %d record tasks\n", plan.tasks);
+    if (ramdisk_kib[0] != 0) config_ramdisk(0, ramdisk_kib[0], 2);
+}
+
+record_plan drv_record_plan() {
+    return plan;
+}
+
+bool config_ramdisk(int disk, std::uint32_t pages, std::uint32_t sectors_per_page) {
+    log_printf(LOG_DEBUG, "DRIVES: config_ramdisk, driveno %d, npages = %u, page_size = %u\n", disk,
+               pages, sectors_per_page);
+    const std::string name = "DR" + std::to_string(disk);
+    const drv_config *config = drv_config_lookup(name.c_str());
+    if (config == nullptr) {
+        log_printf(LOG_DEBUG, "DRIVES: Device %s, no formatting info\r\n", name.c_str());
+        return false;
+    }
+    for (const fs_mount_record &each : fs_get_mount_list(name.c_str()))
+        fs_umount(each.mount_point.c_str());
+    unload_partitions(name.c_str());
+    dte *device = fs_device_open(name.c_str());
+    if (device == nullptr) return false;
+    ram_disk_size size{pages, sectors_per_page * sector};
+    const int status = fs_device_ioctl(device, FS_RAM_RESIZE, &size);
+    fs_device_close(device);
+    return status == 0 && format_and_mount(name, *config) == 0;
+}
