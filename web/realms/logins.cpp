@@ -1,0 +1,153 @@
+// Logins of telnet, serial lines and FTP, and the paths of FTP users.
+#include "web/realms/realms.h"
+
+#include "board/eeprom/eeprom.h"
+#include "fs/paths/paths.h"
+#include "platform/machine/machine.h"
+#include "runtime/logger/logger.h"
+#include "web/users/users.h"
+
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <span>
+
+#include <strings.h>
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+namespace {
+
+constexpr const char *serial_realms[] = {"Serial"};
+constexpr const char *telnet_realms[] = {"Telnet"};
+constexpr const char *ftp_realms[] = {"Admin FTP", "Video FTP", "FTP"};
+
+constexpr int telnet_port = 23;
+constexpr int ftp_port = 21;
+
+// The port that the peer connected to, without the offset that this machine adds.
+int service_port(int socket) {
+    sockaddr_in own{};
+    socklen_t length = sizeof own;
+    if (getsockname(socket, reinterpret_cast<sockaddr *>(&own), &length) != 0) {
+        log_printf(LOG_DEBUG, "USERACC: Error on getsockname(%d)\n", socket);
+        return -1;
+    }
+    return ntohs(own.sin_port) - machine::port_offset();
+}
+
+std::span<const char *const> realms_of(int socket) {
+    if (socket == -1) return serial_realms;
+    switch (service_port(socket)) {
+    case ftp_port: return ftp_realms;
+    case telnet_port: return telnet_realms;
+    default: return {};
+    }
+}
+
+bool is_known(const char *realm_name, std::string_view user) {
+    const accounts held;
+    user_realm *realm = user_realm_find(held, realm_name, false);
+    return realm != nullptr && user_find(*realm, user) != nullptr;
+}
+
+// ---------------------------------------------------------------- FTP paths
+
+std::string_view first_component(std::string_view path) {
+    return path.substr(0, path.find('/'));
+}
+
+std::string_view behind_first(std::string_view path) {
+    const std::size_t slash = path.find('/');
+    return slash == std::string_view::npos ? std::string_view() : path.substr(slash + 1);
+}
+
+bool same_text(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+// "webdrive" stands for the drive that has this role.
+std::string drive_of(std::string_view name) {
+    struct role {
+        const char *name;
+        const char *drive;
+    };
+    const role roles[] = {
+        {"ftpdrive", eeprom_boot.ftpdrive},   {"webdrive", eeprom_boot.webdrive},
+        {"datadrive", eeprom_boot.datadrive}, {"dbasedrive", eeprom_boot.dbasedrive},
+        {"logdrive", eeprom_boot.logdrive},   {"appdrive", eeprom_boot.appdrive},
+        {"tempdrive", eeprom_boot.tempdrive},
+    };
+    for (const role &each : roles)
+        if (same_text(each.name, name)) return each.drive;
+    while (name.ends_with(':') && name != "*:") name.remove_suffix(1);
+    return std::string(name);
+}
+
+// "a/b" covers "a/b" and "a/b/c", not "a/bc".
+bool covers(std::string_view right, std::string_view path) {
+    while (right.ends_with('/')) right.remove_suffix(1);
+    return path.size() >= right.size() && same_text(path.substr(0, right.size()), right) &&
+           (right.empty() || path.size() == right.size() || path[right.size()] == '/');
+}
+
+} // namespace
+
+bool validate_username(const char *user, int socket) {
+    for (const char *realm : realms_of(socket))
+        if (is_known(realm, user)) return true;
+    return false;
+}
+
+bool validate_user(const char *user, const char *password, int socket, std::string *accepted_by) {
+    const auto realms = realms_of(socket);
+    const auto accept = [&](const char *realm) {
+        if (accepted_by != nullptr) *accepted_by = realm;
+        return true;
+    };
+    // Guests of the FTP server give any password, as they do everywhere.
+    if (realms.data() == ftp_realms && std::strcmp(user, "anonymous") == 0) {
+        if (std::strcmp(password, "anonymous") == 0) return false;
+        for (const char *realm : realms)
+            if (is_known(realm, user)) return accept(realm);
+        return false;
+    }
+    const std::string credentials = std::string(user) + ":" + password;
+    for (const char *realm : realms)
+        if (check_user_password(realm, credentials, credential_kind::text, camera_kind::neither,
+                                nullptr, nullptr) == password_result::match)
+            return accept(realm);
+    return false;
+}
+
+bool ftp_check_path_access(const char *realm_name, const char *path, ftp_access mode) {
+    if (realm_name == nullptr || *realm_name == '\0') return true;
+    std::array<char, fs_path_size> resolved{};
+    if (fs_normalise_path(resolved.data(), path) != 0) return false;
+    const std::string_view wanted(resolved.data() + 1);
+
+    const accounts held;
+    const ftp_realm *realm = ftp_realm_find(held, realm_name, false);
+    if (realm == nullptr || realm->paths.empty()) return true;
+    const ftp_path_entry *best = nullptr;
+    for (const ftp_path_entry &each : realm->paths) {
+        const std::string drive = drive_of(first_component(each.path));
+        const std::string_view rest = behind_first(each.path);
+        if (drive != "*:" && !same_text(drive, first_component(wanted))) continue;
+        if (!covers(rest, behind_first(wanted))) continue;
+        if (best == nullptr || rest.size() > behind_first(best->path).size()) best = &each;
+    }
+    const char letter = mode == ftp_access::read ? 'r' : 'w';
+    return best != nullptr && best->permissions.find(letter) != std::string::npos;
+}
+
+int ftp_realm_home_path(const char *realm_name, std::string *path) {
+    const accounts held;
+    const ftp_realm *realm =
+        realm_name != nullptr ? ftp_realm_find(held, realm_name, false) : nullptr;
+    if (realm == nullptr || realm->paths.empty()) return -1;
+    const std::string &home = realm->paths.front().path;
+    *path = "/" + drive_of(first_component(home)) + "/" + std::string(behind_first(home));
+    return 0;
+}

@@ -1,0 +1,72 @@
+// Who may reach what: the web server's access realms with their Basic and Digest checks, the
+// logins of telnet, serial lines and FTP, and the cameras and FTP paths that a user may have.
+//
+// Users and the realms' settings are those of web/users. Any thread may call.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Registers the variables of the local user's cameras.
+void realm_register_variables();
+
+// ---------------------------------------------------------------- logins without HTTP
+
+// `socket`: a connection to the unit's telnet or FTP port, or -1 for a serial line. It decides
+// which realms count.
+bool validate_username(const char *user, int socket);
+// `realm`, when given, receives the realm that accepted.
+bool validate_user(const char *user, const char *password, int socket,
+                   std::string *realm = nullptr);
+
+enum class ftp_access { read = 1, write = 2 };
+// The path is resolved first: ".." and other spellings reach no further than the plain one.
+bool ftp_check_path_access(const char *realm, const char *path, ftp_access mode);
+// 0, or -1 for an unknown realm.
+int ftp_realm_home_path(const char *realm, std::string *path);
+
+// ---------------------------------------------------------------- the web server's realms
+
+// Reads "<path>.ini", or `path` itself.
+void realm_read_file(const char *path);
+bool parse_web_realm_access(const std::string &realm, const std::string &line);
+
+using ip_address = std::array<std::uint8_t, 4>; // in network order
+enum class access_result { allowed = 0, credentials_needed = 2, forbidden = 3 };
+enum class camera_kind { neither = 0, live = 1, replay = 2 };
+enum class credential_kind { text = 0, base64 = 1, digest = 2 };
+
+struct realm_match {
+    std::string realm; // empty: no realm covers the path, everybody may
+    access_result result = access_result::allowed;
+    int auth = 0;
+    std::string cameras = "1-999"; // which the user may see
+};
+// `credentials`: what follows the scheme in the Authorization header, or null.
+realm_match realm_find(const ip_address &peer, const char *path, const char *credentials);
+
+struct auth_check {
+    access_result result = access_result::credentials_needed;
+    int auth = 0;
+    std::string cameras = "1-999";
+};
+auth_check check_auth(const ip_address &peer, const char *realm, const char *credentials,
+                      camera_kind kind);
+
+enum class password_result { match = 0, no_users = 1, mismatch = 2 };
+password_result check_user_password(const char *realm, std::string_view credentials,
+                                    credential_kind type, camera_kind kind, std::string *cameras,
+                                    std::string *nonce);
+
+// The whole 401 response. `domain` is the request's path as received.
+std::string http_basic_challenge(const char *realm);
+std::string http_digest_challenge(const ip_address &peer, const char *realm, const char *domain);
+
+// After a request from this machine: its user's cameras go into the variables.
+void realm_set_local_cams(const ip_address &peer, const char *realm, const char *credentials);
+
+// Takes the cameras that neither realm nor user may see out of a request for pictures.
+std::string realm_filter_camera_params(const char *realm, const std::string &request,
+                                       const std::string &user_cameras);

@@ -1,0 +1,151 @@
+#include "web/realms/realms.h"
+
+#include "runtime/timers/timers.h"
+#include "web/users/state.h"
+#include "web/users/store.h"
+#include "web/users/users.h"
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr ip_address somebody{192, 168, 0, 9};
+
+class Realms : public testing::Test {
+  protected:
+    void SetUp() override {
+        timer_init();
+        timer_set_wall_seconds(1'000'000);
+        const accounts held;
+        account_data(held) = {};
+        account_data(held).loaded = true;
+    }
+    static void set_auth(const char *realm, auth_type type) {
+        const accounts held;
+        user_realm_find(held, realm, true)->auth = type;
+    }
+};
+
+std::string between(const std::string &text, const std::string &before, const std::string &after) {
+    const std::size_t begin = text.find(before) + before.size();
+    return text.substr(begin, text.find(after, begin) - begin);
+}
+
+TEST_F(Realms, UserStoreReadsWhatItWrites) {
+    ASSERT_TRUE(add_upw("Telnet", "ann = secret"));
+    ASSERT_TRUE(add_upw("Web", "bob;0123456789abcdef0123456789ABCDEF"));
+    EXPECT_FALSE(add_upw("Web", "eve\tx = y"));
+    EXPECT_FALSE(add_upw("Web", "nobody = "));
+    const accounts held;
+    user_realm &telnet = *user_realm_find(held, "telnet", false);
+    telnet.users[0].live_cameras = "1-8";
+    telnet.users[0].replay_cameras = "2,70";
+    const std::string text = user_store::build(held.realms());
+    EXPECT_NE(text.find("\t0|ff\t2,70\r\n"), std::string::npos);
+
+    const auto line = user_store::parse(text.substr(0, text.find("\r\n")));
+    ASSERT_TRUE(line);
+    EXPECT_EQ(line->realm, "Telnet");
+    EXPECT_EQ(line->user.hash, telnet.users[0].hash);
+    EXPECT_EQ(line->user.salt, telnet.users[0].salt);
+    EXPECT_EQ(line->user.live_cameras, "1-8");
+    EXPECT_EQ(line->user.replay_cameras, "2,70");
+    EXPECT_EQ(user_realm_find(held, "Web", false)->users[0].hash,
+              "0123456789abcdef0123456789ABCDEF");
+}
+
+TEST_F(Realms, SerialLoginChecksThePassword) {
+    ASSERT_TRUE(add_upw("Serial", "ann = secret"));
+    EXPECT_TRUE(validate_username("ann", -1));
+    EXPECT_TRUE(validate_user("ann", "secret", -1));
+    EXPECT_FALSE(validate_user("ann", "Secret", -1));
+    EXPECT_FALSE(validate_user("anonymous", "x", -1));
+}
+
+TEST_F(Realms, DigestNonceBelongsToItsClientAndAges) {
+    set_auth("Web", auth_type::digest);
+    ASSERT_TRUE(add_upw("Web", "ann = secret"));
+    const auto answer_to = [](const std::string &challenge) {
+        const std::string nonce = between(challenge, "nonce=\"", "\"");
+        const std::string secret = md5_to_hex("ann:Web:secret");
+        const std::string response =
+            md5_to_hex(secret + ":" + nonce + ":00000001:abc:auth:" + md5_to_hex("GET:/x"));
+        return "username=\"ann\", realm=\"Web\", nonce=\"" + nonce +
+               "\", uri=\"/x\", qop=auth, nc=00000001, cnonce=\"abc\", response=\"" + response +
+               "\"";
+    };
+    const auto result = [](const ip_address &peer, const std::string &credentials) {
+        return check_auth(peer, "Web", credentials.c_str(), camera_kind::neither).result;
+    };
+    const std::string good = answer_to(http_digest_challenge(somebody, "Web", "/x"));
+    EXPECT_EQ(result({10, 0, 0, 1}, good), access_result::credentials_needed);
+    EXPECT_EQ(result(somebody, good), access_result::allowed);
+    timer_set_wall_seconds(timer_wall_seconds() + 1700);
+    EXPECT_EQ(result(somebody, good), access_result::allowed); // once used it lives longer
+    timer_set_wall_seconds(timer_wall_seconds() + 1900);
+    EXPECT_EQ(result(somebody, good), access_result::credentials_needed);
+    const std::string late = answer_to(http_digest_challenge(somebody, "Web", "/x"));
+    timer_set_wall_seconds(timer_wall_seconds() + 130);
+    EXPECT_EQ(result(somebody, late), access_result::credentials_needed);
+    EXPECT_EQ(result({127, 0, 0, 1}, good), access_result::forbidden); // remote clients only
+}
+
+TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
+    for (const char *line : {"object=/private", "object=pics/*.jpg"})
+        parse_web_realm_access("Inner", line);
+    parse_web_realm_access("Cameras", "object=cgi");
+    parse_web_realm_access("Cameras", "live_cams=1,2");
+    set_auth("Inner", auth_type::basic);
+    set_auth("Cameras", auth_type::none);
+    ASSERT_TRUE(add_upw("Inner", "ann = secret"));
+    struct {
+        const char *path;
+        const char *realm;
+    } const cases[] = {
+        {"/private/x", "Inner"},      {"/open/../private/x", "Inner"},
+        {"\\private//.\\x", "Inner"}, {"/PRIVATE", "Inner"},
+        {"/pics/1/a.jpg", "Inner"},   {"/pics/a.jpg.txt", ""},
+        {"/index.html", ""},          {"/x/display_pic.cgi?cam=1", "Cameras"},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(realm_find(somebody, each.path, nullptr).realm, each.realm) << each.path;
+    EXPECT_EQ(realm_find(somebody, "/private/x", nullptr).result,
+              access_result::credentials_needed);
+    EXPECT_EQ(realm_find(somebody, "/private/x", "YW5uOnNlY3JldA==").result,
+              access_result::allowed);
+
+    EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?cam=3&res=hi", "1-999"),
+              "display_pic.cgi?res=hi&seq=0&cam=0");
+    EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?SEQ=7&res=hi", "2-9"),
+              "display_pic.cgi?res=hi&seq=2&cam=0");
+    EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?cam=70", "1-999"),
+              "display_pic.cgi?cam=0");
+}
+
+TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {
+    ASSERT_TRUE(parse_ftp_realm_access("FTP", "path = hdd1/video -r"));
+    ASSERT_TRUE(parse_ftp_realm_access("FTP", "path = hdd1/video/new -rw"));
+    struct {
+        const char *path;
+        ftp_access mode;
+        bool allowed;
+    } const cases[] = {
+        {"/hdd1/video/a", ftp_access::read, true},
+        {"/HDD1/Video", ftp_access::read, true},
+        {"/hdd1/video/a", ftp_access::write, false},
+        {"/hdd1/video/new/a", ftp_access::write, true},
+        {"/hdd10/video/a", ftp_access::read, false},
+        {"/hdd1/videos/a", ftp_access::read, false},
+        {"/hdd1/video/../etc/x", ftp_access::read, false},
+        {"/hdd1/video/new/../a", ftp_access::write, false},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(ftp_check_path_access("FTP", each.path, each.mode), each.allowed) << each.path;
+    std::string home;
+    EXPECT_EQ(ftp_realm_home_path("ftp", &home), 0);
+    EXPECT_EQ(home, "/hdd1/video");
+}
+
+} // namespace

@@ -1,0 +1,258 @@
+// The accounts' files: the store, and the ini files that are read at every start.
+#include "web/users/users.h"
+
+#include "board/eeprom/eeprom.h"
+#include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
+#include "runtime/threads/errors.h"
+#include "web/users/state.h"
+#include "web/users/store.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <optional>
+
+namespace {
+
+// The store is padded with zero bytes to a multiple of this.
+constexpr std::size_t store_step = 16384;
+constexpr int drive_wait_ticks = 300;
+
+std::string etc_path(const char *name) {
+    return "/" + std::string(eeprom_boot.appdrive) + "/ETC/" + name;
+}
+
+// Replaced as a whole: a power cut leaves the old text or the new one.
+std::string safe_path(const char *name) {
+    return "/SAFE_UPD" + etc_path(name);
+}
+
+std::optional<std::string> read_file(const std::string &path) {
+    const int file = posix::open(path.c_str(), posix::RDONLY);
+    if (file < 0) return std::nullopt;
+    std::string text;
+    std::array<char, 4096> chunk{};
+    int count = 0;
+    while ((count = posix::read(file, chunk.data(), chunk.size())) > 0)
+        text.append(chunk.data(), static_cast<std::size_t>(count));
+    posix::close(file);
+    if (count < 0) return std::nullopt;
+    return text;
+}
+
+bool write_file(const std::string &path, const std::string &text) {
+    const int file = posix::open(path.c_str(), posix::WRONLY | posix::CREAT | posix::TRUNC);
+    if (file < 0) {
+        log_printf(LOG_ERROR, "USERACC: Failed to open user file %s for modification\n",
+                   path.c_str());
+        return false;
+    }
+    const int written = posix::write(file, text.data(), text.size());
+    const bool closed = posix::close(file) == 0;
+    if (closed && written == static_cast<int>(text.size())) return true;
+    log_printf(LOG_ERROR, "USERACC: failed write, (%d,%zu,%d)\n", written, text.size(), os_error());
+    return false;
+}
+
+// Lines end in CR, LF or both; a zero byte ends the text.
+std::vector<std::string> split_lines(std::string_view text) {
+    text = text.substr(0, text.find('\0'));
+    std::vector<std::string> lines;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find_first_of("\r\n"), text.size());
+        if (end > 0) lines.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return lines;
+}
+
+void load_store(const accounts &held) {
+    account_state &state = account_data(held);
+    std::optional<std::string> text = read_file(safe_path("USER.DB"));
+    if (!text) {
+        // An older firmware was cut off while it re-created the store.
+        text = read_file(etc_path("USERDB.BAK"));
+        if (text) log_printf(LOG_ERROR, "USERACC: restored the users from USERDB.BAK\n");
+    }
+    if (!text) {
+        log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
+                   etc_path("USER.DB").c_str());
+        state.only_defaults = true;
+        return;
+    }
+    int users = 0;
+    for (const std::string &line : split_lines(*text)) {
+        if (line.starts_with(user_store::end_mark)) break;
+        auto found = user_store::parse(line);
+        if (!found) {
+            log_printf(LOG_DEBUG, "USERACC: Invalid line in user file %s\n",
+                       etc_path("USER.DB").c_str());
+            continue;
+        }
+        user_realm_find(held, found->realm, true)->users.push_back(std::move(found->user));
+        ++users;
+    }
+    state.stored = text->substr(0, text->find('\0'));
+    log_printf(LOG_DEBUG, "USERACC: Read %d users from %s\n", users, etc_path("USER.DB").c_str());
+}
+
+// "name password" lines of the oldest firmware.
+void load_old_passwords() {
+    const auto text = read_file(etc_path("USERS"));
+    if (!text) return;
+    log_printf(LOG_DEBUG, "USERACC: detected old style password file\n");
+    log_printf(LOG_DEBUG, "USERACC: limited to 10 users, please update to new format\n");
+    int users = 0;
+    for (const std::string &line : split_lines(*text)) {
+        const std::size_t blank = line.find_first_of(" \t");
+        if (line.starts_with('#') || blank == std::string::npos || users == 10) continue;
+        const std::string user = line.substr(0, blank) + "=" + line.substr(blank + 1);
+        for (const char *realm : {"FTP", "Telnet", "Serial"}) add_upw(realm, user);
+        ++users;
+    }
+}
+
+bool exists(const std::string &path) {
+    posix::stat_record record;
+    return posix::stat(path.c_str(), &record) == 0;
+}
+
+// The drive may still be mounting.
+void wait_for_drive() {
+    const std::string drive = "/" + std::string(eeprom_boot.appdrive);
+    for (int waited = 0; waited < drive_wait_ticks && !exists(drive); waited += 10) OS_SLEEP(10);
+}
+
+// What follows the "=" behind the key; nothing when the line hasn't both.
+std::optional<std::string> value_of(const std::string &line, const char *key,
+                                    const char *separators = "=") {
+    const std::size_t at = line.find(key);
+    if (at == std::string::npos) return std::nullopt;
+    const std::size_t split = line.find_first_of(separators, at);
+    if (split == std::string::npos) return std::nullopt;
+    const std::size_t begin = std::min(line.find_first_not_of(" \t", split + 1), line.size());
+    return line.substr(begin);
+}
+
+bool take_realm_setting(user_realm &realm, const std::string &line) {
+    if (const auto type = value_of(line, "auth_type")) {
+        realm.auth = static_cast<auth_type>(std::atoi(type->c_str()));
+    } else if (const auto connection = value_of(line, "connection_type")) {
+        realm.connection_type = std::atoi(connection->c_str());
+    } else if (const auto cameras = value_of(line, "camera_protection")) {
+        realm.camera_protection = std::atoi(cameras->c_str());
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void take_realm_line(const std::string &realm, const std::string &line,
+                     realm_line_handler handler) {
+    {
+        const accounts held;
+        if (take_realm_setting(*user_realm_find(held, realm, true), line)) return;
+        if (const auto user = value_of(line, "def_user", "=;")) {
+            if (account_data(held).only_defaults) add_user(held, realm, *user);
+            return;
+        }
+    }
+    if (handler != nullptr && handler(realm, line)) return;
+    add_upw(realm, line);
+}
+
+} // namespace
+
+bool parse_realm_ini_file(const char *path, realm_line_handler handler) {
+    const auto text = read_file(path);
+    if (!text) {
+        log_printf(LOG_DEBUG, "USERACC: Realms ini file %s not found, use default operation\n",
+                   path);
+        return false;
+    }
+    std::string realm;
+    for (const std::string &line : split_lines(*text)) {
+        if (line.starts_with('#')) continue;
+        const std::size_t open = line.find('[');
+        const std::size_t shut = line.find(']', open == std::string::npos ? 0 : open);
+        if (open != std::string::npos && shut != std::string::npos) {
+            const std::size_t first = line.find_first_not_of(" \t", open + 1);
+            const std::size_t last = line.find_last_not_of(" \t", shut - 1);
+            realm = first < shut ? line.substr(first, last - first + 1) : "";
+            if (realm.empty()) continue;
+            const accounts held;
+            user_realm_find(held, realm, true);
+        } else if (!realm.empty()) {
+            take_realm_line(realm, line, handler);
+        }
+    }
+    write_users();
+    return true;
+}
+
+bool parse_ftp_realm_access(const std::string &realm, const std::string &line) {
+    const auto value = value_of(line, "path", "=;");
+    if (realm.empty() || !value) return false;
+    ftp_path_entry entry;
+    const std::size_t end = std::min(value->find_first_of(" \t"), value->size());
+    entry.path = value->substr(0, end);
+    std::replace(entry.path.begin(), entry.path.end(), '\\', '/');
+    entry.path.erase(0, std::min(entry.path.find_first_not_of('/'), entry.path.size()));
+    const std::size_t dash = value->find('-', end);
+    for (std::size_t i = dash; i < value->size() && entry.permissions.size() < 10; ++i) {
+        const char letter = static_cast<char>((*value)[i] | 0x20);
+        if (letter == 'r' || letter == 'w') entry.permissions += letter;
+    }
+    const accounts held;
+    ftp_realm_find(held, realm, true)->paths.push_back(std::move(entry));
+    return true;
+}
+
+bool write_users() {
+    // One writer at a time; logins needn't wait for the drive.
+    static os_mutex *const writing = [] {
+        static os_mutex mutex;
+        os_mutex_create(&mutex, "user_write");
+        return &mutex;
+    }();
+    const os_mutex_guard alone(*writing);
+    std::string text;
+    {
+        const accounts held;
+        text = user_store::build(held.realms());
+        if (text == account_data(held).stored) {
+            log_printf(LOG_DEBUG, "USERACC: No change to %s, no write required\n",
+                       etc_path("USER.DB").c_str());
+            return false;
+        }
+    }
+    std::string padded = text;
+    padded.resize((text.size() / store_step + 1) * store_step);
+    if (!write_file(safe_path("USER.DB"), padded)) return false;
+    {
+        const accounts held;
+        account_data(held).stored = text;
+        account_data(held).only_defaults = false;
+    }
+    posix::unlink(etc_path("USERDB.BAK").c_str());
+    log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");
+    return true;
+}
+
+void useracc_init() {
+    wait_for_drive();
+    {
+        const accounts held;
+        load_store(held);
+    }
+    const std::string ini = etc_path("USERS.INI");
+    if (!exists(ini) || !parse_realm_ini_file(ini.c_str(), parse_ftp_realm_access)) {
+        load_old_passwords();
+        write_users();
+    }
+    const accounts held;
+    account_data(held).loaded = true;
+}

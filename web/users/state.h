@@ -1,0 +1,20 @@
+// The accounts in memory; every function here expects the caller to hold their lock.
+#pragma once
+
+#include "web/users/users.h"
+
+#include <string>
+#include <string_view>
+
+struct account_state {
+    bool loaded = false;
+    bool only_defaults = false; // nothing was stored yet: default users of ini files count
+    std::string stored;         // the store's text as it lies on the drive, without its padding
+    std::vector<std::unique_ptr<user_realm>> realms;
+    std::vector<std::unique_ptr<ftp_realm>> ftp_realms;
+};
+account_state &account_data(const accounts &);
+
+// As add_upw. A user who is there already stays as he is: realm files are read at every start, and
+// must not undo a changed password.
+bool add_user(const accounts &held, const std::string &realm, std::string_view line);

@@ -1,0 +1,73 @@
+#include "web/users/store.h"
+
+#include "runtime/text/text.h"
+
+#include <array>
+#include <cstdio>
+
+namespace user_store {
+
+namespace {
+
+constexpr std::size_t salt_length = 32;
+
+std::vector<std::string_view> split_tabs(std::string_view text) {
+    std::vector<std::string_view> fields;
+    for (std::size_t begin = 0; begin <= text.size();) {
+        const std::size_t end = std::min(text.find('\t', begin), text.size());
+        fields.push_back(text.substr(begin, end - begin));
+        begin = end + 1;
+    }
+    return fields;
+}
+
+} // namespace
+
+std::string cameras_to_field(const std::string &list) {
+    if (list_string_max(list.c_str()) > 64) return list;
+    const std::uint64_t set = list_string_to_mask64(list.c_str());
+    std::array<char, 24> field{};
+    std::snprintf(field.data(), field.size(), "%x|%x", static_cast<unsigned>(set >> 32),
+                  static_cast<unsigned>(set));
+    return field.data();
+}
+
+std::optional<std::string> field_to_cameras(std::string_view field) {
+    if (field.find('|') == std::string_view::npos) return std::string(field);
+    unsigned high = 0;
+    unsigned low = 0;
+    if (std::sscanf(std::string(field).c_str(), "%x|%x", &high, &low) != 2) return std::nullopt;
+    std::array<char, 256> list{};
+    mask64_to_list_string_n(list.data(), std::uint64_t{high} << 32 | low, list.size());
+    return list.data();
+}
+
+std::string build(const std::vector<std::unique_ptr<user_realm>> &realms) {
+    std::string text;
+    for (const auto &realm : realms) {
+        for (const user_record &user : realm->users) {
+            const bool salted = user.salt.size() == salt_length;
+            text += realm->name + '\t' + user.name + '\t' + user.hash + '\t' +
+                    (salted ? user.salt : "none") + '\t' + cameras_to_field(user.live_cameras) +
+                    '\t' + cameras_to_field(user.replay_cameras) + "\r\n";
+        }
+    }
+    return text;
+}
+
+std::optional<line> parse(std::string_view text) {
+    const std::vector<std::string_view> fields = split_tabs(text);
+    if (fields.size() < 3 || fields[0].empty() || fields[1].empty()) return std::nullopt;
+    line found{std::string(fields[0]),
+               {std::string(fields[1]), std::string(fields[2]), {}, {}, {}}};
+    if (fields.size() > 3 && fields[3].size() == salt_length) found.user.salt = fields[3];
+    if (fields.size() < 6) return found;
+    const auto live = field_to_cameras(fields[4]);
+    const auto replay = field_to_cameras(fields[5]);
+    if (!live || !replay) return std::nullopt;
+    found.user.live_cameras = *live;
+    found.user.replay_cameras = *replay;
+    return found;
+}
+
+} // namespace user_store
