@@ -17,6 +17,7 @@ enum os_errno : int {
     OS_ENFILE = 23,
     OS_EMFILE = 24,
     OS_ENOSPC = 28,
+    OS_EPIPE = 32, // the peer is gone
     OS_ERANGE = 34,
     OS_ENAMETOOLONG = 60,
     OS_ENOTEMPTY = 66,

@@ -1,0 +1,307 @@
+#include "cmd/console/console.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "cmd/console/upload.h"
+#include "cmd/engmode/engmode.h"
+#include "cmd/filecmd/filecmd.h"
+#include "cmd/mci/mci.h"
+#include "cmd/terminal/terminal.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "web/activity/activity.h"
+#include "web/realms/realms.h"
+#include "web/users/users.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include <strings.h>
+
+namespace {
+
+constexpr std::size_t longest_line = 126;
+constexpr int longest_user = 31;
+constexpr int most_attempts = 3;
+constexpr std::uint32_t patience_seconds = 900;
+constexpr int shortest_nap_ms = 10;
+constexpr int longest_nap_ms = 200;
+
+constexpr int escape = 27;
+constexpr int control_d = 4;
+constexpr int delete_key = 127;
+
+using login = console_session::login;
+
+constexpr const char *banner =
+    " This engineering server will execute engineering and cofiguration\r\n"
+    "  commands\r\n\n"
+    " There are limited line editing capabilities. If the command is not\r\n"
+    "  recognised, the server will echo what you type. The command parser\r\n"
+    "  will also respond to MCI commands.\r\n\n"
+    " To exit type 'quit' or control D\r\n"
+    " Type 'help' to list the Telnet commands\r\n"
+    " Type '?' to list the disk commands\r\n"
+    " Type 'EscM\\help' to list the MCI commands\r\n"
+    "\r\n"
+    " \r\n";
+
+class console {
+  public:
+    explicit console(console_session &session) : session_(session) {}
+
+    void run() {
+        start();
+        while (!over_) {
+            const int key = tn_getc();
+            if (key == tn_gone) break;
+            if (key == tn_nothing)
+                idle();
+            else
+                take(key);
+        }
+        finish();
+    }
+
+  private:
+    bool is_serial() const { return session_.socket < 0; }
+
+    void start() {
+        log_printf(LOG_DEBUG, "TN_CMD: process telnet requests\n");
+        session_.telnet.network = !is_serial();
+        t_server_start(session_.telnet);
+        last_input_ = timer_get_ticks();
+        if (session_.state == login::done_quietly) return;
+        tn_cmd_welcome();
+        const bool ask = session_.state != login::done &&
+                         realm_requires_login(is_serial() ? "Serial" : "Telnet");
+        if (ask) {
+            session_.state = login::wants_name;
+            vt_puts("Username: ");
+        } else {
+            enter_session();
+            prompt();
+        }
+    }
+
+    void finish() {
+        upload_abandon(session_);
+        if (is_serial())
+            log_printf(LOG_DEBUG, "TN_CMD: exit serial process_telnet_requests\n");
+        else
+            log_printf(LOG_DEBUG, "TN_CMD: exit remote process_telnet_requests %d / %d\n",
+                       session_.socket, OS_SOCK_IS_CONNECTED(session_.socket));
+        if (entered_) tn_log_activity(session_, "session finished");
+    }
+
+    void enter_session() {
+        session_.state = login::done;
+        entered_ = true;
+        tn_log_activity(session_, "session started");
+    }
+
+    void prompt() { vt_puts(hw_config.console_prompt.c_str()); }
+
+    // ------------------------------------------------------------ input
+
+    void idle() {
+        if (upload_is_active(session_)) {
+            upload_check();
+            if (!upload_is_active(session_)) prompt();
+        }
+        const std::uint32_t quiet = timer_ticks_since(last_input_) / 1000;
+        if (!is_serial() && quiet > patience_seconds) {
+            log_printf(LOG_DEBUG, "TN_CMD: no data for %u seconds, closing server\n", quiet);
+            over_ = true;
+            return;
+        }
+        tn_wait_input(session_.socket, nap_);
+        nap_ = std::min(nap_ + 1, longest_nap_ms);
+    }
+
+    void take(int key) {
+        last_input_ = timer_get_ticks();
+        nap_ = shortest_nap_ms;
+        if (upload_is_active(session_)) {
+            upload_take(key);
+            upload_check();
+            return;
+        }
+        if (key == TELNET_IAC && !is_serial() && take_protocol()) return;
+        echo(key);
+        edit(key);
+        if (session_.name_attempts > most_attempts || session_.password_attempts > most_attempts)
+            over_ = true;
+    }
+
+    // Behind an IAC. False when it was an ordinary character after all.
+    bool take_protocol() {
+        const int verb = next_byte();
+        if (verb >= TELNET_WILL && verb <= TELNET_DONT) {
+            t_server_answer(session_.telnet, verb, next_byte());
+            std::fflush(OS_THREAD_STDOUT_GET());
+            return true;
+        }
+        if (verb == TELNET_SB) t_server_suboption(session_.telnet);
+        return verb == TELNET_SB || verb < 0 || verb > TELNET_SB;
+    }
+
+    // The rest of a sequence follows at once, or the peer is broken.
+    int next_byte() {
+        for (int waited = 0; waited < 10; ++waited) {
+            const int byte = tn_getc();
+            if (byte != tn_nothing) return byte;
+            tn_wait_input(session_.socket, shortest_nap_ms);
+        }
+        return tn_nothing;
+    }
+
+    void echo(int key) {
+        if (key == '\b' || key == delete_key) {
+            if (session_.length > 0) t_server_rubout(session_.telnet);
+            return;
+        }
+        const bool unit_echoes = is_serial() || session_.telnet.echo == option_state::agreed;
+        if (key < ' ' || key >= delete_key || !unit_echoes) return;
+        if (session_.telnet.mode == echo_mode::off) return;
+        std::fputc(session_.telnet.mode == echo_mode::masked ? '*' : key, OS_THREAD_STDOUT_GET());
+        std::fflush(OS_THREAD_STDOUT_GET());
+    }
+
+    void edit(int key) {
+        switch (key) {
+        case '\0': break;
+        case control_d: over_ = true; break;
+        case '\b':
+        case delete_key: rub_out(); break;
+        case '\r':
+        case '\n':
+            if (session_.length == 0) break;
+            enter();
+            std::fflush(OS_THREAD_STDOUT_GET());
+            session_.length = 0;
+            session_.line[0] = '\0';
+            break;
+        default:
+            if (session_.length == longest_line) break;
+            session_.line[session_.length++] = static_cast<char>(key);
+            session_.line[session_.length] = '\0';
+        }
+    }
+
+    void rub_out() {
+        if (session_.length == 0) return;
+        session_.line[--session_.length] = '\0';
+        switch (session_.state) {
+        case login::wants_name: tn_printf("\rUsername: %s", session_.line); break;
+        case login::wants_password:
+            tn_printf("\rPassword: %s", std::string(session_.length, '*').c_str());
+            break;
+        case login::done:
+            tn_printf("\r%s%s", hw_config.console_prompt.c_str(), session_.line);
+            break;
+        case login::done_quietly: break;
+        }
+        std::fflush(OS_THREAD_STDOUT_GET());
+    }
+
+    // ------------------------------------------------------------ a whole line
+
+    void enter() {
+        switch (session_.state) {
+        case login::wants_name: take_name(); break;
+        case login::wants_password: take_password(); break;
+        case login::done:
+        case login::done_quietly: run_command(); break;
+        }
+    }
+
+    void take_name() {
+        ++session_.name_attempts;
+        if (validate_username(session_.line, session_.socket)) session_.password_attempts = 0;
+        std::snprintf(session_.user, longest_user + 1, "%.*s", int{longest_user}, session_.line);
+        session_.state = login::wants_password;
+        t_server_set_echo(session_.telnet, echo_mode::masked);
+        tn_printf("\r\nPassword: ");
+    }
+
+    void take_password() {
+        ++session_.password_attempts;
+        const bool accepted = validate_user(session_.user, session_.line, session_.socket);
+        std::memset(session_.line, 0, session_.length);
+        useracc_log_login(session_.user, session_.socket, accepted);
+        if (accepted) {
+            vt_newline();
+            enter_session();
+            tn_printf("%s", banner);
+            prompt();
+        } else {
+            session_.state = login::wants_name;
+            session_.user[0] = '\0';
+            tn_printf("\r\nUsername: ");
+        }
+        t_server_set_echo(session_.telnet, echo_mode::plain);
+    }
+
+    void run_command() {
+        vt_newline();
+        if (strcasecmp(session_.line, "QUIT") == 0) {
+            over_ = true;
+            return;
+        }
+        if (tn_cmd_dispatch(session_.line, &session_) != 0) run_other_language();
+        if (!upload_is_active(session_)) prompt();
+    }
+
+    void run_other_language() {
+        if (session_.line[0] == escape || session_.line[0] == '$') {
+            const char *message = session_.line + 1;
+            tn_log_activity(session_, "<esc>" + mci_loggable(message));
+            process_mci_msg(message);
+        } else if (file_cmd_dispatch(session_.line) < 0) {
+            tn_printf("===> %s\r\n", session_.line);
+        }
+    }
+
+    console_session &session_;
+    bool over_ = false;
+    bool entered_ = false;
+    std::uint32_t last_input_ = 0;
+    int nap_ = shortest_nap_ms;
+};
+
+int help(tn_session *session) {
+    safe_mode_operator_active();
+    tn_printf(" This engineering server will execute the following commands\r\n"
+              " There are limited line editing capabilities and if the command\r\n"
+              "  is not recognised, the server will echo what you type\r\n"
+              " To exit type 'quit' or control D\r\n"
+              " Type 'help' to display this message\r\n"
+              "\r\n");
+    char filter[16] = {};
+    const bool filtered = std::sscanf(session->line, "%*s %15s", filter) == 1;
+    tn_cmd_list(OS_THREAD_STDOUT_GET(), filtered ? filter : nullptr);
+    tn_printf(" \r\n"
+              " The command parser will also respond to MCI commands. To list the\r\n"
+              " available commands type EscM\\HELP \r\n"
+              " \r\n"
+              " \r\n");
+    return 0;
+}
+
+} // namespace
+
+void process_telnet_requests(console_session &session) {
+    console(session).run();
+}
+
+void tn_cmd_welcome() {
+    tn_printf("Welcome to the %s command line processor\r\n", hw_config.display_name.c_str());
+    std::fflush(OS_THREAD_STDOUT_GET());
+}
+
+void console_init() {
+    tn_cmd_add("HELP", help, "Lists help for all the installed commands\r\n");
+    tn_cmd_add("APP_LOAD", app_load, nullptr);
+}

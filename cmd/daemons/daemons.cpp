@@ -1,0 +1,291 @@
+#include "cmd/daemons/daemons.h"
+
+#include "cmd/daemons/handlers.h"
+#include "fs/posix/posix.h"
+#include "platform/kernel/kernel.h"
+#include "platform/machine/machine.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "sysvars/forms/forms.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr std::size_t most_daemons = 50;
+constexpr std::size_t most_blocked = 25;
+constexpr int listener_priority = 10;
+constexpr int connection_priority = 10;
+constexpr int most_bind_tries = 5;
+
+std::uint32_t most_connections = 256;
+std::uint32_t secondary_web_port = 0;
+char blocked_services[128];
+
+std::atomic<int> connections{0};
+std::atomic<bool> refuses{false};
+
+// A service without a handler isn't built into this unit.
+std::vector<daemon_entry> built_in_daemons() {
+    constexpr std::size_t small_stack = 16 * 1024;
+    constexpr std::size_t large_stack = 128 * 1024;
+    struct row {
+        const char *name;
+        int port;
+        daemon_handler handler;
+        std::size_t stack_size;
+    };
+    constexpr row rows[] = {
+        {"debug", 5201, debug_server, small_stack},
+        {"telnet", 23, telnet_server, large_stack},
+        {"sshd", 22, nullptr, large_stack},
+        {"www", 80, nullptr, large_stack},
+        {"https", 443, nullptr, large_stack},
+        {"notify_srv", 5202, notify_server, small_stack},
+        {"rtsp", 554, nullptr, large_stack},
+    };
+    std::vector<daemon_entry> entries;
+    for (const row &each : rows) {
+        entries.emplace_back();
+        entries.back().name = each.name;
+        entries.back().port = each.port;
+        entries.back().handler = each.handler;
+        entries.back().stack_size = each.stack_size;
+    }
+    return entries;
+}
+
+// ---------------------------------------------------------------- a connection
+
+struct connection {
+    std::shared_ptr<const daemon_entry> entry;
+    int socket;
+};
+
+void connection_task(std::intptr_t, void *argument) {
+    const std::unique_ptr<connection> own(static_cast<connection *>(argument));
+    own->entry->handler(own->socket, *own->entry);
+    close(own->socket);
+    --connections;
+}
+
+const char *reason_to_refuse() {
+    if (refuses) return "DAEMON: New connections temporarily disabled due to low resources\n";
+    if (connections >= static_cast<int>(most_connections))
+        return "DAEMON: Too many server threads in progress, reject cleanly\n";
+    return nullptr;
+}
+
+void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const sockaddr_in &peer) {
+    if (const char *reason = reason_to_refuse()) {
+        log_printf(LOG_DEBUG, "%s", reason);
+        close(socket);
+        return;
+    }
+    std::array<char, 64> name{};
+    std::array<char, INET_ADDRSTRLEN> address{};
+    inet_ntop(AF_INET, &peer.sin_addr, address.data(), address.size());
+    std::snprintf(name.data(), name.size(), "srv%d-%s/%d", entry->port, address.data(),
+                  ntohs(peer.sin_port));
+    name[os_name_size - 1] = '\0';
+    ++connections;
+    auto own = std::make_unique<connection>(connection{entry, socket});
+    if (create_task(name.data(), connection_task, 0, own.get(), entry->stack_size,
+                    connection_priority) != nullptr) {
+        static_cast<void>(own.release()); // the task's own from now on
+        return;
+    }
+    log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
+    close(socket);
+    --connections;
+}
+
+// ---------------------------------------------------------------- a listener
+
+// The listening socket, or -1 with errno.
+int listen_on(int port, int backlog) {
+    log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", port);
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) {
+        log_printf(LOG_DEBUG, "DAEMON: Failed to create server socket for port %d\n", port);
+        return -1;
+    }
+    const int yes = 1;
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    sockaddr_in own{};
+    own.sin_family = AF_INET;
+    own.sin_port = htons(static_cast<std::uint16_t>(port));
+    own.sin_addr.s_addr = INADDR_ANY;
+    const char *failed = nullptr;
+    if (bind(socket, reinterpret_cast<sockaddr *>(&own), sizeof own) != 0)
+        failed = "bind";
+    else if (listen(socket, backlog) != 0)
+        failed = "listen on";
+    if (failed == nullptr) return socket;
+    const int error = errno;
+    log_printf(LOG_ERROR, "DAEMON: Failed to %s server socket for port %d (%d/%s)\n", failed, port,
+               error, std::strerror(error));
+    close(socket);
+    errno = error;
+    return -1;
+}
+
+// A port that somebody else keeps is given up after a while; anything else may pass.
+int listen_with_patience(int port, int backlog) {
+    for (int busy = 0;;) {
+        const int socket = listen_on(port, backlog);
+        if (socket >= 0) return socket;
+        if (errno == EADDRINUSE && ++busy == most_bind_tries) return -1;
+        OS_SLEEP((busy + 2) * os_ticks_per_second());
+    }
+}
+
+void listener_task(std::intptr_t, void *argument) {
+    const std::unique_ptr<daemon_entry> own(static_cast<daemon_entry *>(argument));
+    const auto entry = std::make_shared<const daemon_entry>(std::move(*own));
+    const int port = entry->port + machine::port_offset();
+    const int socket = listen_with_patience(port, entry->backlog > 0 ? entry->backlog : 10);
+    if (socket < 0) {
+        log_printf(LOG_ERROR, "DAEMON: %s gives up port %d\n", entry->name.c_str(), port);
+        return;
+    }
+    for (;;) {
+        sockaddr_in peer{};
+        socklen_t length = sizeof peer;
+        int accepted = -1;
+        {
+            kernel::outside_kernel waiting;
+            accepted = accept4(socket, reinterpret_cast<sockaddr *>(&peer), &length, SOCK_CLOEXEC);
+        }
+        if (accepted >= 0) {
+            serve(entry, accepted, peer);
+            continue;
+        }
+        log_printf(LOG_DEBUG, "DAEMON: Returned from accept! (errno=%d/%s) Trying again\n", errno,
+                   std::strerror(errno));
+        OS_SLEEP(os_ticks_per_second());
+    }
+}
+
+// ---------------------------------------------------------------- start-up
+
+std::string read_text(const char *path) {
+    std::string text;
+    const int file = *path != '\0' ? posix::open(path, posix::RDONLY) : -1;
+    if (file < 0) {
+        log_printf(LOG_DEBUG, "DAEMON: No config file %s, use built-in daemons\n", path);
+        return text;
+    }
+    std::array<char, 1024> chunk{};
+    for (int count = 0; (count = posix::read(file, chunk.data(), chunk.size())) > 0;)
+        text.append(chunk.data(), static_cast<std::size_t>(count));
+    posix::close(file);
+    return text;
+}
+
+void load_settings() {
+    const sv_definition table[] = {
+        {"secondary_web_srv", SV_UNSIGNED, &secondary_web_port, 4, 1, nullptr,
+         "a second port for the web server; 0: none"},
+        {"blocked_net_services", SV_STRING, blocked_services, sizeof blocked_services, 1, nullptr,
+         "ports of services that don't start, separated by commas"},
+        {"daemon_max_server_threads", SV_UNSIGNED, &most_connections, 4, 1, nullptr,
+         "connections that are served at the same time"},
+    };
+    sv_register(SV_NETWORK, table);
+    for (const sv_definition &each : table) sv_load_specific(0, each.name);
+}
+
+std::vector<int> blocked_ports() {
+    log_printf(LOG_DEBUG, "DAEMON: blocked services %s\n", blocked_services);
+    std::vector<int> ports;
+    const char *at = blocked_services;
+    for (std::size_t piece = 0; piece < most_blocked && at != nullptr; ++piece) {
+        const int port = std::atoi(at);
+        if (port > 0) ports.push_back(port);
+        at = std::strchr(at, ',');
+        if (at != nullptr) ++at;
+    }
+    return ports;
+}
+
+bool contains(const std::vector<int> &ports, int port) {
+    return std::find(ports.begin(), ports.end(), port) != ports.end();
+}
+
+// The web server once more, on the port that the installer chose.
+void add_secondary_web(std::vector<daemon_entry> &daemons) {
+    constexpr std::array reserved{21, 5050};
+    const int port = static_cast<int>(secondary_web_port);
+    const auto has_port = [&](const daemon_entry &each) { return each.port == port; };
+    if (port == 0) return;
+    if (std::any_of(daemons.begin(), daemons.end(), has_port) ||
+        std::find(reserved.begin(), reserved.end(), port) != reserved.end()) {
+        log_printf(LOG_DEBUG, "DAEMON: secondary web port %d disabled\n", port);
+        secondary_web_port = 0;
+        return;
+    }
+    const auto web = std::find_if(daemons.begin(), daemons.end(),
+                                  [](const daemon_entry &each) { return each.name == "www"; });
+    daemon_entry second = *web;
+    second.name = "ww2";
+    second.port = port;
+    daemons.push_back(std::move(second));
+}
+
+} // namespace
+
+int daemon_start(const daemon_entry &entry) {
+    auto own = std::make_unique<daemon_entry>(entry);
+    const std::string name = "DAEMON-" + entry.name.substr(0, 24);
+    if (create_task(name.c_str(), listener_task, 0, own.get(), 8192, listener_priority) ==
+        nullptr) {
+        log_printf(LOG_DEBUG, "DAEMON: failed to create DAEMON %s\n", entry.name.c_str());
+        return 2;
+    }
+    static_cast<void>(own.release()); // the task's own from now on
+    return 0;
+}
+
+void daemon_refuse_connections(bool refuse) {
+    refuses = refuse;
+}
+int daemon_connections() {
+    return connections;
+}
+
+int daemon_manager_init(const char *ini_path) {
+    load_settings();
+    std::vector<daemon_entry> daemons = built_in_daemons();
+    for (daemon_entry &each :
+         daemon_parse_ini(read_text(ini_path), most_daemons - 1 - daemons.size()))
+        daemons.push_back(std::move(each));
+    add_secondary_web(daemons);
+
+    const std::vector<int> blocked = blocked_ports();
+    log_printf(LOG_DEBUG, "DAEMON : Found %zu daemons\n", daemons.size());
+    for (const daemon_entry &each : daemons) {
+        if (each.port < 1) {
+            log_printf(LOG_ERROR, "DAEMON: %s has no port\n", each.name.c_str());
+        } else if (contains(blocked, each.port)) {
+            log_printf(LOG_DEBUG, "DAEMON: service on port %d has been disabled\n", each.port);
+        } else if (each.handler != nullptr) {
+            log_printf(LOG_DEBUG, "DAEMON : start %s daemon\n", each.name.c_str());
+            daemon_start(each);
+        }
+    }
+    remote_debug_init();
+    return static_cast<int>(daemons.size());
+}

@@ -1,0 +1,83 @@
+#include "cmd/filecmd/filecmd.h"
+
+#include "cmd/filecmd/commands.h"
+#include "cmd/terminal/terminal.h"
+#include "fs/api/api.h"
+#include "fs/posix/posix.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/forms/forms.h"
+
+#include <strings.h>
+
+namespace {
+
+void show_help(const file_words &);
+
+void synchronise(const file_words &) {
+    log_printf(LOG_DEBUG,
+               "Synching file system, flushing changed directory info for all drives\r\n");
+    posix::sync_all();
+}
+
+void debug_info(const file_words &) {
+    fs_print_resources(OS_THREAD_STDOUT_GET());
+}
+void write_variables(const file_words &) {
+    sv_defer_save();
+}
+
+struct file_command {
+    const char *name;
+    void (*run)(const file_words &words);
+    const char *help;
+};
+
+constexpr file_command commands[] = {
+    {"?", show_help, "?                            : Show this help page"},
+    {"CD", file_change_directory, "CD PATH or CD to display PWD : Change directory"},
+    {"COPY", file_copy, "COPY PATH PATH               : Copy a file"},
+    {"DEL", file_delete, "DEL PATH                     : Delete a file"},
+    {"DELTREE", file_delete_tree, "DELTREE PATH                 : Delete a subdirectory tree"},
+    {"DEVLIST", file_list_devices, "DEVLIST                      : List file sytem devices"},
+    {"DIFF", file_diff, "DIFF PATH PATH               : Compare two files"},
+    {"DIR", file_directory, "DIR PATH                     : Show contents of a directory"},
+    {"DUMPDISK", file_dump_disk,
+     "DUMPDISK drive start nblocks : Hex dump blocks from a disk drive"},
+    {"FDISK", file_format_disk, "FDISK                        : Format a disk"},
+    {"FILESYS_DEBUG", debug_info,
+     "FILESYS_DEBUG                : Get debugging info about file systems"},
+    {"FSPACE", file_free_space,
+     "FSPACE PATH                  : Calculates free space on the specified drive"},
+    {"GETATTR", file_get_attributes, "GETATTR FILE                 : Show file attributes"},
+    {"LIST", file_list, "LIST PATH                    : List the contents of a file"},
+    {"MKDIR", file_make_directory, "MKDIR PATH                   : Make a subdirectory"},
+    {"MKTREE", file_make_tree, "MKTREE PATH                  : Make a subdirectory tree"},
+    {"MOUNT", file_mount, "MOUNT DEVNAME DIRNAME FSTYPE : Mount device media"},
+    {"REGCHECK", file_check_registry,
+     "REGCHECK REGFILE             : Check all files present from registry"},
+    {"RENAME", file_rename, "RENAME PATH NEWNAME          : Rename a file"},
+    {"RMDIR", file_remove_directory, "RMDIR PATH                   : Delete a subdirectory"},
+    {"SETATTR", file_set_attributes, "SETATTR PATH R|H|S|-R|-H|-S  : Set file attributes"},
+    {"SYNC", synchronise, "SYNC                         : Flush all file system changes to drives"},
+    {"UMOUNT", file_unmount, "UMOUNT DIRNAME               : Unmount device media"},
+    {"WRITE_SVARS", write_variables, "WRITE_SVARS                  : Write out system variables"},
+};
+
+void show_help(const file_words &) {
+    for (const file_command &each : commands) tn_printf("%s\r\n", each.help);
+}
+
+} // namespace
+
+int file_cmd_dispatch(const char *line) {
+    file_words words = split_words(line);
+    if (words.empty()) return -1;
+    for (const file_command &each : commands) {
+        if (strcasecmp(words[0].c_str(), each.name) != 0) continue;
+        words.erase(words.begin());
+        each.run(words);
+        return 0;
+    }
+    return -1;
+}

@@ -1,0 +1,275 @@
+// COPY, DEL, DIFF, LIST, RENAME and attributes.
+#include "cmd/filecmd/commands.h"
+
+#include "board/eeprom/eeprom.h"
+#include "cmd/terminal/terminal.h"
+#include "fs/paths/paths.h"
+#include "fs/posix/posix.h"
+#include "runtime/threads/errors.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <cstring>
+#include <memory>
+
+namespace {
+
+constexpr std::size_t copy_size = 32768;
+constexpr std::size_t compare_size = 4096;
+
+// Closes itself.
+class open_file {
+  public:
+    open_file(const std::string &path, int flags) : fd_(posix::open(path.c_str(), flags)) {}
+    ~open_file() { close(); }
+    open_file(const open_file &) = delete;
+    open_file &operator=(const open_file &) = delete;
+
+    explicit operator bool() const { return fd_ >= 0; }
+    int read(void *buffer, std::size_t length) { return posix::read(fd_, buffer, length); }
+    int write(const void *data, std::size_t length) { return posix::write(fd_, data, length); }
+    // What was written may fail as late as here.
+    bool close() {
+        const int fd = fd_;
+        fd_ = -1;
+        return fd < 0 || posix::close(fd) == 0;
+    }
+
+  private:
+    int fd_;
+};
+
+std::string upper(std::string text) {
+    for (char &c : text) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+    return text;
+}
+
+bool is_same_file(const std::string &a, const std::string &b) {
+    std::array<char, fs_path_size> first{};
+    std::array<char, fs_path_size> second{};
+    return fs_normalise_path(first.data(), a.c_str()) == 0 &&
+           fs_normalise_path(second.data(), b.c_str()) == 0 &&
+           upper(first.data()) == upper(second.data());
+}
+
+} // namespace
+
+std::vector<found_file> find_files(const std::string &pattern) {
+    std::vector<found_file> found;
+    std::array<char, fs_path_size> directory{};
+    std::array<char, 64> name{};
+    if (fs_split_path(directory.data(), name.data(), pattern.c_str()) != 0) return found;
+    const std::string folder = directory[0] != '\0' ? directory.data() : "/";
+    const std::string wanted = name[0] != '\0' ? name.data() : "*";
+    posix::dir *listing = posix::opendir(folder.c_str());
+    if (listing == nullptr) return found;
+    while (const posix::dir_entry *entry = posix::readdir(listing)) {
+        const std::string each = entry->name;
+        if (each == "." || each == ".." || !fs_wildcard_match(wanted, each)) continue;
+        std::array<char, fs_path_size> path{};
+        fs_join_path(path.data(), folder, each);
+        found.push_back({each, path.data(), (entry->mode & posix::MODE_DIR) != 0, entry->size,
+                         entry->mode, entry->modify_time});
+    }
+    posix::closedir(listing);
+    return found;
+}
+
+void file_copy(const file_words &words) {
+    if (words.size() < 2) {
+        tn_printf("Usage: COPY PATH PATH\r\n");
+        return;
+    }
+    if (is_same_file(words[0], words[1])) {
+        tn_printf("Can't create output file %s\r\n", words[1].c_str());
+        return;
+    }
+    open_file from(words[0], posix::RDONLY);
+    if (!from) {
+        tn_printf("Can't open input file %s\r\n", words[0].c_str());
+        return;
+    }
+    open_file to(words[1], posix::WRONLY | posix::CREAT | posix::TRUNC);
+    if (!to) {
+        tn_printf("Can't create output file %s\r\n", words[1].c_str());
+        return;
+    }
+    const auto buffer = std::make_unique<char[]>(copy_size);
+    const std::uint32_t start = timer_get_ticks();
+    unsigned long long copied = 0;
+    int count = 0;
+    while ((count = from.read(buffer.get(), copy_size)) > 0) {
+        if (to.write(buffer.get(), static_cast<std::size_t>(count)) != count) break;
+        copied += static_cast<unsigned>(count);
+    }
+    if (count < 0) {
+        tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
+    } else if (count > 0 || !to.close()) {
+        tn_printf("Error writing output file, %s\r\n", os_error_text(os_error()));
+    } else {
+        tn_printf("%llu bytes copied in %u seconds\r\n", copied, timer_ticks_since(start) / 1000);
+    }
+}
+
+void file_delete(const file_words &words) {
+    if (words.empty()) {
+        tn_printf("Usage: DEL /PATH/NAME.TYPE\r\n"
+                  "Wildcards * and ? are allowed within NAME.TYPE\r\n");
+        return;
+    }
+    bool any = false;
+    for (const found_file &each : find_files(words[0])) {
+        if (each.is_directory) continue;
+        any = true;
+        const bool gone = posix::unlink(each.path.c_str()) == 0;
+        tn_printf(gone ? "deleting  --> %s\r\n" : "Can not delete:%s\r\n", each.path.c_str());
+    }
+    if (!any) tn_printf("Can not delete:%s\r\n", words[0].c_str());
+}
+
+void file_diff(const file_words &words) {
+    if (words.size() < 2) {
+        tn_printf("Usage: DIFF PATH PATH\r\n");
+        return;
+    }
+    posix::stat_record first;
+    posix::stat_record second;
+    for (const auto &[path, record] :
+         {std::pair{&words[0], &first}, std::pair{&words[1], &second}}) {
+        if (posix::stat(path->c_str(), record) == 0) continue;
+        tn_printf("Can't open input file %s\r\n", path->c_str());
+        return;
+    }
+    if (first.size != second.size) {
+        tn_printf("File %s is %s than file %s\r\n", words[0].c_str(),
+                  first.size > second.size ? "larger" : "smaller", words[1].c_str());
+        return;
+    }
+    open_file a(words[0], posix::RDONLY);
+    open_file b(words[1], posix::RDONLY);
+    std::array<char, compare_size> left{};
+    std::array<char, compare_size> right{};
+    for (;;) {
+        const int count = a.read(left.data(), left.size());
+        if (count < 0 || b.read(right.data(), right.size()) != count) {
+            tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
+            return;
+        }
+        if (count == 0) break;
+        if (std::memcmp(left.data(), right.data(), static_cast<std::size_t>(count)) != 0) {
+            tn_printf("Files are different\r\n");
+            return;
+        }
+    }
+    tn_printf("(%s) (%s) Files are the same\r\n", words[0].c_str(), words[1].c_str());
+}
+
+void file_list(const file_words &words) {
+    if (words.empty()) {
+        tn_printf("Usage: LIST PATH\r\n");
+        return;
+    }
+    std::FILE *file = posix::fopen(words[0].c_str(), "r");
+    if (file == nullptr) {
+        tn_printf("Can't open input file %s\r\n", words[0].c_str());
+        return;
+    }
+    std::array<char, 1024> line{};
+    while (std::fgets(line.data(), line.size(), file) != nullptr) {
+        line[std::strcspn(line.data(), "\r\n")] = '\0';
+        tn_printf("%s\r\n", line.data());
+    }
+    std::fclose(file);
+}
+
+void file_rename(const file_words &words) {
+    if (words.size() < 2) {
+        tn_printf("Usage: RENAME OLDNAME NEWNAME\r\n");
+    } else if (posix::rename(words[0].c_str(), words[1].c_str()) != 0) {
+        tn_printf("Unable to rename %s, %s\r\n", words[0].c_str(), os_error_text(os_error()));
+    }
+}
+
+// ---------------------------------------------------------------- attributes
+
+namespace {
+
+struct attribute {
+    char letter;
+    std::uint8_t bit;
+};
+constexpr std::array attributes{attribute{'R', 0x01}, attribute{'H', 0x02}, attribute{'S', 0x04}};
+
+} // namespace
+
+void file_get_attributes(const file_words &words) {
+    if (words.empty()) {
+        tn_printf("Usage: GETATTR FILE\r\n");
+        return;
+    }
+    tn_printf("(R = readonly, H = hidden, S = system, --- = normal file)\r\n");
+    tn_printf("Attributes for %s\r\n", words[0].c_str());
+    for (const found_file &each : find_files(words[0])) {
+        if (each.is_directory) continue;
+        std::string letters;
+        for (const attribute &known : attributes)
+            letters += (fs_mode_to_attrib(each.mode) & known.bit) != 0 ? known.letter : '-';
+        tn_printf("%s   %s\r\n", letters.c_str(), each.name.c_str());
+    }
+}
+
+void file_set_attributes(const file_words &words) {
+    if (words.size() < 2) {
+        tn_printf("Usage: SETATTR PATH R|H|S|-R|-H|-S\r\n");
+        return;
+    }
+    const std::string wanted = upper(words[1]);
+    tn_printf("Setting attribute(s) %s for %s\r\n", wanted.c_str(), words[0].c_str());
+    for (const found_file &each : find_files(words[0])) {
+        if (each.is_directory) continue;
+        std::uint8_t bits = fs_mode_to_attrib(each.mode);
+        for (const attribute &known : attributes) {
+            if (wanted.find(std::string("-") + known.letter) != std::string::npos)
+                bits = static_cast<std::uint8_t>(bits & ~known.bit);
+            else if (wanted.find(known.letter) != std::string::npos)
+                bits = static_cast<std::uint8_t>(bits | known.bit);
+        }
+        if (posix::chmod(each.path.c_str(), fs_attrib_to_mode(bits)) != 0)
+            tn_printf("Unable to set attributes of %s, %s\r\n", each.path.c_str(),
+                      os_error_text(os_error()));
+    }
+}
+
+// ---------------------------------------------------------------- the registry of files
+
+void file_check_registry(const file_words &words) {
+    const std::string drive = "/" + std::string(eeprom_boot.appdrive) + "/";
+    const std::string registry = drive + (words.empty() ? "registry" : words[0]);
+    tn_printf("Checking registry file %s ...\r\n", registry.c_str());
+    std::FILE *file = posix::fopen(registry.c_str(), "r");
+    if (file == nullptr) {
+        tn_printf("No registry found\r\n");
+        return;
+    }
+    int missing = 0;
+    int entries = 0;
+    std::array<char, 245> line{};
+    while (std::fgets(line.data(), line.size(), file) != nullptr) {
+        std::string name(line.data());
+        name.resize(static_cast<std::size_t>(
+            std::find_if(name.begin(), name.end(), [](char c) { return c < ' ' || c > '~'; }) -
+            name.begin()));
+        if (name.empty() || name[0] == '#') continue;
+        ++entries;
+        posix::stat_record record;
+        if (posix::stat((drive + name).c_str(), &record) == 0) continue;
+        tn_printf("Registry entry %s not found\r\n", name.c_str());
+        ++missing;
+    }
+    std::fclose(file);
+    tn_printf("Registry check finished, %d files missing out of %d in registry\r\n", missing,
+              entries);
+}

@@ -1,0 +1,46 @@
+// The machine command language: "M\TIME", "M\ENQUIRE\SYS_VAR\name". Fields are separated by
+// backslashes; the first one is "M", the second the command, and each reply is a line of its own.
+//
+// Replies go to the calling thread's standard output. Any thread may call.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+
+// Runs one message without its line end. 0, or nonzero when it failed; the reply says why.
+int process_mci_msg(const char *message);
+
+// The message as a log may keep it: passwords masked.
+std::string mci_loggable(const char *message);
+
+// ---------------------------------------------------------------- for commands
+
+// 0 done, 1 argument missing, 2 argument invalid, 3 out of range; anything but 0 shows the help.
+using mci_handler = int (*)(const std::string &message);
+
+struct mci_command {
+    const char *name; // upper case
+    mci_handler handler;
+    const char *help = nullptr;
+};
+
+// Field `index` of the message, cut to `longest` characters; false when there is none.
+bool mci_get_field(const std::string &message, std::size_t index, std::string *field,
+                   std::size_t longest = 20);
+
+// The handler's result, or -1 when no command has the name.
+int mci_table_search(std::span<const mci_command> table, const std::string &name,
+                     const std::string &message);
+
+int mci_ok();                                   // ESC "P\OK"
+int mci_refuse(int result, const char *reason); // ESC "P\NOK\" and the reason; returns `result`
+void mci_reply(const char *format, ...) __attribute__((format(printf, 1, 2))); // ESC "P\" ...
+
+void mci_help_screen();
+
+// The commands, in the order in which they are searched.
+std::span<const mci_command> mci_command_table();
+std::span<const mci_command> mci_set_table();
+std::span<const mci_command> mci_enquire_table();
+std::span<const mci_command> mci_help_table();

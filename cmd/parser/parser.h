@@ -1,0 +1,9 @@
+// The console on the debug line: three slow plus signs open it. A second session serves commands
+// that other services write into the pipe "/tool/spipe/cmdinpipe".
+#pragma once
+
+// Who may use the console of the debug line.
+enum class debug_access : int { off = 0, open = 1, password = 2, also_open = 3 };
+
+// Starts both on the line that the log uses; nothing on a unit without one.
+void cmd_parser_start();

@@ -1,0 +1,206 @@
+#include "cmd/terminal/terminal.h"
+
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+#include "transfer/telnet/telnet.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+namespace {
+
+constexpr std::size_t line_columns = 76;
+constexpr int shortest_nap_ms = 10;
+constexpr int longest_nap_ms = 200;
+// A prompt that nobody answers gives up, as a session without input does.
+constexpr std::uint32_t patience_ms = 900'000;
+
+struct sequence {
+    unsigned bit;
+    const char *text;
+};
+constexpr std::array common_sequences{
+    sequence{VT_BOLD, "\x1b[1m"},      sequence{VT_DIM, "\x1b[2m"},
+    sequence{VT_UNDERLINE, "\x1b[4m"}, sequence{VT_BLINK, "\x1b[5m"},
+    sequence{VT_REVERSE, "\x1b[7m"},   sequence{VT_HIDDEN, "\x1b[8m"},
+};
+
+std::string sequences(unsigned attributes) {
+    std::string text;
+    for (const sequence &each : common_sequences)
+        if ((attributes & each.bit) != 0) text += each.text;
+    return text;
+}
+
+std::FILE *output() {
+    std::FILE *stream = OS_THREAD_STDOUT_GET();
+    return stream != nullptr ? stream : stderr;
+}
+
+std::string format_text(const char *format, std::va_list arguments) {
+    std::va_list again;
+    va_copy(again, arguments);
+    const int length = std::vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    std::string text(length > 0 ? static_cast<std::size_t>(length) + 1 : 1, '\0');
+    std::vsnprintf(text.data(), text.size(), format, arguments);
+    text.pop_back();
+    return text;
+}
+
+} // namespace
+
+void vt_set_attributes(unsigned attributes) {
+    std::string text = attributes == 0 ? "\x1b[0m" : sequences(attributes);
+    if ((attributes & (VT_DOUBLE_WIDTH | VT_DOUBLE_HEIGHT)) != 0) text += "\x1b#6";
+    if ((attributes & VT_SINGLE_WIDTH) != 0) text += "\x1b#5";
+    std::fputs(text.c_str(), output());
+}
+
+void vt_goto(std::uint16_t column, std::uint16_t row) {
+    std::fprintf(output(), "\x1b[%d;%dH", row, column);
+}
+
+int vt_printf(unsigned attributes, const char *format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = format_text(format, arguments);
+    va_end(arguments);
+    std::string before = attributes == 0 ? "\x1b[0m" : sequences(attributes);
+    if ((attributes & VT_DOUBLE_WIDTH) != 0) before += "\x1b#6";
+    const auto write = [&](const char *half) {
+        std::fprintf(output(), "%s%s%s\x1b[0m", before.c_str(), half, text.c_str());
+    };
+    if ((attributes & VT_DOUBLE_HEIGHT) != 0) {
+        write("\x1b#3");
+        write("\x1b#4");
+    } else if ((attributes & VT_SECOND_HALVES) != 0) {
+        write("\x1b#:");
+        write("\x1b#;");
+    } else {
+        write("");
+    }
+    return static_cast<int>(text.size());
+}
+
+int tn_printf(const char *format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vfprintf(output(), format, arguments);
+    va_end(arguments);
+    return length;
+}
+
+void vt_clear_line() {
+    std::fputs("\x1b[2K", output());
+}
+void vt_clear_screen() {
+    std::fputs("\x1b[2J", output());
+}
+void vt_newline() {
+    std::fputs("\r\n", output());
+}
+void vt_puts(const char *text) {
+    std::fputs(text, output());
+    std::fflush(output());
+}
+
+int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
+    const bool edits_prompt = line == prompt;
+    const std::string shown = edits_prompt ? "" : prompt;
+    std::string text = edits_prompt ? prompt : "";
+    const std::size_t columns =
+        edits_prompt ? line_columns : line_columns - std::min(shown.size(), line_columns - 1);
+    const std::size_t limit = std::min(columns, size - 1);
+    vt_puts(prompt);
+
+    const auto finish = [&](int result) {
+        std::snprintf(line, size, "%s", text.c_str());
+        return result;
+    };
+    const std::uint32_t deadline = timer_deadline(patience_ms);
+    int nap = shortest_nap_ms;
+    for (;;) {
+        const int key = tn_getc();
+        if (key < 0) {
+            if (key == tn_gone || timer_deadline_passed(deadline)) return finish(-1);
+            timer_sleep_ticks(nap);
+            nap = std::min(nap + 1, longest_nap_ms);
+            continue;
+        }
+        nap = shortest_nap_ms;
+        switch (key) {
+        case '\0': break;
+        case 249: return finish(1);
+        case 248: return finish(2);
+        case '\r':
+        case '\n':
+            if (text.empty()) break;
+            vt_puts("\r\n");
+            return finish(0);
+        case '\b':
+        case 127:
+            if (!text.empty()) text.pop_back();
+            vt_clear_line();
+            vt_puts(("\r" + shown + text).c_str());
+            break;
+        default:
+            if (text.size() == limit) text.pop_back();
+            text += static_cast<char>(key);
+            std::fputc(key, output());
+            std::fflush(output());
+        }
+    }
+}
+
+bool tn_confirm(const char *question) {
+    std::array<char, 80> answer{};
+    return tn_prompt_line(question, answer.data(), answer.size()) == 0 &&
+           (answer[0] == 'y' || answer[0] == 'Y');
+}
+
+// ---------------------------------------------------------------- history
+
+namespace {
+
+constexpr std::size_t history_lines = 10;
+
+struct {
+    std::array<std::array<char, 80>, history_lines> lines{};
+    std::size_t count = 0;
+    std::size_t next = 0;     // the line that is filled next
+    std::size_t position = 0; // while browsing; `count` behind the newest
+} history;
+
+const char *history_at_position() {
+    return history
+        .lines[(history.next + history_lines - history.count + history.position) % history_lines]
+        .data();
+}
+
+} // namespace
+
+void history_add(const char *line) {
+    auto &entry = history.lines[history.next];
+    std::snprintf(entry.data(), entry.size(), "%s", line);
+    history.next = (history.next + 1) % history_lines;
+    history.count = std::min(history.count + 1, history_lines);
+    history.position = history.count;
+}
+
+const char *history_previous() {
+    if (history.position == 0) return nullptr;
+    --history.position;
+    return history_at_position();
+}
+
+const char *history_next() {
+    if (history.position + 1 >= history.count) return nullptr;
+    ++history.position;
+    return history_at_position();
+}

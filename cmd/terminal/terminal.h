@@ -1,0 +1,41 @@
+// Console routines on the calling thread's streams: VT100 sequences, a prompt that reads an edited
+// line, and the ten last lines of the shells that keep a history.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+enum vt_attribute : unsigned {
+    VT_BOLD = 0x1,
+    VT_DIM = 0x2,
+    VT_UNDERLINE = 0x4,
+    VT_BLINK = 0x8,
+    VT_REVERSE = 0x10,
+    VT_HIDDEN = 0x20,
+    VT_DOUBLE_HEIGHT = 0x40, // vt_printf writes the text twice, its upper and its lower half
+    VT_SECOND_HALVES = 0x100,
+    VT_SINGLE_WIDTH = 0x400,
+    VT_DOUBLE_WIDTH = 0x800,
+};
+
+void vt_set_attributes(unsigned attributes);
+void vt_goto(std::uint16_t column, std::uint16_t row);
+int vt_printf(unsigned attributes, const char *format, ...) __attribute__((format(printf, 2, 3)));
+int tn_printf(const char *format, ...) __attribute__((format(printf, 1, 2)));
+void vt_clear_line();
+void vt_clear_screen();
+void vt_newline();
+void vt_puts(const char *text);
+
+// Ends with Enter on a line that isn't empty (0), with the console keys 249 (1) and 248 (2), or
+// when the peer is gone (-1). When `line` is `prompt` itself, its text is the starting value.
+int tn_prompt_line(const char *prompt, char *line, std::size_t size);
+// Asks, and takes an answer that begins with "y" as yes.
+bool tn_confirm(const char *question);
+
+// ---------------------------------------------------------------- history
+
+void history_add(const char *line);
+// Null when there is none further back, or forth.
+const char *history_previous();
+const char *history_next();

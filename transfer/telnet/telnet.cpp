@@ -1,0 +1,178 @@
+#include "transfer/telnet/telnet.h"
+
+#include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/errors.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+
+#include <cstdio>
+#include <initializer_list>
+#include <string>
+
+#include <poll.h>
+
+namespace {
+
+constexpr std::size_t longest_suboption = 64;
+constexpr int suboption_wait_ticks = 10;
+
+void send(const telnet_state &state, std::initializer_list<int> bytes) {
+    std::FILE *output = OS_THREAD_STDOUT_GET();
+    if (!state.network || output == nullptr) return;
+    for (const int each : bytes) std::fputc(each, output);
+}
+
+option_state *known_option(telnet_state &state, int option) {
+    switch (option) {
+    case TELNET_BINARY: return &state.binary;
+    case TELNET_ECHO: return &state.echo;
+    case TELNET_SUPPRESS_GO_AHEAD: return &state.suppress_go_ahead;
+    case TELNET_TERMINAL_TYPE: return &state.terminal_type;
+    case TELNET_LINEMODE: return &state.linemode;
+    default: return nullptr;
+    }
+}
+
+// -1 when the rest doesn't come.
+int awaited_byte() {
+    for (int waited = 0; waited < suboption_wait_ticks; ++waited) {
+        const int byte = tn_getc();
+        if (byte != tn_nothing) return byte;
+        OS_SLEEP(1);
+    }
+    return -1;
+}
+
+} // namespace
+
+int t_server_open_streams(int socket) {
+    const std::string path = "/tool/telnet/" + std::to_string(socket);
+    std::FILE *input = posix::fopen(path.c_str(), "rb");
+    if (input == nullptr) {
+        log_printf(LOG_DEBUG, "T_SERVER: Error opening %s for read (errno=%d/%s)\n", path.c_str(),
+                   os_error(), os_error_text(os_error()));
+        return -1;
+    }
+    std::setvbuf(input, nullptr, _IONBF, 0);
+    std::FILE *output = posix::fopen(path.c_str(), "w");
+    if (output == nullptr) {
+        log_printf(LOG_DEBUG, "T_SERVER: Error opening %s for write (errno=%d/%s)\n", path.c_str(),
+                   os_error(), os_error_text(os_error()));
+        std::fclose(input);
+        return -1;
+    }
+    OS_THREAD_STDIN_SET(input);
+    OS_THREAD_STDOUT_SET(output);
+    return 0;
+}
+
+void t_server_close_streams() {
+    std::fclose(OS_THREAD_STDIN_GET());
+    std::fclose(OS_THREAD_STDOUT_GET());
+}
+
+void t_server_start(telnet_state &state) {
+    t_server_send_option(state, TELNET_TERMINAL_TYPE, TELNET_DO, false);
+    t_server_set_echo(state, echo_mode::plain);
+    if (std::FILE *output = OS_THREAD_STDOUT_GET()) std::fflush(output);
+}
+
+void t_server_send_option(telnet_state &state, int option, int verb, bool agreed) {
+    if (option_state *known = known_option(state, option)) {
+        const bool on = verb == TELNET_WILL || verb == TELNET_DO;
+        *known = !on ? option_state::off : agreed ? option_state::agreed : option_state::requested;
+    }
+    send(state, {TELNET_IAC, verb, option});
+}
+
+void t_server_set_echo(telnet_state &state, echo_mode mode) {
+    if (state.mode == mode) return;
+    state.mode = mode;
+    const int verb = mode == echo_mode::plain && state.linemode_offered ? TELNET_WONT : TELNET_WILL;
+    // An echo that the peer agreed to already needs no second offer.
+    if (verb == TELNET_WILL && state.echo == option_state::agreed) return;
+    t_server_send_option(state, TELNET_ECHO, verb, false);
+}
+
+void t_server_answer(telnet_state &state, int verb, int option) {
+    const bool peer_offers = verb == TELNET_WILL || verb == TELNET_WONT;
+    const bool on = verb == TELNET_WILL || verb == TELNET_DO;
+    option_state *known = known_option(state, option);
+    if (known == nullptr) {
+        if (on) send(state, {TELNET_IAC, peer_offers ? TELNET_DONT : TELNET_WONT, option});
+        return;
+    }
+    if (option == TELNET_LINEMODE) {
+        const echo_mode before = state.mode;
+        state.linemode_offered = true;
+        state.mode = echo_mode::off;
+        t_server_set_echo(state, before);
+    }
+    const option_state old = *known;
+    if (on) {
+        *known = option_state::agreed;
+        if (old == option_state::off)
+            send(state, {TELNET_IAC, peer_offers ? TELNET_DO : TELNET_WILL, option});
+        if (option == TELNET_TERMINAL_TYPE && old != option_state::agreed)
+            send(state, {TELNET_IAC, TELNET_SB, TELNET_TERMINAL_TYPE, 1, TELNET_IAC, TELNET_SE});
+    } else {
+        *known = option_state::off;
+        if (old == option_state::agreed)
+            send(state, {TELNET_IAC, peer_offers ? TELNET_DONT : TELNET_WONT, option});
+    }
+}
+
+void t_server_suboption(telnet_state &state) {
+    std::string text;
+    for (bool escaped = false;;) {
+        const int byte = awaited_byte();
+        if (byte < 0 || text.size() == longest_suboption) {
+            log_printf(LOG_DEBUG, "T_SERVER: error processing suboption (%d) (%zu)\n", byte,
+                       text.size());
+            return;
+        }
+        if (escaped && byte == TELNET_SE) break;
+        escaped = !escaped && byte == TELNET_IAC;
+        if (!escaped) text += static_cast<char>(byte);
+    }
+    if (text.size() < 2 || text[0] != TELNET_TERMINAL_TYPE || text[1] != 0) {
+        log_printf(LOG_DEBUG, "T_SERVER: Unexpected suboption %d\n",
+                   text.empty() ? -1 : static_cast<unsigned char>(text[0]));
+        return;
+    }
+    const std::string name = text.substr(2, 3);
+    state.kind = name == "tty" || name == "TTY" ? telnet_state::terminal::tty
+                                                : telnet_state::terminal::other;
+}
+
+void t_server_rubout(const telnet_state &state) {
+    std::FILE *output = OS_THREAD_STDOUT_GET();
+    if (state.mode == echo_mode::off || output == nullptr) return;
+    switch (state.kind) {
+    case telnet_state::terminal::tty: std::fputs("\b \b", output); break;
+    case telnet_state::terminal::other: std::fputs("\x1b[D \x1b[D", output); break;
+    case telnet_state::terminal::unknown: std::fputc('\b', output); break;
+    }
+}
+
+int tn_getc() {
+    std::FILE *input = OS_THREAD_STDIN_GET();
+    if (input == nullptr) return tn_gone;
+    std::clearerr(input);
+    os_error() = 0;
+    const int key = std::fgetc(input);
+    if (key != EOF) return key;
+    return os_error() == OS_EPIPE ? tn_gone : tn_nothing;
+}
+
+void tn_wait_input(int socket, int ms) {
+    if (socket < 0) {
+        timer_sleep_ticks(ms);
+        return;
+    }
+    kernel::outside_kernel waiting;
+    pollfd input{socket, POLLIN, 0};
+    poll(&input, 1, ms);
+}

@@ -1,0 +1,179 @@
+#include "transfer/telnetdev/telnetdev.h"
+
+#include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/errors.h"
+#include "runtime/threads/threads.h"
+
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include <strings.h>
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+// Every connection task of the unit may have one, and scripts a few more.
+constexpr std::size_t most_links = 300;
+constexpr std::size_t longest_name = 50;
+constexpr int default_port = 23;
+constexpr int slow_peer_ms = 10'000;
+
+struct connection_link {
+    int socket = -1;
+    int count = 0;
+    bool own = false; // connected here, so closed here
+};
+std::array<connection_link, most_links> links; // changed with interrupts masked
+
+bool add_link(int socket, bool own) {
+    kernel::interrupt_mask masked;
+    connection_link *unused = nullptr;
+    for (connection_link &each : links) {
+        if (each.count > 0 && each.socket == socket) {
+            ++each.count;
+            return true;
+        }
+        if (each.count == 0 && unused == nullptr) unused = &each;
+    }
+    if (unused == nullptr) return false;
+    *unused = {socket, 1, own};
+    return true;
+}
+
+std::vector<std::string> split(std::string_view text, char separator) {
+    std::vector<std::string> parts;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find(separator), text.size());
+        if (end > 0) parts.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return parts;
+}
+
+void cut(std::string &name, const char *what) {
+    if (name.size() <= longest_name) return;
+    name.resize(longest_name);
+    log_printf(LOG_DEBUG, "TN_DRV: Warning - had to truncate %s (%s)\n", what, name.c_str());
+}
+
+bool resolve(const std::string &host, sockaddr_in &address) {
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;
+    addrinfo *found = nullptr;
+    kernel::outside_kernel asking;
+    const int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found);
+    if (error != 0 || found == nullptr) {
+        log_printf(LOG_DEBUG, "TN_DRV: Host %s not known\r\n", host.c_str());
+        return false;
+    }
+    std::memcpy(&address, found->ai_addr, sizeof address);
+    freeaddrinfo(found);
+    return true;
+}
+
+int connect_to(std::string host, std::string profile, int port) {
+    cut(host, "host");
+    cut(profile, "profilename");
+    if (strncasecmp(profile.c_str(), "ETHER", 5) != 0) {
+        log_printf(LOG_DEBUG, "TN_DRV: Dialout (%s) failed\n", profile.c_str());
+        return -1;
+    }
+    sockaddr_in address{};
+    if (!resolve(host, address)) return -1;
+    address.sin_port = htons(static_cast<std::uint16_t>(port > 0 ? port : default_port));
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) {
+        log_printf(LOG_DEBUG, "TN_DRV: Couldn't create a socket (%d/%s)\n", errno,
+                   std::strerror(errno));
+        return -1;
+    }
+    kernel::outside_kernel connecting;
+    if (connect(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0) return socket;
+    log_printf(LOG_DEBUG, "TN_DRV: connection failed to %s (%d/%s)\n", host.c_str(), errno,
+               std::strerror(errno));
+    ::close(socket);
+    return -1;
+}
+
+// The unit's own number for what the C library reports.
+int set_error(int linux_error) {
+    os_error() = linux_error == EWOULDBLOCK ? OS_EAGAIN : linux_error;
+    return -1;
+}
+
+} // namespace
+
+int tn_drv_open(const char *path, int) {
+    const char separator = std::strchr(path, '/') != nullptr ? '/' : '\\';
+    std::vector<std::string> parts = split(path, separator);
+    if (parts.size() < 2 || strcasecmp(parts[0].c_str(), "TELNET") != 0) {
+        log_printf(LOG_DEBUG, "TN_DRV: not Telnet or ARC path\n");
+        return -1;
+    }
+    const bool is_number = parts[1].find_first_not_of("0123456789") == std::string::npos;
+    const bool wraps = parts.size() == 2 && is_number;
+    const int socket =
+        wraps ? std::atoi(parts[1].c_str())
+              : connect_to(parts[1], parts.size() > 2 ? parts[2] : "ETHER",
+                           parts.size() > 3 ? std::atoi(parts[3].c_str()) : default_port);
+    if (socket < 0) return -1;
+    if (add_link(socket, !wraps)) return socket;
+    log_printf(LOG_DEBUG, "TN_DRV: No spare slots for new connection\n");
+    if (!wraps) ::close(socket);
+    return -1;
+}
+
+int tn_drv_close(int socket) {
+    bool ends = false;
+    {
+        kernel::interrupt_mask masked;
+        for (connection_link &each : links) {
+            if (each.count == 0 || each.socket != socket) continue;
+            ends = --each.count == 0 && each.own;
+            break;
+        }
+    }
+    if (ends) ::close(socket);
+    return 0;
+}
+
+int tn_drv_read(int socket, void *buffer, std::size_t length) {
+    kernel::outside_kernel waiting;
+    const ssize_t count = recv(socket, buffer, length, 0);
+    if (count == 0 && length > 0) os_error() = OS_EPIPE;
+    if (count >= 0) return static_cast<int>(count);
+    if (errno != EWOULDBLOCK)
+        log_printf(LOG_DEBUG, "TN_DRV: read returned %zx (errno=%d/%s)\n", count, errno,
+                   std::strerror(errno));
+    return set_error(errno);
+}
+
+// Consoles read without waiting, but what they print must arrive: a peer gets some time to take it.
+int tn_drv_write(int socket, const void *buffer, std::size_t length) {
+    kernel::outside_kernel waiting;
+    for (;;) {
+        const ssize_t count = send(socket, buffer, length, MSG_NOSIGNAL);
+        if (count >= 0) return static_cast<int>(count);
+        pollfd room{socket, POLLOUT, 0};
+        if (errno != EWOULDBLOCK || poll(&room, 1, slow_peer_ms) <= 0) return set_error(errno);
+    }
+}
+
+int tn_drv_ioctl(int socket, std::uint32_t request, void *argument) {
+    if (request != 1 || argument == nullptr) return -1;
+    *static_cast<int *>(argument) = socket;
+    return 0;
+}
