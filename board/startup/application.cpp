@@ -6,6 +6,7 @@
 #include "board/phases/phases.h"
 #include "board/watchdog/watchdog.h"
 #include "cmd/commands/commands.h"
+#include "cmd/engmode/engmode.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -71,7 +72,7 @@ int choose_debug_port() {
 }
 
 void start_serial_log() {
-    const int port = choose_debug_port();
+    const int port = hw_config.debug_port = choose_debug_port();
     if (port == 0) {
         log_printf(LOG_DEBUG, "MAIN: serial_debug not defined\n");
     } else {
@@ -94,13 +95,6 @@ void print_banner() {
     log_printf(LOG_DEBUG, "MAIN: ************************************************\n");
 }
 
-void announce_safe_mode() {
-    hw_config.console_prompt =
-        safe_mode_prompt(hw_config.console_prompt, safe_mode_name(safe_mode));
-    log_printf(LOG_DEBUG,
-               "MAIN: >>>>>>>>>>>--------RUNNING IN SAFE MODE------------<<<<<<<<<<<<<<<\n");
-}
-
 } // namespace
 
 void settle_camera_counts(hw_config_record &config) {
@@ -117,6 +111,14 @@ std::string safe_mode_prompt(const std::string &prompt, const char *reason) {
     return before + " (SAFE MODE " + reason + ") > ";
 }
 
+void enter_safe_mode(int reason) {
+    safe_mode = reason;
+    hw_config.console_prompt = safe_mode_prompt(hw_config.console_prompt, safe_mode_name(reason));
+    log_printf(LOG_DEBUG,
+               "MAIN: >>>>>>>>>>>--------RUNNING IN SAFE MODE------------<<<<<<<<<<<<<<<\n");
+    engmode_init(0);
+}
+
 void Application_Initialize() {
     take_care_of_restarts();
     hdwr_init_phase(0);
@@ -130,7 +132,7 @@ void Application_Initialize() {
     hdwr_init_phase(1); // may set safe_mode, on which the rest depends
     start_serial_log();
     print_banner();
-    if (safe_mode != SAFE_MODE_NONE) announce_safe_mode();
+    if (safe_mode != SAFE_MODE_NONE) enter_safe_mode(safe_mode);
     eeprom_print();
     sysevent_init(system_events);
 }

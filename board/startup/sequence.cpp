@@ -7,6 +7,8 @@
 #include "board/bootwords/bootwords.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
+#include "cmd/parser/parser.h"
+#include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
 #include "sysvars/clock/clock.h"
@@ -28,18 +30,19 @@ constexpr startup_step steps[] = {
     {"coprocessor", hardware_phase<2>},
     {"DMA executive", [] { dma_exec_init(); }},
     {"servant", [] { servant_start(); }}, // reclaims every task that ends from here on
-    {"command parser"},
+    {"command parser", cmd_parser_start},
+    {"drive set-up", drives_init},
     {"SD cards", count_card_slots},
     {"clock", clock_compare},
     {"random numbers", seed_random_numbers},
     {"watchdog", start_watchdog},
     {"USB attach monitor"},
     {"drives", wait_for_drives},
-    {"disk check"},
+    {"disk check", wait_for_disk_checks},
     {"requested upgrade"}, // in place of everything below
     {"network", start_network},
     {"network drives", hardware_phase<3>}, // they answer over the network
-    {"firewall and access realms"},
+    {"users and access realms", start_access_control},
     {"camera resolutions"},
     {"monitor configuration"},
     {"upgrade on USB drives"},
@@ -49,6 +52,7 @@ constexpr startup_step steps[] = {
     {"browser settings", create_browser_variables},
     {"start-up time", report_start_time},
     {"application drive", report_application_drive},
+    {"drive settings", drives_sysvars_init},
     {"drive allocation"},
     {"upgrade checks"},
     {"IP camera tables"},
@@ -57,7 +61,7 @@ constexpr startup_step steps[] = {
     {"syslog collector"},
     {"telnet device"},
     {"HTTPS"},
-    {"daemons"},
+    {"daemons", start_daemons},
     {"debug paths"},
     {"event database"},
     {"error log"},

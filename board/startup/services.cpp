@@ -1,9 +1,15 @@
 #include "board/startup/steps.h"
 
+#include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/monitor/monitor.h"
+#include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "cmd/console/console.h"
+#include "cmd/daemons/daemons.h"
+#include "drives/setup/setup.h"
+#include "fs/chkdsk/chkdsk.h"
 #include "platform/chip/chip.h"
 #include "platform/machine/machine.h"
 #include "runtime/interrupts/interrupts.h"
@@ -12,8 +18,11 @@
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "web/realms/realms.h"
+#include "web/users/users.h"
 
 #include <algorithm>
+#include <string>
 
 namespace {
 
@@ -52,6 +61,33 @@ void wait_for_drives() {
     log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
     const int settle = hw_config.drive_settle_seconds > 0 ? hw_config.drive_settle_seconds : 5;
     OS_SLEEP(settle * os_ticks_per_second());
+    constexpr int patience = 240; // quarters of a second
+    int waited = 0;
+    while (drv_root_ioctl(eeprom_boot.appdrive) != 0 && ++waited < patience)
+        OS_SLEEP(os_ticks_per_second() / 4);
+    drv_default_log_drives();
+    if (waited < patience || safe_mode != SAFE_MODE_NONE) return;
+    log_printf(LOG_ERROR, "MAIN: APPLICATION DRIVE NOT FORMATTED\n");
+    enter_safe_mode(SAFE_MODE_DISK);
+}
+
+void wait_for_disk_checks() {
+    while (chkdsk_in_progress() != 0) {
+        log_printf(LOG_DEBUG, "MAIN: Waiting for CHKDSK to complete\n");
+        OS_SLEEP(2 * os_ticks_per_second());
+    }
+}
+
+void start_access_control() {
+    useracc_init();
+    realm_register_variables();
+}
+
+// In safe mode only the built-in ones.
+void start_daemons() {
+    console_init();
+    const std::string ini = "/" + std::string(eeprom_boot.appdrive) + "/etc/daemons.ini";
+    daemon_manager_init(safe_mode == SAFE_MODE_NONE ? ini.c_str() : "");
 }
 
 void start_network() {

@@ -6,6 +6,7 @@
 #include "runtime/threads/threads.h"
 #include "sysvars/notify/notify.h"
 #include "sysvars/pipedev/pipedev.h"
+#include "transfer/telnetdev/telnetdev.h"
 
 namespace {
 
@@ -45,7 +46,13 @@ constexpr tool_device device_table[] = {
      .write = pipe_write,
      .ioctl = pipe_ioctl,
      .kind = tool_kind::stream},
-    {.name = "TELNET", .open = refuse_open, .kind = tool_kind::network},
+    {.name = "TELNET",
+     .open = tn_drv_open,
+     .close = tn_drv_close,
+     .read = tn_drv_read,
+     .write = tn_drv_write,
+     .ioctl = tn_drv_ioctl,
+     .kind = tool_kind::network},
     {.name = "UDP", .open = refuse_open, .kind = tool_kind::network},
     {.name = "AUD", .open = refuse_open},
     {.name = "VFILE", .open = refuse_open, .kind = tool_kind::virtual_file},
