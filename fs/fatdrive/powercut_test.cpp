@@ -227,9 +227,12 @@ const scenario scenarios[]{
      }},
     {"replace as a whole", "/SAFE_UPD/hdd0",
      [](changes &volume) {
-         volume.create("/A.SFM", pattern(3000, 1));
+         volume.replace("/A.SFM", pattern(3000, 1));
          volume.replace("/A.SFM", pattern(1000, 2));
          volume.replace("/A.SFM", pattern(5000, 3));
+         volume.rename("/A.SFM", "/B.SFM");
+         volume.replace("/A.SFM", pattern(700, 4));
+         volume.remove("/B.SFM");
      }},
 };
 
