@@ -28,19 +28,24 @@ const std::int32_t alive = 1; // "notify_keepalive"
 os_event_flags upload_events;
 std::atomic<int (*)(const char *)> upload{nullptr};
 
-bool may_write(master_state &state) {
-    if (state.may_write) return true;
-    if (!state.refusal_logged)
+// Says once why the form has to wait.
+bool can_write(master_state &state) {
+    posix::stat_record drive;
+    const bool is_drive_there = posix::stat("/appdrive", &drive) == 0;
+    const bool can = state.may_write && is_drive_there;
+    if (!can && !state.refusal_logged && !state.may_write)
         log_printf(LOG_DEBUG,
                    "SYS_VARS: attempted to write to master form file while write disabled\n");
-    state.refusal_logged = true;
-    return false;
+    else if (!can && !state.refusal_logged)
+        log_printf(LOG_ERROR, "SYS_VARS: Failed to open %s for modification\n", safe_form);
+    state.refusal_logged = !can;
+    return can;
 }
 
 // False when the drive didn't take the form.
 bool save_master() {
     const auto state = master().lock();
-    if (!may_write(*state)) return true;
+    if (!can_write(*state)) return true; // looked at again soon
     // The drive may have come after the settings were needed: they aren't overwritten with
     // defaults.
     if (!state->has_form) load_form(*state);
