@@ -27,6 +27,9 @@ bench:
 fuzz:
 	@tools/fuzz.sh
 
+docs: build
+	@tools/docs.sh build/karto
+
 format:
 	@git ls-files '*.cpp' '*.h' | xargs clang-format -i
 

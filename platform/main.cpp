@@ -7,10 +7,13 @@
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
 #include "platform/videoin/videoin.h"
+#include "sysvars/registry/sysvars.h"
 
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
+#include <string>
 
 #include <getopt.h>
 #include <unistd.h>
@@ -27,6 +30,8 @@ Runs the video unit. It ends with Ctrl-C.
                      comments on the first start)
   --port-offset N    added to every port that the unit listens on, 0 to 60000 (default: 8000, so
                      that telnet is on 8023 and the web on 8080)
+  --list-settings FILE
+                     starts, writes a page about every setting (docs/settings.md), and ends
   --version          shows the version
   --help             shows this text
 )";
@@ -41,11 +46,12 @@ bool parse_port_offset(const char *text, int &offset) {
 
 enum class outcome { run, done, refused };
 
-outcome read_options(int argc, char **argv, machine::options &chosen) {
+outcome read_options(int argc, char **argv, machine::options &chosen, std::string &settings_page) {
     constexpr option known[] = {
         {"home", required_argument, nullptr, 'd'},
         {"machine", required_argument, nullptr, 'm'},
         {"port-offset", required_argument, nullptr, 'p'},
+        {"list-settings", required_argument, nullptr, 's'},
         {"version", no_argument, nullptr, 'v'},
         {"help", no_argument, nullptr, 'h'},
         {},
@@ -57,6 +63,7 @@ outcome read_options(int argc, char **argv, machine::options &chosen) {
         case 'p':
             if (!parse_port_offset(optarg, chosen.port_offset)) return outcome::refused;
             break;
+        case 's': settings_page = optarg; break;
         case 'v':
             std::printf("%s %s\n", hw_config.display_name.c_str(), hw_config.version.c_str());
             return outcome::done;
@@ -69,12 +76,26 @@ outcome read_options(int argc, char **argv, machine::options &chosen) {
     return outcome::refused;
 }
 
+// The services register their settings while they start, so they have to.
+[[noreturn]] void write_settings_page(const std::string &path) {
+    unit_wait_until_started();
+    std::FILE *page = std::fopen(path.c_str(), "w");
+    if (page == nullptr) {
+        std::fprintf(stderr, "karto: %s: %s\n", path.c_str(), std::strerror(errno));
+        _exit(exit_usage);
+    }
+    sv_write_reference(page);
+    std::fclose(page);
+    _exit(0);
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
     kernel::process_remember(argc, argv);
     machine::options chosen;
-    switch (read_options(argc, argv, chosen)) {
+    std::string settings_page;
+    switch (read_options(argc, argv, chosen, settings_page)) {
     case outcome::done: return 0;
     case outcome::refused: return exit_usage;
     case outcome::run: break;
@@ -87,6 +108,7 @@ int main(int argc, char **argv) {
     dma::attach();
     videoin::attach();
     unit_main();
+    if (!settings_page.empty()) write_settings_page(settings_page);
     // Linux calls a process without its first thread dead, so this one stays.
     for (;;) pause();
 }

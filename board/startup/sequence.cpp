@@ -2,6 +2,7 @@
 // form file gives them their stored values, and later ones read what earlier ones produced: a row
 // moves only for a reason.
 #include "board/startup/internal.h"
+#include "board/startup/startup.h"
 #include "board/startup/steps.h"
 
 #include "board/bootwords/bootwords.h"
@@ -121,9 +122,17 @@ constexpr startup_step steps[] = {
     {"LLDP"},
 };
 
+kernel::semaphore started;
+
 } // namespace
+
+void unit_wait_until_started() {
+    started.wait();
+    started.post();
+}
 
 void run_main_initialisation() {
     run_steps(steps);
+    started.post();
     for (;;) OS_SLEEP(8 * os_ticks_per_second());
 }

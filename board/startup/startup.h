@@ -6,3 +6,6 @@
 // The program's entry, once the machine below is there. Returns at once; the unit lives on in
 // threads of its own.
 void unit_main();
+
+// Returns when every service has been started.
+void unit_wait_until_started();

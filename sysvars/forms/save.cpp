@@ -145,9 +145,9 @@ void start() {
         static const sv_definition table[] = {
             {"notify_keepalive", SV_SIGNED | SV_NO_STORE | SV_READ_ONLY,
              const_cast<std::int32_t *>(&alive), 4, 1, nullptr,
-             "sent to those who follow the variables when nothing else is"},
+             "Sent to those who follow the variables when nothing else is"},
             {"frm_write_time", SV_UNSIGNED | SV_NO_STORE, &last_written, 4, 1, nullptr,
-             "when the form file was last written, in seconds since 1970"},
+             "When the form file was last written, in seconds since 1970"},
         };
         sv_register(SV_SYSTEM, table);
         if (hw_config.keeps_form_files) start_keeping_forms();

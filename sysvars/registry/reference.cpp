@@ -31,14 +31,22 @@ std::string type_in_words(const sysvar_entry &variable) {
 }
 
 std::string remarks(const sysvar_entry &variable) {
-    if (sysvars::has(variable, SV_READ_ONLY)) return "read only";
-    if (sysvars::has(variable, SV_NO_STORE)) return "not stored";
-    return "";
+    const char *access = sysvars::has(variable, SV_READ_ONLY)  ? "read only"
+                         : sysvars::has(variable, SV_NO_STORE) ? "not stored"
+                                                               : "";
+    const bool is_secret = sysvars::has(variable, SV_NO_ECHO);
+    return std::string(access) + (is_secret && *access != '\0' ? ", " : "") +
+           (is_secret ? "never shown" : "");
 }
 
 // Only what an installer may rely on; measured values would change this page with every run.
 std::string default_value(const sysvar_entry &variable) {
     if (!sysvars::is_stored(variable) || sysvars::has(variable, SV_NO_ECHO)) return "";
+    sysvars::element_texts elements(variable);
+    const std::string first(elements[0]);
+    int equal = 1;
+    while (equal < variable.n_elements && elements[equal] == first) ++equal;
+    if (equal == variable.n_elements) return first;
     std::string text;
     constexpr std::size_t longest = 40;
     const int shown = sysvars::append_text(text, variable, {.one_line = true}, 0, longest);
