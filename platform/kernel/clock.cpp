@@ -12,6 +12,7 @@ namespace {
 constexpr std::int64_t ns_per_ms = 1'000'000;
 // A busy machine may take its time; a thread that never waits must not stop a test for ever.
 constexpr std::int64_t settle_limit_ms = 20'000;
+constexpr int looks_before_napping = 50;
 
 struct {
     bool started = false;
@@ -25,6 +26,11 @@ std::int64_t linux_ns() {
     timespec now{};
     clock_gettime(CLOCK_MONOTONIC, &now);
     return std::int64_t{now.tv_sec} * 1'000'000'000 + now.tv_nsec;
+}
+
+int nap() {
+    const timespec while_others_work{0, 50'000};
+    return nanosleep(&while_others_work, nullptr);
 }
 
 void clock_interrupt() {
@@ -72,12 +78,12 @@ void start(bool manual_clock) {
 
 bool settle() {
     const int own = thread_caller().counted ? 1 : 0;
-    const std::int64_t limit = linux_ns() + 20'000 * ns_per_ms;
-    for (int calm = 0; calm < 2;) {
+    const std::int64_t limit = linux_ns() + settle_limit_ms * ns_per_ms;
+    for (int calm = 0, looks = 0; calm < 2; ++looks) {
         calm = busy_threads <= own ? calm + 1 : 0;
         if (calm > 0) continue;
         if (linux_ns() > limit) return false;
-        sched_yield();
+        looks < looks_before_napping ? sched_yield() : nap();
     }
     return true;
 }
@@ -92,12 +98,13 @@ void advance(std::int64_t ms) {
     }
 }
 
-outside_kernel::outside_kernel() {
+outside_kernel::outside_kernel() : scheduler_depth_(scheduler_release()) {
     if (thread_caller().counted) --busy_threads;
 }
 
 outside_kernel::~outside_kernel() {
     if (thread_caller().counted) ++busy_threads;
+    scheduler_regain(scheduler_depth_);
 }
 
 } // namespace kernel

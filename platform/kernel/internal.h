@@ -59,11 +59,15 @@ void run_in_context(context where, void (*routine)());
 // Runs what was raised meanwhile, unless interrupts are masked or held back.
 void deliver_interrupts();
 
+// The caller lets go of the scheduler lock altogether: how often it had taken it.
+unsigned scheduler_release();
+void scheduler_regain(unsigned depth);
+
 // The scheduler lock is let go around a wait.
 class scheduler_pause {
   public:
-    scheduler_pause();
-    ~scheduler_pause();
+    scheduler_pause() : depth_(scheduler_release()) {}
+    ~scheduler_pause() { scheduler_regain(depth_); }
     scheduler_pause(const scheduler_pause &) = delete;
     scheduler_pause &operator=(const scheduler_pause &) = delete;
 

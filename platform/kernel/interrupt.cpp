@@ -215,16 +215,16 @@ void scheduler_unlock() {
     if (--scheduler_depth == 0) scheduler_mutex.unlock();
 }
 
-scheduler_pause::scheduler_pause() : depth_(scheduler_depth) {
-    if (depth_ == 0) return;
+unsigned scheduler_release() {
+    const unsigned depth = scheduler_depth;
     scheduler_depth = 0;
-    scheduler_mutex.unlock();
+    if (depth > 0) scheduler_mutex.unlock();
+    return depth;
 }
 
-scheduler_pause::~scheduler_pause() {
-    if (depth_ == 0) return;
-    scheduler_mutex.lock();
-    scheduler_depth = depth_;
+void scheduler_regain(unsigned depth) {
+    if (depth > 0) scheduler_mutex.lock();
+    scheduler_depth = depth;
 }
 
 } // namespace kernel

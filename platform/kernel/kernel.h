@@ -53,13 +53,17 @@ void advance(std::int64_t ms);
 // seconds of real time. A thread inside `outside_kernel` counts as waiting.
 bool settle();
 
-// Around a Linux call that may block (a socket, a terminal): others needn't wait for this thread.
+// Around a Linux call that may block (a socket, a terminal): others needn't wait for this thread,
+// and the scheduler lock is let go.
 class outside_kernel {
   public:
     outside_kernel();
     ~outside_kernel();
     outside_kernel(const outside_kernel &) = delete;
     outside_kernel &operator=(const outside_kernel &) = delete;
+
+  private:
+    unsigned scheduler_depth_;
 };
 
 // ---------------------------------------------------------------- threads

@@ -104,6 +104,7 @@ void *thread_main(void *argument) {
         self->left_cancelled = true;
     } catch (const thread_finished &) {
     }
+    scheduler_release();
     own_block = nullptr;
     own_is_kernel_thread = false;
     self->counted = false;

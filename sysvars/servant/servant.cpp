@@ -1,8 +1,8 @@
 #include "sysvars/servant/servant.h"
 
+#include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/pipes.h"
-#include <unistd.h>
 
 #include <array>
 #include <cstdlib>
@@ -25,7 +25,7 @@ struct {
 void serve(const servant_message &request) {
     switch (request.kind) {
     case servant_kind::close_file:
-        if (::close(request.fd) < 0)
+        if (posix::close(request.fd) < 0)
             log_printf(LOG_ERROR, "SERVANT: Error closing fd %d\n", request.fd);
         break;
     case servant_kind::free_block: std::free(request.block); break;
