@@ -31,5 +31,10 @@ int fs_deltree(const char *path);
 // Makes the directories on the way to the last name of the path.
 int fs_mkdir_parents(const char *path);
 
+// Makes the missing ones of a path's directories, the last name included or left out. Logs what
+// can't be made and goes on.
+int build_tree(const char *path);
+int build_tree_for_file(const char *path);
+
 // Whether something is mounted there: a drive, the flash or "/tool".
 bool fs_is_mount_point(const char *path);

@@ -77,4 +77,7 @@ class scheduler_pause {
 
 void start_deferred_thread();
 
+// So that a thread that has used up its stack can still say so.
+void provide_fault_stack();
+
 } // namespace kernel

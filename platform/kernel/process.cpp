@@ -1,14 +1,16 @@
 #include "platform/kernel/process.h"
 
+#include "platform/kernel/internal.h"
+
 #include <array>
 #include <atomic>
 #include <csignal>
 #include <cstddef>
 #include <cstdlib>
-#include <cstring>
 
 #include <linux/close_range.h>
 #include <sys/syscall.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 namespace kernel {
@@ -32,34 +34,94 @@ void on_ending_signal(int signal) {
     std::raise(signal);
 }
 
-std::size_t append(char *line, std::size_t at, const char *text) {
-    const std::size_t length = std::strlen(text);
-    std::memcpy(line + at, text, length);
-    return at + length;
+// What the unit's processor calls its exceptions.
+enum class fault : char { undefined = '1', software = '2', code_fetch = '3', data = '4' };
+
+struct processor_state {
+    std::uintptr_t pc = 0;
+    std::uintptr_t lr = 0;
+    std::uintptr_t sp = 0;
+    std::uintptr_t fp = 0;
+};
+
+processor_state interrupted_state(const void *context) {
+    const mcontext_t &state = static_cast<const ucontext_t *>(context)->uc_mcontext;
+#if defined(__x86_64__)
+    const auto at = [&](int index) { return static_cast<std::uintptr_t>(state.gregs[index]); };
+    return {.pc = at(REG_RIP), .sp = at(REG_RSP), .fp = at(REG_RBP)};
+#elif defined(__aarch64__)
+    return {.pc = state.pc, .lr = state.regs[30], .sp = state.sp, .fp = state.regs[29]};
+#else
+    (void)state;
+    return {};
+#endif
 }
 
-std::size_t append_hex(char *line, std::size_t at, std::uintptr_t value) {
-    for (int shift = 8 * sizeof value - 4; shift >= 0; shift -= 4)
-        line[at++] = "0123456789ABCDEF"[(value >> shift) & 15];
-    return at;
+fault kind_of(int signal, std::uintptr_t address, std::uintptr_t pc) {
+    switch (signal) {
+    case SIGSEGV:
+    case SIGBUS: return address == pc ? fault::code_fetch : fault::data;
+    case SIGABRT: return fault::software;
+    default: return fault::undefined;
+    }
 }
 
-void on_fatal_signal(int signal, siginfo_t *info, void *) {
+// Text put together by signal-safe means.
+class safe_line {
+  public:
+    safe_line &operator<<(const char *text) {
+        while (*text != '\0' && length_ < text_.size()) text_[length_++] = *text++;
+        return *this;
+    }
+    safe_line &operator<<(char character) { return *this << std::array{character, '\0'}.data(); }
+    safe_line &operator<<(std::uintptr_t value) {
+        std::array<char, 2 * sizeof value + 1> digits{};
+        std::size_t first = digits.size() - 1;
+        do digits[--first] = "0123456789ABCDEF"[value & 15];
+        while ((value >>= 4) != 0);
+        return *this << &digits[first];
+    }
+    void write_out() const {
+        [[maybe_unused]] const auto written = write(STDERR_FILENO, text_.data(), length_);
+    }
+
+  private:
+    std::array<char, 512> text_{};
+    std::size_t length_ = 0;
+};
+
+void on_fatal_signal(int signal, siginfo_t *info, void *context) {
     // A second fault, in here, ends the process the ordinary way.
     for (const int each : fatal_signals) std::signal(each, SIG_DFL);
     const auto address = reinterpret_cast<std::uintptr_t>(info->si_addr);
-    std::array<char, 128> line{};
-    std::size_t length = append(line.data(), 0, "Except: signal 0x");
-    length = append_hex(line.data(), length, static_cast<std::uintptr_t>(signal));
-    length = append(line.data(), length, " at 0x");
-    length = append_hex(line.data(), length, address);
-    length = append(line.data(), length, ", restarting\r\n");
-    [[maybe_unused]] const auto written = write(STDERR_FILENO, line.data(), length);
+    const processor_state at = interrupted_state(context);
+    const fault kind = kind_of(signal, address, at.pc);
+    const thread *self = thread_self();
+    const std::uintptr_t none = 0; // there is no supervisor mode to tell of
+    safe_line line;
+    line << "Except: " << static_cast<char>(kind)
+         << (kind == fault::code_fetch ? "(bad code addr)"
+             : kind == fault::data     ? "(bad data addr)"
+                                       : "")
+         << " pc=" << at.pc << ",lr=" << at.lr << ",sp=" << at.sp << ",fp=" << at.fp
+         << " except_addr=" << address << ",svc_lr=" << none << ",svc_sp=" << none << " ("
+         << (self != nullptr ? self->name.c_str() : "No thread") << ")\n";
+    line.write_out();
     if (last_words_hook != nullptr) last_words_hook(signal, address);
     process_restart();
 }
 
 } // namespace
+
+void provide_fault_stack() {
+#if !defined(__SANITIZE_ADDRESS__) // which brings its own
+    thread_local std::array<std::byte, 16 * 1024> space;
+    stack_t stack{};
+    stack.ss_sp = space.data();
+    stack.ss_size = space.size();
+    sigaltstack(&stack, nullptr);
+#endif
+}
 
 void process_remember(int, char **argv) {
     arguments = argv;
@@ -84,9 +146,10 @@ void process_restart() {
 
 void process_guard(void (*last_words)(int, std::uintptr_t)) {
     last_words_hook = last_words;
+    provide_fault_stack();
     struct sigaction action {};
     action.sa_sigaction = on_fatal_signal;
-    action.sa_flags = SA_SIGINFO | SA_RESETHAND;
+    action.sa_flags = SA_SIGINFO | SA_RESETHAND | SA_ONSTACK;
     for (const int each : fatal_signals) sigaction(each, &action, nullptr);
 }
 

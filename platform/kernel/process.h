@@ -18,7 +18,8 @@ void process_on_leave(void (*put_back)());
 // whatever must survive has been stored before. Signal-safe.
 [[noreturn]] void process_restart();
 
-// From now on a fatal signal writes one line to standard error, calls `last_words` and restarts.
+// From now on a fatal signal writes the processor's state to standard error, calls `last_words` and
+// restarts.
 // `last_words` may use signal-safe calls only.
 void process_guard(void (*last_words)(int signal, std::uintptr_t address));
 

@@ -97,6 +97,7 @@ void *thread_main(void *argument) {
     // To within a page, without asking Linux for it.
     self->stack_base =
         reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - self->stack_size;
+    provide_fault_stack();
     pthread_setname_np(pthread_self(), self->name.substr(0, 15).c_str());
     try {
         self->entry(self->argument);

@@ -1,7 +1,5 @@
 #include "platform/kernel/internal.h"
 
-#include <utility>
-
 #include <linux/futex.h>
 #include <sched.h>
 #include <sys/syscall.h>
@@ -161,11 +159,8 @@ bool semaphore::wait(std::int64_t timeout_ms) {
 }
 
 bool semaphore::wait_uncancelled(std::int64_t timeout_ms) {
-    thread &self = thread_caller();
-    const bool before = std::exchange(self.deaf, true);
-    const bool taken = wait(timeout_ms);
-    self.deaf = before;
-    return taken;
+    const cancel_hold hold;
+    return wait(timeout_ms);
 }
 
 void semaphore::post() {

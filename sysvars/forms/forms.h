@@ -24,6 +24,8 @@ void sv_load_late();
 // Sets what another form file says: 0, or 253 when it can't be read.
 int dfile(const char *path);
 int sfm_file_exists(const char *path); // 1 or 0
+// Sets what the forms "sfm..." in the form folder say, in the order of their names.
+void system_find_sfm_files();
 
 // ---------------------------------------------------------------- saving
 

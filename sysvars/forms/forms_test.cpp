@@ -144,6 +144,11 @@ TEST_F(FormFiles, FactorySettingsAndFormsFromOutside) {
     EXPECT_EQ(*number, 9);
     EXPECT_EQ(dfile("/appdrive/frm_data/nothing.sfm"), 253);
 
+    put_file("/frm_data/sfm2", "number=22\r\n");
+    put_file("/frm_data/sfm1", "number=11\r\n");
+    system_find_sfm_files();
+    EXPECT_EQ(*number, 22);
+
     factory_restore_hooks_run();
     set_sysvar_changed("number", "10");
     kernel::advance(1'000);

@@ -1,0 +1,38 @@
+#include "platform/kernel/process.h"
+
+#include "platform/kernel/kernel.h"
+
+#include <csignal>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+int use_up_the_stack(int depth) {
+    volatile char frame[4096];
+    frame[0] = 1;
+    return depth > 0 ? use_up_the_stack(depth - 1) + frame[0] : 0;
+}
+
+void crash_in_thread(kernel::thread_entry crash) {
+    kernel::process_guard(nullptr);
+    kernel::thread_join(kernel::thread_create("culprit", crash, nullptr, 0, 20));
+}
+
+// The process has no arguments to restart with here, so it ends.
+TEST(Process, SaysWhereItCrashedAndRestarts) {
+    const auto restarted = testing::ExitedWithCode(1);
+    EXPECT_EXIT(crash_in_thread([](void *) { std::raise(SIGILL); }), restarted,
+                "^Except: 1 pc=[0-9A-F]+,lr=.*,sp=.*,fp=.* except_addr=.* \\(culprit\\)\n$");
+    EXPECT_EXIT(crash_in_thread([](void *) {
+                    volatile int *volatile nowhere = nullptr;
+                    *nowhere = 1;
+                }),
+                restarted, "^Except: 4\\(bad data addr\\) pc=.* except_addr=0,.*culprit");
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    EXPECT_EXIT(crash_in_thread([](void *) { use_up_the_stack(1'000'000); }), restarted,
+                "^Except: 4\\(bad data addr\\) .*culprit");
+#endif
+}
+
+} // namespace
