@@ -2,12 +2,10 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
-#include "runtime/text/text.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
 
-#include <algorithm>
 
 namespace forms {
 
@@ -77,19 +75,11 @@ std::optional<form> find_form(master_state &state) {
     return std::nullopt;
 }
 
-// Settings of the oldest firmware: every file whose name begins with "sfm", in their order.
+// Settings of the oldest firmware.
 void read_old_forms() {
     log_printf(LOG_DEBUG, "SYS_VARS: No master form or default file on this system, reading old "
                           "style form files\n");
-    posix::dir *directory = posix::opendir(folder);
-    if (directory == nullptr) return;
-    std::vector<std::string> paths;
-    while (const posix::dir_entry *entry = posix::readdir(directory))
-        if (strnicmp(entry->name, "sfm", 3) == 0)
-            paths.push_back(std::string(folder) + "/" + entry->name);
-    posix::closedir(directory);
-    std::ranges::sort(paths);
-    for (const std::string &path : paths) dfile(path.c_str());
+    system_find_sfm_files();
 }
 
 void read_versions() {
