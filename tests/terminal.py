@@ -40,7 +40,7 @@ def wait_for(text):
 wait_for(b"MAIN: logger started")
 assert not termios.tcgetattr(its)[3] & termios.ECHO, "the terminal still edits lines itself"
 os.kill(unit, signal.SIGSEGV)
-wait_for(b"restarting")
+wait_for(b"Except: ")
 wait_for(b"MAIN: logger started")
 os.write(ours, b"\x03")
 status = os.waitpid(unit, 0)[1]

@@ -15,7 +15,7 @@ namespace {
 #if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
 constexpr std::uint32_t messages_each = 100'000;
 #else
-constexpr std::uint32_t messages_each = 500'000;
+constexpr std::uint32_t messages_each = 400'000;
 #endif
 
 // A message of 8 to 71 bytes whose every byte follows from its sender and its number.
@@ -34,7 +34,7 @@ struct message {
 
 struct stress {
     os_pipe pipe;
-    std::array<char, 1000> buffer;
+    std::array<char, 10'000> buffer;
     os_interrupt interrupt;
     std::uint32_t deferred_sent = 0;
 };

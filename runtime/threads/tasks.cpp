@@ -17,26 +17,22 @@ static_assert(std::is_trivially_destructible_v<os_task>, "the servant frees it a
 
 namespace {
 
-// The task can't free the ground it stands on. This also holds for one that is deleted early or
-// leaves by OS_THREAD_CLEANEXIT.
+// The task can't free the ground it stands on, however it ends. The servant waits until it has.
 struct left_to_servant {
     os_task *task;
     ~left_to_servant() {
+        os_offer_for_deletion();
         const servant_message request{
             .kind = servant_kind::delete_thread_and_free, .block = task, .thread = &task->thread};
         if (servant_request(request, true) != 0)
             log_printf(LOG_ERROR, "ZRTHREAD: servant_request failed\r\n");
-        os_offer_for_deletion();
     }
 };
 
 void run_task(std::intptr_t, void *argument) {
     auto *task = static_cast<os_task *>(argument);
-    {
-        left_to_servant at_end{task};
-        task->entry(task->number, task->argument);
-    }
-    OS_THREAD_AWAIT_DELETION();
+    left_to_servant at_end{task};
+    task->entry(task->number, task->argument);
 }
 
 } // namespace

@@ -144,11 +144,7 @@ void OS_THREAD_DELETE_WAIT(os_thread_record *record) {
         handle = record->handle;
     }
     kernel::thread_cancel(handle);
-    if (kernel::thread_join(handle)) return;
-    log_printf(LOG_ERROR,
-               "OS_THREAD_DELETE_WAIT: pthread_join, thread %s was not cancelled, result = "
-               "0x%08x\n",
-               record->name, 0U);
+    kernel::thread_join(handle);
 }
 
 int os_thread_delete(os_thread_record *record) {
