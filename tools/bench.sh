@@ -8,5 +8,9 @@ for program in "$1"/*_bench; do
     echo "== $(basename "$program")"
     "$program" | tee -a "$figures"
 done
+for scenario in tests/bench/*.py; do
+    echo "== $(basename "$scenario")"
+    "$scenario" "$1/karto" | tee -a "$figures"
+done
 echo
 grep '^bench ' "$figures"

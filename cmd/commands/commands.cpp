@@ -15,9 +15,6 @@
 
 #include <strings.h>
 
-#include <arpa/inet.h>
-#include <sys/socket.h>
-
 namespace {
 
 struct added_command {
@@ -69,16 +66,6 @@ bool contains(const char *text, const char *part) {
            }) != in.end();
 }
 
-std::string peer_of(int socket) {
-    sockaddr_in peer{};
-    socklen_t length = sizeof peer;
-    std::array<char, INET_ADDRSTRLEN> text{};
-    if (socket < 0 || getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) != 0 ||
-        inet_ntop(AF_INET, &peer.sin_addr, text.data(), text.size()) == nullptr)
-        return "terminal";
-    return text.data();
-}
-
 void list_one(std::FILE *stream, const char *name, const char *help, const char *filter) {
     if (help == nullptr) return;
     if (filter != nullptr && !contains(name, filter) && !contains(help, filter)) return;
@@ -96,7 +83,9 @@ int tn_cmd_add(const char *name, tn_handler handler, const char *help) {
     return 0;
 }
 
-int tn_cmd_takes_secrets(const char *name) { return secret_takers.add(name) ? 1 : 0; }
+int tn_cmd_takes_secrets(const char *name) {
+    return secret_takers.add(name) ? 1 : 0;
+}
 
 std::string tn_cmd_loggable(const char *line) {
     for (const char *name : secret_takers.used())
@@ -105,8 +94,7 @@ std::string tn_cmd_loggable(const char *line) {
 }
 
 void tn_log_activity(const tn_session &session, const std::string &text) {
-    user_log_printf(USER_LOG_TELNET, session.user, "\"%s\" %s", peer_of(session.socket).c_str(),
-                    text.c_str());
+    user_log_printf(USER_LOG_TELNET, session.user, "\"%s\" %s", session.peer, text.c_str());
 }
 
 int tn_cmd_dispatch(const char *line, tn_session *session) {

@@ -14,7 +14,8 @@ inline constexpr std::size_t tn_line_size = 1416;
 
 // On whose behalf a command runs.
 struct tn_session {
-    int socket = -1; // -1: a serial line, or nobody
+    int socket = -1;            // -1: a serial line, or nobody
+    char peer[16] = "terminal"; // the address that it came from
     char user[64] = {};
     char line[tn_line_size] = {}; // as typed, the command's name included
 };

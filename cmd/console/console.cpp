@@ -123,6 +123,10 @@ class console {
     void take(int key) {
         last_input_ = timer_get_ticks();
         nap_ = shortest_nap_ms;
+        // A line ends in CR LF or CR NUL: the second one is no part of what follows.
+        const bool ends_line = previous_ == '\r' && (key == '\n' || key == '\0');
+        previous_ = upload_is_active(session_) ? 0 : key;
+        if (ends_line) return;
         if (upload_is_active(session_)) {
             upload_take(key);
             upload_check();
@@ -269,6 +273,7 @@ class console {
     bool entered_ = false;
     std::uint32_t last_input_ = 0;
     int nap_ = shortest_nap_ms;
+    int previous_ = 0; // the last key that was typed
 };
 
 int help(tn_session *session) {

@@ -13,7 +13,6 @@ struct console_session : tn_session {
     enum class login : int { wants_name = 0, wants_password = 1, done = 2, done_quietly = 3 };
 
     login state = login::wants_name;
-    bool loopback = false; // the peer is this machine
     telnet_state telnet;
     std::size_t length = 0; // of the line being typed
     int name_attempts = 0;

@@ -29,6 +29,8 @@ constexpr std::size_t most_blocked = 25;
 constexpr int listener_priority = 10;
 constexpr int connection_priority = 10;
 constexpr int most_bind_tries = 5;
+// Linux turns away what doesn't fit, and a peer tries again only after a second.
+constexpr int least_backlog = 128;
 
 std::uint32_t most_connections = 256;
 std::uint32_t secondary_web_port = 0;
@@ -156,7 +158,7 @@ void listener_task(std::intptr_t, void *argument) {
     const std::unique_ptr<daemon_entry> own(static_cast<daemon_entry *>(argument));
     const auto entry = std::make_shared<const daemon_entry>(std::move(*own));
     const int port = entry->port + machine::port_offset();
-    const int socket = listen_with_patience(port, entry->backlog > 0 ? entry->backlog : 10);
+    const int socket = listen_with_patience(port, std::max(entry->backlog, least_backlog));
     if (socket < 0) {
         log_printf(LOG_ERROR, "DAEMON: %s gives up port %d\n", entry->name.c_str(), port);
         return;

@@ -7,6 +7,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/notify/notify.h"
 #include "transfer/telnet/telnet.h"
@@ -29,11 +30,14 @@ namespace {
 // How soon a stream notices that its reader has gone.
 constexpr int look_ms = 250;
 
-bool peer_is_here(int socket) {
+// "192.168.0.9"; "unknown" when the peer has gone already.
+std::string peer_address(int socket) {
     sockaddr_in peer{};
     socklen_t length = sizeof peer;
-    return getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0 &&
-           peer.sin_addr.s_addr == htonl(INADDR_LOOPBACK);
+    std::array<char, INET_ADDRSTRLEN> text{"unknown"};
+    if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
+        inet_ntop(AF_INET, &peer.sin_addr, text.data(), text.size());
+    return text.data();
 }
 
 // What the reader of a log sends means nothing. False when it has gone.
@@ -63,16 +67,6 @@ void wait_for_peer(int socket, int ms) {
     poll(&input, 1, ms);
 }
 
-// "192.168.0.9:5202"
-std::string notify_name(int socket) {
-    sockaddr_in peer{};
-    socklen_t length = sizeof peer;
-    std::array<char, INET_ADDRSTRLEN> text{"unknown"};
-    if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
-        inet_ntop(AF_INET, &peer.sin_addr, text.data(), text.size());
-    return std::string(text.data()) + ":5202";
-}
-
 } // namespace
 
 void telnet_server(int socket, const daemon_entry &) {
@@ -88,7 +82,7 @@ void telnet_server(int socket, const daemon_entry &) {
     log_printf(LOG_DEBUG, "DAEMON: Telnet server on socket %d\n", socket);
     const auto session = std::make_unique<console_session>();
     session->socket = socket;
-    session->loopback = peer_is_here(socket);
+    strncpy_term(session->peer, peer_address(socket));
     process_telnet_requests(*session);
     t_server_close_streams();
     OS_THREAD_STDIN_SET(input);
@@ -121,7 +115,7 @@ void notify_server(int socket, const daemon_entry &) {
         return send_all(peer, text, length) ? static_cast<int>(length) : -1;
     };
     void *const handle = reinterpret_cast<void *>(static_cast<std::intptr_t>(socket));
-    const int stream = sv_notify_attach(notify_name(socket).c_str(), handle, write);
+    const int stream = sv_notify_attach((peer_address(socket) + ":5202").c_str(), handle, write);
     if (stream >= 0) {
         while (drain(socket)) wait_for_peer(socket, look_ms);
         log_printf(LOG_DEBUG, "DAEMON: Detaching notification server\n");

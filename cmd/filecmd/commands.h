@@ -27,6 +27,8 @@ void file_free_space(const file_words &words);
 
 // disks.cpp
 void file_list_devices(const file_words &words);
+void file_disk_rates(const file_words &words);
+void file_test_disks(const file_words &words);
 void file_dump_disk(const file_words &words);
 void file_format_disk(const file_words &words);
 void file_mount(const file_words &words);

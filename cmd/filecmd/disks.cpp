@@ -5,6 +5,8 @@
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
+#include "fs/disktest/disktest.h"
+#include "fs/qos/qos.h"
 #include "runtime/format/format.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
@@ -167,6 +169,58 @@ void file_dump_disk(const file_words &words) {
         stream_hex_dump(OS_THREAD_STDOUT_GET(), block.data(), 0, block.size());
     }
     fs_device_close(device);
+}
+
+void file_disk_rates(const file_words &words) {
+    if (words.empty()) {
+        tn_printf("Usage: DISK_QOS drivename\r\n");
+        return;
+    }
+    const std::string name = find_device(words[0]);
+    dte *device = name.empty() ? nullptr : fs_device_open(name.c_str());
+    if (device == nullptr) {
+        tn_printf("%s not recognised as device name or mount name\r\n", words[0].c_str());
+        return;
+    }
+    disk_qos_report report;
+    const int status = fs_device_ioctl(device, FS_DEV_QOS, &report);
+    fs_device_close(device);
+    if (status != 0) {
+        tn_printf("No quality-of-service info for device %s, %s\r\n", name.c_str(),
+                  os_error_text(-status));
+        return;
+    }
+    const auto show = [](const char *label, std::uint64_t bytes) {
+        tn_printf("  %s = %llu kB/sec\r\n", label, static_cast<unsigned long long>(bytes / 1024));
+    };
+    tn_printf("Quality-of-service info for device %s =>\r\n", name.c_str());
+    tn_printf("  Run time = %u secs\r\n", report.seconds);
+    tn_printf("  Total read = %llu MB\r\n",
+              static_cast<unsigned long long>(report.bytes_read >> 20));
+    tn_printf("  Total written = %llu MB\r\n",
+              static_cast<unsigned long long>(report.bytes_written >> 20));
+    show("Latest read rate", report.read.rate);
+    show("Latest write rate", report.written.rate);
+    show("Averaged read rate", report.read.smoothed_rate);
+    show("Averaged write rate", report.written.smoothed_rate);
+    show("Latest estimated read bandwidth", report.read.busy_rate);
+    show("Latest estimated write bandwidth", report.written.busy_rate);
+    show("Averaged estimated read bandwidth", report.read.smoothed_busy_rate);
+    show("Averaged estimated write bandwidth", report.written.smoothed_busy_rate);
+    show("Best estimated read bandwidth", report.read.peak_busy_rate);
+    show("Best estimated write bandwidth", report.written.peak_busy_rate);
+}
+
+void file_test_disks(const file_words &words) {
+    const int kind = words.empty() ? -1 : std::atoi(words[0].c_str());
+    if (kind == 0) {
+        disk_test_stop();
+    } else if (kind >= 1 && kind <= 4) {
+        disk_test_start(kind);
+    } else {
+        tn_printf("Usage: DISK_TEST devtype\r\n"
+                  "1 = /HDDx, 2 = /MDDx, 3 = /UDDx, 4 = /IDDx, 0 = halt all testing\r\n");
+    }
 }
 
 void file_mount(const file_words &words) {

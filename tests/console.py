@@ -1,0 +1,120 @@
+#!/usr/bin/env python3
+"""Somebody at the keyboard: the console on the debug line and over telnet, with and without accounts,
+for many at once, and for peers that mean no good."""
+import os
+import random
+import re
+import socket
+import sys
+import time
+
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+unit = Unit(sys.argv[1])
+unit.start()
+unit.wait_for("system up")
+unit.wait_for("DAEMON: Creating server daemon socket on port %d" % (23 + unit.offset))
+time.sleep(0.2)
+
+
+def threads():
+    return Telnet(unit).run("threads").count("<Thread: srv23")
+
+
+# ---------------------------------------------------------------- the terminal of `make run`
+time.sleep(0.5)
+for _ in range(3):
+    unit.type("+")
+    time.sleep(0.2)
+place = unit.wait_for("Welcome to the Karto command line processor")
+unit.type("version\r")
+place = unit.wait_for("Application version", after=place)
+unit.type("quit\r")
+
+# ---------------------------------------------------------------- files and drives
+peer = Telnet(unit)
+peer.read_until(PROMPT)
+unit.expect("3 File(s)" in peer.run("dir /mdd0/frm_data") or "2 File(s)" in peer.run("dir /mdd0/frm_data"),
+            "the form files aren't listed")
+unit.expect("524288 bytes copied" in peer.run("copy /mdd0/frm_data/master.sfm /mdd0/copy.sfm"), "copy")
+unit.expect("are the same" in peer.run("diff /mdd0/copy.sfm /mdd0/frm_data/master.sfm"), "diff")
+unit.expect("Current time" in peer.run("\x1bM\\TIME"), "the machine command TIME")
+peer.type("fdisk\r\n")
+peer.read_until(b"Select a drive descriptor >> ")
+peer.type("DH0\r\n")
+peer.read_until(b"Continue? ")
+peer.type("y\r\n")
+peer.read_until(b"Continue(C)? ")
+peer.type("c\r\n")
+unit.expect("Format DH0 succeeded" in peer.read_until(PROMPT), "fdisk of a blank disk")
+unit.expect("/HDD0" in peer.run("mount list"), "the formatted disk isn't mounted")
+
+# ---------------------------------------------------------------- fifty at once
+crowd = [Telnet(unit) for _ in range(50)]
+for each in crowd:
+    each.read_until(PROMPT)
+begin = time.monotonic()
+for each in crowd:
+    each.type("help\r\n")
+for each in crowd:
+    unit.expect("remote_dbg" in each.read_until(b"EscM\\HELP"), "help for one of fifty")
+took = time.monotonic() - begin
+unit.expect(took < 5, f"help for fifty took {took:.1f} seconds")
+for each in crowd:
+    each.cut()
+time.sleep(1)
+unit.expect(threads() <= 3, "sessions that were cut off are still there")
+
+# ---------------------------------------------------------------- peers that mean no good
+noise = random.Random(1)
+for kind in range(40):
+    rude = socket.create_connection(("127.0.0.1", 23 + unit.offset))
+    if kind % 4 == 0:
+        rude.sendall(noise.randbytes(20000))
+    elif kind % 4 == 1:
+        rude.sendall(b"a" * 200000)
+    elif kind % 4 == 2:
+        rude.sendall(b"\xff\xfa\x18\x00" + b"x" * 300 + b"\xff")
+    else:
+        rude.sendall(b"\xff\xfd")
+    rude.close()
+for _ in range(1000):
+    socket.create_connection(("127.0.0.1", 23 + unit.offset)).close()
+time.sleep(1)
+begin = time.monotonic()
+polite = Telnet(unit)
+polite.read_until(PROMPT)
+unit.expect(time.monotonic() - begin < 1, "the next person waits")
+unit.expect(threads() <= 4, "rude peers left sessions behind")
+
+# ---------------------------------------------------------------- accounts
+accounts = "[Telnet]\r\nann = secret\r\n"
+polite.type("app_load mdd0/etc/USERS.INI\r\n")
+polite.read_until(b"cancel) ...")
+polite.type(accounts + "\x04")  # the last byte is the terminal program's end mark
+unit.expect("saving file /mdd0/etc/USERS.INI" in polite.read_until(PROMPT), "upload")
+unit.cut_power()
+unit.start()
+unit.wait_for("system up")
+for attempt in range(50):
+    try:
+        peer = Telnet(unit)
+        break
+    except OSError:
+        time.sleep(0.1)
+peer.read_until(b"Username: ")
+peer.type("ann\r\n")
+peer.read_until(b"Password: ")
+peer.type("wrong\r\n")
+peer.read_until(b"Username: ")
+peer.type("ann\r\n")
+peer.read_until(b"Password: ")
+peer.type("secret\r\n")
+peer.read_until(PROMPT)
+unit.expect("srv23" in peer.run("threads"), "a command after the login")
+stored = peer.run("list /mdd0/etc/user.db")
+unit.expect(re.search(r"Telnet\s+ann\s+[0-9a-f]{32}", stored) is not None, "the account isn't stored")
+unit.expect("secret" not in stored + unit.text, "a password in the clear")
+peer.type("quit\r\n")
+unit.expect(peer.is_closed(), "quit doesn't end the session")

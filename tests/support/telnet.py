@@ -1,0 +1,44 @@
+"""A person at a telnet client, as far as the unit can tell."""
+import re
+import socket
+import time
+
+PROMPT = b"Karto > "
+
+
+class Telnet:
+    def __init__(self, unit, port=23):
+        self.socket = socket.create_connection(("127.0.0.1", port + unit.offset), 10)
+        self.socket.settimeout(10)
+        self.heard = b""
+
+    def read_until(self, text):
+        """What came before `text`, without telnet's own bytes."""
+        while text not in self.heard:
+            data = self.socket.recv(65536)
+            if not data:
+                raise EOFError(f"closed before {text!r}: {self.heard[-500:]!r}")
+            self.heard += data
+        before, self.heard = self.heard.split(text, 1)
+        return re.sub(rb"\xff[\xfb-\xfe].", b"", before, flags=re.S).decode("latin-1")
+
+    def type(self, text):
+        self.socket.sendall(text.encode("latin-1"))
+
+    def run(self, command):
+        """What the command printed."""
+        self.type(command + "\r\n")
+        return self.read_until(PROMPT)
+
+    def cut(self):
+        self.socket.close()
+
+    def is_closed(self, seconds=5):
+        end = time.monotonic() + seconds
+        try:
+            while time.monotonic() < end:
+                if not self.socket.recv(65536):
+                    return True
+        except OSError:
+            return True
+        return False
