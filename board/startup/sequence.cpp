@@ -33,7 +33,7 @@ constexpr startup_step steps[] = {
     {"servant", [] { servant_start(); }}, // reclaims every task that ends from here on
     {"command parser", cmd_parser_start},
     {"drive set-up", drives_init},
-    {"SD cards", count_card_slots},
+    {"SD cards", start_card_slots},
     {"clock", clock_compare},
     {"random numbers", seed_random_numbers},
     {"watchdog", start_watchdog},

@@ -3,6 +3,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/monitor/monitor.h"
+#include "board/sdhost/sdhost.h"
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
@@ -11,7 +12,6 @@
 #include "drives/setup/setup.h"
 #include "fs/chkdsk/chkdsk.h"
 #include "platform/chip/chip.h"
-#include "platform/machine/machine.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
@@ -21,7 +21,6 @@
 #include "web/realms/realms.h"
 #include "web/users/users.h"
 
-#include <algorithm>
 #include <string>
 
 namespace {
@@ -36,11 +35,8 @@ void begin_services() {
     set_system_up_level(level_services);
 }
 
-void count_card_slots() {
-    const auto drives = machine::drives();
-    const auto slots = std::ranges::count_if(
-        drives, [](const machine::drive &drive) { return drive.name.starts_with("sd"); });
-    log_printf(LOG_DEBUG, "MAIN: %d SD slots supported\n", static_cast<int>(slots));
+void start_card_slots() {
+    log_printf(LOG_DEBUG, "MAIN: %d SD slots supported\n", sd_host_init());
 }
 
 void seed_random_numbers() {

@@ -2,7 +2,7 @@
 #pragma once
 
 void begin_services();
-void count_card_slots();
+void start_card_slots();
 void seed_random_numbers();
 void start_watchdog();
 void wait_for_drives();

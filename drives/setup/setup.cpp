@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 namespace {
 
@@ -30,15 +31,13 @@ constexpr fixed_name fixed_names[] = {
     {"/z", "/nvd0"},
 };
 
-// The machine's cards and disks are images: "sd0" is the device "DM0", "hdd0" the device "DH0".
-void install_machine_drives() {
+// The machine's disks are images: "hdd0" is the device "DH0". Cards come by their slots.
+void install_machine_disks() {
+    constexpr std::string_view kind = "hdd";
     for (const machine::drive &each : machine::drives()) {
-        const std::size_t digits = each.name.find_first_of("0123456789");
-        if (digits == std::string::npos) continue;
-        const std::string name = (each.removable ? "DM" : "DH") + each.name.substr(digits);
-        const std::uint32_t media = each.removable ? FS_TYPE_REMOVABLE : FS_TYPE_FIXED;
-        const int status =
-            image_disk_install(name.c_str(), each.path, {.type = FS_TYPE_DISK | media});
+        if (!each.name.starts_with(kind)) continue;
+        const std::string name = "DH" + each.name.substr(kind.size());
+        const int status = image_disk_install(name.c_str(), each.path);
         if (status != 0)
             log_printf(LOG_ERROR, "DRIVES: %s can't be used, %s\n", each.path.c_str(),
                        os_error_text(-status));
@@ -69,7 +68,7 @@ void drives_init() {
     for (const fixed_name &each : fixed_names) fs_set_logname(each.name, each.target);
     ram_disk_install(0);
     disk_mon_init();
-    install_machine_drives();
+    install_machine_disks();
     shutdown_hook_add(flush_drives);
 }
 

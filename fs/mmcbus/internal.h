@@ -42,15 +42,15 @@ struct mmc_bus {
         return all_slots[static_cast<std::size_t>(number_of_slot)];
     }
 
-    int control(int slot_number, mmc_control operation, int value = 0) {
+    int control(int slot_number, mmc_control operation, int value = 0) const {
         return host.control(host.context, slot_number, operation, value);
     }
     void set_clock(int hundred_khz) {
         clock = hundred_khz;
         control(-1, MMC_SET_CLOCK, hundred_khz);
     }
-    int submit(mmc_chain chain) { return host.submit(host.context, chain); }
-    int submit(mmc_command &command) { return submit(mmc_chain(&command, 1)); }
+    int submit(mmc_chain chain) const { return host.submit(host.context, chain); }
+    int submit(mmc_command &command) const { return submit(mmc_chain(&command, 1)); }
     // Gives the commands the card's slot and address.
     int submit_to(int slot_number, mmc_chain chain);
 };

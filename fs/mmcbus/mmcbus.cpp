@@ -76,12 +76,15 @@ int mmc_devbus_command(const mmc_card &card, mmc_chain chain) {
 }
 
 int mmc_devbus_store(const mmc_card &card) {
-    {
+    const auto is_there = [&] {
         const mmc_bus_guard hold(card.bus);
-        if (slot_of(card) == nullptr) return -OS_ENXIO;
-    }
-    // This may take long, and others may go on meanwhile.
-    return card.bus->control(card.slot, MMC_STORE) == 0 ? 0 : -OS_EIO;
+        return slot_of(card) != nullptr;
+    };
+    if (!is_there()) return -OS_ENXIO;
+    // This may take long, and others may use the bus meanwhile. The card may be exchanged, too.
+    const int status = card.bus->control(card.slot, MMC_STORE);
+    if (!is_there()) return -OS_ENXIO;
+    return status == 0 ? 0 : -OS_EIO;
 }
 
 int mmc_devbus_get_info(const mmc_card &card, mmc_card_info *info) {
@@ -97,7 +100,7 @@ int mmc_devbus_get_info(const mmc_card &card, mmc_card_info *info) {
 void mmc_devbus_forget_card(const mmc_card &card) {
     const mmc_bus_guard hold(card.bus);
     mmc_slot &slot = card.bus->slot(card.slot);
-    if (slot.insertion != card.insertion) return; // it was, and another may be there by now
+    if (slot.insertion != card.insertion) return; // forgotten before; another may be there
     ++slot.insertion;
     // Cards in use elsewhere on the bus are identified by calls to all; this one keeps quiet then.
     card.bus->control(card.slot, MMC_POWER_DOWN);

@@ -128,6 +128,7 @@ int mmc_devbus_get_info(const mmc_card &card, mmc_card_info *info);
 // 0 when the host carried the chain out: each command has its own status. A card that has lost its
 // state is identified again first. -OS_ENXIO when the card is gone.
 int mmc_devbus_command(const mmc_card &card, mmc_chain chain);
+// What the card was given is stored for good afterwards.
 int mmc_devbus_store(const mmc_card &card);
 // The card's disk was taken out of the device table.
 void mmc_devbus_forget_card(const mmc_card &card);

@@ -29,6 +29,7 @@ camera4 = scene
 [drives]
 ; Cards (sd0) and disks (hdd0, hdd1 ...) with their sizes. Each is a file of that name in the unit's
 ; folder, which takes up no more room than what was written. Without its line it is unplugged.
+; While the unit runs, a card is pulled out by moving its file away, and put in by moving one there.
 sd0 = 2G
 hdd0 = 8G
 
