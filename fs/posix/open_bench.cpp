@@ -13,11 +13,11 @@
 
 namespace {
 
-constexpr int opens = 20'000;
+constexpr int opens = 2'000;
 
 template <typename open_type, typename close_type>
 double microseconds(open_type open_file, close_type close_file) {
-    const double all = bench::best_seconds(5, [&] {
+    const double all = bench::best_seconds(100, [&] {
         for (int i = 0; i < opens; ++i) close_file(open_file());
     });
     return all / opens * 1e6;
