@@ -199,6 +199,7 @@ int fs_init();
 int fs_format(const char *device, const char *type, const char *parameters);
 // Types that live on no device take "". A mount point is "/NAME".
 int fs_mount(const char *device, const char *mount_point, const char *type);
+// Waits for the calls that are under way, then closes what is open.
 int fs_umount(const char *mount_point);
 
 // Whether a mount has the path, whatever lies there.

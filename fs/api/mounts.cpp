@@ -118,6 +118,7 @@ int fs_mount_type(const char *device, std::string mount_point, const fs_filesys_
     std::strcpy(mount->thread, os_thread_current_name());
     mount->mounted = mount->last_reference = std::time(nullptr);
 
+    const kernel::cancel_hold all_or_nothing;
     int status = reserve(mount);
     if (status == -OS_ENFILE)
         log_printf(LOG_DEBUG, "FILEAPI: fs_mount, alloc mte fail, %s\n",
@@ -156,6 +157,7 @@ int fs_umount(const char *mount_point) {
         if (found == table->end() || !found->second->calls.is_open()) return -OS_ENOENT;
         mount = found->second;
     }
+    const kernel::cancel_hold all_or_nothing;
     announce(*mount, false);
     if (!mount->calls.close()) return -OS_ENOENT; // another thread was quicker
     unlist(*mount);

@@ -27,8 +27,12 @@ std::string flash_folder() {
     return machine::home() + std::string(flash_mount);
 }
 
-int result(std::int64_t linux_result) {
-    return linux_result < 0 ? -unit_error(errno) : static_cast<int>(linux_result);
+bool is_flash_root(std::string_view name) {
+    return str_trim_right_set(name, "/") == flash_folder();
+}
+
+int result(std::int64_t status) {
+    return static_cast<int>(linux_result(status));
 }
 
 // The three permission bits of owner, group and others stand the other way round.
@@ -58,16 +62,6 @@ int linux_flags(int flags) {
     return result;
 }
 
-void fill(stat_record &record, const struct stat &found) {
-    record.mode = unit_mode(found.st_mode);
-    record.inode = static_cast<std::uint32_t>(found.st_ino);
-    record.links = static_cast<std::uint16_t>(found.st_nlink);
-    record.size = static_cast<std::uint64_t>(found.st_size);
-    record.access_time = static_cast<std::uint32_t>(found.st_atime);
-    record.modify_time = static_cast<std::uint32_t>(found.st_mtime);
-    record.change_time = static_cast<std::uint32_t>(found.st_ctime);
-}
-
 bool lies_on(std::string_view path, std::string_view mount) {
     return stricmp(path.substr(0, mount.size()), mount) == 0 &&
            (path.size() == mount.size() || path[mount.size()] == '/');
@@ -75,18 +69,14 @@ bool lies_on(std::string_view path, std::string_view mount) {
 
 } // namespace
 
-int unit_error(int linux_error) {
-    switch (linux_error) {
-    case EACCES:
-    case EPERM:
-    case EROFS: return OS_EACCES;
-    case EEXIST: return OS_EEXIST;
-    case ENXIO: return OS_ENXIO;
-    case ENAMETOOLONG: return OS_ENAMETOOLONG;
-    case ENOTEMPTY: return OS_ENOTEMPTY;
-    case ETIMEDOUT: return OS_ETIMEDOUT;
-    default: return linux_error; // the same up to 34, and unknown to the unit above
-    }
+void describe(const struct ::stat &found, stat_record &record) {
+    record.mode = unit_mode(found.st_mode);
+    record.inode = static_cast<std::uint32_t>(found.st_ino);
+    record.links = static_cast<std::uint16_t>(found.st_nlink);
+    record.size = static_cast<std::uint64_t>(found.st_size);
+    record.access_time = static_cast<std::uint32_t>(found.st_atime);
+    record.modify_time = static_cast<std::uint32_t>(found.st_mtime);
+    record.change_time = static_cast<std::uint32_t>(found.st_ctime);
 }
 
 outside_path find_outside(const char *path) {
@@ -109,13 +99,13 @@ bool is_outside_mount(std::string_view normalised) {
 }
 
 int flash_open(const std::string &name, int flags, std::uint32_t mode) {
-    return result(::open(name.c_str(), linux_flags(flags), linux_mode(mode)));
+    return linux_keep(result(::open(name.c_str(), linux_flags(flags), linux_mode(mode))));
 }
 
 int flash_stat(const std::string &name, stat_record &record) {
     struct stat found {};
     const int status = result(::stat(name.c_str(), &found));
-    if (status == 0) fill(record, found);
+    if (status == 0) describe(found, record);
     return status;
 }
 
@@ -125,12 +115,13 @@ int flash_unlink(const std::string &name) {
 int flash_mkdir(const std::string &name) {
     return result(::mkdir(name.c_str(), 0777));
 }
-int flash_rmdir(const std::string &name) {
-    return result(::rmdir(name.c_str()));
-}
 
+// The flash drive itself stays, also when somebody deletes all that is on it.
+int flash_rmdir(const std::string &name) {
+    return is_flash_root(name) ? -OS_EACCES : result(::rmdir(name.c_str()));
+}
 int flash_rename(const std::string &from, const std::string &to) {
-    return result(std::rename(from.c_str(), to.c_str()));
+    return is_flash_root(from) ? -OS_EACCES : result(std::rename(from.c_str(), to.c_str()));
 }
 
 int flash_control(const std::string &name, std::uint32_t code, void *argument) {
@@ -167,13 +158,6 @@ bool flash_read_dir(DIR *directory, dir_entry &entry) {
         entry.modify_time = static_cast<std::uint32_t>(details.st_mtime);
     }
     return true;
-}
-
-int linux_fstat(int fd, stat_record &record) {
-    struct stat found {};
-    const int status = result(::fstat(fd, &found));
-    if (status == 0) fill(record, found);
-    return status;
 }
 
 } // namespace posix

@@ -8,8 +8,14 @@
 #include <string_view>
 
 #include <dirent.h>
+#include <sys/stat.h>
 
 namespace posix {
+
+// Descriptors below the first are Linux's; those of the file layer follow, then the "/tool"
+// devices.
+inline constexpr int first_fs_fd = 10000;
+inline constexpr int first_tool_fd = 20000;
 
 enum class outside_kind { none, flash, tool };
 
@@ -36,15 +42,27 @@ int flash_control(const std::string &name, std::uint32_t code, void *argument);
 void flash_sync();
 bool flash_read_dir(DIR *directory, dir_entry &entry);
 
-// Any descriptor of Linux, sockets included.
+// ---------------------------------------------------------------- Linux's descriptors
+//
+// Open files of the flash, and sockets.
+
+// A file that was just opened; minus an error number when it doesn't fit below `first_fs_fd`.
+int linux_keep(int fd);
+int linux_close(int fd);
+std::int64_t linux_read(int fd, void *buffer, std::size_t length);
+std::int64_t linux_write(int fd, const void *buffer, std::size_t length);
+std::int64_t linux_seek(int fd, std::int64_t offset, int whence);
 int linux_fstat(int fd, stat_record &record);
-// The unit's number for errno.
-int unit_error(int linux_error);
+int linux_fsync(int fd);
+int linux_truncate(int fd, std::int64_t length);
+int linux_duplicate(int fd, int lowest);
+
+// 0 or more as it is; for -1, minus the unit's number for errno.
+std::int64_t linux_result(std::int64_t result);
+// Where a file's details come from; kept with the flash's other names.
+void describe(const struct ::stat &found, stat_record &record);
 
 // ---------------------------------------------------------------- "/tool"
-
-// Descriptors from here on are open "/tool" devices.
-inline constexpr int first_tool_fd = 20000;
 
 int tool_open(const std::string &name, int flags);
 int tool_close(int fd);

@@ -9,22 +9,13 @@
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <cstring>
 #include <limits>
 #include <memory>
 
-#include <fcntl.h>
-#include <unistd.h>
-
-// Descriptors below `first_fs_fd` are Linux's: sockets and files in the flash. Those of the file
-// layer follow, then the "/tool" devices.
-
 namespace posix {
 
 namespace {
-
-constexpr int first_fs_fd = 10000;
 
 enum class owner { linux, file_layer, tool };
 
@@ -42,13 +33,6 @@ std::int64_t answer(std::int64_t result) {
 
 int answer_int(std::int64_t result) {
     return static_cast<int>(answer(result));
-}
-
-// A call of Linux that may wait for a peer.
-template <typename call_type> std::int64_t linux_call(call_type call) {
-    const kernel::outside_kernel others_need_not_wait;
-    const std::int64_t result = call();
-    return result < 0 ? -unit_error(errno) : result;
 }
 
 // The count comes back in an int.
@@ -96,7 +80,7 @@ int close(int fd) {
     switch (owner_of(fd)) {
     case owner::file_layer: return answer_int(fs_close(fd - first_fs_fd));
     case owner::tool: return answer_int(tool_close(fd));
-    default: return answer_int(linux_call([=] { return ::close(fd); }));
+    default: return answer_int(linux_close(fd));
     }
 }
 
@@ -105,7 +89,7 @@ int read(int fd, void *buffer, std::size_t length) {
     switch (owner_of(fd)) {
     case owner::file_layer: return answer_int(fs_read(fd - first_fs_fd, buffer, length));
     case owner::tool: return answer_int(tool_read(fd, buffer, length));
-    default: return answer_int(linux_call([=] { return ::read(fd, buffer, length); }));
+    default: return answer_int(linux_read(fd, buffer, length));
     }
 }
 
@@ -114,7 +98,7 @@ int write(int fd, const void *buffer, std::size_t length) {
     switch (owner_of(fd)) {
     case owner::file_layer: return answer_int(fs_write(fd - first_fs_fd, buffer, length));
     case owner::tool: return answer_int(tool_write(fd, buffer, length));
-    default: return answer_int(linux_call([=] { return ::write(fd, buffer, length); }));
+    default: return answer_int(linux_write(fd, buffer, length));
     }
 }
 
@@ -133,7 +117,7 @@ std::int64_t lseek(int fd, std::int64_t offset, int whence) {
     switch (owner_of(fd)) {
     case owner::file_layer: return answer(fs_lseek(fd - first_fs_fd, offset, whence));
     case owner::tool: return answer(tool_seek(fd, offset, whence));
-    default: return answer(linux_call([=] { return ::lseek(fd, offset, whence); }));
+    default: return answer(linux_seek(fd, offset, whence));
     }
 }
 
@@ -151,7 +135,7 @@ int fsync(int fd) {
     switch (owner_of(fd)) {
     case owner::file_layer: return answer_int(fs_fsync(fd - first_fs_fd));
     case owner::tool: return answer_int(-OS_EINVAL);
-    default: return answer_int(linux_call([=] { return ::fsync(fd); }));
+    default: return answer_int(linux_fsync(fd));
     }
 }
 
@@ -175,8 +159,7 @@ int grow(int fd, std::int64_t missing) {
 int ftruncate(int fd, std::int64_t length) {
     if (length < 0) return answer_int(-OS_EINVAL);
     if (owner_of(fd) == owner::tool) return answer_int(-OS_EINVAL);
-    if (owner_of(fd) == owner::linux)
-        return answer_int(linux_call([=] { return ::ftruncate(fd, length); }));
+    if (owner_of(fd) == owner::linux) return answer_int(linux_truncate(fd, length));
     stat_record now;
     if (fstat(fd, &now) < 0) return -1;
     const std::int64_t missing = length - static_cast<std::int64_t>(now.size);
@@ -188,8 +171,7 @@ int fcntl(int fd, int command, std::intptr_t argument) {
     if (owner_of(fd) == owner::file_layer)
         return answer_int(fs_fcntl(fd - first_fs_fd, command, argument));
     if (owner_of(fd) == owner::tool || command != F_DUP) return answer_int(-OS_ENOTSUP);
-    return answer_int(
-        linux_call([=] { return ::fcntl(fd, F_DUPFD_CLOEXEC, static_cast<int>(argument)); }));
+    return answer_int(linux_duplicate(fd, static_cast<int>(argument)));
 }
 
 int ioctl(int fd, std::uint32_t code, void *argument) {
@@ -310,7 +292,7 @@ dir *opendir(const char *path) {
         status = outside.kind == outside_kind::tool ? -OS_EINVAL : outside.status;
         if (outside.kind == outside_kind::flash) {
             if (DIR *folder = ::opendir(outside.name.c_str())) return new dir{nullptr, folder, {}};
-            status = -unit_error(errno);
+            status = static_cast<int>(linux_result(-1));
         }
     }
     answer(status);

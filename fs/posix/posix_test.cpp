@@ -91,6 +91,8 @@ TEST_F(files, no_path_leads_out_of_the_flash) {
     EXPECT_EQ(posix::access("/nvd0/../machine.ini", 0), -1);
     EXPECT_EQ(posix::rename("/hdd0/a", "/nvd0/a"), -1);
     EXPECT_EQ(os_error(), OS_EXDEV);
+    EXPECT_EQ(posix::rmdir("/nvd0/"), -1);
+    EXPECT_EQ(os_error(), OS_EACCES);
     EXPECT_EQ(posix::opendir("/nowhere"), nullptr);
     EXPECT_EQ(os_error(), OS_ENOENT);
     EXPECT_TRUE(fs_is_mount_point("NVD0:"));
