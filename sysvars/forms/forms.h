@@ -15,7 +15,7 @@
 void sv_load_master();
 
 // Loads what is stored for one variable: before the rest, or for a module that starts later.
-// `mode` is 0. 0, or -1 when nothing is stored for it.
+// `mode` is 0; all elements are loaded, whichever is named. 0, or -1 when nothing is stored for it.
 int sv_load_specific(int mode, const char *name);
 // The same for every variable that was registered since the master form was read, unless it was
 // set or loaded meanwhile.

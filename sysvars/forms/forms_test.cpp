@@ -107,7 +107,7 @@ TEST_F(FormFiles, TheBestFormIsLoaded) {
         if (each.master != nullptr) put_file(master, each.master, each.master_time);
         forms::master().lock()->times_compared = false;
         *number = 0;
-        EXPECT_EQ(sv_load_specific(0, "NUMBER"), 0);
+        EXPECT_EQ(sv_load_specific(0, "NUMBER[0]"), 0);
         EXPECT_EQ(*number, each.expected) << "case " << &each - cases;
     }
 }

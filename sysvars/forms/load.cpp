@@ -144,7 +144,8 @@ int sv_load_specific(int, const char *name) {
     const auto state = forms::master().lock();
     const std::optional<forms::form> found = forms::find_form(*state);
     if (!found) return -1;
-    const forms::filter wanted{forms::apply_to::one, name};
+    const std::string_view whole_name(name);
+    const forms::filter wanted{forms::apply_to::one, whole_name.substr(0, whole_name.find('['))};
     const int set = forms::apply(found->text, found->path.c_str(), wanted, nullptr).set;
     sv_commit();
     return set > 0 ? 0 : -1;

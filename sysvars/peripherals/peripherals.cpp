@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::int64_t save_delay = os_ticks_per_second() / 2;
+constexpr std::int64_t retry_delay = 4 * os_ticks_per_second();
 
 // Guarded by the registry's lock.
 struct peripheral {
@@ -68,7 +69,9 @@ std::string build(int group) {
     return text;
 }
 
-void write_unsaved() {
+// False when a drive didn't take a form; it is still to be written then.
+bool write_unsaved() {
+    bool all_written = true;
     const auto hold = files().lock();
     for (int group = 0; group < SV_BUILT_IN_GROUPS; ++group) {
         const std::uint32_t bit = 1U << group;
@@ -83,7 +86,9 @@ void write_unsaved() {
         sv_guard guard;
         sysvars::unsaved_peripherals |= bit;
         os_event_flag_set(&sysvars::save_events, sysvars::save_peripherals, OS_EVENT_OR);
+        all_written = false;
     }
+    return all_written;
 }
 
 void save_for_ever(std::intptr_t, void *) {
@@ -92,7 +97,7 @@ void save_for_ever(std::intptr_t, void *) {
         OS_EVENT_FLAG_WAIT(&sysvars::save_events, sysvars::save_peripherals,
                            OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr);
         OS_SLEEP(save_delay);
-        write_unsaved();
+        if (!write_unsaved()) OS_SLEEP(retry_delay);
     }
 }
 
