@@ -43,6 +43,8 @@ void boot_word_write(unsigned word, std::uint32_t value);
 // start, as a safe_mode_reason (board/hwconfig). The calibration record knows how many are too
 // many.
 int check_reboot();
+// When the unit started the last time before this one, as far as that was counted.
+std::uint32_t boot_previous_start();
 
 // The next start is in safe mode, as an operator asked.
 void boot_force_safe_mode();

@@ -12,6 +12,8 @@ constexpr std::uint32_t forced = 240;   // a count that only an operator's reque
 constexpr std::uint32_t quick_seconds = 3601;
 constexpr std::uint32_t default_limit = 15;
 
+std::uint32_t previous_start = 0;
+
 int first_start() {
     for (unsigned word = 0; word < BOOT_WORDS; ++word) boot_word_write(word, 0);
     log_printf(LOG_DEBUG, "RTC_DRV: First time in, setting BOOT magic number\n");
@@ -46,6 +48,7 @@ int check_reboot() {
     log_printf(LOG_DEBUG, "RTC_COMMON: check_reboot, BOOT_COUNT = %d\n", static_cast<int>(count));
     log_printf(LOG_DEBUG, "RTC_COMMON: check_reboot, GEN_FLAGS = 0x%X\n", flags);
 
+    previous_start = last;
     const bool counts = (flags & dont_count) == 0;
     if (counts) boot_word_write(BOOT_WORD_LAST_BOOT_TIME, now);
     if (magic != initialised) return first_start();
@@ -70,6 +73,10 @@ int check_reboot() {
     log_printf(LOG_DEBUG, "RTC_DRV: reset boot count\n");
     boot_clear_count();
     return SAFE_MODE_NONE;
+}
+
+std::uint32_t boot_previous_start() {
+    return previous_start;
 }
 
 void boot_force_safe_mode() {

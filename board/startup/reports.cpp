@@ -8,8 +8,11 @@
 
 #include <array>
 #include <ctime>
+#include <optional>
 
 namespace {
+
+constexpr const char *date_and_time = "%H:%M:%S %d-%m-%Y";
 
 using time_text = std::array<char, 64>;
 
@@ -22,19 +25,38 @@ time_text format_time(const char *format, std::uint32_t seconds) {
     return text;
 }
 
+struct halt {
+    std::uint32_t reason;
+    std::uint32_t time;
+};
+
+// How the last run ended; none after a power cut. The record stays, so it may be an older one's.
+std::optional<halt> find_last_halt() {
+    halt found{};
+    rtc_nv_get_halt_info(&found.reason, &found.time);
+    if (found.reason == 0 || found.time < boot_previous_start()) return {};
+    return found;
+}
+
 } // namespace
 
 void report_start_time() {
     const std::uint32_t now = timer_wall_seconds();
     log_printf(LOG_DEBUG, "MAIN: RTC time %s\n",
                format_time("%I:%M:%S %p, %A %d %B %Y", now).data());
-    std::uint32_t reason = 0;
-    std::uint32_t halted = 0;
-    rtc_nv_get_halt_info(&reason, &halted);
-    log_printf(LOG_DEBUG, "MAIN: last halt %s, reason %u\n",
-               format_time("%H:%M:%S %d-%m-%Y", halted).data(), reason);
+    if (const auto halt = find_last_halt())
+        log_printf(LOG_DEBUG, "MAIN: halted at %s, reason %u\n",
+                   format_time(date_and_time, halt->time).data(), halt->reason);
     log_printf(LOG_DEBUG, "%s\n",
                format_time("System Startup at %H:%M:%S on %d/%m/%Y", now).data());
+}
+
+void note_start_for_users() {
+    if (const auto halt = find_last_halt())
+        log_printf(LOG_USER, "system shutdown at %s\n",
+                   format_time(date_and_time, halt->time).data());
+    log_printf(LOG_USER, "system startup at %s\n",
+               format_time(date_and_time, timer_wall_seconds()).data());
 }
 
 void report_application_drive() {
@@ -44,7 +66,7 @@ void report_application_drive() {
 // Times are kept as 32 bits of seconds.
 void report_time_range() {
     log_printf(LOG_DEBUG, "MAIN: Representable time range:\n");
-    log_printf(LOG_DEBUG, "MAIN: Earliest time: %s\n", format_time("%H:%M:%S %d-%m-%Y", 0).data());
+    log_printf(LOG_DEBUG, "MAIN: Earliest time: %s\n", format_time(date_and_time, 0).data());
     log_printf(LOG_DEBUG, "MAIN: Latest time: %s\n\n",
-               format_time("%H:%M:%S %d-%m-%Y", UINT32_MAX).data());
+               format_time(date_and_time, UINT32_MAX).data());
 }

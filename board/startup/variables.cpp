@@ -138,6 +138,8 @@ constexpr kept_variable kept_variables[] = {
     {"tilt_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
     {"user_data", text, 64, 1, "Free for scripts"},
     {"user_type", text, 32, 1, "Free for scripts"},
+    {"loader_ver", text | shown, 64, 1, "Version of the boot loader"},
+    {"webpage_version", text | SV_NO_STORE, 80, 1, "Version of the web pages"},
     {"pc_app_sw_version", text | SV_NO_STORE, 32, 1, "Version of the PC application"},
 };
 
