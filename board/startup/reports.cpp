@@ -3,12 +3,17 @@
 
 #include "board/bootwords/bootwords.h"
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
+#include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 
 #include <array>
+#include <cstdio>
 #include <ctime>
 #include <optional>
+#include <string>
 
 namespace {
 
@@ -49,6 +54,21 @@ void report_start_time() {
                    format_time(date_and_time, halt->time).data(), halt->reason);
     log_printf(LOG_DEBUG, "%s\n",
                format_time("System Startup at %H:%M:%S on %d/%m/%Y", now).data());
+}
+
+// A line for each start: what ran here, when, and under which address.
+void append_start_log() {
+    const std::string path = "/" + std::string(eeprom_boot.logdrive) + "/logs/STARTUP.TXT";
+    const int file = posix::open(path.c_str(), posix::WRONLY | posix::CREAT | posix::APPEND);
+    if (file < 0) return;
+    const eeprom_address &ip = eeprom_boot.eth0_ip;
+    std::array<char, 160> line{};
+    const int length =
+        std::snprintf(line.data(), line.size(), "%s %s %s %u.%u.%u.%u\r\n",
+                      format_time(date_and_time, timer_wall_seconds()).data(), sys_unit_name(),
+                      hw_config.version.c_str(), ip[0], ip[1], ip[2], ip[3]);
+    posix::write(file, line.data(), static_cast<std::size_t>(length));
+    posix::close(file);
 }
 
 void note_start_for_users() {

@@ -106,7 +106,7 @@ constexpr startup_step steps[] = {
     {"serial paths"},
     {"serial text server", rs_init},
     {"default script"},
-    {"start-up log"},
+    {"start-up log", append_start_log},
     {"user activity log", note_start_for_users},
     {"LED control"},
     {"camera failures", boot_sticky_vars_create},

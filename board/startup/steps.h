@@ -19,6 +19,7 @@ void create_general_variables();
 void run_startup_script();
 void announce_watchdog();
 void report_time_range();
+void append_start_log();
 void note_start_for_users();
 void announce_system_up();
 void start_system_monitor();
