@@ -24,9 +24,11 @@ def threads():
 
 # ---------------------------------------------------------------- the terminal of `make run`
 time.sleep(0.5)
-for _ in range(3):
+for _ in range(20):  # three count, if they come slowly enough for a busy machine
+    if "Welcome to the Karto" in unit.text:
+        break
     unit.type("+")
-    time.sleep(0.2)
+    time.sleep(0.4)
 place = unit.wait_for("Welcome to the Karto command line processor")
 unit.type("version\r")
 place = unit.wait_for("Application version", after=place)
