@@ -81,7 +81,7 @@ int check_subdirectory(check &run, directory &scanned, const entry &found, const
         own.set_size(0);
         corrected = true;
     }
-    if (own.is_label()) {
+    if ((own.attributes() & fat::attr_label) != 0) {
         run.say("Entry for sub-dir '%s' also shows vol label attribute, now corrected\r\n",
                 found.name.c_str());
         own.set_attributes(own.attributes() & ~fat::attr_label);
@@ -156,7 +156,8 @@ int check_file(check &run, directory &scanned, const entry &found) {
         own.set_size(0);
         own.set_start(0);
     }
-    return store(scanned, found.last);
+    const int stored = store(scanned, found.last);
+    return good > 0 || stored < 0 ? stored : check_empty_file(run, scanned, found);
 }
 
 // Both entries of a file that was being renamed when the power went lead to the same clusters. The
@@ -204,7 +205,8 @@ int process_entries(check &run, directory &scanned, const place &here) {
 
 int scan_directory(check &run, const place &here) {
     if (here.depth > deepest) return CHKDSK_TOO_DEEP;
-    if (here.start != 0) {
+    const bool is_fixed_root = here.depth == 1 && here.start == 0;
+    if (!is_fixed_root) {
         int status = 0;
         if (flag_FAT_entry(run, here.start, run.where.highest, status) == 0) return CHKDSK_NO_CHAIN;
     }

@@ -6,9 +6,8 @@ namespace fat {
 enum class minor_error : int {
     table_write = 0, // or the sector with the free-space hints
     bad_boot_sector = 1,
-    no_table_cache = 3,
     boot_read = 5,
-    entry_delete = 8, // it is in use
+    entry_delete = 8,
     table_read = 9,
 };
 

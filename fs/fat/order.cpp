@@ -2,6 +2,7 @@
 
 #include "fs/fat/clean_mark.h"
 #include "fs/fat/dos_time.h"
+#include "fs/fat/errors.h"
 
 #include <algorithm>
 
@@ -307,8 +308,11 @@ int remove_entry(volume &drive, directory &parent, const entry &gone) {
     const slot own = parent.at(gone.last);
     const cluster start = own.start();
     if (own.is_directory()) drive.drop_directory(start);
-    return in_order([&] { return erase_slots(drive, parent, gone); },
-                    [&] { return drive.space.give_back_chain(start); },
+    if (const int status = erase_slots(drive, parent, gone); status < 0) {
+        miniexec(minor_error::entry_delete);
+        return status;
+    }
+    return in_order([&] { return drive.space.give_back_chain(start); },
                     [&] { return write_table(drive); });
 }
 

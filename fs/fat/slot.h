@@ -37,7 +37,7 @@ class slot {
     bool is_end() const { return at_[0] == 0; }
     bool is_deleted() const { return at_[0] == deleted; }
     bool is_long_name() const { return (attributes() & 0x3F) == attr_long_name; }
-    bool is_label() const { return (attributes() & attr_label) != 0; }
+    bool is_label() const { return (attributes() & (attr_label | attr_directory)) == attr_label; }
     bool is_directory() const { return (attributes() & attr_directory) != 0; }
     // "." and ".."
     bool is_dots() const { return at_[0] == '.'; }

@@ -173,6 +173,14 @@ bool fat_table::changed() const {
     return std::ranges::any_of(pages_, [](const page &each) { return each.changed; });
 }
 
+void fat_table::close() const {
+    for (const page &each : pages_)
+        if (each.changed)
+            log_printf(LOG_DEBUG,
+                       "FATCACHE: Warning - FAT close for %s without write-through of page %u\n",
+                       disk_->device()->name, each.number);
+}
+
 void fat_table::drop_unchanged() {
     std::erase_if(pages_, [](const page &each) { return !each.changed; });
     latest_ = 0;

@@ -41,6 +41,8 @@ class fat_table {
     // Writes every changed page to each copy of the table. What couldn't be written stays changed.
     int write_back();
     bool changed() const;
+    // Says which pages are given up with what they hold.
+    void close() const;
     // Everything that is on the medium as well; it may be read again differently.
     void drop_unchanged();
 

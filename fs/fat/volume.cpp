@@ -81,7 +81,6 @@ node *volume::in_use(cluster parent, std::uint32_t slot) {
 }
 
 void volume::set_up(node &used, slot own) const {
-    used.attributes = own.attributes();
     used.size = own.size();
     const std::uint32_t length = clusters_for(used.size);
     used.clusters = length > 0 ? chain(own.start(), length) : chain();
@@ -114,7 +113,7 @@ bool volume::look_up_again(node &used) {
     directory *const parent = open_directory(used.parent, status);
     if (parent == nullptr || used.slot >= parent->slots()) return false;
     const slot own = parent->at(used.slot);
-    if (own.is_end() || own.is_deleted() || own.attributes() != used.attributes) return false;
+    if (own.is_end() || own.is_deleted() || own.is_directory() || own.is_label()) return false;
     set_up(used, own);
     return true;
 }

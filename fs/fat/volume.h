@@ -19,7 +19,6 @@ namespace fat {
 struct node {
     cluster parent = 0; // the directory's start
     std::uint32_t slot = 0;
-    std::uint8_t attributes = 0;
     std::uint32_t size = 0;
     chain clusters;
     int users = 0;

@@ -23,10 +23,17 @@ int flush_volume(volume &drive) {
 // the next mount check it.
 int mark_volume(volume &drive, bool clean) {
     if (drive.where.type != kind::fat32) return -OS_ENOTSUP;
-    if (write_clean_mark(drive.disk, drive.table, drive.boot, clean) >= 0 &&
-        drive.disk.settle() >= 0)
-        return 0;
-    log_printf(LOG_DEBUG, "RTFS_FS: Error setting dirty word\n");
+    bool before = false;
+    const char *failed = nullptr;
+    if (read_clean_mark(drive.table, drive.boot, before) < 0) {
+        failed = "reading";
+    } else if (write_clean_mark(drive.disk, drive.table, drive.boot, clean) < 0) {
+        failed = "setting";
+    } else if (drive.disk.settle() < 0) {
+        failed = "flushing";
+    }
+    if (failed == nullptr) return 0;
+    log_printf(LOG_DEBUG, "RTFS_FS: Error %s dirty word\n", failed);
     return -OS_EINVAL;
 }
 

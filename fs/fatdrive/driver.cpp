@@ -67,6 +67,7 @@ int rtfs_umount(mte &mount) {
         if (store_all_files(drive) < 0 || write_table(drive) < 0 || drive.disk.settle() < 0 ||
             fs_device_ioctl(mount.device, FS_DEV_SYNC) < 0)
             status = -OS_EIO;
+        drive.table.close();
     }
     give_back_drive(drive);
     const int closed = fs_device_close(mount.device);

@@ -5,6 +5,8 @@
 #include "fs/testing/fat_reader.h"
 #include "runtime/logger/logger.h"
 
+#include <array>
+#include <atomic>
 #include <map>
 #include <random>
 #include <string>
@@ -273,6 +275,79 @@ TEST_F(Files, FillTheRootButNotMore) {
     EXPECT_EQ(write_file("/hdd0/x", ""), -OS_ENOSPC);
     ASSERT_EQ(fs_unlink("/hdd0/5"), 0);
     EXPECT_EQ(write_file("/hdd0/x", "text"), 0);
+}
+
+// A disk that fails for a while: the caller hears of it, nothing is thrown away, and a later flush
+// makes up for it.
+TEST_F(Files, OutliveAFailingDisk) {
+    for (int working = 0; working < 8; ++working) {
+        SCOPED_TRACE(working);
+        start(4 << 20);
+        const std::string text = pattern(5000, 1);
+        const std::string more = pattern(3000, 2);
+        ASSERT_EQ(write_file("/hdd0/a", text), 0);
+        const int file = fs_open("/hdd0/a", posix::RDWR, 0);
+        ASSERT_EQ(fs_lseek(file, 0, 2), 5000);
+        ASSERT_EQ(fs_write(file, more.data(), more.size()), 3000);
+        disk->writes_left = working;
+        constexpr int needed = 5;
+        EXPECT_EQ(fs_fsync(file), working < needed ? -OS_EIO : 0);
+        disk->writes_left = -1;
+        EXPECT_EQ(fs_fsync(file), 0);
+        EXPECT_EQ(fs_close(file), 0);
+        EXPECT_EQ(read_file("/hdd0/a"), text + more);
+        TearDown();
+    }
+}
+
+// Each thread has files of its own in shared directories, and all of them one file that somebody
+// closes and opens again under the others.
+TEST_F(Files, ServeManyThreadsAtOnce) {
+    start(36 << 20);
+    struct worker {
+        int number;
+        kernel::thread *thread;
+    };
+    static std::atomic<int> shared;
+    shared = fs_open("/hdd0/shared", make, 0);
+    const auto work = [](void *argument) {
+        const int number = static_cast<const worker *>(argument)->number;
+        const std::string mine = "/hdd0/Files of worker " + std::to_string(number);
+        for (int round = 0; round < 60; ++round) {
+            const std::string text = pattern(static_cast<std::size_t>(round) * 101, round);
+            const std::string name =
+                "/hdd0/" + std::to_string(round % 7) + "-of-worker-" + std::to_string(number);
+            EXPECT_EQ(write_file(name, text), 0);
+            EXPECT_EQ(read_file(name), text);
+            char part[100];
+            fs_write(shared, "shared text", 11);
+            fs_lseek(shared, 0, 0);
+            fs_read(shared, part, sizeof part);
+            if (round % 10 == number) fs_close(shared.exchange(fs_open("/hdd0/shared", make, 0)));
+            EXPECT_EQ(fs_rename(name.c_str(), mine.c_str()), 0);
+            EXPECT_EQ(fs_unlink(mine.c_str()), 0);
+            if (round % 16 == 0) free_bytes();
+            fs_dir *const listing = fs_opendir("/hdd0");
+            while (fs_readdir(listing) != nullptr) {
+            }
+            fs_closedir(listing);
+        }
+    };
+    std::array<worker, 6> workers{};
+    for (worker &each : workers) {
+        each.number = static_cast<int>(&each - workers.data());
+        each.thread = kernel::thread_create("worker", work, &each, 0, 21);
+    }
+    for (const worker &each : workers) kernel::thread_join(each.thread);
+    fs_close(shared);
+    char *dump = nullptr;
+    std::size_t size = 0;
+    std::FILE *const out = open_memstream(&dump, &size);
+    fs_print_resources(out);
+    std::fclose(out);
+    EXPECT_NE(std::string(dump).find("\r\nPC_FILE TABLE (0 used 256 available):\r\n"),
+              std::string::npos);
+    std::free(dump);
 }
 
 } // namespace

@@ -21,12 +21,33 @@ class cut_disk {
   public:
     using block = std::array<std::uint8_t, 512>;
 
-    explicit cut_disk(std::uint64_t size);
-    ~cut_disk() { fs_device_uninstall("DC0"); }
+    explicit cut_disk(std::uint64_t size) : now_(size / 512, &zeros) { plug_in(); }
+    ~cut_disk() { unplug(); }
     cut_disk(const cut_disk &) = delete;
     cut_disk &operator=(const cut_disk &) = delete;
 
+    // One disk at a time is "DC0".
+    void plug_in();
+    void unplug() { fs_device_uninstall("DC0"); }
+
     const std::uint8_t *sector(std::uint64_t number) const { return now_[number]->data(); }
+
+    int writes_left = -1; // then they fail; -1: no limit
+
+    std::size_t sectors() const { return now_.size(); }
+    // A sector's own bytes, to be damaged.
+    std::uint8_t *damage(std::uint64_t number) {
+        block &copy = (phase_ == phase::showing ? scratch_ : stored_).emplace_back(*now_[number]);
+        if (phase_ == phase::showing) apply({number, &copy});
+        now_[number] = &copy;
+        return copy.data();
+    }
+    // Takes back whatever `work` does to the disk.
+    template <typename work> void attempt(work change_it) {
+        phase_ = phase::showing;
+        change_it();
+        take_back();
+    }
 
     // From now on writes are remembered; what is there already is safe.
     void record() {
@@ -76,7 +97,7 @@ class cut_disk {
     std::uint32_t random_ = 1;
 };
 
-inline cut_disk::cut_disk(std::uint64_t size) : now_(size / 512, &zeros) {
+inline void cut_disk::plug_in() {
     static constexpr blkdev_ops ops{
         .read = [](dte &device, std::int64_t offset, std::size_t count, void *buffer,
                    int) -> std::int64_t {
@@ -91,6 +112,8 @@ inline cut_disk::cut_disk(std::uint64_t size) : now_(size / 512, &zeros) {
         .write = [](dte &device, std::int64_t offset, std::size_t count, const void *buffer,
                     int) -> std::int64_t {
             auto &disk = of(device);
+            if (disk.writes_left == 0) return -OS_EIO;
+            if (disk.writes_left > 0) --disk.writes_left;
             const auto first = static_cast<std::size_t>(offset) / 512;
             count = std::min(count, (disk.now_.size() - std::min(first, disk.now_.size())) * 512);
             for (std::size_t done = 0; done < count; done += 512)
