@@ -14,13 +14,12 @@
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/clock/clock.h"
+#include "sysvars/serialset/serialset.h"
 #include "sysvars/servant/servant.h"
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
-#include <strings.h>
 #include <unistd.h>
 
 namespace {
@@ -66,8 +65,7 @@ void describe_board() {
 int choose_debug_port() {
     if (safe_mode != SAFE_MODE_NONE) return hw_config.console_port + 1;
     const auto &usages = eeprom_boot.serial_usage_name;
-    const auto found = std::ranges::find_if(
-        usages, [](const char *usage) { return strncasecmp(usage, "Debug", 5) == 0; });
+    const auto found = std::ranges::find(usages, +SERIAL_DEBUG, ser_find_usage);
     return found == std::end(usages) ? 0 : static_cast<int>(found - std::begin(usages)) + 1;
 }
 

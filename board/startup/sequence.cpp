@@ -15,6 +15,8 @@
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
+#include "sysvars/rstext/rstext.h"
+#include "sysvars/serialset/serialset.h"
 #include "sysvars/servant/servant.h"
 
 namespace {
@@ -75,6 +77,7 @@ constexpr startup_step steps[] = {
     {"LED box settings"},
     {"radar settings"},
     {"microbus settings"},
+    {"serial variables", create_serial_variables},
     {"general variables", create_general_variables},
     {"local user drivers"},
     {"SNMP variables"},
@@ -87,7 +90,7 @@ constexpr startup_step steps[] = {
     {"peripheral bus"},
     {"start-up script", run_startup_script},
     {"late settings", sv_load_late},
-    {"serial settings"},
+    {"serial settings", ser_set_all},
     {"IP watchdog", announce_watchdog},
     {"zones"},
     {"hardware phase 4", hardware_phase<4>},
@@ -101,7 +104,7 @@ constexpr startup_step steps[] = {
     {"web camera uploads"},
     {"time range", report_time_range},
     {"serial paths"},
-    {"serial text server"},
+    {"serial text server", rs_init},
     {"default script"},
     {"start-up log", append_start_log},
     {"user activity log", note_start_for_users},

@@ -18,6 +18,8 @@
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/rstext/rstext.h"
+#include "sysvars/serialset/serialset.h"
 #include "web/realms/realms.h"
 #include "web/users/users.h"
 
@@ -93,6 +95,11 @@ void start_network() {
 
 void start_video() {
     log_printf(LOG_DEBUG, "MAIN: Init video\n");
+}
+
+void create_serial_variables() {
+    ser_init();
+    rs_create_variables();
 }
 
 void announce_watchdog() {

@@ -14,6 +14,7 @@ void start_video();
 void create_browser_variables();
 void report_start_time();
 void report_application_drive();
+void create_serial_variables();
 void create_general_variables();
 void run_startup_script();
 void announce_watchdog();

@@ -169,3 +169,8 @@ int uart_ioctl(int number, std::uint32_t command, void *argument) {
     os_error() = OS_EBADF;
     return -1;
 }
+
+std::uint32_t uart_interfaces(int number) {
+    if (serial::find_port(number) == nullptr) return 0;
+    return serial::board_ports[static_cast<std::size_t>(number)].interfaces;
+}

@@ -79,6 +79,8 @@ int uart_read(int port, void *buffer, std::size_t length);
 int uart_write(int port, const void *data, std::size_t length); // less than `length` when it's full
 // Also for a port that isn't open.
 int uart_ioctl(int port, std::uint32_t command, void *argument);
+// The line interfaces that the port has: bit 0 RS-232, bit 1 RS-485, bit 2 RS-422.
+std::uint32_t uart_interfaces(int port);
 
 // The first and last words of the unit, on COM2, without interrupts. Any context; returns when the
 // text is out.

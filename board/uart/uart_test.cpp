@@ -3,10 +3,10 @@
 #include "board/hwconfig/hwconfig.h"
 #include "platform/chip/gpio.h"
 #include "platform/chip/map.h"
-#include "platform/chip/uart.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "tests/support/far_end.h"
 
 #include <array>
 #include <atomic>
@@ -15,27 +15,6 @@
 #include <gtest/gtest.h>
 
 namespace {
-
-// A port's other end, which takes and gives when the test says so.
-struct far_end {
-    chip::uart model;
-
-    explicit far_end(std::size_t port) : model(chip::uart_vector[port]) {
-        model.connect([] {});
-        chip::attach_device(chip::uart_base[port], 0x100, model);
-    }
-    std::string take() {
-        std::string all;
-        std::array<std::uint8_t, 1000> bytes;
-        while (const std::size_t count = model.take(bytes))
-            all.append(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(count));
-        model.sent();
-        return all;
-    }
-    std::size_t give(std::string_view text) {
-        return model.give({reinterpret_cast<const std::uint8_t *>(text.data()), text.size()});
-    }
-};
 
 std::string counting(std::size_t size) {
     std::string text(size, 0);

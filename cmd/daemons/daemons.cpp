@@ -6,6 +6,7 @@
 #include "platform/machine/machine.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
@@ -249,6 +250,15 @@ void add_secondary_web(std::vector<daemon_entry> &daemons) {
 
 } // namespace
 
+static os_guarded<std::vector<int>> &started_ports() {
+    static os_guarded<std::vector<int>> the_ports("daemon ports");
+    return the_ports;
+}
+
+bool daemon_has_port(int port) {
+    return contains(*started_ports().lock(), port);
+}
+
 int daemon_start(const daemon_entry &entry) {
     auto own = std::make_unique<daemon_entry>(entry);
     const std::string name = "DAEMON-" + entry.name.substr(0, 24);
@@ -258,6 +268,7 @@ int daemon_start(const daemon_entry &entry) {
         return 2;
     }
     static_cast<void>(own.release()); // the task's own from now on
+    started_ports().lock()->push_back(entry.port);
     return 0;
 }
 

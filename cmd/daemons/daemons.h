@@ -55,6 +55,8 @@ int daemon_manager_init(const char *ini_path);
 
 // Starts one listener: 0, or 2 when its task can't be had.
 int daemon_start(const daemon_entry &entry);
+// Whether a service was started on the port.
+bool daemon_has_port(int port);
 
 // While memory is low, new connections are refused.
 void daemon_refuse_connections(bool refuse);

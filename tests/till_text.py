@@ -1,0 +1,64 @@
+#!/usr/bin/env python3
+"""Tills on a serial line and on the network: their text arrives as lines, in pipes of the unit."""
+import os
+import socket
+import sys
+import time
+
+from support.unit import Unit
+
+settings = """port_type[0]=8
+ti_input_port_type=1,2
+ti_input_port=0,9100
+"""
+
+unit = Unit(sys.argv[1])
+
+
+def open_console():
+    """It shares the terminal with the log."""
+    before = len(unit.text)
+    for _ in range(3):
+        unit.type("+")
+        time.sleep(0.4)
+    unit.wait_for("Karto > ", after=before)
+
+
+def command(line):
+    before = len(unit.text)
+    unit.type(line + "\r")
+    begin = unit.wait_for(line + "\r\n", after=before)
+    end = unit.wait_for("Karto > ", after=begin)
+    return unit.text[begin:end].removesuffix("Karto > ")
+
+
+def expect_text(pipe, text):
+    """The lines may take a moment."""
+    shown = ""
+    for _ in range(50):
+        shown += command(f"list /tool/pipe/{pipe}")
+        if text in shown:
+            return
+        time.sleep(0.1)
+    unit.fail(f"{pipe} holds {shown!r}, not {text!r}")
+
+
+unit.start()
+unit.wait_for("system up")
+with open(unit.path("nvd0/tills.sfm"), "w") as form:
+    form.write(settings)
+open_console()
+command("parseform /nvd0/tills.sfm")
+time.sleep(2)  # until it is stored
+unit.cut_power()
+
+unit.start()
+unit.wait_for("'RSSERVER' SER_SET: set port 0")
+unit.wait_for("'DAEMON-rs9100' DAEMON: Creating server daemon socket")
+open_console()
+line = os.open(unit.path("com1"), os.O_WRONLY | os.O_NOCTTY)
+os.write(line, b"\x1b@\x1b!\x30CORNER SHOP\n\x1b!\x00TEA\x1b$\x40\x011.20\r\n\x1dV\x42\x03")
+with socket.create_connection(("127.0.0.1", 9100 + unit.offset)) as till:
+    till.sendall(b"COFFEE\t2.00\r\n" + os.urandom(20000) + b"\nno end")
+expect_text("text00", "CORNER SHOP\r\nTEA 1.20\r\n")
+expect_text("text01", "COFFEE 2.00\r\n")
