@@ -1,0 +1,61 @@
+#!/usr/bin/env python3
+"""Settings survive power cuts: eight values are set together every 200 ms, the power fails at any
+moment, and after the next start they are equal and at most two seconds old. CUTS says how often."""
+import os
+import random
+import re
+import sys
+import time
+
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+CUTS = int(os.environ.get("CUTS", "3"))
+unit = Unit(sys.argv[1])
+set_at = {}  # when each value was set
+oldest = 0
+
+
+def connect():
+    unit.start()
+    unit.wait_for("system up", 60)
+    unit.wait_for("DAEMON: Creating server daemon socket on port %d" % (23 + unit.offset))
+    while True:
+        try:
+            peer = Telnet(unit)
+            peer.read_until(PROMPT)
+            return peer
+        except ConnectionRefusedError:
+            time.sleep(0.1)
+
+
+def stored(peer):
+    values = re.search(r"alm_rec_duration\[32\].*: (.*)", peer.run("svars SYSTEM")).group(1)
+    eight = [int(value) for value in values.split(" ,")[:8]]
+    unit.expect(len(set(eight)) == 1, f"{eight} were set together")
+    return eight[0]
+
+
+value = 0
+cut_at = 0
+for cut in range(CUTS + 1):
+    peer = connect()
+    found = stored(peer)
+    if value > found:
+        age = cut_at - set_at[found + 1]
+        oldest = max(oldest, age)
+        unit.expect(age < 2, f"{found} is stored, {found + 1} was set {age:.1f} s before the cut")
+    end = time.monotonic() + random.uniform(0.1, 3)
+    value = found
+    while cut < CUTS and time.monotonic() < end:
+        value += 1
+        with open(unit.path("nvd0/eight.sfm"), "w") as form:
+            form.write("alm_rec_duration[0]=" + ",".join([str(value)] * 8) + "\r\n")
+            form.write("force_engmode=0\r\n")  # or so many starts would end in safe mode
+        unit.expect("complete" in peer.run("parseform /nvd0/eight.sfm"), "parseform")
+        set_at[value] = time.monotonic()
+        time.sleep(0.2)
+    cut_at = time.monotonic()
+    unit.cut_power()
+unit.expect(value > 0, "nothing was stored")
+print(f"{CUTS} power cuts, the oldest value was {oldest:.2f} s old")
