@@ -4,17 +4,19 @@ damaged one is written anew."""
 import struct
 import sys
 
+from support.telnet import PROMPT, Telnet
 from support.unit import Unit
 
 IMAGE = 8204
-BOOT, SITE, USAGE_OF_COM2, MARKER = 2056, 4, 493, 536
+BOOT, SITE, APPDRIVE, USAGE_OF_COM2, MARKER = 2056, 4, 441, 493, 536
 
 
 def image(version, site):
     data = bytearray(IMAGE)
     struct.pack_into("<I", data, 0, version)
     data[8:11] = b"ZRK"
-    for place, text in ((SITE, site), (USAGE_OF_COM2, b"DEBUG"), (MARKER, b"OK")):
+    for place, text in ((SITE, site), (APPDRIVE, b"mdd0"), (USAGE_OF_COM2, b"DEBUG"),
+                        (MARKER, b"OK")):
         data[BOOT + place:BOOT + place + len(text)] = text
     struct.pack_into("<I", data, IMAGE - 4, sum(data[:IMAGE - 4]))
     return bytes(data)
@@ -30,21 +32,26 @@ def read(unit, partition):
         return file.read(IMAGE)
 
 
-def starts_as(unit, site):
+def report_of(unit, site):
+    """What EEREPORT says of a start on which the unit must have that name."""
     unit.start()
     unit.wait_for("EEPROM: site name " + site + "\r\n")
-    unit.wait_for("OS Started")
+    unit.wait_for("DAEMON: Creating server daemon socket on port %d" % (23 + unit.offset))
+    unit.wait_for("system up")
+    peer = Telnet(unit)
+    peer.read_until(PROMPT)
+    report = peer.run("eereport")
     unit.cut_power()
-    return unit.text
+    unit.expect("Initialisation report" in report, "no report")
+    return report
 
 
 unit = Unit(sys.argv[1])
-starts_as(unit, "")
+report_of(unit, "")
 old, new = image(7, b"old site"), image(8, b"new site")
 for name, damaged in (("cut short", new[:3000] + old[3000:]), ("damaged", new[:100] + b"\x55" + new[101:])):
     write(unit, "calibration", old)
     write(unit, "calibration2", damaged)
-    text = starts_as(unit, "old site")
-    unit.expect("EEPROM: calibration2 is damaged" in text, f"{name}: the report doesn't name it")
+    unit.expect("EEPROM: calibration2 is damaged" in report_of(unit, "old site"), f"{name}: the report doesn't name it")
     unit.expect(read(unit, "calibration2") == image(8, b"old site"), f"{name}: not repaired")
-    unit.expect("is damaged" not in starts_as(unit, "old site"), f"{name}: still named")
+    unit.expect("is damaged" not in report_of(unit, "old site"), f"{name}: still named")
