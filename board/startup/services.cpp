@@ -15,6 +15,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
+#include "runtime/pools/pools.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -137,6 +138,25 @@ void announce_system_up() {
     set_system_up_state(SYSTEM_UP, "system up");
 }
 
+namespace {
+
+// While memory is short nobody new is served, so that those who are connected keep what they need.
+void guard_connections(std::uint32_t, void *) {
+    constexpr std::size_t least_free = 3 << 20;
+    static bool refused = false;
+    const std::size_t free = pool_mallinfo().free;
+    if ((free < least_free) == refused) return;
+    refused = !refused;
+    daemon_refuse_connections(refused);
+    log_printf(LOG_DEBUG,
+               refused ? "MAIN: Disabling new connections at critically low memory (%dKB)\n"
+                       : "MAIN: Reenabling new connections due to improved memory (%dKB)\n",
+               static_cast<int>(free / 1024));
+}
+
+} // namespace
+
 void start_system_monitor() {
     timer_add_second_callback(system_monitor, nullptr, 0, "main.c");
+    timer_add_second_callback(guard_connections, nullptr, 0, "main.c");
 }

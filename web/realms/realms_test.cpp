@@ -53,7 +53,7 @@ TEST_F(Realms, UserStoreReadsWhatItWrites) {
     EXPECT_EQ(line->user.live_cameras, "1-8");
     EXPECT_EQ(line->user.replay_cameras, "2,70");
     EXPECT_EQ(user_realm_find(held, "Web", false)->users[0].hash,
-              "0123456789abcdef0123456789ABCDEF");
+              "0123456789abcdef0123456789abcdef");
 }
 
 TEST_F(Realms, SerialLoginChecksThePassword) {

@@ -72,7 +72,8 @@ bool is_digest(std::string_view password) {
 
 void set_password(const user_realm &realm, user_record &user, std::string_view password) {
     if (is_digest(password)) {
-        user.hash = password;
+        for (const char digit : password)
+            user.hash += static_cast<char>(std::tolower(static_cast<unsigned char>(digit)));
     } else if (realm.auth == auth_type::digest) {
         user.hash = md5_to_hex(user.name + ":" + realm.name + ":" + std::string(password));
     } else {

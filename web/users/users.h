@@ -86,7 +86,7 @@ bool parse_ftp_realm_access(const std::string &realm, const std::string &line);
 // ---------------------------------------------------------------- users
 
 // A line "name = password" of a realm's section; a password of 32 hex digits is a stored digest.
-// A user who is there already gets the new password. False when the line holds no user, or one
+// A user who is there already keeps the present one. False when the line holds no user, or one
 // whose name the store couldn't hold.
 bool add_upw(const std::string &realm, const std::string &line);
 bool realm_has_users(std::string_view realm);
