@@ -3,6 +3,7 @@
 #include "board/rtc/rtc.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 
 #include <cstdlib>
 #include <ctime>
@@ -15,7 +16,16 @@ void follow_rtc() {
     timer_set_wall_seconds(rtc_read_secs_ms(nullptr));
 }
 
+void count_running_time(std::uint32_t seconds) {
+    if (safe_config.start_julian == 0) safe_config.start_julian = seconds;
+    safe_config.last_julian = seconds;
+    const auto running = static_cast<std::uint32_t>(timer_get_ticks64() / 1000);
+    safe_config.total_secs += running - safe_config.run_secs;
+    safe_config.run_secs = running;
+}
+
 void each_second(std::uint32_t seconds, void *) {
+    count_running_time(seconds);
     if (seconds % compare_every == 0) clock_compare();
 }
 
