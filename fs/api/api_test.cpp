@@ -84,6 +84,23 @@ TEST_F(mounted, flags_change_except_for_how_the_file_was_opened) {
     fs_close(file);
 }
 
+TEST_F(mounted, the_resources_dump_names_what_is_in_use) {
+    const int file = fs_open("/hdd0/a", create, 0);
+    char *text = nullptr;
+    std::size_t length = 0;
+    std::FILE *stream = open_memstream(&text, &length);
+    fs_print_resources(stream);
+    std::fclose(stream);
+    const std::string dump(text, length);
+    std::free(text);
+    fs_close(file);
+    for (const char *line :
+         {"FILESYS RESOURCES =>\r\nDEVICE TABLE (0 used 1024 available):\r\n",
+          "FILESYS TABLE (1 used 31 available):\r\n", "MOUNT TABLE (2 used 254 available):\r\n",
+          "FILE TABLE (1 used 2047 available):\r\n", "0     /hdd0/a "})
+        EXPECT_NE(dump.find(line), std::string::npos) << line << dump;
+}
+
 std::string events;
 void note_mount(const fs_mount_record &mount, bool mounted) {
     events += (mounted ? "+" : "-") + mount.mount_point + " ";
