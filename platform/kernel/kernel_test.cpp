@@ -165,7 +165,7 @@ TEST(Threads, ThousandsComeAndGo) {
     for (int i = 0; i < 3000; ++i) {
         kernel::thread *each = spawn(work);
         ASSERT_NE(each, nullptr);
-        if (i % 2 == 0) kernel::thread_join(each);
+        if (i % 10 == 0) kernel::thread_join(each);
         else kernel::thread_detach(each);
     }
     kernel::settle();

@@ -21,14 +21,15 @@ void crash_in_thread(kernel::thread_entry crash) {
 
 // The process has no arguments to restart with here, so it ends.
 TEST(Process, SaysWhereItCrashedAndRestarts) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto restarted = testing::ExitedWithCode(1);
     EXPECT_EXIT(crash_in_thread([](void *) { std::raise(SIGILL); }), restarted,
                 "^Except: 1 pc=[0-9A-F]+,lr=.*,sp=.*,fp=.* except_addr=.* \\(culprit\\)\n$");
     EXPECT_EXIT(crash_in_thread([](void *) {
-                    volatile int *volatile nowhere = nullptr;
+                    auto *volatile nowhere = reinterpret_cast<volatile int *>(0x1000);
                     *nowhere = 1;
                 }),
-                restarted, "^Except: 4\\(bad data addr\\) pc=.* except_addr=0,.*culprit");
+                restarted, "^Except: 4\\(bad data addr\\) pc=.* except_addr=1000,.*culprit");
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     EXPECT_EXIT(crash_in_thread([](void *) { use_up_the_stack(1'000'000); }), restarted,
                 "^Except: 4\\(bad data addr\\) .*culprit");

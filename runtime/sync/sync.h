@@ -32,10 +32,14 @@ int os_sem_post(os_sem *sem);
 int os_sem_count(os_sem *sem, int *count);
 int os_sem_delete(os_sem *sem);
 
-// Holds a semaphore that is used as a lock.
+// Holds a semaphore that is used as a lock. As with a mutex, a cancelled thread doesn't leave while
+// it waits here, so that destructors may lock.
 class os_sem_guard {
   public:
-    explicit os_sem_guard(os_sem &sem) : sem_(sem) { OS_SEM_WAIT(&sem_); }
+    explicit os_sem_guard(os_sem &sem) : sem_(sem) {
+        const kernel::cancel_hold hold;
+        OS_SEM_WAIT(&sem_);
+    }
     ~os_sem_guard() { os_sem_post(&sem_); }
     os_sem_guard(const os_sem_guard &) = delete;
     os_sem_guard &operator=(const os_sem_guard &) = delete;

@@ -24,6 +24,7 @@ std::mutex handles;
 struct departure {
     os_thread_record &self;
     ~departure() {
+        own_record = nullptr; // the deleter frees it from now on
         if (has_deleter) return;
         std::lock_guard hold(handles);
         kernel::thread_detach(self.handle);

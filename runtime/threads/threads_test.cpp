@@ -6,6 +6,8 @@
 #include <cstring>
 #include <string>
 
+#include <malloc.h>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -28,16 +30,23 @@ std::string listing() {
     return result;
 }
 
-TEST(Tasks, ThousandsOfThemLeaveNothingBehind) {
-    ASSERT_NE(create_task("first", finish, 0, nullptr, 4096, 10), nullptr); // starts the servant
-    kernel::settle();
-    const std::size_t before = kernel::thread_list().size();
+void run_short_tasks(int count) {
     finished = 0;
-    for (int i = 0; i < 3000; ++i)
+    for (int i = 0; i < count; ++i) {
         ASSERT_NE(create_task("short", finish, i, nullptr, 4096, 10), nullptr);
+        if (i % 100 == 0) kernel::settle();
+    }
     kernel::settle();
-    EXPECT_EQ(finished, 3000);
-    EXPECT_EQ(kernel::thread_list().size(), before);
+    EXPECT_EQ(finished, count);
+}
+
+TEST(Tasks, ThousandsOfThemLeaveNothingBehind) {
+    run_short_tasks(500); // starts the servant, and fills what is kept for reuse
+    const std::size_t threads = kernel::thread_list().size();
+    const std::size_t heap = mallinfo2().uordblks;
+    run_short_tasks(3000);
+    EXPECT_EQ(kernel::thread_list().size(), threads);
+    EXPECT_LT(mallinfo2().uordblks, heap + 3000 * 20);
 }
 
 TEST(Tasks, OneThatIsDeletedEarlyOrExitsIsReclaimedToo) {
