@@ -86,6 +86,7 @@ int lost_clusters_check(check &run);
 int post_process_FAT(check &run);
 int write_fsinfo_sector(check &run, std::uint32_t sector, std::uint32_t free_count,
                         cluster next_free);
+// FAT12 and FAT16 have their flag elsewhere.
 int write_FAT32_shutdown_flag(check &run, bool clean);
 
 // ---------------------------------------------------------------- directories

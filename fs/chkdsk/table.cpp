@@ -236,7 +236,7 @@ int write_fsinfo_sector(check &run, std::uint32_t sector, std::uint32_t free_cou
 }
 
 int write_FAT32_shutdown_flag(check &run, bool clean) {
-    run.say("write_FAT32_shutdown_flag %d\r\n", clean ? 1 : 0);
+    if (run.boot.is_fat32()) run.say("write_FAT32_shutdown_flag %d\r\n", clean ? 1 : 0);
     if (fat::write_clean_mark(run.disk, run.table, run.boot, clean) < 0 || run.disk.settle() < 0)
         return CHKDSK_FAT_FAILED;
     return 0;

@@ -1,6 +1,7 @@
 #include "fs/fat/chain.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace fat {
 
@@ -19,12 +20,12 @@ int chain::learn(fat_table &table, std::uint32_t up_to) {
         add({first_, 1});
     }
     while (known() < up_to) {
-        // A chain that bites its own tail would never end.
-        if (known() >= table.clusters()) return -OS_EBADFORMAT;
         const std::int64_t next = table.get(pieces_.back().clusters.end() - 1);
         if (next < 0) return static_cast<int>(next);
-        if (!table.holds(static_cast<cluster>(next))) return -OS_EBADFORMAT;
+        if (!table.holds(static_cast<cluster>(next)) || next == mark_) return -OS_EBADFORMAT;
         add({static_cast<cluster>(next), 1});
+        // Moved on at ever longer distances, the mark comes to lie on any circle there is.
+        if (std::has_single_bit(known())) mark_ = static_cast<cluster>(next);
     }
     return 0;
 }

@@ -45,6 +45,7 @@ class chain {
     std::uint32_t length_ = 0;
     std::uint32_t stored_ = 0;
     std::vector<piece> pieces_;
+    cluster mark_ = 0; // met again, it shows that the chain bites its own tail
 };
 
 } // namespace fat

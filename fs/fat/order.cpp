@@ -220,7 +220,8 @@ int create_directory(volume &drive, directory &parent, std::string_view name) {
                  [&] { return settle_table(drive); },
                  [&] { return place_entry(drive, parent, name, own, made); },
                  [&] { return drive.disk.settle(); });
-    if (status < 0) drive.space.give_back(start);
+    // An entry that failed to be written may be on the medium all the same, and keeps its cluster.
+    if (status == -OS_ENOSPC) drive.space.give_back(start);
     return status;
 }
 

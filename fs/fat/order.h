@@ -17,23 +17,23 @@
 namespace fat {
 
 // What the table holds in memory goes to the medium, with the free-space hints.
-int write_table(volume &drive);
+[[nodiscard]] int write_table(volume &drive);
 
 // The file's data, its new clusters and its entry, in this order. After it they survive anything.
-int store_file(volume &drive, node &file);
-int store_all_files(volume &drive);
+[[nodiscard]] int store_file(volume &drive, node &file);
+[[nodiscard]] int store_all_files(volume &drive);
 
 // The entry loses what lies behind `size`, and then the clusters become free.
-int shorten_file(volume &drive, node &file, std::uint32_t size);
+[[nodiscard]] int shorten_file(volume &drive, node &file, std::uint32_t size);
 
 // Makes the entry of an empty file.
-int create_file(volume &drive, directory &parent, std::string_view name, std::uint8_t attributes,
-                entry &made);
-int create_directory(volume &drive, directory &parent, std::string_view name);
+[[nodiscard]] int create_file(volume &drive, directory &parent, std::string_view name,
+                              std::uint8_t attributes, entry &made);
+[[nodiscard]] int create_directory(volume &drive, directory &parent, std::string_view name);
 // The entry goes, and then its clusters become free.
-int remove_entry(volume &drive, directory &parent, const entry &gone);
+[[nodiscard]] int remove_entry(volume &drive, directory &parent, const entry &gone);
 // To another name, another directory or both. Nothing in between is ever missing.
-int move_entry(volume &drive, directory &from, const entry &old, directory &to,
-               std::string_view name);
+[[nodiscard]] int move_entry(volume &drive, directory &from, const entry &old, directory &to,
+                             std::string_view name);
 
 } // namespace fat

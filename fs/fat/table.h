@@ -32,8 +32,6 @@ class fat_table {
 
     bool holds(cluster number) const { return volume_.holds(number); }
 
-    std::uint32_t clusters() const { return volume_.highest - first_cluster + 1; }
-
     // The entry, or minus an error number. Only 0 and 1 are no clusters and yet have entries.
     std::int64_t get(cluster number);
     int put(cluster number, cluster value);

@@ -8,9 +8,9 @@
 namespace fat {
 
 int check_volume(volume &drive, std::FILE *out) {
-    store_all_files(drive);
-    write_table(drive);
-    drive.disk.settle();
+    // What an open file took and couldn't store yet would look as if it belonged to nobody.
+    if (store_all_files(drive) < 0 || write_table(drive) < 0 || drive.disk.settle() < 0)
+        return CHKDSK_FAT_FAILED;
     const int status = checkdisk(drive.disk.device()->name, out);
     // Even the boot sector may read differently now. Without a table nothing can be done any more.
     if (read_boot(drive) < 0) drive.mounted = false;

@@ -1,6 +1,5 @@
 // Questions about a volume, and the image store's requests for room in one piece.
 #include "fs/fat/clean_mark.h"
-#include "fs/fat/transfer.h"
 #include "fs/fatdrive/driver.h"
 #include "fs/fatdrive/scan.h"
 #include "fs/paths/paths.h"

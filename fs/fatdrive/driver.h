@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fs/api/api.h"
-#include "fs/fat/order.h"
+#include "fs/fat/fat.h"
 #include "fs/fatdrive/drives.h"
 
 #include <string_view>

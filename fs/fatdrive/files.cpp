@@ -1,5 +1,4 @@
 // What can be done with an open file.
-#include "fs/fat/transfer.h"
 #include "fs/fatdrive/driver.h"
 
 #include <ctime>

@@ -2,7 +2,6 @@
 #include "fs/fatdrive/driver.h"
 
 #include "fs/fat/dos_time.h"
-#include "fs/fat/transfer.h"
 #include "fs/paths/paths.h"
 #include "runtime/logger/logger.h"
 

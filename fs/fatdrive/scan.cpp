@@ -1,8 +1,7 @@
 #include "fs/fatdrive/scan.h"
 
 #include "fs/api/api.h"
-#include "fs/fat/order.h"
-#include "fs/fat/transfer.h"
+#include "fs/fat/fat.h"
 #include "runtime/interrupts/interrupts.h"
 
 #include <algorithm>

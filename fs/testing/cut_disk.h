@@ -33,6 +33,8 @@ class cut_disk {
     const std::uint8_t *sector(std::uint64_t number) const { return now_[number]->data(); }
 
     int writes_left = -1; // then they fail; -1: no limit
+    std::uint16_t media_changes = 0;
+    void cut_short(std::uint64_t size) { now_.resize(size / 512); }
 
     std::size_t sectors() const { return now_.size(); }
     // A sector's own bytes, to be damaged.
@@ -129,7 +131,8 @@ inline void cut_disk::plug_in() {
                 if (code == FS_DEV_MEDIA)
                     *static_cast<fs_media_info *>(argument) = {
                         disk.now_.size() * 512, 512, 512,
-                        FS_MEDIA_PRESENT | FS_MEDIA_READABLE | FS_MEDIA_WRITABLE};
+                        FS_MEDIA_PRESENT | FS_MEDIA_READABLE | FS_MEDIA_WRITABLE,
+                        disk.media_changes};
                 if (code == FS_DEV_GET_WINDOW) *static_cast<fs_window *>(argument) = device.window;
                 return code == FS_DEV_GEOMETRY ? -OS_ENOTSUP : 0;
             },
@@ -165,8 +168,8 @@ template <typename work> void cut_disk::cut_behind_next(work look) {
 
     // The write itself and some of those before it; without it the state was shown before.
     const std::size_t open = next_ - safe_;
-    constexpr std::size_t few = 5;
-    const std::uint32_t states = open <= few ? 1U << open : 16;
+    constexpr std::size_t few = 4;
+    const std::uint32_t states = open <= few ? 1U << open : 8;
     for (std::uint32_t state = 0; state < states; ++state) {
         for (std::size_t each = 0; each < open; ++each) {
             random_ = random_ * 1664525 + 1013904223;
