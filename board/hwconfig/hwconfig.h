@@ -36,7 +36,9 @@ struct hw_config_record {
     std::uint64_t small_pool_size = 44415040;
     std::uint64_t large_pool_size = 117440512;
 
+    bool alternate_drives = false; // platform 4: "/C" and "/G" are the sixteenth disk
     int drive_settle_seconds = 5;
+    std::uint32_t ram_disk_pages = 0; // of 1 KiB; 0 leaves the RAM disk at its smallest
     bool keeps_form_files = true;
     bool saves_forms_by_ftp = false;
     bool utf8 = true;

@@ -162,3 +162,15 @@ void drv_default_log_drives() {
     set_default(eeprom_boot.logdrive, "log_drive");
     eeprom_write_boot(eeprom_boot);
 }
+
+void drv_set_role_drives(const char *data, const char *application, const char *temporary) {
+    const auto set = [](char(&drive)[8], const char *name) {
+        std::string plain(name);
+        std::erase_if(plain, [](char c) { return c == '/' || c == '\\' || c == ':'; });
+        std::memset(drive, 0, sizeof drive);
+        plain.copy(drive, sizeof drive - 1);
+    };
+    set(eeprom_boot.datadrive, data);
+    set(eeprom_boot.appdrive, application);
+    set(eeprom_boot.tempdrive, temporary);
+}

@@ -1,4 +1,5 @@
 // Partitioning, formatting and mounting.
+#include "drives/setup/plan.h"
 #include "drives/setup/setup.h"
 
 #include "fs/api/api.h"
@@ -83,8 +84,10 @@ partition_info system_plan(const std::string &device, std::int64_t capacity) {
     return plan;
 }
 
-partition_info plan_for(const std::string &device, const drv_config &config,
-                        std::int64_t capacity) {
+} // namespace
+
+partition_info drv_partition_plan(const std::string &device, const drv_config &config,
+                                  std::int64_t capacity) {
     const int plan = static_cast<int>(config.flags & DRV_PLAN_MASK);
     if (plan == DRV_PLAN_AUTO) return automatic_plan(device, capacity);
     if (plan == DRV_PLAN_SYSTEM) return system_plan(device, capacity);
@@ -92,8 +95,6 @@ partition_info plan_for(const std::string &device, const drv_config &config,
     return equal_partitions(device, capacity, gpt ? plan : std::min(plan, 4),
                             gpt ? partition_table::gpt : partition_table::mbr);
 }
-
-} // namespace
 
 std::string drv_mount_point(const std::string &device, const drv_config &config) {
     std::string mount = config.mount;
@@ -143,7 +144,8 @@ int format_and_mount(const std::string &device, const drv_config &config) {
         ((media.flags & FS_MEDIA_REMOVABLE) != 0 && (config.flags & DRV_WHOLE_IF_REMOVABLE) != 0);
     if (whole) return mkfs_and_mount(device, config, device);
 
-    const partition_info plan = plan_for(device, config, static_cast<std::int64_t>(media.capacity));
+    const partition_info plan =
+        drv_partition_plan(device, config, static_cast<std::int64_t>(media.capacity));
     status = make_partitions(device.c_str(), plan);
     if (status != 0) {
         log_printf(LOG_DEBUG,

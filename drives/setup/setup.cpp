@@ -1,5 +1,6 @@
 #include "drives/setup/setup.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "drives/diskmon/diskmon.h"
 #include "fs/api/api.h"
 #include "fs/devfs/devfs.h"
@@ -66,7 +67,11 @@ void drives_init() {
     update_fs_register();
     fs_mount("", "/SAFE_UPD", "UPDATE_FS");
     for (const fixed_name &each : fixed_names) fs_set_logname(each.name, each.target);
+    if (hw_config.alternate_drives && hw_config.platform == 4)
+        for (const char *name : {"/C", "/G"}) fs_set_logname(name, "/hdd15");
     ram_disk_install(0);
+    if (hw_config.ram_disk_pages != 0) config_ramdisk(0, hw_config.ram_disk_pages, 2);
+    log_printf(LOG_DEBUG, "ram disk size = %u blocks\r\n", drv_ramdisk_blocks(0));
     disk_mon_init();
     install_machine_disks();
     shutdown_hook_add(flush_drives);

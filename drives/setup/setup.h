@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 enum drv_flags : std::uint32_t {
     DRV_PLAN_MASK = 0xff, // equal partitions; 0: none, the whole device
@@ -44,11 +45,17 @@ std::string drv_mount_point(const std::string &device, const drv_config &config)
 
 // Gives a RAM disk another size; it is empty afterwards.
 bool config_ramdisk(int disk, std::uint32_t pages, std::uint32_t sectors_per_page);
+// Its sectors, also told by the variable "ramdisk_size"; 0 when there is no such disk.
+std::uint32_t drv_ramdisk_blocks(int disk);
 
 // 0 when the drive ("mdd0") is mounted and answers.
 int drv_root_ioctl(const char *drive);
 // Gives the database and log drives that nobody chose the data drive's name.
 void drv_default_log_drives();
+// Names with or without separators.
+void drv_set_role_drives(const char *data, const char *application, const char *temporary);
+// Forgets which drives were given to which USB sockets and recordings.
+void drv_delete_alloc_files();
 // Points the paths of the drives' roles ("/appdrive") at a mount that has them.
 void setup_bootdata_lognames(const std::string &mount, const std::string &logical);
 
@@ -58,3 +65,5 @@ struct record_plan {
     std::uint32_t domains = 1; // bit d - 1 for domain d
 };
 record_plan drv_record_plan();
+// The record domains of the realms that are configured, where there are some, decide instead.
+void check_required_record_domains(const std::vector<int> &realm_domains);

@@ -136,6 +136,42 @@ record_plan drv_record_plan() {
     return plan;
 }
 
+void check_required_record_domains(const std::vector<int> &realm_domains) {
+    record_plan required{0, 0};
+    for (const int domain : realm_domains) {
+        if (domain < 1 || domain > 32) continue;
+        const std::uint32_t bit = std::uint32_t{1} << (domain - 1);
+        if ((required.domains & bit) == 0) ++required.tasks;
+        required.domains |= bit;
+    }
+    log_printf(LOG_DEBUG,
+               "DRIVES: check_required_record_domains() n_realms = %zu, domain_count = %d, "
+               "domain_mask = %u\n",
+               realm_domains.size(), required.tasks, required.domains);
+    if (required.tasks != 0) plan = required;
+}
+
+void drv_delete_alloc_files() {
+    for (const char *name : {"drv_allocation.dat", "usb_allocation.dat"}) {
+        const std::string path = etc_path(name);
+        posix::stat_record record;
+        if (posix::stat(path.c_str(), &record) == 0 && posix::unlink(path.c_str()) != 0)
+            log_printf(LOG_DEBUG, "DRIVES: failed to delete %s\n", path.c_str());
+    }
+}
+
+std::uint32_t drv_ramdisk_blocks(int disk) {
+    if (disk < 0 || disk >= static_cast<int>(ramdisk_kib.size())) return 0;
+    dte *device = fs_device_open(("DR" + std::to_string(disk)).c_str());
+    if (device == nullptr) return 0;
+    fs_media_info media;
+    const int status = fs_device_ioctl(device, FS_DEV_MEDIA, &media);
+    fs_device_close(device);
+    if (status != 0) return 0;
+    ramdisk_kib[static_cast<std::size_t>(disk)] = static_cast<std::uint32_t>(media.capacity / 1024);
+    return static_cast<std::uint32_t>(media.capacity / sector);
+}
+
 bool config_ramdisk(int disk, std::uint32_t pages, std::uint32_t sectors_per_page) {
     log_printf(LOG_DEBUG, "DRIVES: config_ramdisk, driveno %d, npages = %u, page_size = %u\n", disk,
                pages, sectors_per_page);
