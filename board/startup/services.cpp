@@ -62,8 +62,11 @@ void wait_for_drives() {
     OS_SLEEP(settle * os_ticks_per_second());
     constexpr int patience = 240; // quarters of a second
     int waited = 0;
-    while (drv_root_ioctl(eeprom_boot.appdrive) != 0 && ++waited < patience)
+    while (drv_root_ioctl(eeprom_boot.appdrive) != 0 && waited < patience) {
+        // After a power cut a large drive is checked for longer, and mounted then.
+        if (chkdsk_in_progress() == 0) ++waited;
         OS_SLEEP(os_ticks_per_second() / 4);
+    }
     drv_default_log_drives();
     if (waited < patience || safe_mode != SAFE_MODE_NONE) return;
     log_printf(LOG_ERROR, "MAIN: APPLICATION DRIVE NOT FORMATTED\n");

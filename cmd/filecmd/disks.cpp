@@ -33,8 +33,8 @@ std::vector<fs_device_record> disks_with_partitions() {
     for (const fs_device_record &disk : fs_get_device_list(FS_TYPE_DISK, true)) {
         all.push_back(disk);
         std::vector<fs_device_record> children;
-        if (fs_get_child_device_list(disk.name.c_str(), &children) > 0)
-            all.insert(all.end(), children.begin(), children.end());
+        fs_get_child_device_list(disk.name.c_str(), &children);
+        all.insert(all.end(), children.begin(), children.end());
     }
     return all;
 }

@@ -17,10 +17,13 @@
 
 namespace {
 
-// Attachments that other monitors look after, and disks that are only seen through partitions.
+// Attachments that other monitors look after.
 constexpr std::uint32_t attachment = 0x000F0000;
 constexpr std::uint32_t usb = 0x00040000;
 constexpr std::uint32_t ethernet = 0x00060000;
+// RAM disks on flash come with the flash device that they are partitions of.
+constexpr std::uint32_t sub_kind = 0x000000FF;
+constexpr std::uint32_t flash_ram_disk = 0x00000008;
 constexpr std::uint32_t kind_mask_disk = 0x100;
 
 struct device_event {
@@ -44,7 +47,9 @@ void post(const fs_device_record &device, bool arrived) {
 
 void on_device(const fs_device_record &device, bool arrived) {
     const std::uint32_t attached = device.type & attachment;
-    if (attached == usb || attached == ethernet || !device.parent.empty()) return;
+    if (attached == usb || attached == ethernet || !device.parent.empty() ||
+        (device.type & sub_kind) == flash_ram_disk)
+        return;
     post(device, arrived);
 }
 

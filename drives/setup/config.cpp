@@ -165,6 +165,7 @@ void drv_default_log_drives() {
 
 void drv_set_role_drives(const char *data, const char *application, const char *temporary) {
     const auto set = [](char(&drive)[8], const char *name) {
+        if (name == nullptr) return;
         std::string plain(name);
         std::erase_if(plain, [](char c) { return c == '/' || c == '\\' || c == ':'; });
         std::memset(drive, 0, sizeof drive);

@@ -52,7 +52,7 @@ std::uint32_t drv_ramdisk_blocks(int disk);
 int drv_root_ioctl(const char *drive);
 // Gives the database and log drives that nobody chose the data drive's name.
 void drv_default_log_drives();
-// Names with or without separators.
+// Names with or without separators; a null one leaves its role as it is.
 void drv_set_role_drives(const char *data, const char *application, const char *temporary);
 // Forgets which drives were given to which USB sockets and recordings.
 void drv_delete_alloc_files();

@@ -181,7 +181,7 @@ bool config_ramdisk(int disk, std::uint32_t pages, std::uint32_t sectors_per_pag
         log_printf(LOG_DEBUG, "DRIVES: Device %s, no formatting info\r\n", name.c_str());
         return false;
     }
-    for (const fs_mount_record &each : fs_get_mount_list(name.c_str()))
+    for (const fs_mount_record &each : fs_get_mount_list((name + "*").c_str()))
         fs_umount(each.mount_point.c_str());
     unload_partitions(name.c_str());
     dte *device = fs_device_open(name.c_str());

@@ -141,7 +141,7 @@ enum fs_device_flags : std::uint8_t {
     FS_DFLAG_USED = 0x01,
     FS_DFLAG_VALID = 0x02,  // listed and usable
     FS_DFLAG_ALIAS = 0x04,  // opens and closes its parent in place of a driver
-    FS_DFLAG_NEW = 0x40,    // until the driver's first open has set the device up and clears it
+    FS_DFLAG_NEW = 0x40,    // until the driver's first open has set the device up
     FS_DFLAG_REMOVE = 0x80, // uninstalled while in use
 };
 

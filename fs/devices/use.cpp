@@ -36,6 +36,7 @@ int start(device_entry &entry, const std::string &parent) {
         status = entry.ops.open(entry);
     }
     entry.is_open = status >= 0;
+    if (entry.is_open) entry.flags &= static_cast<std::uint8_t>(~FS_DFLAG_NEW);
     return status;
 }
 

@@ -21,22 +21,29 @@ void guid_to_disk(std::uint8_t *bytes, const guid_record &guid) {
 }
 
 guid_record guid_from_disk(const std::uint8_t *bytes) {
-    guid_record guid{bytes::load_be32(bytes), bytes::load_be16(bytes + 4),
-                     bytes::load_be16(bytes + 6), bytes[8], bytes[9], {}};
+    guid_record guid{bytes::load_be32(bytes),
+                     bytes::load_be16(bytes + 4),
+                     bytes::load_be16(bytes + 6),
+                     bytes[8],
+                     bytes[9],
+                     {}};
     std::copy_n(bytes + 10, guid.node.size(), guid.node.begin());
     return guid;
 }
 
 std::string guid_to_text(const guid_record &guid) {
     std::array<char, 37> text{};
-    std::snprintf(text.data(), text.size(), "%8.8x-%4.4x-%4.4x-%2.2x%2.2x-%2.2x%2.2x%2.2x%2.2x%2.2x%2.2x",
-                  guid.time_low, guid.time_mid, guid.time_hi_and_version,
-                  guid.clock_seq_hi_and_reserved, guid.clock_seq_low, guid.node[0], guid.node[1],
-                  guid.node[2], guid.node[3], guid.node[4], guid.node[5]);
+    std::snprintf(text.data(), text.size(),
+                  "%8.8x-%4.4x-%4.4x-%2.2x%2.2x-%2.2x%2.2x%2.2x%2.2x%2.2x%2.2x", guid.time_low,
+                  guid.time_mid, guid.time_hi_and_version, guid.clock_seq_hi_and_reserved,
+                  guid.clock_seq_low, guid.node[0], guid.node[1], guid.node[2], guid.node[3],
+                  guid.node[4], guid.node[5]);
     return text.data();
 }
 
-bool guid_is_zero(const guid_record &guid) { return guid == guid_record{}; }
+bool guid_is_zero(const guid_record &guid) {
+    return guid == guid_record{};
+}
 
 // ---------------------------------------------------------------- new ones
 
@@ -90,7 +97,8 @@ void follow_mac_address() {
     generator.mac = generator.node = mac;
     generator.clock_sequence = random_value<std::uint16_t>();
     const auto is = [&](std::uint8_t value) {
-        return std::all_of(mac.begin(), mac.end(), [=](std::uint8_t each) { return each == value; });
+        return std::all_of(mac.begin(), mac.end(),
+                           [=](std::uint8_t each) { return each == value; });
     };
     if (!is(0) && !is(0xff)) return;
     generator.node = random_value<std::array<std::uint8_t, 6>>();

@@ -1,5 +1,6 @@
 #include "fs/imagedisk/imagedisk.h"
 
+#include "fs/qos/qos.h"
 #include "platform/machine/machine.h"
 #include "runtime/sync/sync.h"
 
@@ -14,6 +15,7 @@ struct image_disk {
     image_disk_info info;
     std::uint64_t capacity; // whole sectors
     os_mutex window_lock;
+    disk_qos_stats transfers;
 };
 
 image_disk &disk_of(const dte &device) {
@@ -26,22 +28,33 @@ fs_span find_span(dte &device, std::int64_t offset, std::size_t count) {
     return fs_find_span(device, disk.capacity, sector, offset, count);
 }
 
+template <typename operation>
+std::int64_t transfer(image_disk &disk, bool written, operation move) {
+    const std::uint32_t start = disk_qos_timestamp();
+    const std::int64_t moved = move();
+    if (moved < 0) return -OS_EIO;
+    disk_qos_update(&disk.transfers, start, disk_qos_timestamp(), static_cast<std::uint32_t>(moved),
+                    written);
+    return moved;
+}
+
 std::int64_t read(dte &device, std::int64_t offset, std::size_t count, void *buffer, int) {
     const fs_span span = find_span(device, offset, count);
     if (span.start < 0) return span.start;
-    const std::int64_t moved =
-        disk_of(device).image->read(static_cast<std::uint64_t>(span.start), buffer, span.count);
-    return moved < 0 ? -OS_EIO : moved;
+    image_disk &disk = disk_of(device);
+    return transfer(disk, false, [&] {
+        return disk.image->read(static_cast<std::uint64_t>(span.start), buffer, span.count);
+    });
 }
 
 std::int64_t write(dte &device, std::int64_t offset, std::size_t count, const void *buffer, int) {
     const fs_span span = find_span(device, offset, count);
     if (span.start < 0) return span.start;
-    machine::image &image = *disk_of(device).image;
-    if (image.is_write_protected()) return -OS_EACCES;
-    const std::int64_t moved =
-        image.write(static_cast<std::uint64_t>(span.start), buffer, span.count);
-    return moved < 0 ? -OS_EIO : moved;
+    image_disk &disk = disk_of(device);
+    if (disk.image->is_write_protected()) return -OS_EACCES;
+    return transfer(disk, true, [&] {
+        return disk.image->write(static_cast<std::uint64_t>(span.start), buffer, span.count);
+    });
 }
 
 fs_media_info media_of(const dte &device, const image_disk &disk) {
@@ -79,12 +92,16 @@ int ioctl(dte &device, std::uint32_t code, void *argument) {
     case FS_DEV_IDENTITY:
         *static_cast<fs_device_identity *>(argument) = identity_of(device, disk);
         return 0;
+    case FS_DEV_QOS:
+        return disk_qos_get_stats(&disk.transfers, static_cast<disk_qos_report *>(argument));
     default: return -OS_ENOTSUP;
     }
 }
 
 void remove(dte &device) {
-    if (!device.on_other) delete &disk_of(device);
+    if (device.on_other) return;
+    const std::unique_ptr<image_disk> disk(&disk_of(device));
+    disk_qos_unregister(&disk->transfers);
 }
 
 constexpr blkdev_ops operations{.read = read, .write = write, .ioctl = ioctl, .remove = remove};
@@ -95,10 +112,14 @@ int image_disk_install(const char *name, const std::string &path, const image_di
     auto image = machine::image::open(path);
     if (image == nullptr) return -OS_ENOMEDIUM;
     const std::uint64_t capacity = image->size() / sector * sector;
-    std::unique_ptr<image_disk> disk(new image_disk{std::move(image), info, capacity, {}});
+    std::unique_ptr<image_disk> disk(new image_disk{std::move(image), info, capacity, {}, {}});
     os_mutex_create(&disk->window_lock, "IMG_DSK");
+    disk_qos_register(&disk->transfers);
     const int status = fs_device_install(
         name, {.type = info.type, .unit = info.unit, .state = disk.get()}, operations);
-    if (status >= 0) disk.release(); // the device's until it is removed
+    if (status < 0)
+        disk_qos_unregister(&disk->transfers);
+    else
+        disk.release(); // the device's until it is removed
     return status;
 }

@@ -3,14 +3,13 @@
 
 #include "runtime/logger/logger.h"
 
-
 namespace partitions {
 
 namespace {
 
 constexpr std::int64_t smallest_block = 512;
 constexpr std::int64_t longest_partition = 0x1FFFFFF0000; // bytes, for a partition of "the rest"
-constexpr const char *prefix = "PART_GPT";
+constexpr log_names names{"PART_GPT", "gpt", "build_gpt_info", "block", "LBA"};
 
 using block_buffer = std::vector<std::uint8_t>;
 
@@ -40,20 +39,38 @@ int write_copy(const medium &disk, which copy, const gpt_copy &table) {
 std::optional<gpt_copy> read_copy(const medium &disk, std::int64_t where) {
     block_buffer block(static_cast<std::size_t>(disk.block_size));
     if (!disk.read(where, block)) return std::nullopt;
-    const auto header = read_header(block.data(), block.size(), where, prefix);
+    const auto header = read_header(block.data(), block.size(), where, names);
     if (!header) return std::nullopt;
     const std::int64_t blocks = array_blocks(*header, disk);
-    if (header->first_usable < blocks + 2 || header->last_usable > disk.blocks - blocks - 2 ||
-        header->first_usable >= header->last_usable || header->entries_unit < 2 ||
-        header->entries_unit > disk.blocks - blocks - 1) {
+    const auto shown = [](std::int64_t value) { return static_cast<long long>(value); };
+    const std::int64_t first = blocks + 2;
+    const std::int64_t last = disk.blocks - blocks - 2;
+    if (header->first_usable < first || header->last_usable > last ||
+        header->first_usable >= header->last_usable) {
         log_printf(LOG_DEBUG, "PART_GPT: Header gives invalid first or last usable LBA\n");
+        log_printf(LOG_DEBUG, "PART_GPT: FirstUsableLBA = %lld (calc = %lld)\n",
+                   shown(header->first_usable), shown(first));
+        log_printf(LOG_DEBUG, "PART_GPT: LastUsableLBA = %lld (calc = %lld)\n",
+                   shown(header->last_usable), shown(last));
+        return std::nullopt;
+    }
+    if (header->entries_unit < 2 || header->entries_unit > last + 1) {
+        log_printf(LOG_DEBUG, "PART_GPT: Header gives LBA for table entries\n");
+        log_printf(LOG_DEBUG, "PART_GPT: PartitionEntryLBA = %lld (allowed min = 2, max = %lld)\n",
+                   shown(header->entries_unit), shown(last + 1));
         return std::nullopt;
     }
     gpt_copy table{*header, block_buffer(static_cast<std::size_t>(blocks * disk.block_size))};
-    if (!disk.read(header->entries_unit, table.array)) return std::nullopt;
+    if (!disk.read(header->entries_unit, table.array)) {
+        log_printf(LOG_DEBUG, "PART_GPT: Failed to read partition data (%d bytes from block %lld\n",
+                   static_cast<int>(table.array.size()), shown(header->entries_unit));
+        return std::nullopt;
+    }
     table.array.resize(std::size_t{header->entries} * header->entry_size);
-    if (crc_of(table.array) == header->entries_crc) return table;
-    log_printf(LOG_DEBUG, "PART_GPT: Incorrect entry array CRC\n");
+    const std::uint32_t crc = crc_of(table.array);
+    if (crc == header->entries_crc) return table;
+    log_printf(LOG_DEBUG, "PART_GPT: Incorrect entry array CRC 0x%X, should be 0x%X\n",
+               header->entries_crc, crc);
     return std::nullopt;
 }
 
@@ -61,7 +78,7 @@ std::optional<gpt_copy> read_copy(const medium &disk, std::int64_t where) {
 
 int make_gpt(dte *device, const partition_info &info) {
     int status = 0;
-    const auto disk = look_at(device, true, smallest_block, &status);
+    const auto disk = look_at(device, true, smallest_block, names, &status);
     if (!disk) return status;
     gpt_copy table;
     table.header.entries = static_cast<std::uint32_t>(new_slot_count(info));
@@ -75,7 +92,7 @@ int make_gpt(dte *device, const partition_info &info) {
                                 .last = table.header.last_usable,
                                 .alignment = disk->alignment,
                                 .longest = longest_partition / disk->block_size},
-                               prefix);
+                               names);
     if (!array) return -OS_EBADFORMAT;
     table.array = std::move(*array);
     table.header.entries_crc = crc_of(table.array);
@@ -91,11 +108,11 @@ int make_gpt(dte *device, const partition_info &info) {
 
 int load_gpt(dte *device, partition_info &info) {
     int status = 0;
-    const auto disk = look_at(device, false, smallest_block, &status);
+    const auto disk = look_at(device, false, smallest_block, names, &status);
     if (!disk) return status;
     block_buffer first(static_cast<std::size_t>(disk->block_size));
     if (!disk->read(0, first) && !disk->read(0, first)) return -OS_EIO;
-    if (!is_protective_mbr(first.data(), disk->blocks, prefix)) return -OS_EBADFORMAT;
+    if (!is_protective_mbr(first.data(), disk->blocks, names)) return -OS_EBADFORMAT;
 
     std::optional<gpt_copy> primary = read_copy(*disk, 1);
     std::optional<gpt_copy> backup = read_copy(*disk, disk->blocks - 1);
@@ -107,7 +124,7 @@ int load_gpt(dte *device, partition_info &info) {
     } else if (!backup) {
         write_copy(*disk, which::backup, *primary);
     }
-    return fill_from_entries(info, *primary, disk->block_size, disk->absolute_start, prefix);
+    return fill_from_entries(info, *primary, disk->block_size, disk->absolute_start, names);
 }
 
 } // namespace partitions

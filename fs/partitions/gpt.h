@@ -36,22 +36,22 @@ struct gpt_copy {
 void write_header(std::uint8_t *block, const gpt_header &header);
 // Nothing, with a log line, for a header that isn't sound by itself. `available` bytes are there.
 std::optional<gpt_header> read_header(const std::uint8_t *block, std::size_t available,
-                                      std::int64_t unit, const char *log_prefix);
+                                      std::int64_t unit, const log_names &names);
 
 std::uint32_t crc_of(std::span<const std::uint8_t> data);
 
 // The entries' array for a new table; nothing when a partition doesn't fit.
 std::optional<std::vector<std::uint8_t>> build_entries(const partition_info &info, int slots,
                                                        const usable_room &room,
-                                                       const char *log_prefix);
+                                                       const log_names &names);
 
 // Fills the record from the table. 0, or -OS_EBADFORMAT when an entry lies outside the usable room.
 int fill_from_entries(partition_info &info, const gpt_copy &table, std::int64_t unit,
-                      std::int64_t absolute_start, const char *log_prefix);
+                      std::int64_t absolute_start, const log_names &names);
 
 // The entry in an MBR that keeps other systems off the disk.
 void write_protective_mbr(std::uint8_t *block, std::int64_t units);
-bool is_protective_mbr(const std::uint8_t *block, std::int64_t units, const char *log_prefix);
+bool is_protective_mbr(const std::uint8_t *block, std::int64_t units, const log_names &names);
 
 // Of two good copies that differ, the second was written first and is the newer one.
 bool same_entries(const gpt_copy &a, const gpt_copy &b);

@@ -81,15 +81,16 @@ void write_header(std::uint8_t *block, const gpt_header &header) {
 }
 
 std::optional<gpt_header> read_header(const std::uint8_t *block, std::size_t available,
-                                      std::int64_t unit, const char *prefix) {
-    const auto refuse = [&](const char *what) {
-        log_printf(LOG_DEBUG, "%s: Incorrect header %s\n", prefix, what);
+                                      std::int64_t unit, const log_names &names) {
+    const auto refuse = [&](const char *format, auto... values) {
+        log_printf(LOG_DEBUG, format, names.prefix, values...);
         return std::nullopt;
     };
-    if (std::memcmp(block, "EFI PART", 8) != 0) return refuse("signature");
-    const std::size_t size = bytes::load_le32(block + 12);
-    if (size < 92 || size > available) return refuse("size");
-    if (bytes::load_le32(block + crc_offset) != header_crc(block, size)) return refuse("CRC");
+    if (std::memcmp(block, "EFI PART", 8) != 0)
+        return refuse("%s: Incorrect header signature %8.8s\n",
+                      reinterpret_cast<const char *>(block));
+    const std::uint32_t size = bytes::load_le32(block + 12);
+    if (size < 92 || size > available) return refuse("%s: Incorrect header size %u\n", size);
     gpt_header header;
     header.own_unit = static_cast<std::int64_t>(bytes::load_le64(block + 24));
     header.other_unit = static_cast<std::int64_t>(bytes::load_le64(block + 32));
@@ -100,18 +101,25 @@ std::optional<gpt_header> read_header(const std::uint8_t *block, std::size_t ava
     header.entries = bytes::load_le32(block + 80);
     header.entry_size = bytes::load_le32(block + 84);
     header.entries_crc = bytes::load_le32(block + 88);
-    if (header.own_unit != unit) return refuse("position");
+    if (header.own_unit != unit)
+        return refuse("%s: Incorrect header My%s %lld, should be %lld\n", names.position,
+                      static_cast<long long>(header.own_unit), static_cast<long long>(unit));
+    const std::uint32_t crc = header_crc(block, size);
+    if (bytes::load_le32(block + crc_offset) != crc)
+        return refuse("%s: Incorrect header CRC 0x%X, should be 0x%X\n",
+                      bytes::load_le32(block + crc_offset), crc);
     const std::uint64_t array = std::uint64_t{header.entries} * header.entry_size;
     if (header.entry_size < 72 || header.entry_size % 8 != 0 || header.entry_size > available ||
         header.entries == 0 || array > largest_array)
-        return refuse("entry size or entry count");
+        return refuse("%s: Invalid PT entry size %u or invalid entry count %u\n", header.entry_size,
+                      header.entries);
     return header;
 }
 
 std::optional<std::vector<std::uint8_t>> build_entries(const partition_info &info, int slots,
                                                        const usable_room &room,
-                                                       const char *prefix) {
-    const auto places = place(info.entries, room, prefix);
+                                                       const log_names &names) {
+    const auto places = place(info.entries, room, names);
     if (!places) return std::nullopt;
     std::vector<std::uint8_t> array(static_cast<std::size_t>(slots) * gpt_entry_size);
     for (std::size_t i = 0; i < info.entries.size(); ++i) {
@@ -131,8 +139,23 @@ std::optional<std::vector<std::uint8_t>> build_entries(const partition_info &inf
     return array;
 }
 
+namespace {
+
+bool is_usable(const gpt_header &header, std::int64_t unit, const char *which,
+               const log_names &names) {
+    const auto refuse = [&](const char *relation, std::int64_t limit) {
+        log_printf(LOG_DEBUG, "%s: Invalid %s %s (must be %s %lld)\n", names.prefix, which,
+                   names.position, relation, static_cast<long long>(limit));
+        return false;
+    };
+    if (unit < header.first_usable) return refuse(">=", header.first_usable);
+    return unit <= header.last_usable || refuse("<=", header.last_usable);
+}
+
+} // namespace
+
 int fill_from_entries(partition_info &info, const gpt_copy &table, std::int64_t unit,
-                      std::int64_t absolute_start, const char *prefix) {
+                      std::int64_t absolute_start, const log_names &names) {
     const gpt_header &header = table.header;
     int status = 0;
     info.table = partition_table::gpt;
@@ -148,13 +171,15 @@ int fill_from_entries(partition_info &info, const gpt_copy &table, std::int64_t 
         partition_entry &found = info.entries[i];
         found.name = header.entry_size >= gpt_entry_size ? narrow_name(entry + name_offset) : "";
         found.guid = guid_from_disk(entry + 16);
-        log_printf(LOG_DEBUG, "%s: partition %zu, start LBA %lld, end LBA %lld, name <%s>, type %s\n",
-                   prefix, i, static_cast<long long>(first), static_cast<long long>(last),
-                   found.name.c_str(), guid_to_text(type).c_str());
-        if (first < header.first_usable || last > header.last_usable || last < first) {
-            log_printf(LOG_DEBUG, "%s: Invalid start or end LBA (must be %lld to %lld)\n", prefix,
-                       static_cast<long long>(header.first_usable),
-                       static_cast<long long>(header.last_usable));
+        found.attributes = bytes::load_le64(entry + 48);
+        log_printf(LOG_DEBUG, "%s: partition %d, start %s %llu, end %s %llu, attr 0x%llX\n\r",
+                   names.prefix, static_cast<int>(i), names.position, 0ULL + first, names.position,
+                   0ULL + last, 0ULL + found.attributes);
+        log_printf(LOG_DEBUG, "%s: part name <%s>, guid %s, type %s\n", names.prefix,
+                   found.name.c_str(), guid_to_text(found.guid).c_str(),
+                   guid_to_text(type).c_str());
+        const bool starts = is_usable(header, first, "start", names);
+        if (!is_usable(header, last, "end", names) || !starts || last < first) {
             status = -OS_EBADFORMAT;
             continue; // the slot stays empty: nobody gets a window on nonsense
         }
@@ -162,11 +187,10 @@ int fill_from_entries(partition_info &info, const gpt_copy &table, std::int64_t 
         found.absolute_start = found.start + absolute_start;
         found.size = (last - first + 1) * unit;
         found.type = type_of(type);
-        found.attributes = bytes::load_le64(entry + 48);
         found.bootable = (found.attributes & required_partition) != 0;
     }
     while (!info.entries.empty() && info.entries.back().size == 0) info.entries.pop_back();
-    find_hole(info, header.first_usable * unit);
+    find_hole(info, header.first_usable * unit, unit, names);
     return status;
 }
 
@@ -176,23 +200,38 @@ void write_protective_mbr(std::uint8_t *block, std::int64_t units) {
     entry[4] = PART_GPT_PROTECTIVE;
     entry[5] = entry[6] = entry[7] = 0xFF;
     bytes::store_le32(entry + 8, 1);
-    bytes::store_le32(entry + 12, static_cast<std::uint32_t>(
-                                      std::min<std::int64_t>(units - 1, most_mbr_units)));
+    bytes::store_le32(
+        entry + 12, static_cast<std::uint32_t>(std::min<std::int64_t>(units - 1, most_mbr_units)));
     block[mbr_signature] = 0x55;
     block[mbr_signature + 1] = 0xAA;
 }
 
-bool is_protective_mbr(const std::uint8_t *block, std::int64_t units, const char *prefix) {
-    const std::uint8_t *entry = block + mbr_table;
-    const std::uint32_t size =
-        static_cast<std::uint32_t>(std::min<std::int64_t>(units - 1, most_mbr_units));
-    const bool sound = block[mbr_signature] == 0x55 && block[mbr_signature + 1] == 0xAA &&
-                       entry[0] == 0 && entry[4] == PART_GPT_PROTECTIVE &&
-                       bytes::load_le32(entry + 8) == 1 && bytes::load_le32(entry + 12) == size &&
-                       entry[4 + mbr_entry_size] == 0 && entry[4 + 2 * mbr_entry_size] == 0 &&
-                       entry[4 + 3 * mbr_entry_size] == 0;
-    if (!sound) log_printf(LOG_DEBUG, "%s: PMBR partition invalid\n", prefix);
-    return sound;
+bool is_protective_mbr(const std::uint8_t *block, std::int64_t units, const log_names &names) {
+    const std::uint8_t *const signature = block + mbr_signature;
+    if (signature[0] != 0x55 || signature[1] != 0xAA) {
+        log_printf(LOG_DEBUG, "%s: Protective MBR signature invalid, sig[0] = %X, sig[1] = %X\n",
+                   names.prefix, signature[0], signature[1]);
+        return false;
+    }
+    const std::uint8_t *const entry = block + mbr_table;
+    const std::uint32_t start = bytes::load_le32(entry + 8);
+    const std::uint32_t size = bytes::load_le32(entry + 12);
+    const std::int64_t expected = std::min<std::int64_t>(units - 1, most_mbr_units);
+    // Many PCs write the largest number, however small the disk is.
+    if (entry[0] != 0 || entry[4] != PART_GPT_PROTECTIVE || start != 1 ||
+        (size != expected && size != most_mbr_units)) {
+        log_printf(LOG_DEBUG,
+                   "%s: PMBR partition invalid, state %d type 0x%X start_lba %u size_lba %u\n",
+                   names.prefix, entry[0], entry[4], start, size);
+        log_printf(LOG_DEBUG, "%s: (expected %d 0x%X 1 %lld)\n", names.prefix, 0,
+                   unsigned{PART_GPT_PROTECTIVE}, static_cast<long long>(expected));
+        return false;
+    }
+    const auto type = [entry](std::size_t slot) { return entry[slot * mbr_entry_size + 4]; };
+    if (type(1) == 0 && type(2) == 0 && type(3) == 0) return true;
+    log_printf(LOG_DEBUG, "%s: Invalid entries in PMBR, type[1] 0x%X type[2] 0x%X type[3] 0x%X\n",
+               names.prefix, type(1), type(2), type(3));
+    return false;
 }
 
 } // namespace partitions

@@ -12,6 +12,15 @@
 
 namespace partitions {
 
+// What a format's log lines call it and what it counts in.
+struct log_names {
+    const char *prefix;   // "PART_GPT"
+    const char *format;   // "gpt", as in load_gpt_partitions
+    const char *builder;  // whoever places new partitions
+    const char *unit;     // "block"
+    const char *position; // "LBA"
+};
+
 // An open device as the formats see it.
 struct medium {
     dte *device = nullptr;
@@ -26,12 +35,15 @@ struct medium {
     int write(std::int64_t block, std::span<const std::uint8_t> data) const;
 };
 // Nothing with the reason in `status`, for a device without a usable medium.
-std::optional<medium> look_at(dte *device, bool to_write, std::int64_t smallest_block, int *status);
+std::optional<medium> look_at(dte *device, bool to_write, std::int64_t smallest_block,
+                              const log_names &names, int *status);
 
 constexpr std::int64_t round_up(std::int64_t value, std::int64_t to) {
     return (value + to - 1) / to * to;
 }
-constexpr std::int64_t round_down(std::int64_t value, std::int64_t to) { return value / to * to; }
+constexpr std::int64_t round_down(std::int64_t value, std::int64_t to) {
+    return value / to * to;
+}
 
 // Where the wanted partitions go, in units of the format (blocks or sectors).
 struct placement {
@@ -48,10 +60,11 @@ struct usable_room {
 };
 // A place for every entry, {0, 0} for empty ones; nothing when one doesn't fit.
 std::optional<std::vector<placement>> place(const std::vector<partition_entry> &entries,
-                                            const usable_room &room, const char *log_prefix);
+                                            const usable_room &room, const log_names &names);
 
-// The unused room before the first partition.
-void find_hole(partition_info &info, std::int64_t first_usable);
+// The unused room before the first partition. `unit` is what the format counts in, in bytes.
+void find_hole(partition_info &info, std::int64_t first_usable, std::int64_t unit,
+               const log_names &names);
 
 // 0 or minus an error number each. A table that fails its checks still fills the record, so that a
 // console can show it.

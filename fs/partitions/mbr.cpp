@@ -14,26 +14,25 @@ namespace {
 constexpr std::size_t block_size = 512;
 constexpr std::size_t slots = 4;
 constexpr std::int64_t most_blocks = 0xFFFFFFFF;
+constexpr log_names names{"PART_LEG", "legacy", "build_partition_info", "block", "LBA"};
 
 using block = std::array<std::uint8_t, block_size>;
 
 // What a PC that starts from the disk runs: bootloader.s, assembled.
 constexpr std::array<std::uint8_t, 200> boot_loader{
-    0xFA, 0x31, 0xC0, 0x8E, 0xD0, 0xBC, 0x00, 0x7C, 0x8E, 0xD8, 0x8E, 0xC0, 0xFB, 0xFC,
-    0xBE, 0x00, 0x7C, 0xBF, 0x00, 0x06, 0xB9, 0x00, 0x01, 0xF3, 0xA5, 0xEA, 0x1E, 0x06,
-    0x00, 0x00, 0xBE, 0xBE, 0x07, 0xB1, 0x04, 0x80, 0x3C, 0x80, 0x74, 0x0A, 0x83, 0xC6,
-    0x10, 0xE2, 0xF6, 0xBE, 0x78, 0x06, 0xEB, 0x28, 0x56, 0x66, 0x8B, 0x44, 0x08, 0x66,
-    0xA3, 0x70, 0x06, 0xB4, 0x42, 0xBE, 0x68, 0x06, 0xCD, 0x13, 0x5D, 0xBE, 0x90, 0x06,
-    0x72, 0x12, 0x81, 0x3E, 0xFE, 0x7D, 0x55, 0xAA, 0xBE, 0xAF, 0x06, 0x75, 0x07, 0x89,
-    0xEE, 0xEA, 0x00, 0x7C, 0x00, 0x00, 0xAC, 0x84, 0xC0, 0x74, 0xFE, 0xB4, 0x0E, 0xBB,
-    0x07, 0x00, 0xCD, 0x10, 0xEB, 0xF2, 0x10, 0x00, 0x01, 0x00, 0x00, 0x7C, 0x00, 0x00,
-    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x49, 0x6E, 0x76, 0x61, 0x6C, 0x69,
-    0x64, 0x20, 0x70, 0x61, 0x72, 0x74, 0x69, 0x74, 0x69, 0x6F, 0x6E, 0x20, 0x74, 0x61,
-    0x62, 0x6C, 0x65, 0x00, 0x45, 0x72, 0x72, 0x6F, 0x72, 0x20, 0x6C, 0x6F, 0x61, 0x64,
-    0x69, 0x6E, 0x67, 0x20, 0x6F, 0x70, 0x65, 0x72, 0x61, 0x74, 0x69, 0x6E, 0x67, 0x20,
-    0x73, 0x79, 0x73, 0x74, 0x65, 0x6D, 0x00, 0x4D, 0x69, 0x73, 0x73, 0x69, 0x6E, 0x67,
-    0x20, 0x6F, 0x70, 0x65, 0x72, 0x61, 0x74, 0x69, 0x6E, 0x67, 0x20, 0x73, 0x79, 0x73,
-    0x74, 0x65, 0x6D, 0x00,
+    0xFA, 0x31, 0xC0, 0x8E, 0xD0, 0xBC, 0x00, 0x7C, 0x8E, 0xD8, 0x8E, 0xC0, 0xFB, 0xFC, 0xBE, 0x00,
+    0x7C, 0xBF, 0x00, 0x06, 0xB9, 0x00, 0x01, 0xF3, 0xA5, 0xEA, 0x1E, 0x06, 0x00, 0x00, 0xBE, 0xBE,
+    0x07, 0xB1, 0x04, 0x80, 0x3C, 0x80, 0x74, 0x0A, 0x83, 0xC6, 0x10, 0xE2, 0xF6, 0xBE, 0x78, 0x06,
+    0xEB, 0x28, 0x56, 0x66, 0x8B, 0x44, 0x08, 0x66, 0xA3, 0x70, 0x06, 0xB4, 0x42, 0xBE, 0x68, 0x06,
+    0xCD, 0x13, 0x5D, 0xBE, 0x90, 0x06, 0x72, 0x12, 0x81, 0x3E, 0xFE, 0x7D, 0x55, 0xAA, 0xBE, 0xAF,
+    0x06, 0x75, 0x07, 0x89, 0xEE, 0xEA, 0x00, 0x7C, 0x00, 0x00, 0xAC, 0x84, 0xC0, 0x74, 0xFE, 0xB4,
+    0x0E, 0xBB, 0x07, 0x00, 0xCD, 0x10, 0xEB, 0xF2, 0x10, 0x00, 0x01, 0x00, 0x00, 0x7C, 0x00, 0x00,
+    0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x49, 0x6E, 0x76, 0x61, 0x6C, 0x69, 0x64, 0x20,
+    0x70, 0x61, 0x72, 0x74, 0x69, 0x74, 0x69, 0x6F, 0x6E, 0x20, 0x74, 0x61, 0x62, 0x6C, 0x65, 0x00,
+    0x45, 0x72, 0x72, 0x6F, 0x72, 0x20, 0x6C, 0x6F, 0x61, 0x64, 0x69, 0x6E, 0x67, 0x20, 0x6F, 0x70,
+    0x65, 0x72, 0x61, 0x74, 0x69, 0x6E, 0x67, 0x20, 0x73, 0x79, 0x73, 0x74, 0x65, 0x6D, 0x00, 0x4D,
+    0x69, 0x73, 0x73, 0x69, 0x6E, 0x67, 0x20, 0x6F, 0x70, 0x65, 0x72, 0x61, 0x74, 0x69, 0x6E, 0x67,
+    0x20, 0x73, 0x79, 0x73, 0x74, 0x65, 0x6D, 0x00,
 };
 static_assert(boot_loader.size() <= 218);
 
@@ -54,6 +53,12 @@ void put_chs(std::uint8_t *at, std::int64_t lba, const geometry &disk) {
     at[2] = static_cast<std::uint8_t>(cylinder);
 }
 
+// The block that a cylinder, head and sector name.
+int get_chs(const std::uint8_t *at, const geometry &disk) {
+    const std::int64_t cylinder = (at[1] & 0xC0) << 2 | at[2];
+    return static_cast<int>((cylinder * disk.heads + at[0]) * disk.sectors + (at[1] & 0x3F) - 1);
+}
+
 geometry get_geometry(dte *device) {
     fs_geometry disk;
     if (fs_device_get_geometry(device, &disk) != 0 || disk.heads == 0 || disk.sectors == 0)
@@ -62,7 +67,7 @@ geometry get_geometry(dte *device) {
 }
 
 std::optional<medium> look_at_disk(dte *device, bool to_write, int *status) {
-    auto disk = look_at(device, to_write, block_size, status);
+    auto disk = look_at(device, to_write, block_size, names, status);
     if (disk && disk->block_size != static_cast<std::int64_t>(block_size)) {
         *status = -OS_EBADFORMAT;
         return std::nullopt;
@@ -81,17 +86,24 @@ void wipe_gpt_headers(const medium &disk) {
     }
 }
 
-const char *fault_of(const std::uint8_t *entry, std::int64_t start, std::int64_t size,
-                     std::int64_t blocks) {
-    const bool empty = std::all_of(entry, entry + mbr_entry_size, [](auto each) { return each == 0; });
-    if (empty) return nullptr;
-    if (size == 0) return "Invalid format for zero sized partition";
-    if (entry[4] == 0) return "Invalid format for partition type zero";
-    if (entry[0] != 0 && entry[0] != 0x80) return "Invalid partition state value";
-    if (start == 0) return "Invalid partition start at block zero";
-    if (start >= blocks) return "Invalid LBA start for drive capacity";
-    if (start + size > blocks) return "Invalid LBA size for drive capacity";
-    return nullptr;
+bool is_sound(const std::uint8_t *entry, std::int64_t start, std::int64_t size,
+              std::int64_t blocks) {
+    const auto refuse = [](const char *format, std::int64_t value = 0) {
+        log_printf(LOG_DEBUG, format, static_cast<long long>(value));
+        return false;
+    };
+    if (std::all_of(entry, entry + mbr_entry_size, [](auto each) { return each == 0; }))
+        return true;
+    if (size == 0) return refuse("PART_LEG: Invalid format for zero sized partition\n");
+    if (entry[4] == 0) return refuse("PART_LEG: Invalid format for partition type zero\n");
+    if (entry[0] != 0 && entry[0] != 0x80)
+        return refuse("PART_LEG: Invalid partition state value = %llX\n", entry[0]);
+    if (start >= blocks)
+        return refuse("PART_LEG: Invalid LBA start for drive capacity %lld\n", blocks);
+    if (start + size > blocks)
+        return refuse("PART_LEG: Invalid LBA size for drive capacity %lld\n", blocks);
+    if (start == 0) return refuse("PART_LEG: Invalid partition start at block zero\n");
+    return true;
 }
 
 } // namespace
@@ -108,7 +120,7 @@ int make_mbr(dte *device, const partition_info &info) {
                                .last = disk->blocks - 1,
                                .alignment = disk->alignment,
                                .longest = most_blocks},
-                              "PART_LEG");
+                              names);
     if (!places) return -OS_EBADFORMAT;
 
     block first{};
@@ -121,7 +133,8 @@ int make_mbr(dte *device, const partition_info &info) {
         const std::int64_t absolute = disk->absolute_start / disk->block_size + start;
         entry[0] = entries[i].bootable ? 0x80 : 0;
         put_chs(entry + 1, absolute, shape);
-        entry[4] = static_cast<std::uint8_t>(entries[i].type < 0 ? int{PART_FAT32} : entries[i].type);
+        entry[4] =
+            static_cast<std::uint8_t>(entries[i].type < 0 ? int{PART_FAT32} : entries[i].type);
         put_chs(entry + 5, absolute + count - 1, shape);
         bytes::store_le32(entry + 8, static_cast<std::uint32_t>(start));
         bytes::store_le32(entry + 12, static_cast<std::uint32_t>(count));
@@ -148,17 +161,19 @@ int load_mbr(dte *device, partition_info &info) {
     info.table = partition_table::mbr;
     info.slots = slots;
     info.entries.clear();
+    const geometry shape = get_geometry(device);
     std::int64_t total = 0;
     for (std::size_t i = 0; i < slots; ++i) {
         const std::uint8_t *entry = &first[mbr_table + i * mbr_entry_size];
         const std::int64_t start = bytes::load_le32(entry + 8);
         const std::int64_t size = bytes::load_le32(entry + 12);
-        log_printf(LOG_DEBUG, "PART_LEG: partition %zu, state %X, type %X, LBA start %lld, LBA size %lld\n",
-                   i, entry[0], entry[4], static_cast<long long>(start), static_cast<long long>(size));
-        if (const char *fault = fault_of(entry, start, size, disk->blocks)) {
-            log_printf(LOG_DEBUG, "PART_LEG: %s\n", fault);
-            status = -OS_EBADFORMAT;
-        }
+        log_printf(LOG_DEBUG,
+                   "PART_LEG: partition %d, state %X, CHS start %d, type %X, CHS end %d, LBA start "
+                   "%u, LBA size %u\n\r",
+                   static_cast<int>(i), entry[0], get_chs(entry + 1, shape), entry[4],
+                   get_chs(entry + 5, shape), static_cast<unsigned>(start),
+                   static_cast<unsigned>(size));
+        if (!is_sound(entry, start, size, disk->blocks)) status = -OS_EBADFORMAT;
         total += size;
         partition_entry found;
         found.start = start * disk->block_size;
@@ -169,12 +184,19 @@ int load_mbr(dte *device, partition_info &info) {
         info.entries.push_back(found);
     }
     while (!info.entries.empty() && info.entries.back().size == 0) info.entries.pop_back();
-    if (total == 0 || total > disk->blocks) {
-        log_printf(LOG_DEBUG, "PART_LEG: Invalid partition table, partitions total size of %lld\n",
-                   static_cast<long long>(total));
+    if (total == 0) {
+        log_printf(LOG_DEBUG,
+                   "PART_LEG: Invalid partition table, total size of partitions is zero\n");
         return -OS_EBADFORMAT;
     }
-    find_hole(info, disk->block_size);
+    if (total > disk->blocks) {
+        log_printf(LOG_DEBUG,
+                   "PART_LEG: Invalid partition table, partitions total size of %lld exceeds drive "
+                   "capacity of %lld\n",
+                   static_cast<long long>(total), static_cast<long long>(disk->blocks));
+        return -OS_EBADFORMAT;
+    }
+    find_hole(info, disk->block_size, disk->block_size, names);
     return status;
 }
 

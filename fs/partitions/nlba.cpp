@@ -15,7 +15,7 @@ namespace {
 constexpr std::int64_t sector = 512;
 constexpr std::int64_t smallest_block = 34 * sector; // MBR, header and 128 entries
 constexpr std::int64_t most_sectors = 0xFFFFFF80;    // of a partition of "the rest"
-constexpr const char *prefix = "PART_NLBA";
+constexpr log_names names{"PART_NLBA", "nlba", "build_gpt_info", "sector", "LSN"};
 
 using block_buffer = std::vector<std::uint8_t>;
 
@@ -56,9 +56,9 @@ std::optional<gpt_copy> read_copy(const medium &nand, which copy) {
     const std::int64_t own = primary ? 1 : where.last();
     block_buffer block(static_cast<std::size_t>(nand.block_size));
     if (!nand.read(first / where.per_block, block)) return std::nullopt;
-    if (primary && !is_protective_mbr(block.data(), where.sectors, prefix)) return std::nullopt;
+    if (primary && !is_protective_mbr(block.data(), where.sectors, names)) return std::nullopt;
     const auto header = read_header(&block[static_cast<std::size_t>((own - first) * sector)],
-                                    gpt_header_size, own, prefix);
+                                    gpt_header_size, own, names);
     if (!header) return std::nullopt;
     const std::int64_t array_size = std::int64_t{header->entries} * header->entry_size;
     const std::int64_t array_start = (header->entries_unit - first) * sector;
@@ -68,7 +68,8 @@ std::optional<gpt_copy> read_copy(const medium &nand, which copy) {
         log_printf(LOG_DEBUG, "PART_NLBA: Header gives invalid first or last usable LSN\n");
         return std::nullopt;
     }
-    gpt_copy table{*header, {block.begin() + array_start, block.begin() + array_start + array_size}};
+    gpt_copy table{*header,
+                   {block.begin() + array_start, block.begin() + array_start + array_size}};
     if (crc_of(table.array) == header->entries_crc) return table;
     log_printf(LOG_DEBUG, "PART_NLBA: Incorrect entry array CRC\n");
     return std::nullopt;
@@ -78,7 +79,7 @@ std::optional<gpt_copy> read_copy(const medium &nand, which copy) {
 
 int make_nlba(dte *device, const partition_info &info) {
     int status = 0;
-    const auto nand = look_at(device, true, smallest_block, &status);
+    const auto nand = look_at(device, true, smallest_block, names, &status);
     if (!nand) return status;
     const layout where = layout_of(*nand);
     gpt_copy table;
@@ -96,7 +97,7 @@ int make_nlba(dte *device, const partition_info &info) {
                                 .alignment = where.per_block * nand->alignment,
                                 .longest = most_sectors,
                                 .cut_sizes = true},
-                               prefix);
+                               names);
     if (!array) return -OS_EBADFORMAT;
     table.array = std::move(*array);
     table.header.entries_crc = crc_of(table.array);
@@ -107,7 +108,7 @@ int make_nlba(dte *device, const partition_info &info) {
 
 int load_nlba(dte *device, partition_info &info) {
     int status = 0;
-    const auto nand = look_at(device, false, smallest_block, &status);
+    const auto nand = look_at(device, false, smallest_block, names, &status);
     if (!nand) return status;
     std::optional<gpt_copy> primary = read_copy(*nand, which::primary);
     std::optional<gpt_copy> backup = read_copy(*nand, which::backup);
@@ -119,7 +120,7 @@ int load_nlba(dte *device, partition_info &info) {
     } else if (!backup) {
         write_copy(*nand, which::backup, *primary);
     }
-    return fill_from_entries(info, *primary, sector, nand->absolute_start, prefix);
+    return fill_from_entries(info, *primary, sector, nand->absolute_start, names);
 }
 
 } // namespace partitions

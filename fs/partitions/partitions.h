@@ -38,7 +38,7 @@ struct partition_entry {
 struct partition_info {
     partition_table table = partition_table::none;
     guid_record disk;
-    int slots = 0; // of the table on the disk
+    int slots = 0;                        // of the table on the disk
     std::vector<partition_entry> entries; // by slot, up to the last used one
     // Unused room before the first partition.
     std::int64_t hole_start = 0;

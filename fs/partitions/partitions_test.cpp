@@ -31,20 +31,24 @@ std::int64_t transfer(dte &device, std::int64_t offset, std::size_t count, Copy 
     auto &disk = *static_cast<memory_disk *>(device.info.state);
     const fs_window window = window_of(device);
     if (offset >= window.length) return 0;
-    const auto moved = std::min<std::int64_t>(static_cast<std::int64_t>(count), window.length - offset);
-    copy(&disk.bytes[static_cast<std::size_t>(window.start + offset)], static_cast<std::size_t>(moved));
+    const auto moved =
+        std::min<std::int64_t>(static_cast<std::int64_t>(count), window.length - offset);
+    copy(&disk.bytes[static_cast<std::size_t>(window.start + offset)],
+         static_cast<std::size_t>(moved));
     return moved;
 }
 
 constexpr blkdev_ops memory_disk_ops{
-    .read = [](dte &device, std::int64_t offset, std::size_t count, void *buffer, int) {
-        return transfer(device, offset, count,
-                        [&](char *at, std::size_t size) { std::memcpy(buffer, at, size); });
-    },
-    .write = [](dte &device, std::int64_t offset, std::size_t count, const void *buffer, int) {
-        return transfer(device, offset, count,
-                        [&](char *at, std::size_t size) { std::memcpy(at, buffer, size); });
-    },
+    .read =
+        [](dte &device, std::int64_t offset, std::size_t count, void *buffer, int) {
+            return transfer(device, offset, count,
+                            [&](char *at, std::size_t size) { std::memcpy(buffer, at, size); });
+        },
+    .write =
+        [](dte &device, std::int64_t offset, std::size_t count, const void *buffer, int) {
+            return transfer(device, offset, count,
+                            [&](char *at, std::size_t size) { std::memcpy(at, buffer, size); });
+        },
     .ioctl = [](dte &device, std::uint32_t code, void *argument) -> int {
         switch (code) {
         case FS_DEV_READY: return 0;
@@ -66,17 +70,18 @@ class Partitions : public testing::Test {
   protected:
     void SetUp() override {
         disk.bytes.assign(64 * mib, 0);
-        ASSERT_EQ(fs_device_install("DH0", {.type = FS_TYPE_DISK, .state = &disk}, memory_disk_ops), 0);
+        ASSERT_EQ(fs_device_install("DH0", {.type = FS_TYPE_DISK, .state = &disk}, memory_disk_ops),
+                  0);
     }
     void TearDown() override { fs_device_uninstall("DH0"); }
 
     void save(const std::string &path) const {
-        std::ofstream(path, std::ios::binary).write(disk.bytes.data(),
-                                                    static_cast<std::streamsize>(disk.bytes.size()));
+        std::ofstream(path, std::ios::binary)
+            .write(disk.bytes.data(), static_cast<std::streamsize>(disk.bytes.size()));
     }
     void load(const std::string &path) {
-        std::ifstream(path, std::ios::binary).read(disk.bytes.data(),
-                                                   static_cast<std::streamsize>(disk.bytes.size()));
+        std::ifstream(path, std::ios::binary)
+            .read(disk.bytes.data(), static_cast<std::streamsize>(disk.bytes.size()));
     }
 
     memory_disk disk;
@@ -110,7 +115,9 @@ TEST_F(Partitions, BecomeDevicesThatShowTheirPartOfTheDisk) {
         dte *second = fs_device_open("DH0B");
         ASSERT_NE(second, nullptr);
         EXPECT_EQ(fs_device_write(second, 0, 5, "hello"), 5);
-        EXPECT_EQ(std::memcmp(&disk.bytes[static_cast<std::size_t>(info.entries[1].start)], "hello", 5), 0);
+        EXPECT_EQ(
+            std::memcmp(&disk.bytes[static_cast<std::size_t>(info.entries[1].start)], "hello", 5),
+            0);
         EXPECT_EQ(fs_device_read(second, info.entries[1].size, 1, disk.bytes.data()), 0);
         fs_device_close(second);
     }
@@ -129,7 +136,8 @@ TEST_F(Partitions, DamagedCopyOfAGptIsMended) {
     ASSERT_EQ(make_partitions("DH0", plan(partition_table::gpt, {10 * mib, 20 * mib})), 0);
     const auto whole = disk.bytes;
     // A damaged header, a damaged entry, a lost backup; the disk is as before after each load.
-    for (const std::size_t where : {std::size_t{512 + 40}, std::size_t{1024 + 33}, whole.size() - 500}) {
+    for (const std::size_t where :
+         {std::size_t{512 + 40}, std::size_t{1024 + 33}, whole.size() - 500}) {
         disk.bytes[where] = static_cast<char>(disk.bytes[where] ^ 0x55);
         partition_info info;
         ASSERT_EQ(load_partitions("DH0", &info), 0) << where;
@@ -169,10 +177,13 @@ TEST_F(Partitions, AgreeWithSfdisk) {
         EXPECT_EQ(run("test $(sfdisk --dump " + image + " | grep -c 'size=') = 2"), 0);
 
         const std::string type = label == "gpt" ? "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7" : "c";
-        ASSERT_EQ(run("printf 'label: " + label + "\\nsize=8MiB,type=" + type + "\\nsize=16MiB,type=" +
-                      type + "\\n' | sfdisk --quiet --wipe always " + image),
+        ASSERT_EQ(run("printf 'label: " + label + "\\nsize=8MiB,type=" + type +
+                      "\\nsize=16MiB,type=" + type + "\\n' | sfdisk --quiet --wipe always " +
+                      image),
                   0);
         load(image);
+        // Other PCs claim the largest disk there can be in a GPT's first sector.
+        if (label == "gpt") std::fill_n(&disk.bytes[446 + 12], 4, '\xFF');
         partition_info info;
         ASSERT_EQ(load_partitions("DH0", &info), 0) << label;
         EXPECT_EQ(info.table, table);

@@ -53,7 +53,6 @@ int ram_open(dte &device) {
     const os_mutex_guard hold(disk().lock);
     if (!disk().installed) return -OS_ENXIO;
     if (!device.on_other && (device.flags & FS_DFLAG_NEW) != 0) device.window = {};
-    device.flags &= static_cast<std::uint8_t>(~FS_DFLAG_NEW);
     return disk().storage != nullptr ? 0 : -OS_ENOMEDIUM;
 }
 
