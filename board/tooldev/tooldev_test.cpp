@@ -1,7 +1,11 @@
 #include "board/tooldev/tooldev.h"
 
+#include "board/uart/uart.h"
 #include "runtime/logger/logger.h"
+#include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "tests/support/far_end.h"
+#include "tests/support/in_task.h"
 
 #include <array>
 #include <string>
@@ -38,6 +42,28 @@ TEST(tool_devices, threads_print_into_the_log) {
     }
     EXPECT_NE(text.find("4 cameras\r\n"), std::string::npos);
     EXPECT_EQ(posix::close(session), 0);
+}
+
+// A stream's text comes quicker than the port sends it.
+TEST(tool_devices, a_port_takes_long_texts_and_says_what_it_lacks) {
+    static far_end ends[] = {far_end(0), far_end(1), far_end(2)};
+    uart_init();
+    static int refused = 0;
+    const std::string text = std::string(100'000, 'x') + '\n';
+    in_task([&text] {
+        const int port = posix::open("/tool/com1", posix::RDWR);
+        int on = 1;
+        os_error() = 0;
+        refused = posix::ioctl(port, UART_USE_RS422, &on);
+        std::fwrite(text.data(), 1, text.size(), posix::fdopen(port, "w"));
+    });
+    EXPECT_EQ(refused, -1);
+    std::string arrived;
+    for (int ticks = 0; ticks < 10; ++ticks) {
+        arrived += ends[0].take();
+        kernel::advance(10);
+    }
+    EXPECT_EQ(arrived, text);
 }
 
 // A thread that waits inside the C library's stream functions can still be cancelled.

@@ -71,5 +71,8 @@ std::int64_t tool_write(int fd, const void *buffer, std::size_t length);
 std::int64_t tool_seek(int fd, std::int64_t offset, int whence);
 int tool_stat(int fd, stat_record &record);
 int tool_ioctl(int fd, std::uint32_t code, void *argument);
+// A device whose full buffer has room again in a moment, as a serial port's. A pipe's only has when
+// somebody reads.
+bool tool_empties_itself(int fd);
 
 } // namespace posix

@@ -1,5 +1,6 @@
 #include "fs/posix/outside.h"
 #include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
 
 #include <cstring>
 #include <string_view>
@@ -20,10 +21,20 @@ ssize_t read_stream(void *cookie, char *buffer, std::size_t length) {
     return read(fd, buffer, length);
 }
 
-// 0 is an error to stdio. A port whose buffer is full takes the rest when it's asked again.
+// What isn't taken is an error to stdio, and lost. So a port whose buffer is full gets the rest
+// again until nothing has moved for a while.
 ssize_t write_stream(void *cookie, const char *buffer, std::size_t length) {
-    const int count = write(fd_of(cookie), buffer, length);
-    return count < 0 ? 0 : count;
+    constexpr int patience_ticks = 25;
+    const int fd = fd_of(cookie);
+    std::size_t done = 0;
+    for (int idle = 0; idle < patience_ticks; ++idle) {
+        const int count = write(fd, buffer + done, length - done);
+        if (count > 0) idle = 0;
+        if (count > 0) done += static_cast<std::size_t>(count);
+        if (count < 0 || done == length || !tool_empties_itself(fd)) break;
+        OS_SLEEP(1);
+    }
+    return static_cast<ssize_t>(done);
 }
 
 int seek_stream(void *cookie, off64_t *offset, int whence) {

@@ -38,9 +38,10 @@ const tool_device *device_of(int fd, int &handle) {
     return device;
 }
 
-// A device's -1, with the reason that it left.
+// A device's -1, with the reason that it left, if any.
 std::int64_t outcome(std::int64_t result) {
-    return result == -1 ? -os_error() : result;
+    if (result != -1) return result;
+    return os_error() != 0 ? -os_error() : -OS_EIO;
 }
 
 } // namespace
@@ -105,6 +106,12 @@ int tool_ioctl(int fd, std::uint32_t code, void *argument) {
     const tool_device *device = device_of(fd, handle);
     return device != nullptr ? static_cast<int>(outcome(device->ioctl(handle, code, argument)))
                              : -OS_EBADF;
+}
+
+bool tool_empties_itself(int fd) {
+    int handle = 0;
+    const tool_device *device = device_of(fd, handle);
+    return device != nullptr && device->kind == tool_kind::character;
 }
 
 } // namespace posix
