@@ -25,6 +25,7 @@ constexpr std::uint32_t twenty_seconds = 48'000'000 / 1000 * 20;
 
 constexpr std::int32_t full_count = 299'999;
 constexpr std::int32_t feed_every_ms = 1000;
+constexpr std::int64_t longest_step_ms = 1000;
 constexpr std::uint32_t expired = 1; // bit of the event group
 constexpr std::uint32_t code_watchdog = 201;
 constexpr int error_no_deferred_routine = 103;
@@ -37,6 +38,7 @@ struct {
     // With interrupts masked.
     std::int32_t left = full_count;
     std::int32_t until_fed = feed_every_ms;
+    std::int64_t counted_to = 0; // on the kernel's clock
     std::uint32_t reason = 0;
     bool ran_out = false;
 } dog;
@@ -58,18 +60,24 @@ void set_countdown(std::int32_t ms) {
 
 // ---------------------------------------------------------------- what runs regularly
 
-// A longer count that somebody asked for stays.
+// A longer count that somebody asked for stays, and so does the end.
 void top_up(std::uint32_t, void *) {
     kernel::interrupt_mask masked;
-    dog.left = std::max(dog.left, full_count);
+    if (dog.left > 0) dog.left = std::max(dog.left, full_count);
 }
 
+// A unit that was stopped for a while gets all its ticks at once, before its threads can top up:
+// they count as one step.
 void count_down() {
-    if (--dog.until_fed <= 0) {
+    const std::int64_t now = kernel::now_ms();
+    const auto step = static_cast<std::int32_t>(std::min(now - dog.counted_to, longest_step_ms));
+    dog.counted_to = now;
+    dog.until_fed -= step;
+    if (dog.until_fed <= 0) {
         dog.until_fed = feed_every_ms;
         write_register(count, twenty_seconds);
     }
-    if (dog.left > 0) --dog.left;
+    dog.left = std::max(dog.left - step, 0);
     if (dog.left > 0 || dog.ran_out) return;
     dog.ran_out = true;
     OS_INTERRUPT_POST_HISR(&dog.deferred);
@@ -120,6 +128,7 @@ void wdog_start() {
         log_printf(LOG_DEBUG, "WDOG: failed to create watchdog HISR\n");
         system_error(error_no_deferred_routine);
     }
+    dog.counted_to = kernel::now_ms();
     timer_add_second_callback(top_up, nullptr, 0, "watchdog");
     timer_add_tick_callback(count_down);
     dog.started = true;
