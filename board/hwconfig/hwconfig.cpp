@@ -2,8 +2,10 @@
 
 #include "platform/machine/machine.h"
 
+#include <algorithm>
+
 hw_config_record hw_config;
-int safe_mode = SAFE_MODE_NONE;
+std::atomic<int> safe_mode{SAFE_MODE_NONE};
 
 void hw_config_detect() {
     hw_config.camera_inputs = static_cast<int>(machine::number("board.cameras", 4));
@@ -25,4 +27,13 @@ const char *safe_mode_name(int reason) {
     case SAFE_MODE_APP_LOAD: return "App load failed";
     default: return "";
     }
+}
+
+std::string console_prompt() {
+    constexpr std::size_t room = 62;
+    const std::string &prompt = hw_config.console_prompt;
+    const int reason = safe_mode;
+    if (reason == SAFE_MODE_NONE) return prompt;
+    return prompt.substr(0, std::min(prompt.find('>'), room)) + " (SAFE MODE " +
+           safe_mode_name(reason) + ") > ";
 }

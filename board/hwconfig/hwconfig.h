@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -63,5 +64,8 @@ enum safe_mode_reason : int {
     SAFE_MODE_USER_UPGRADE = 9,
     SAFE_MODE_APP_LOAD = 11,
 };
-extern int safe_mode;
+extern std::atomic<int> safe_mode;
 const char *safe_mode_name(int reason);
+
+// What a console asks with: the board's prompt, which names the reason of a safe mode.
+std::string console_prompt();

@@ -57,8 +57,8 @@ void start_board() {
 void decide_on_safe_mode() {
     initialise_free_pool(i2c_buses);
     log_printf(LOG_DEBUG, "HDWR_DRV: checking reboot count\n");
-    safe_mode = check_reboot();
-    if (safe_mode != SAFE_MODE_NONE) log_printf(LOG_DEBUG, "HDWR_DRV: Safe_mode = %d\n", safe_mode);
+    const int reason = safe_mode = check_reboot();
+    if (reason != SAFE_MODE_NONE) log_printf(LOG_DEBUG, "HDWR_DRV: Safe_mode = %d\n", reason);
     start_pwm();
 }
 

@@ -103,15 +103,8 @@ void settle_camera_counts(hw_config_record &config) {
     if (config.recordable_cameras == 0) config.recordable_cameras = config.camera_inputs;
 }
 
-std::string safe_mode_prompt(const std::string &prompt, const char *reason) {
-    constexpr std::size_t room = 62;
-    const std::string before = prompt.substr(0, std::min(prompt.find('>'), room));
-    return before + " (SAFE MODE " + reason + ") > ";
-}
-
 void enter_safe_mode(int reason) {
     safe_mode = reason;
-    hw_config.console_prompt = safe_mode_prompt(hw_config.console_prompt, safe_mode_name(reason));
     log_printf(LOG_DEBUG,
                "MAIN: >>>>>>>>>>>--------RUNNING IN SAFE MODE------------<<<<<<<<<<<<<<<\n");
     engmode_init(0);

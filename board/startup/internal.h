@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <span>
-#include <string>
 
 struct hw_config_record;
 
@@ -28,11 +27,8 @@ std::uint32_t dsp_clock_speed();
 
 void settle_camera_counts(hw_config_record &config);
 
-// The prompt, the log and the restart countdown of safe mode.
+// From now on, also while the consoles already work. Starts the restart countdown.
 void enter_safe_mode(int reason);
-
-// The console's prompt, with the reason of the safe mode in it.
-std::string safe_mode_prompt(const std::string &prompt, const char *reason);
 
 // ---------------------------------------------------------------- the main initialisation
 

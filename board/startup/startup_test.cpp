@@ -24,8 +24,11 @@ TEST(Startup, SettlesTheCameraCounts) {
 }
 
 TEST(Startup, PutsTheReasonIntoThePrompt) {
-    EXPECT_EQ(safe_mode_prompt("Karto > ", "User"), "Karto  (SAFE MODE User) > ");
-    EXPECT_EQ(safe_mode_prompt("Karto", "Init"), "Karto (SAFE MODE Init) > ");
+    EXPECT_EQ(console_prompt(), "Karto > ");
+    safe_mode = SAFE_MODE_USER;
+    EXPECT_EQ(console_prompt(), "Karto  (SAFE MODE User) > ");
+    hw_config.console_prompt = "Karto";
+    EXPECT_EQ(console_prompt(), "Karto (SAFE MODE User) > ");
 }
 
 } // namespace

@@ -101,7 +101,7 @@ class console {
         tn_log_activity(session_, "session started");
     }
 
-    void prompt() { vt_puts(hw_config.console_prompt.c_str()); }
+    void prompt() { vt_puts(console_prompt().c_str()); }
 
     // ------------------------------------------------------------ input
 
@@ -202,9 +202,7 @@ class console {
         case login::wants_password:
             tn_printf("\rPassword: %s", std::string(session_.length, '*').c_str());
             break;
-        case login::done:
-            tn_printf("\r%s%s", hw_config.console_prompt.c_str(), session_.line);
-            break;
+        case login::done: tn_printf("\r%s%s", console_prompt().c_str(), session_.line); break;
         case login::done_quietly: break;
         }
         std::fflush(OS_THREAD_STDOUT_GET());
