@@ -223,6 +223,21 @@ TEST_F(Chkdsk, WorksBelowAMountedVolume) {
     EXPECT_EQ(complaints(check()), "");
 }
 
+// A sector of the first table that can't be read any more comes back from the second one.
+TEST_F(Chkdsk, MendsAnUnreadableSector) {
+    start(4 << 20);
+    const std::uint16_t table = bytes::load_le16(disk->sector(0) + 14);
+    disk->bad_sector = table + 3U;
+    EXPECT_NE(check().find(" 1 FAT read errors, corrected from alternate FAT copy\r\n"),
+              std::string::npos);
+    EXPECT_EQ(disk->bad_sector, 0U);
+
+    disk->bad_sector = table;
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    EXPECT_EQ(disk->bad_sector, 0U); // the driver does the same
+    EXPECT_EQ(read_file("/hdd0/B"), pattern(2000, 2));
+}
+
 TEST_F(Chkdsk, TakesTheBackupOfADamagedBootSector) {
     start(36 << 20);
     disk->damage(0)[13] = 128;

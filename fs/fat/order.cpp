@@ -63,9 +63,9 @@ int store_entry(volume &drive, const node &file) {
 
 int write_table(volume &drive) {
     if (!drive.table.changed()) return 0;
-    const int hints = drive.space.write_hints();
-    const int table = drive.table.write_back();
-    return table < 0 ? table : hints;
+    const int dropped = drive.space.drop_stored_count();
+    const int written = drive.table.write_back();
+    return written < 0 ? written : dropped;
 }
 
 // ---------------------------------------------------------------- files

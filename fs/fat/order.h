@@ -16,7 +16,7 @@
 
 namespace fat {
 
-// What the table holds in memory goes to the medium, with the free-space hints.
+// What the table holds in memory goes to the medium.
 [[nodiscard]] int write_table(volume &drive);
 
 // The file's data, its new clusters and its entry, in this order. After it they survive anything.

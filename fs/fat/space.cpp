@@ -10,6 +10,7 @@ namespace fat {
 namespace {
 
 constexpr unsigned last_signature_offset = 496;
+constexpr std::uint32_t unknown_count = 0xFFFFFFFF;
 // Behind the signature.
 constexpr unsigned free_count_offset = 4;
 constexpr unsigned next_free_offset = 8;
@@ -44,15 +45,25 @@ void free_space::open(const layout &volume, const boot_record &boot) {
     if (volume.holds(next)) boundary_ = next_ = next;
 }
 
-int free_space::write_hints() {
-    if (info_sector_ == 0) return 0;
-    constexpr std::uint32_t unknown = 0xFFFFFFFF;
+int free_space::write_info(std::uint32_t count) {
     std::uint8_t *const hints = info_.data() + info_position_;
-    bytes::store_le32(hints + free_count_offset, known_.value_or(unknown));
+    bytes::store_le32(hints + free_count_offset, count);
     bytes::store_le32(hints + next_free_offset, next_);
     const int status = disk_.write(info_sector_, 1, info_.data());
     if (status < 0) miniexec(minor_error::table_write);
     return status;
+}
+
+int free_space::drop_stored_count() {
+    const bool is_there = info_sector_ != 0 && bytes::load_le32(info_.data() + info_position_ +
+                                                                free_count_offset) != unknown_count;
+    if (!is_there) return 0;
+    const int status = write_info(unknown_count);
+    return status < 0 ? status : disk_.settle();
+}
+
+int free_space::store_count() {
+    return info_sector_ != 0 && known_ ? write_info(*known_) : 0;
 }
 
 // ---------------------------------------------------------------- searching

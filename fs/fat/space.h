@@ -36,8 +36,11 @@ class free_space {
     // The cluster and everything behind it.
     int give_back_chain(cluster first);
 
-    // The hints go to their sector.
-    int write_hints();
+    // FAT32 keeps the number of free clusters in a sector of its own. It is only true there while
+    // nobody changes the volume: before the first change it goes, so that nobody trusts a wrong one
+    // after a power cut, and an unmount stores it again.
+    int drop_stored_count();
+    int store_count();
 
     std::optional<std::uint32_t> known() const;
 
@@ -58,6 +61,7 @@ class free_space {
     template <std::size_t count>
     int find_in(const std::array<range, count> &ranges, cluster &found);
     void account(cluster number, int change);
+    int write_info(std::uint32_t count);
 
     medium &disk_;
     fat_table &table_;

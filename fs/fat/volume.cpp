@@ -71,6 +71,7 @@ void volume::tidy() {
 void volume::drop_unchanged() {
     drop_directories();
     table.drop_unchanged();
+    space.open(where, boot);
 }
 
 // ---------------------------------------------------------------- entries in use

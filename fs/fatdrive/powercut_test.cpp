@@ -258,8 +258,8 @@ class PowerCut : public testing::Test {
         std::printf("%zu power cuts\n", cuts_);
     }
 
-    static std::string find_fault(const cut_disk &disk) {
-        return fat_reader([&](std::uint64_t sector) { return disk.sector(sector); }).find_fault();
+    static fat_reader reader(const cut_disk &disk) {
+        return fat_reader([&](std::uint64_t sector) { return disk.sector(sector); });
     }
 
     // What a cut left, after the unit has come up again.
@@ -268,7 +268,13 @@ class PowerCut : public testing::Test {
         ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
         tree found;
         read_tree(played.root, "", found);
-        EXPECT_EQ(find_fault(disk), "");
+        fat_reader other = reader(disk);
+        EXPECT_EQ(other.find_fault(), "");
+        if (cuts_ % 50 == 0) { // it takes as long as everything else
+            std::uint64_t free = 0;
+            EXPECT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
+            EXPECT_EQ(free, other.free_bytes());
+        }
         if (std::ranges::find(step.allowed, found) == step.allowed.end()) {
             std::string allowed;
             for (const tree &each : step.allowed) allowed += describe(each);
@@ -306,7 +312,7 @@ TEST_F(PowerCut, DuringAFormatLeavesNoHalfVolume) {
                 tree found;
                 read_tree("/hdd0", "", found);
                 EXPECT_TRUE(found.empty() || found == old) << describe(found);
-                EXPECT_EQ(find_fault(disk), "");
+                EXPECT_EQ(reader(disk).find_fault(), "");
                 fs_umount("/HDD0");
             });
         }

@@ -68,7 +68,6 @@ std::int64_t free_bytes(volume &drive, drive_hold &hold) {
             [&](cluster, bool is_free) { found += is_free ? 1 : 0; });
         drive.space.count_ended(status < 0 ? std::nullopt : std::optional(found));
         if (status < 0) return status;
-        drive.space.write_hints();
     }
     return std::int64_t{drive.space.known().value_or(0)} * drive.where.cluster_bytes();
 }

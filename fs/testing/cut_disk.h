@@ -34,6 +34,7 @@ class cut_disk {
 
     int writes_left = -1; // then they fail; -1: no limit
     std::uint16_t media_changes = 0;
+    std::uint64_t bad_sector = 0; // can't be read until it is written; 0: none
     void cut_short(std::uint64_t size) { now_.resize(size / 512); }
 
     std::size_t sectors() const { return now_.size(); }
@@ -106,6 +107,7 @@ inline void cut_disk::plug_in() {
             const auto &disk = of(device);
             const auto first = static_cast<std::size_t>(offset) / 512;
             count = std::min(count, (disk.now_.size() - std::min(first, disk.now_.size())) * 512);
+            if (disk.bad_sector != 0 && disk.bad_sector - first < count / 512) return -OS_EIO;
             for (std::size_t done = 0; done < count; done += 512)
                 std::memcpy(static_cast<char *>(buffer) + done, disk.sector(first + done / 512),
                             512);
@@ -118,6 +120,7 @@ inline void cut_disk::plug_in() {
             if (disk.writes_left > 0) --disk.writes_left;
             const auto first = static_cast<std::size_t>(offset) / 512;
             count = std::min(count, (disk.now_.size() - std::min(first, disk.now_.size())) * 512);
+            if (disk.bad_sector - first < count / 512) disk.bad_sector = 0;
             for (std::size_t done = 0; done < count; done += 512)
                 disk.put(first + done / 512,
                          buffer != nullptr ? static_cast<const char *>(buffer) + done : nullptr);

@@ -38,6 +38,14 @@ class fat_reader {
         return look_at_directory(sectors);
     }
 
+    // After find_fault.
+    std::uint64_t free_bytes() const {
+        std::uint64_t free = 0;
+        for (std::uint32_t cluster = 2; cluster < clusters_ + 2; ++cluster)
+            free += entry(cluster) == 0 ? 1 : 0;
+        return free * cluster_sectors_ * 512;
+    }
+
   private:
     static std::uint32_t number(const std::uint8_t *at, unsigned offset, unsigned size) {
         std::uint32_t value = 0;
