@@ -41,6 +41,13 @@ unit.expect("3 File(s)" in peer.run("dir /mdd0/frm_data") or "2 File(s)" in peer
             "the form files aren't listed")
 unit.expect("524288 bytes copied" in peer.run("copy /mdd0/frm_data/master.sfm /mdd0/copy.sfm"), "copy")
 unit.expect("are the same" in peer.run("diff /mdd0/copy.sfm /mdd0/frm_data/master.sfm"), "diff")
+peer.run("setattr /mdd0/copy.sfm hs")
+unit.expect("COPY.SFM" not in peer.run("dir /mdd0"), "a hidden file is listed")
+peer.run("setattr /mdd0/copy.sfm -h-s")
+unit.expect("COPY.SFM" in peer.run("dir /mdd0"), "a hidden file doesn't come back")
+unit.expect(re.search(r"DM0A .* DM0 +/MDD0", peer.run("devlist")) is not None, "partitions aren't listed")
+peer.type("vers\xff\xf4\xff\xfd\x06ion\r\n")  # a telnet client's Ctrl-C in between
+unit.expect("Application version" in peer.read_until(PROMPT), "telnet's own bytes are typed text")
 unit.expect("Current time" in peer.run("\x1bM\\TIME"), "the machine command TIME")
 peer.type("fdisk\r\n")
 peer.read_until(b"Select a drive descriptor >> ")

@@ -92,13 +92,21 @@ class console {
         else
             log_printf(LOG_DEBUG, "TN_CMD: exit remote process_telnet_requests %d / %d\n",
                        session_.socket, OS_SOCK_IS_CONNECTED(session_.socket));
-        if (entered_) tn_log_activity(session_, "session finished");
+        if (entered_) log_session("finished");
     }
 
     void enter_session() {
         session_.state = login::done;
         entered_ = true;
-        tn_log_activity(session_, "session started");
+        log_session("started");
+    }
+
+    void log_session(const char *what) {
+        if (is_serial())
+            user_log_printf(USER_LOG_TELNET, session_.user, "terminal session %s", what);
+        else
+            user_log_printf(USER_LOG_TELNET, session_.user, "telnet session %s from %s", what,
+                            session_.peer);
     }
 
     void prompt() { vt_puts(console_prompt().c_str()); }
@@ -132,23 +140,26 @@ class console {
             upload_check();
             return;
         }
-        if (key == TELNET_IAC && !is_serial() && take_protocol()) return;
+        if (key == TELNET_IAC && !is_serial()) {
+            take_protocol();
+            return;
+        }
         echo(key);
         edit(key);
         if (session_.name_attempts > most_attempts || session_.password_attempts > most_attempts)
             over_ = true;
     }
 
-    // Behind an IAC. False when it was an ordinary character after all.
-    bool take_protocol() {
+    // What follows an IAC. The commands that aren't options (a client's Ctrl-C sends one) have no
+    // meaning here.
+    void take_protocol() {
         const int verb = next_byte();
         if (verb >= TELNET_WILL && verb <= TELNET_DONT) {
             t_server_answer(session_.telnet, verb, next_byte());
             std::fflush(OS_THREAD_STDOUT_GET());
-            return true;
+        } else if (verb == TELNET_SB) {
+            t_server_suboption(session_.telnet);
         }
-        if (verb == TELNET_SB) t_server_suboption(session_.telnet);
-        return verb == TELNET_SB || verb < 0 || verb > TELNET_SB;
     }
 
     // The rest of a sequence follows at once, or the peer is broken.
@@ -254,6 +265,7 @@ class console {
         }
         if (tn_cmd_dispatch(session_.line, &session_) != 0) run_other_language();
         if (!upload_is_active(session_)) prompt();
+        last_input_ = timer_get_ticks(); // a long command isn't a silent operator
     }
 
     void run_other_language() {

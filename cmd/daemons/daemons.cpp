@@ -217,7 +217,10 @@ std::vector<int> blocked_ports() {
     const char *at = blocked_services;
     for (std::size_t piece = 0; piece < most_blocked && at != nullptr; ++piece) {
         const int port = std::atoi(at);
-        if (port > 0) ports.push_back(port);
+        if (port > 0) {
+            log_printf(LOG_DEBUG, "DAEMON: blocked service %d\n", port);
+            ports.push_back(port);
+        }
         at = std::strchr(at, ',');
         if (at != nullptr) ++at;
     }

@@ -119,6 +119,7 @@ void notify_server(int socket, const daemon_entry &) {
     if (stream >= 0) {
         while (drain(socket)) wait_for_peer(socket, look_ms);
         log_printf(LOG_DEBUG, "DAEMON: Detaching notification server\n");
+        shutdown(socket, SHUT_RDWR); // the stream's thread may be waiting for the peer to read
         sv_notify_detach(stream);
     }
     log_printf(LOG_DEBUG, "DAEMON: ending notification server\n");

@@ -36,7 +36,8 @@ int number(const std::string &value) {
     return std::atoi(value.c_str());
 }
 
-// A line sets the first key that occurs in it, so a longer key stands before one that it contains.
+// A line sets the first key that occurs before its "=", so a longer key stands before one that it
+// contains.
 constexpr key keys[] = {
     {"reply_path", [](daemon_entry &e, const std::string &v) { e.reply_path = first_word(v, 63); }},
     {"path1", [](daemon_entry &e, const std::string &v) { e.path1 = first_word(v, 63); }},
@@ -69,9 +70,8 @@ constexpr key keys[] = {
 bool take_line(daemon_entry &entry, const std::string &line) {
     const std::size_t equals = line.find('=');
     if (equals == std::string::npos) return true;
-    const auto found = std::find_if(std::begin(keys), std::end(keys), [&](const key &each) {
-        return line.find(each.name) != std::string::npos;
-    });
+    const auto found = std::find_if(std::begin(keys), std::end(keys),
+                                    [&](const key &each) { return line.find(each.name) < equals; });
     if (found != std::end(keys)) found->take(entry, line.substr(equals + 1));
     return static_cast<int>(entry.fields.size()) <= entry.n_fields;
 }

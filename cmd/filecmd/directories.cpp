@@ -42,8 +42,7 @@ bool get_volume_space(const std::string &path, volume_space *space) {
 }
 
 void file_directory(const file_words &words) {
-    std::array<char, fs_path_size> here{};
-    std::string pattern = words.empty() ? posix::getcwd(here.data(), here.size()) : words[0];
+    std::string pattern = words.empty() ? fs_current_directory() : words[0];
     if (is_directory(pattern)) pattern += pattern.ends_with('/') ? "*" : "/*";
     tn_printf("\r\nDirectory listing for %s\r\n\r\n", pattern.c_str());
 
@@ -133,10 +132,12 @@ void file_remove_directory(const file_words &words) {
         reason = "directory not found";
     else if (error == OS_ENOTDIR)
         reason = "not a directory";
-    else if (error == OS_EEXIST)
+    else if (error == OS_ENOTEMPTY)
         reason = "directory not empty";
-    else if (error == OS_EACCES)
+    else if (error == OS_EBUSY)
         reason = "directory in use";
+    else if (error == OS_EACCES)
+        reason = "write protected";
     tn_printf("Unable to remove directory %s, %s\r\n", words[0].c_str(), reason);
 }
 

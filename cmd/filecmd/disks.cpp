@@ -1,6 +1,7 @@
 // Devices, mounts and FDISK.
 #include "cmd/filecmd/commands.h"
 
+#include "board/eeprom/eeprom.h"
 #include "cmd/terminal/terminal.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
@@ -138,9 +139,20 @@ void file_format_disk(const file_words &) {
         tn_printf("%s not recognised as device name or mount name\r\n", name.data());
         return;
     }
-    tell_mounts(device, mounts_on(device));
+    const std::vector<fs_mount_record> mounts = mounts_on(device);
+    tell_mounts(device, mounts);
     if (!confirm_twice()) return;
-    tn_printf("Format %s %s\r\n", device.c_str(), format_device(device) ? "succeeded" : "failed");
+    if (!format_device(device)) {
+        tn_printf("Format %s failed\r\n", device.c_str());
+        return;
+    }
+    tn_printf("Format %s succeeded\r\n", device.c_str());
+    const std::string application = "/" + std::string(eeprom_boot.appdrive);
+    if (std::any_of(mounts.begin(), mounts.end(), [&](const fs_mount_record &each) {
+            return same_name(each.mount_point, application);
+        }))
+        tn_printf(" You must now reload application, script and access files as required and "
+                  "restart the system\r\n");
 }
 
 void file_dump_disk(const file_words &words) {
@@ -159,7 +171,7 @@ void file_dump_disk(const file_words &words) {
     tn_printf("Dump of drive %s, start block %lld, block count %lld\r\n", words[0].c_str(), start,
               count);
     std::array<char, block_size> block{};
-    for (long long number = start; number < start + count; ++number) {
+    for (long long number = start; number < start + count && !tn_output_lost(); ++number) {
         if (fs_device_read(device, number * static_cast<long long>(block_size), block.size(),
                            block.data()) != static_cast<std::int64_t>(block.size())) {
             tn_printf("Device read fail at block number %lld\r\n", number);

@@ -178,7 +178,7 @@ void file_list(const file_words &words) {
         return;
     }
     std::array<char, 1024> line{};
-    while (std::fgets(line.data(), line.size(), file) != nullptr) {
+    while (!tn_output_lost() && std::fgets(line.data(), line.size(), file) != nullptr) {
         line[std::strcspn(line.data(), "\r\n")] = '\0';
         tn_printf("%s\r\n", line.data());
     }
@@ -203,6 +203,19 @@ struct attribute {
 };
 constexpr std::array attributes{attribute{'R', 0x01}, attribute{'H', 0x02}, attribute{'S', 0x04}};
 
+// Lets the calling thread see hidden and system files: what was hidden must come back somehow.
+class protected_files {
+  public:
+    protected_files() { flag_ = 1; }
+    ~protected_files() { flag_ = before_; }
+    protected_files(const protected_files &) = delete;
+    protected_files &operator=(const protected_files &) = delete;
+
+  private:
+    std::uint32_t &flag_ = OS_THREAD_CURRENT_POINTER()->access_flag;
+    const std::uint32_t before_ = flag_;
+};
+
 } // namespace
 
 void file_get_attributes(const file_words &words) {
@@ -212,6 +225,7 @@ void file_get_attributes(const file_words &words) {
     }
     tn_printf("(R = readonly, H = hidden, S = system, --- = normal file)\r\n");
     tn_printf("Attributes for %s\r\n", words[0].c_str());
+    const protected_files seen;
     for (const found_file &each : find_files(words[0])) {
         if (each.is_directory) continue;
         std::string letters;
@@ -228,6 +242,7 @@ void file_set_attributes(const file_words &words) {
     }
     const std::string wanted = upper(words[1]);
     tn_printf("Setting attribute(s) %s for %s\r\n", wanted.c_str(), words[0].c_str());
+    const protected_files seen;
     for (const found_file &each : find_files(words[0])) {
         if (each.is_directory) continue;
         std::uint8_t bits = fs_mode_to_attrib(each.mode);

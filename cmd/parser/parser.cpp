@@ -58,8 +58,8 @@ void serve_operator() {
     std::fclose(output);
 }
 
-// Commands of other services. Nobody can answer a question for a password here, and only code of
-// this unit reaches the pipe.
+// Commands that other services write into the pipe. Who may use the console of the debug line may
+// use this one: a service can be told to write what the network sends it.
 void reader_task(std::intptr_t, void *) {
     std::FILE *input = open_stream("/tool/spipe/cmdinpipe", "r");
     std::FILE *output = open_stream("/tool/nil", "w");

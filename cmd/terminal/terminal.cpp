@@ -110,6 +110,10 @@ void vt_puts(const char *text) {
     std::fflush(output());
 }
 
+bool tn_output_lost() {
+    return std::ferror(output()) != 0;
+}
+
 int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
     const bool edits_prompt = line == prompt;
     const std::string shown = edits_prompt ? "" : prompt;

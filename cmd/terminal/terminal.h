@@ -26,6 +26,8 @@ void vt_clear_line();
 void vt_clear_screen();
 void vt_newline();
 void vt_puts(const char *text);
+// The peer has gone: a command that prints much ends early.
+bool tn_output_lost();
 
 // Ends with Enter on a line that isn't empty (0), with the console keys 249 (1) and 248 (2), or
 // when the peer is gone (-1). When `line` is `prompt` itself, its text is the starting value.

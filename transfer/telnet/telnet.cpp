@@ -151,9 +151,9 @@ void t_server_rubout(const telnet_state &state) {
     std::FILE *output = OS_THREAD_STDOUT_GET();
     if (state.mode == echo_mode::off || output == nullptr) return;
     switch (state.kind) {
+    case telnet_state::terminal::unknown:
     case telnet_state::terminal::tty: std::fputs("\b \b", output); break;
     case telnet_state::terminal::other: std::fputs("\x1b[D \x1b[D", output); break;
-    case telnet_state::terminal::unknown: std::fputc('\b', output); break;
     }
 }
 

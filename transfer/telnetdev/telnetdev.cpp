@@ -28,7 +28,7 @@ namespace {
 constexpr std::size_t most_links = 300;
 constexpr std::size_t longest_name = 50;
 constexpr int default_port = 23;
-constexpr int slow_peer_ms = 10'000;
+constexpr int slow_peer_ms = 30'000;
 
 struct connection_link {
     int socket = -1;
@@ -162,13 +162,17 @@ int tn_drv_read(int socket, void *buffer, std::size_t length) {
 }
 
 // Consoles read without waiting, but what they print must arrive: a peer gets some time to take it.
+// One that doesn't is cut off, or the next line would wait for it again.
 int tn_drv_write(int socket, const void *buffer, std::size_t length) {
     kernel::outside_kernel waiting;
     for (;;) {
         const ssize_t count = send(socket, buffer, length, MSG_NOSIGNAL);
         if (count >= 0) return static_cast<int>(count);
         pollfd room{socket, POLLOUT, 0};
-        if (errno != EWOULDBLOCK || poll(&room, 1, slow_peer_ms) <= 0) return set_error(errno);
+        if (errno != EWOULDBLOCK) return set_error(errno);
+        if (poll(&room, 1, slow_peer_ms) > 0) continue;
+        shutdown(socket, SHUT_RDWR);
+        return set_error(EPIPE);
     }
 }
 

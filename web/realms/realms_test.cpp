@@ -108,6 +108,7 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
         {"\\private//.\\x", "Inner"}, {"/PRIVATE", "Inner"},
         {"/pics/1/a.jpg", "Inner"},   {"/pics/a.jpg.txt", ""},
         {"/index.html", ""},          {"/x/display_pic.cgi?cam=1", "Cameras"},
+        {"/x?cmd=PRIVATE", "Inner"},  {"/private/x?long-enough.cgi", "Inner"},
     };
     for (const auto &each : cases)
         EXPECT_EQ(realm_find(somebody, each.path, nullptr).realm, each.realm) << each.path;

@@ -124,8 +124,8 @@ int match_with_followers(const std::string &pattern, std::string_view path) {
 
 // ---------------------------------------------------------------- paths
 
-// Resolves "." and ".." and doubled separators, so that a spelling can't slip past a realm. What
-// follows a "?" stays as it is.
+// Resolves "." and ".." and doubled separators, in lower case, so that a spelling can't slip past a
+// realm. What follows a "?" isn't resolved.
 std::string resolved(std::string_view path) {
     const std::size_t colon = path.find(':');
     if (colon != std::string_view::npos && colon < path.find_first_of("/\\?"))
@@ -149,11 +149,12 @@ std::string resolved(std::string_view path) {
     }
     if (query > 0 && (path[query - 1] == '/' || path[query - 1] == '\\') && !result.empty())
         result += '/';
-    return lower(result) + std::string(path.substr(query));
+    return lower(result + std::string(path.substr(query)));
 }
 
 int coverage(const web_realm &realm, const std::string &path) {
-    const std::size_t cgi = path.find(".cgi");
+    // Only the name counts: a ".cgi" among the parameters must not lead to another realm.
+    const std::size_t cgi = path.substr(0, path.find('?')).find(".cgi");
     const bool is_cgi = cgi != std::string::npos;
     if (realm.covers_cgi && is_cgi) {
         const std::size_t slash = path.rfind('/', cgi);

@@ -69,13 +69,23 @@ std::vector<std::string> split_lines(std::string_view text) {
     return lines;
 }
 
+// Older firmware wrote the store in place: a power cut could leave zeros, or half a line at its
+// end.
+bool is_whole(std::string_view store) {
+    return store.substr(0, store.find('\0')).ends_with('\n');
+}
+
 void load_store(const accounts &held) {
     account_state &state = account_data(held);
     std::optional<std::string> text = read_file(safe_path("USER.DB"));
-    if (!text) {
-        // An older firmware was cut off while it re-created the store.
-        text = read_file(etc_path("USERDB.BAK"));
-        if (text) log_printf(LOG_ERROR, "USERACC: restored the users from USERDB.BAK\n");
+    bool restored = false;
+    if (!text || !is_whole(*text)) {
+        // It kept the previous store under this name until the new one was complete.
+        if (auto previous = read_file(etc_path("USERDB.BAK"))) {
+            log_printf(LOG_ERROR, "USERACC: restored the users from USERDB.BAK\n");
+            text = std::move(previous);
+            restored = true;
+        }
     }
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
@@ -95,7 +105,8 @@ void load_store(const accounts &held) {
         user_realm_find(held, found->realm, true)->users.push_back(std::move(found->user));
         ++users;
     }
-    state.stored = text->substr(0, text->find('\0'));
+    // What was restored is written again.
+    if (!restored) state.stored = text->substr(0, text->find('\0'));
     log_printf(LOG_DEBUG, "USERACC: Read %d users from %s\n", users, etc_path("USER.DB").c_str());
 }
 
@@ -235,7 +246,6 @@ bool write_users() {
     {
         const accounts held;
         account_data(held).stored = text;
-        account_data(held).only_defaults = false;
     }
     posix::unlink(etc_path("USERDB.BAK").c_str());
     log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");

@@ -8,8 +8,10 @@
 
 struct account_state {
     bool loaded = false;
-    bool only_defaults = false; // nothing was stored yet: default users of ini files count
-    std::string stored;         // the store's text as it lies on the drive, without its padding
+    // Nothing was stored when the unit started: default users count in every ini file of this
+    // start.
+    bool only_defaults = false;
+    std::string stored; // the store's text as it lies on the drive, without its padding
     std::vector<std::unique_ptr<user_realm>> realms;
     std::vector<std::unique_ptr<ftp_realm>> ftp_realms;
 };

@@ -58,7 +58,7 @@ bool is_login_realm(std::string_view name) {
 }
 
 std::string_view trimmed(std::string_view text) {
-    const auto visible = [](char c) { return c > ' ' && c <= '~'; };
+    const auto visible = [](char c) { return static_cast<unsigned char>(c) > ' ' && c != 127; };
     while (!text.empty() && !visible(text.front())) text.remove_prefix(1);
     while (!text.empty() && !visible(text.back())) text.remove_suffix(1);
     return text;

@@ -1,0 +1,80 @@
+#include "web/users/users.h"
+
+#include "board/eeprom/eeprom.h"
+#include "fs/testing/memfs.h"
+#include "fs/update/update.h"
+#include "web/users/state.h"
+
+#include <cstring>
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Users : public testing::Test {
+  protected:
+    void SetUp() override {
+        std::strcpy(eeprom_boot.appdrive, "hdd0");
+        ASSERT_EQ(memfs::mount("/hdd0"), 0);
+        static const int registered = update_fs_register();
+        ASSERT_EQ(registered, 0);
+        ASSERT_EQ(fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+        ASSERT_EQ(posix::mkdir("/hdd0/ETC"), 0);
+    }
+    void TearDown() override {
+        fs_umount("/SAFE_UPD");
+        fs_umount("/hdd0");
+    }
+
+    static void put(const char *name, const std::string &text) {
+        const int file = posix::open((std::string("/hdd0/ETC/") + name).c_str(),
+                                     posix::WRONLY | posix::CREAT | posix::TRUNC);
+        ASSERT_GE(file, 0);
+        posix::write(file, text.data(), text.size());
+        posix::close(file);
+    }
+    // The users of a realm after the unit has started.
+    static std::string start(const char *realm) {
+        {
+            const accounts held;
+            account_data(held) = {};
+        }
+        useracc_init();
+        return users_of(realm);
+    }
+    static std::string users_of(const char *name) {
+        const accounts held;
+        std::string users;
+        if (const user_realm *realm = user_realm_find(held, name, false))
+            for (const user_record &each : realm->users) users += each.name + " ";
+        return users;
+    }
+};
+
+const std::string digest(32, 'a');
+
+TEST_F(Users, DefaultsOfEveryFileCountAtTheFirstStartOnly) {
+    put("USERS.INI", "[Telnet]\r\ndef_user = ann = secret\r\nren\xC3\xA9 = secret\r\n");
+    put("WEB.INI", "[Pages]\r\ndef_user = bob=secret\r\n");
+    EXPECT_EQ(start("Telnet"), "ann ren\xC3\xA9 ");
+    parse_realm_ini_file("/hdd0/ETC/WEB.INI", nullptr);
+    EXPECT_EQ(users_of("Pages"), "bob ");
+
+    put("USERS.INI", "[Telnet]\r\ndef_user = eve = secret\r\nren\xC3\xA9 = secret\r\n");
+    EXPECT_EQ(start("Telnet"), "ann ren\xC3\xA9 ");
+    EXPECT_EQ(users_of("Pages"), "bob ");
+}
+
+TEST_F(Users, AccountsSurviveAPowerCutOfOlderFirmware) {
+    const std::string line = "Telnet\tann\t" + digest + "\tnone\t0|0\t0|0\r\n";
+    for (const std::string &broken : {std::string(16384, '\0'), line + "Telnet\tbob\t" + digest}) {
+        put("USER.DB", broken);
+        put("USERDB.BAK", line + line.substr(0, 7) + "eve" + line.substr(10));
+        EXPECT_EQ(start("Telnet"), "ann eve ");
+        EXPECT_LT(posix::open("/hdd0/ETC/USERDB.BAK", posix::RDONLY), 0);
+        EXPECT_EQ(start("Telnet"), "ann eve ");
+    }
+}
+
+} // namespace
