@@ -69,7 +69,7 @@ void unmount_all(const std::string &disk) {
 
 // The card that a new machine comes with is blank.
 bool is_new_card(const std::string &device) {
-    return device.starts_with("DM") && machine::has_new_card();
+    return device.starts_with("DM0") && machine::has_new_card();
 }
 
 void mount_or_prepare(const std::string &device, const drv_config &config) {

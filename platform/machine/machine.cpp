@@ -56,6 +56,13 @@ std::string new_card_mark() {
     return home() + "/new-card";
 }
 
+// A machine that starts for the first time gets its card, unless somebody put one in before.
+void deliver_card() {
+    const auto exists = [](const char *name) { return access((home() + name).c_str(), F_OK) == 0; };
+    if (find("drives.sd0") == nullptr || exists("/sd0.img") || exists("/battery")) return;
+    const std::ofstream mark(new_card_mark());
+}
+
 bool read_file(const std::string &path) {
     std::ifstream file(path);
     std::ostringstream text;
@@ -89,12 +96,11 @@ bool open(const options &chosen) {
     std::string file = chosen.file;
     if (file.empty()) {
         file = home() + "/machine.ini";
-        if (!std::filesystem::exists(file, error)) {
-            const std::ofstream mark(new_card_mark());
-            if (!write_default_file(file)) return false;
-        }
+        if (!std::filesystem::exists(file, error) && !write_default_file(file)) return false;
     }
-    return read_file(file) && open_storage() && open_drives();
+    if (!read_file(file)) return false;
+    deliver_card();
+    return open_storage() && open_drives();
 }
 
 const std::string &home() {

@@ -45,8 +45,9 @@ struct drive {
 };
 std::vector<drive> drives();
 
-// A default machine is delivered with a blank card, which the unit prepares itself: true from the
-// first start until it has told that the card is ready. Any other blank card is the operator's.
+// A new machine is delivered with a blank card in its first slot, which the unit prepares itself:
+// true from the first start until it has told that the card is ready. Any other card is the
+// operator's.
 bool has_new_card();
 void card_is_ready();
 

@@ -53,6 +53,22 @@ TEST(Machine, ReadsWhatTheFileSays) {
     EXPECT_EQ(battery_word(machine::battery_size - 12), 0U);
 }
 
+TEST(Machine, OnlyACardOfItsOwnIsNew) {
+    const std::string with_slot = "[drives]\nsd0 = 64K\n";
+    test_home home(with_slot);
+    EXPECT_TRUE(machine::has_new_card());
+    ASSERT_TRUE(home.reopen());
+    EXPECT_TRUE(machine::has_new_card()); // the first start was cut short
+    machine::card_is_ready();
+    fs::remove(home.path() + "/sd0.img");
+    ASSERT_TRUE(home.reopen());
+    EXPECT_FALSE(machine::has_new_card());
+
+    fs::remove(home.path() + "/battery");
+    ASSERT_TRUE(home.reopen()); // a new machine with somebody's card
+    EXPECT_FALSE(machine::has_new_card());
+}
+
 TEST(Machine, KeepsFlashAndBatteryMemoryWhenItIsKilled) {
     test_home home;
     const std::array<char, 5> text{"kept"};
