@@ -21,9 +21,9 @@ int check_volume(volume &drive, std::FILE *out) {
 } // namespace fat
 
 int init_checkdisk(const char *device, std::FILE *out) {
-    const kernel::cancel_hold finish;
-    fat::volume *const drive = fat::find_drive(device);
-    if (drive == nullptr) return checkdisk(device, out);
-    const fat::drive_hold hold(*drive);
-    return fat::check_volume(*drive, out);
+    const int number = fat::find_drive(device);
+    if (number < 0) return checkdisk(device, out);
+    const fat::drive_hold hold(number);
+    fat::volume *const drive = fat::drive_with(number);
+    return drive != nullptr ? fat::check_volume(*drive, out) : checkdisk(device, out);
 }

@@ -43,15 +43,13 @@ int rtfs_mount(mte &mount) {
                    mount.device_name.c_str());
         return close_and_return(device, status);
     }
-    {
-        const drive_hold hold(*drive);
-        status = is_being_checked(device) ? -OS_EBUSY : rtfs_check_drive(*drive);
-        if (status >= 0) check_shutdown(*drive);
-    }
+    const drive_hold hold(*drive);
+    status = is_being_checked(device) ? -OS_EBUSY : rtfs_check_drive(*drive);
     if (status < 0) {
         give_back_drive(*drive);
         return close_and_return(device, status);
     }
+    check_shutdown(*drive);
     mount.device = device;
     mount.state = drive;
     mount.number = static_cast<std::uint32_t>(drive->number);
@@ -59,16 +57,13 @@ int rtfs_mount(mte &mount) {
 }
 
 int rtfs_umount(mte &mount) {
-    const kernel::cancel_hold finish;
     volume &drive = drive_of(mount);
+    const drive_hold hold(drive);
     int status = 0;
-    {
-        const drive_hold hold(drive);
-        if (store_all_files(drive) < 0 || write_table(drive) < 0 || drive.disk.settle() < 0 ||
-            fs_device_ioctl(mount.device, FS_DEV_SYNC) < 0)
-            status = -OS_EIO;
-        drive.table.close();
-    }
+    if (store_all_files(drive) < 0 || write_table(drive) < 0 || drive.disk.settle() < 0 ||
+        drive.space.store_count() < 0 || fs_device_ioctl(mount.device, FS_DEV_SYNC) < 0)
+        status = -OS_EIO;
+    drive.table.close();
     give_back_drive(drive);
     const int closed = fs_device_close(mount.device);
     return status < 0 ? status : closed;

@@ -27,8 +27,8 @@ drive_gates &all_gates() {
 
 } // namespace
 
-drive_hold::drive_hold(const volume &drive)
-    : gate_(all_gates().gates[static_cast<std::size_t>(drive.number)]), guard_(gate_) {}
+drive_hold::drive_hold(int number)
+    : gate_(all_gates().gates[static_cast<std::size_t>(number)]), guard_(gate_) {}
 
 // ---------------------------------------------------------------- records
 
@@ -73,12 +73,17 @@ void give_back_drive(volume &drive) {
         if (each.drive.get() == &drive) held->drives.give_back(each);
 }
 
-volume *find_drive(const char *device_name) {
+int find_drive(const char *device_name) {
     const auto held = records().lock();
     for (const drive_record &each : held->drives)
         if (each.drive != nullptr && strcasecmp(each.drive->disk.device()->name, device_name) == 0)
-            return each.drive.get();
-    return nullptr;
+            return each.drive->number;
+    return -1;
+}
+
+volume *drive_with(int number) {
+    const auto held = records().lock();
+    return (held->drives.begin() + number)->drive.get();
 }
 
 open_file *take_file(std::string path, int flags) {

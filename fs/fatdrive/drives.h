@@ -22,7 +22,8 @@ namespace fat {
 // drive's tables would stay half changed.
 class drive_hold {
   public:
-    explicit drive_hold(const volume &drive);
+    explicit drive_hold(int number);
+    explicit drive_hold(const volume &drive) : drive_hold(drive.number) {}
     // Others use the drive while this work is done.
     template <typename work> void without(work aside) {
         os_sem_post(&gate_);
@@ -126,9 +127,12 @@ int rtfs_engine_start();
 // Null with the reason in `status`: -OS_EBUSY when the device has a volume already, -OS_ENFILE when
 // all 64 are taken.
 volume *take_drive(dte *device, int &status);
+// The drive is held, so that whoever holds it finds it whole or not at all.
 void give_back_drive(volume &drive);
-// The volume on a device, null when there is none.
-volume *find_drive(const char *device_name);
+// The number of the volume on a device, -1 when there is none.
+int find_drive(const char *device_name);
+// Null when the drive that is held has gone.
+volume *drive_with(int number);
 
 // Null when all 256, or 128, are taken.
 open_file *take_file(std::string path, int flags);
