@@ -8,9 +8,12 @@
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
+#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <cstdio>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -23,8 +26,10 @@ struct dte;
 // types named here.
 enum fs_device_code : std::uint32_t {
     FS_DEV_READY = 0x20000001, // -OS_ENXIO when the device doesn't answer
-    FS_DEV_FLUSH = 0x20001000, // what the device was given is on the medium afterwards
-    FS_DEV_SYNC = 0x20001001,  // the same, before an unmount
+    // What the device was given is on the medium afterwards; of a RAM disk kept on NAND within ten
+    // seconds, as a whole.
+    FS_DEV_FLUSH = 0x20001000,
+    FS_DEV_SYNC = 0x20001001, // at once, before an unmount
     FS_DEV_STANDBY = 0x2000100E,
     FS_DEV_WAKE = 0x2000100F,
     FS_DEV_SET_WINDOW = 0x4010100C, // fs_window
@@ -32,6 +37,11 @@ enum fs_device_code : std::uint32_t {
     FS_DEV_MEDIA = 0x801C100B,      // fs_media_info; every block driver answers it
     FS_DEV_IDENTITY = 0x807C0000,   // fs_device_identity
     FS_DEV_GEOMETRY = 0x80142000,   // fs_geometry; optional, see fs_device_get_geometry
+    FS_DEV_DIAGNOSE = 0xC10C0021,   // fs_diagnosis; optional
+
+    // Managed NAND devices.
+    FS_NAND_FORMAT = 0x801C1019,   // fs_nand_format
+    FS_NAND_VERSIONS = 0xC10C101A, // fs_nand_versions
 
     // Answered by the table itself.
     FS_DEV_SUSPEND_WRITES = 0x40040012,   // std::uint32_t: nonzero once more, zero once less
@@ -86,6 +96,25 @@ struct fs_geometry {
     std::uint8_t media_descriptor = 0; // 0xF0 removable, 0xF8 fixed
 };
 
+// A driver's own tests, which tell what they find on a console. Test 0 lists them.
+enum fs_diagnosis_result : int { FS_DIAGNOSIS_GOOD, FS_DIAGNOSIS_WARNING, FS_DIAGNOSIS_FAULT };
+struct fs_diagnosis {
+    int test = 0;
+    std::FILE *output = nullptr;
+    int result = FS_DIAGNOSIS_GOOD;
+};
+
+// A managed NAND device is written in whole blocks, each of which is stored when its write returns.
+// The driver gives a block another version number with every write, also with one that a power cut
+// ended, and starts a new sequence when the device is set up anew.
+struct fs_nand_format {
+    std::uint32_t sequence = 0;
+};
+struct fs_nand_versions {
+    std::uint32_t first_block = 0;
+    std::array<std::uint32_t, 64> numbers{}; // of the blocks from there on, as far as there are any
+};
+
 // Names and values are compared and kept as all their bytes.
 struct fs_device_setting {
     char name[8] = {};
@@ -100,11 +129,16 @@ enum fs_device_type : std::uint32_t {
     FS_TYPE_DISK = 0x10000100,
     FS_TYPE_OPTICAL = 0x10000400,
     FS_TYPE_RAM_DISK = 0x14080103,
+    FS_TYPE_NAND = 0x10000A00,
+    FS_TYPE_NAND_RAM_DISK = 0x10000108,
     FS_TYPE_REMOVABLE = 0x02000000, // added to the others
     FS_TYPE_FIXED = 0x04000000,
 };
 constexpr bool fs_is_disk(std::uint32_t type) {
     return (type & 0xF000FF00) == FS_TYPE_DISK;
+}
+constexpr bool fs_is_nand(std::uint32_t type) {
+    return (type & 0xF000FF00) == FS_TYPE_NAND;
 }
 bool fs_type_matches(std::uint32_t mask, std::uint32_t type);
 
@@ -191,6 +225,12 @@ void fs_cd_device_name(char *buffer, int number); // "CD%d"
 // Null with the reason in `status`.
 dte *fs_device_open(const char *name, int *status = nullptr);
 int fs_device_close(dte *device);
+// An open device that closes itself.
+struct fs_device_closer {
+    void operator()(dte *device) const { fs_device_close(device); }
+};
+using fs_open_device = std::unique_ptr<dte, fs_device_closer>;
+
 std::int64_t fs_device_read(dte *device, std::int64_t offset, std::size_t count, void *buffer,
                             int timeout = fs_wait_forever);
 std::int64_t fs_device_write(dte *device, std::int64_t offset, std::size_t count,
