@@ -3,6 +3,7 @@
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
+#include "fs/nandram/nandram.h"
 #include "fs/partitions/partitions.h"
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
@@ -10,6 +11,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 
+#include <algorithm>
 #include <cctype>
 #include <deque>
 #include <mutex>
@@ -21,10 +23,8 @@ namespace {
 constexpr std::uint32_t attachment = 0x000F0000;
 constexpr std::uint32_t usb = 0x00040000;
 constexpr std::uint32_t ethernet = 0x00060000;
-// RAM disks on flash come with the flash device that they are partitions of.
-constexpr std::uint32_t sub_kind = 0x000000FF;
-constexpr std::uint32_t flash_ram_disk = 0x00000008;
 constexpr std::uint32_t kind_mask_disk = 0x100;
+constexpr std::uint32_t kind_mask_nand = 0xA00;
 
 struct device_event {
     fs_device_record device;
@@ -47,9 +47,9 @@ void post(const fs_device_record &device, bool arrived) {
 
 void on_device(const fs_device_record &device, bool arrived) {
     const std::uint32_t attached = device.type & attachment;
-    if (attached == usb || attached == ethernet || !device.parent.empty() ||
-        (device.type & sub_kind) == flash_ram_disk)
-        return;
+    if (attached == usb || attached == ethernet || !device.parent.empty()) return;
+    // These are mounted with the NAND device that keeps them.
+    if (fs_type_matches(FS_TYPE_NAND_RAM_DISK, device.type)) return;
     post(device, arrived);
 }
 
@@ -61,9 +61,16 @@ bool lies_on(const std::string &device, const std::string &disk) {
 }
 
 void unmount_all(const std::string &disk) {
+    const auto ram_disks = nand_ramdisk_list(disk);
     const auto mounts = fs_get_mount_list();
-    for (auto each = mounts.rbegin(); each != mounts.rend(); ++each)
-        if (lies_on(each->device, disk)) fs_umount(each->mount_point.c_str());
+    for (auto each = mounts.rbegin(); each != mounts.rend(); ++each) {
+        if (!lies_on(each->device, disk) &&
+            std::ranges::find(ram_disks, each->device) == ram_disks.end())
+            continue;
+        log_printf(LOG_DEBUG, "DISK_MON: unmounting, devname = %s mountname = %s\n",
+                   each->device.c_str(), each->mount_point.c_str());
+        fs_umount(each->mount_point.c_str());
+    }
     unload_partitions(disk.c_str());
 }
 
@@ -72,11 +79,16 @@ bool is_new_card(const std::string &device) {
     return device.starts_with("DM0") && machine::has_new_card();
 }
 
-void mount_or_prepare(const std::string &device, const drv_config &config) {
+void mount_or_prepare(const std::string &device) {
+    const auto config = drv_config_lookup(device);
+    if (!config) {
+        log_printf(LOG_DEBUG, "DISK_MON: Disk device %s, no mount info\r\n", device.c_str());
+        return;
+    }
     const bool new_card = is_new_card(device);
-    const bool prepare = new_card || (config.flags & DRV_FORMAT_ON_FAILURE) != 0;
+    const bool prepare = new_card || (config->flags & DRV_FORMAT_ON_FAILURE) != 0;
     const bool mounted =
-        mount_drive(device, config) == 0 || (prepare && format_and_mount(device, config) == 0);
+        mount_drive(device, *config) == 0 || (prepare && format_and_mount(device, *config) == 0);
     if (new_card && mounted) machine::card_is_ready();
 }
 
@@ -84,21 +96,18 @@ void mount_all(const fs_device_record &device) {
     const std::string &name = device.name;
     partition_info table;
     const int status = load_partitions(name.c_str(), &table);
-    if (status == -OS_EMEDIACHANGED) {
+    if (status == 0) {
+        for (const partition_entry &each : table.entries)
+            if (!each.device.empty()) mount_or_prepare(each.device);
+    } else if (status == -OS_EMEDIACHANGED) {
         log_printf(LOG_DEBUG, "DISK_MON: Disk %s, error loading partition table, %s, retrying\r\n",
                    name.c_str(), os_error_text(-status));
         OS_SLEEP(1);
         post(device, true);
-        return;
-    }
-    const drv_config *config = drv_config_lookup(name.c_str());
-    if (config == nullptr) {
-        log_printf(LOG_DEBUG, "DISK_MON: Disk device %s, no mount info\r\n", name.c_str());
-    } else if (status == 0) {
-        for (const partition_entry &each : table.entries)
-            if (!each.device.empty()) mount_or_prepare(each.device, *config);
+    } else if (status == -OS_EBADFORMAT && fs_is_nand(device.type)) {
+        log_printf(LOG_DEBUG, "DISK_MON: NLBA device %s, no partition table\r\n", name.c_str());
     } else if (status == -OS_EBADFORMAT) {
-        mount_or_prepare(name, *config); // the file system may have the whole device
+        mount_or_prepare(name); // the file system may have the whole device
     } else {
         log_printf(LOG_DEBUG, "DISK_MON: Disk %s, error loading partition table, %s\r\n",
                    name.c_str(), os_error_text(-status));
@@ -127,4 +136,5 @@ void disk_mon_init() {
     OS_SEM_CREATE(&monitor.waiting, "DISK_MON", 0);
     create_task("DISK_MON", monitor_task, 0, nullptr, 32 * 1024, 10);
     fs_device_monitor(on_device, kind_mask_disk, true);
+    fs_device_monitor(on_device, kind_mask_nand, true);
 }

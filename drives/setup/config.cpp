@@ -11,6 +11,7 @@
 #include <cstring>
 #include <initializer_list>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include <strings.h>
@@ -115,14 +116,18 @@ std::vector<drive_role> drive_roles() {
 
 } // namespace
 
-const drv_config *drv_config_lookup(const char *device) {
+std::optional<drv_config> drv_config_lookup(const std::string &device) {
     static const std::vector<drv_config> table = build_table();
-    std::string name(device);
+    std::string name = device;
     if (!name.empty() && std::isalpha(static_cast<unsigned char>(name.back())) != 0)
         name.pop_back();
     for (const drv_config &each : table)
-        if (strcasecmp(each.device.c_str(), name.c_str()) == 0) return &each;
-    return nullptr;
+        if (strcasecmp(each.device.c_str(), name.c_str()) == 0) return each;
+    // The second disk of a NAND device ends in a letter as a second partition does.
+    constexpr std::string_view kept_on_nand = "RAM";
+    if (const std::size_t at = name.find(kept_on_nand); at != std::string::npos)
+        return drv_config{name, "/nramd" + name.substr(at + kept_on_nand.size()), 0};
+    return std::nullopt;
 }
 
 std::string drv_logname_lookup(const std::string &mount) {

@@ -1,10 +1,12 @@
 // Which disk devices become drives, where they are mounted, and how a blank one is prepared.
 //
-// A device is a row of a table ("DM0" mounts at "/mdd0"); the disk mount monitor (drives/diskmon)
-// mounts what appears. Functions return 0 or minus an error number. For threads.
+// A device is a row of a table ("DM0" mounts at "/mdd0"), or a RAM disk kept on NAND ("nandRAM0"
+// mounts at "/nramd0"); the disk mount monitor (drives/diskmon) mounts what appears. Functions
+// return 0 or minus an error number. For threads.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,8 +29,8 @@ struct drv_config {
 void drives_init();
 void drives_sysvars_init();
 
-// The row for a device or one of its partitions; null when it has none.
-const drv_config *drv_config_lookup(const char *device);
+// For a device or one of its partitions; nothing when no drive is made of it.
+std::optional<drv_config> drv_config_lookup(const std::string &device);
 // "/C" for "/hdd0"; empty when the mount has no short name.
 std::string drv_logname_lookup(const std::string &mount);
 

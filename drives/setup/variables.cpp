@@ -176,8 +176,8 @@ bool config_ramdisk(int disk, std::uint32_t pages, std::uint32_t sectors_per_pag
     log_printf(LOG_DEBUG, "DRIVES: config_ramdisk, driveno %d, npages = %u, page_size = %u\n", disk,
                pages, sectors_per_page);
     const std::string name = "DR" + std::to_string(disk);
-    const drv_config *config = drv_config_lookup(name.c_str());
-    if (config == nullptr) {
+    const auto config = drv_config_lookup(name);
+    if (!config) {
         log_printf(LOG_DEBUG, "DRIVES: Device %s, no formatting info\r\n", name.c_str());
         return false;
     }

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 namespace partitions {
@@ -56,7 +57,8 @@ struct usable_room {
     std::int64_t last;      // usable unit
     std::int64_t alignment; // units
     std::int64_t longest;   // units that a partition of "the rest" may have
-    bool cut_sizes = false; // a size is rounded down to the alignment, not up
+    // Partitions begin and end on the alignment: a start is rounded up to it, a size down.
+    bool only_aligned = false;
 };
 // A place for every entry, {0, 0} for empty ones; nothing when one doesn't fit.
 std::optional<std::vector<placement>> place(const std::vector<partition_entry> &entries,
@@ -74,6 +76,11 @@ int load_gpt(dte *device, partition_info &info);
 int make_gpt(dte *device, const partition_info &info);
 int load_nlba(dte *device, partition_info &info);
 int make_nlba(dte *device, const partition_info &info);
+
+// What load_partitions and unload_partitions do for a managed NAND device, also for one that has
+// gone.
+int configure_ram_disks(const std::string &nand, partition_info &info);
+int unload_ram_disks(const std::string &nand);
 
 // An MBR's table of four entries, in block 0.
 inline constexpr std::size_t mbr_table = 446;

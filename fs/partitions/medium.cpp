@@ -62,8 +62,9 @@ std::optional<std::vector<placement>> place(const std::vector<partition_entry> &
     for (std::size_t i = 0; i < entries.size(); ++i) {
         const partition_entry &wanted = entries[i];
         if (wanted.size == 0) continue;
-        const std::int64_t first = wanted.start > 0 ? round_up(wanted.start, room.unit) / room.unit
-                                                    : round_up(next, room.alignment);
+        std::int64_t first =
+            wanted.start > 0 ? round_up(wanted.start, room.unit) / room.unit : next;
+        if (wanted.start <= 0 || room.only_aligned) first = round_up(first, room.alignment);
         if (first < next || first > room.last) {
             log_printf(LOG_DEBUG, "%s: %s, part_num %d, start %s %lld invalid\n", names.prefix,
                        names.builder, static_cast<int>(i), names.unit,
@@ -73,7 +74,7 @@ std::optional<std::vector<placement>> place(const std::vector<partition_entry> &
         std::int64_t count = 0;
         if (wanted.size < 0)
             count = round_down(std::min(room.last - first + 1, room.longest), room.alignment);
-        else if (room.cut_sizes)
+        else if (room.only_aligned)
             count = round_down(round_up(wanted.size, room.unit) / room.unit, room.alignment);
         else
             count = round_up(round_up(wanted.size, room.unit) / room.unit, room.alignment);

@@ -96,7 +96,7 @@ int make_nlba(dte *device, const partition_info &info) {
                                 .last = table.header.last_usable,
                                 .alignment = where.per_block * nand->alignment,
                                 .longest = most_sectors,
-                                .cut_sizes = true},
+                                .only_aligned = true},
                                names);
     if (!array) return -OS_EBADFORMAT;
     table.array = std::move(*array);

@@ -13,24 +13,9 @@ namespace {
 constexpr int most_partitions = 26; // 'A' to 'Z'
 constexpr std::size_t longest_name = 30;
 
-// An open disk; closes itself.
-class open_disk {
-  public:
-    open_disk(const char *name, int *status) : device_(fs_device_open(name, status)) {}
-    ~open_disk() {
-        if (device_ != nullptr) fs_device_close(device_);
-    }
-    open_disk(const open_disk &) = delete;
-    open_disk &operator=(const open_disk &) = delete;
-    dte *get() const { return device_; }
-
-  private:
-    dte *device_;
-};
-
 // What every operation asks before it touches a table.
 int check_disk(dte *device) {
-    if (!fs_is_disk(device->info.type)) {
+    if (!fs_is_disk(device->info.type) && !fs_is_nand(device->info.type)) {
         log_printf(LOG_DEBUG, "PART_MGR: ENOTBLK, devtype = 0x%X\n", device->info.type);
         return -OS_ENOTBLK;
     }
@@ -50,10 +35,10 @@ std::string partition_device(const std::string &disk, int slot) {
 
 int set_window(const std::string &name, const fs_window &window) {
     int status = 0;
-    const open_disk partition(name.c_str(), &status);
+    const fs_open_device partition(fs_device_open(name.c_str(), &status));
     fs_window wanted = window;
-    return partition.get() != nullptr ? fs_device_ioctl(partition.get(), FS_DEV_SET_WINDOW, &wanted)
-                                      : status;
+    return partition != nullptr ? fs_device_ioctl(partition.get(), FS_DEV_SET_WINDOW, &wanted)
+                                : status;
 }
 
 // A partition with an empty window shows nothing, and neither does what lies on it.
@@ -104,10 +89,11 @@ int read_partitions(const char *name, partition_info *info) {
     log_printf(LOG_DEBUG, "PART_MGR: Reading partition table for device %s\n", name);
     *info = {};
     int status = 0;
-    const open_disk disk(name, &status);
-    if (disk.get() == nullptr) return status;
+    const fs_open_device disk(fs_device_open(name, &status));
+    if (disk == nullptr) return status;
     status = check_disk(disk.get());
     if (status != 0) return status;
+    if (fs_is_nand(disk->info.type)) return load_nlba(disk.get(), *info);
     if (load_gpt(disk.get(), *info) == 0) return 0;
     *info = {};
     return load_mbr(disk.get(), *info);
@@ -117,10 +103,12 @@ int make_partitions(const char *name, const partition_info &info) {
     if (name == nullptr || *name == '\0') return -OS_EINVAL;
     if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
     int status = 0;
-    const open_disk disk(name, &status);
-    if (disk.get() == nullptr) return status;
+    const fs_open_device disk(fs_device_open(name, &status));
+    if (disk == nullptr) return status;
     status = check_disk(disk.get());
-    if (status == 0) {
+    if (status == 0 && fs_is_nand(disk->info.type)) {
+        status = make_nlba(disk.get(), info);
+    } else if (status == 0) {
         switch (info.table) {
         case partition_table::mbr: status = make_mbr(disk.get(), info); break;
         case partition_table::gpt: status = make_gpt(disk.get(), info); break;
@@ -134,7 +122,13 @@ int make_partitions(const char *name, const partition_info &info) {
 int load_partitions(const char *name, partition_info *info) {
     if (name == nullptr || info == nullptr) return -OS_EINVAL;
     if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
-    const int status = read_partitions(name, info);
+    int status = 0;
+    const fs_open_device disk(fs_device_open(name, &status));
+    if (disk == nullptr) return status;
+    status = read_partitions(name, info);
+    // RAM disks keep what they hold when the table can't be read.
+    if (fs_is_nand(disk->info.type))
+        return status == 0 ? configure_ram_disks(disk->name, *info) : status;
     if (status == 0) return configure_devices(name, *info);
     if (status != -OS_ENODEV && status != -OS_ENOTBLK) hide_partitions(name);
     return status;
@@ -144,7 +138,10 @@ int unload_partitions(const char *name) {
     if (name == nullptr || *name == '\0') return -OS_EINVAL;
     if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
     log_printf(LOG_DEBUG, "PART_MGR: unload_partitions, devname = %s\n", name);
-    const int status = hide_partitions(name);
+    // The device may have gone, so nobody can ask it for its kind.
+    const int hidden = hide_partitions(name);
+    const int unloaded = unload_ram_disks(name);
+    const int status = hidden != 0 ? hidden : unloaded;
     log_printf(LOG_DEBUG, "PART_MGR: unload_partitions, status %d\n", status);
     return status;
 }

@@ -29,7 +29,7 @@ struct partition_entry {
     std::int64_t size = 0;           // bytes; on writing, negative asks for the rest; 0: empty slot
     int type = 0;
     bool bootable = false; // in a GPT: required
-    std::string device;    // the device that shows the partition
+    std::string device;    // the device that shows the partition; empty when there is none
     guid_record guid;      // GPT
     std::uint64_t attributes = 0;
     std::string name; // at most 35 characters
