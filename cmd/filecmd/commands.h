@@ -34,6 +34,11 @@ void file_format_disk(const file_words &words);
 void file_mount(const file_words &words);
 void file_unmount(const file_words &words);
 
+// nand.cpp
+void file_partition_nand(const file_words &words);
+void file_flush_nand(const file_words &words);
+void file_diagnose(const file_words &words);
+
 // What more than one of them needs.
 struct found_file {
     std::string name;

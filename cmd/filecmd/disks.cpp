@@ -2,10 +2,9 @@
 #include "cmd/filecmd/commands.h"
 
 #include "board/eeprom/eeprom.h"
+#include "cmd/filecmd/drives.h"
 #include "cmd/terminal/terminal.h"
 #include "drives/setup/setup.h"
-#include "fs/api/api.h"
-#include "fs/devices/devices.h"
 #include "fs/disktest/disktest.h"
 #include "fs/qos/qos.h"
 #include "runtime/format/format.h"
@@ -23,90 +22,15 @@ namespace {
 
 constexpr std::size_t block_size = 512;
 
-std::string mounted_at(const std::string &device) {
-    for (const fs_mount_record &each : fs_get_mount_list(device.c_str())) return each.mount_point;
-    return {};
-}
-
-// Every disk with its partitions below it.
-std::vector<fs_device_record> disks_with_partitions() {
-    std::vector<fs_device_record> all;
-    for (const fs_device_record &disk : fs_get_device_list(FS_TYPE_DISK, true)) {
-        all.push_back(disk);
-        std::vector<fs_device_record> children;
-        fs_get_child_device_list(disk.name.c_str(), &children);
-        all.insert(all.end(), children.begin(), children.end());
-    }
-    return all;
-}
-
-bool same_name(const std::string &a, const std::string &b) {
-    return strcasecmp(a.c_str(), b.c_str()) == 0;
-}
-
-// The device that an operator means by "/hdd0", "hdd0:" or "DH0"; empty when there is none.
-std::string find_device(std::string name) {
-    const bool is_device_name = name.find_first_of("\\/:") == std::string::npos;
-    if (name.ends_with(':')) name.pop_back();
-    std::replace(name.begin(), name.end(), '\\', '/');
-    const std::string mount = name.starts_with('/') ? name : "/" + name;
-    for (const fs_mount_record &each : fs_get_mount_list()) {
-        if (!same_name(each.mount_point, mount)) continue;
-        tn_printf("File system %s, using disk device %s\r\n", mount.c_str(), each.device.c_str());
-        return each.device;
-    }
-    if (!is_device_name) return {};
-    for (const fs_device_record &each : disks_with_partitions())
-        if (same_name(each.name, name)) return each.name;
-    return {};
-}
-
-// What is mounted from the device or lies on it, deepest first.
-std::vector<fs_mount_record> mounts_on(const std::string &device) {
-    std::vector<std::string> names{device};
-    std::vector<fs_device_record> children;
-    fs_get_child_device_list(device.c_str(), &children);
-    for (const fs_device_record &each : children) names.push_back(each.name);
-    std::vector<fs_mount_record> mounts;
-    for (const std::string &each : names)
-        for (const fs_mount_record &mount : fs_get_mount_list(each.c_str()))
-            mounts.push_back(mount);
-    std::reverse(mounts.begin(), mounts.end());
-    return mounts;
-}
-
-void tell_mounts(const std::string &device, const std::vector<fs_mount_record> &mounts) {
-    if (mounts.empty()) {
-        tn_printf("Device %s contains no mounted file system\r\n", device.c_str());
-    } else if (mounts.size() == 1) {
-        tn_printf("Device %s contains mounted file system %s\r\n", device.c_str(),
-                  mounts[0].mount_point.c_str());
-    } else {
-        tn_printf("Device %s contains mounted file systems\r\n", device.c_str());
-        for (const fs_mount_record &each : mounts)
-            tn_printf("    %s (device %s)\r\n", each.mount_point.c_str(), each.device.c_str());
-    }
-}
-
-bool confirm_twice() {
-    if (!tn_confirm("This will delete all programs & data on the disk. Continue? ")) return false;
-    std::array<char, 80> answer{};
-    return tn_prompt_line("Abort (A) or Continue(C)? ", answer.data(), answer.size()) == 0 &&
-           (answer[0] == 'c' || answer[0] == 'C');
-}
-
 bool format_device(const std::string &device) {
-    const drv_config *config = drv_config_lookup(device.c_str());
-    if (config == nullptr) return false;
-    for (const fs_mount_record &each : mounts_on(device))
-        if (fs_umount(each.mount_point.c_str()) != 0) return false;
-    return format_and_mount(device, *config) == 0;
+    const auto config = drv_config_lookup(device);
+    return config && unmount_device(device) && format_and_mount(device, *config) == 0;
 }
 
 } // namespace
 
 void file_list_devices(const file_words &) {
-    const auto devices = disks_with_partitions();
+    const auto devices = devices_with_partitions(any_storage);
     if (devices.empty()) {
         tn_printf("No devices available for fdisk\r\n");
         return;
@@ -118,30 +42,11 @@ void file_list_devices(const file_words &) {
 }
 
 void file_format_disk(const file_words &) {
-    const auto devices = disks_with_partitions();
-    if (devices.empty()) {
-        tn_printf("No devices available for fdisk\r\n");
+    const std::string device = choose_device(FS_TYPE_DISK);
+    if (device.empty() ||
+        !confirm_twice("This will delete all programs & data on the disk. Continue? "))
         return;
-    }
-    tn_printf("Device                   Partition of             Mounted as\r\n%s\r\n",
-              std::string(62, '=').c_str());
-    for (const fs_device_record &each : devices)
-        tn_printf("%-24s %-24s %s\r\n", each.name.c_str(), each.parent.c_str(),
-                  mounted_at(each.name).c_str());
-
-    std::array<char, 80> name{};
-    if (tn_prompt_line("Select a drive descriptor >> ", name.data(), name.size()) != 0) {
-        tn_printf("No drive specified\r\n");
-        return;
-    }
-    const std::string device = find_device(name.data());
-    if (device.empty()) {
-        tn_printf("%s not recognised as device name or mount name\r\n", name.data());
-        return;
-    }
     const std::vector<fs_mount_record> mounts = mounts_on(device);
-    tell_mounts(device, mounts);
-    if (!confirm_twice()) return;
     if (!format_device(device)) {
         tn_printf("Format %s failed\r\n", device.c_str());
         return;
@@ -149,7 +54,7 @@ void file_format_disk(const file_words &) {
     tn_printf("Format %s succeeded\r\n", device.c_str());
     const std::string application = "/" + std::string(eeprom_boot.appdrive);
     if (std::any_of(mounts.begin(), mounts.end(), [&](const fs_mount_record &each) {
-            return same_name(each.mount_point, application);
+            return strcasecmp(each.mount_point.c_str(), application.c_str()) == 0;
         }))
         tn_printf(" You must now reload application, script and access files as required and "
                   "restart the system\r\n");
