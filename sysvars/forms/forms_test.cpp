@@ -3,6 +3,7 @@
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
+#include "sysvars/servant/servant.h"
 
 #include <string>
 
@@ -57,6 +58,14 @@ TEST_F(FormFiles, AChangeIsSavedWithinASecondHoweverSteadilyOthersCome) {
     kernel::advance(500);
     EXPECT_NE(file(safevars).find("number=8\r\n"), std::string::npos);
     EXPECT_EQ(file(master), file(safevars));
+}
+
+TEST_F(FormFiles, NothingIsLostByARestartRightAfterAChange) {
+    sv_load_master();
+    kernel::advance(1'000);
+    set_sysvar_changed("number", "9");
+    EXPECT_EQ(shutdown_hooks_run(5), 5);
+    EXPECT_NE(file(safevars).find("number=9\r\n"), std::string::npos);
 }
 
 TEST_F(FormFiles, AFailedSaveIsTriedAgainAndCopiesNothing) {

@@ -6,7 +6,6 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
 
-
 namespace forms {
 
 namespace {

@@ -8,6 +8,7 @@
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
+#include "sysvars/servant/servant.h"
 
 #include <ctime>
 #include <mutex>
@@ -81,6 +82,14 @@ void save_for_ever(std::intptr_t, void *) {
     }
 }
 
+// What was set right before a restart that somebody asked for.
+std::intptr_t save_the_rest(std::intptr_t value) {
+    const auto no_save_under_way = master().lock();
+    if (OS_EVENT_FLAG_TRYWAIT(&sysvars::save_events, sysvars::save_master, OS_EVENT_ANY, nullptr))
+        save_master();
+    return value;
+}
+
 void upload_for_ever(std::intptr_t, void *) {
     for (;;) {
         OS_EVENT_FLAG_WAIT(&upload_events, saved, OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr);
@@ -131,6 +140,7 @@ void start_keeping_forms() {
     tn_cmd_add("WRITEFORM", write_form, "Write sys_vars to a form file\r\n");
     tn_cmd_add("PARSEFORM", parse_form, "<filename> submit the settings in a form file\r\n");
     factory_restore_hook_add(delete_forms);
+    shutdown_hook_add(save_the_rest);
     OS_EVENT_FLAG_CREATE(&upload_events, "sfm_events");
     if (create_task("UPD_MF", save_for_ever, 0, nullptr, 8192, 10) == nullptr ||
         create_task("UPD_FTP", upload_for_ever, 0, nullptr, 8192, 10) == nullptr)

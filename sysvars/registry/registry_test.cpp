@@ -248,6 +248,22 @@ TEST(Callbacks, FunctionsStandForStorage) {
     EXPECT_EQ(value("f_text"), "undefined");
 }
 
+std::uint32_t function_words[3] = {1, 2, 3};
+
+TEST(Callbacks, OneElementBehindAFunctionLeavesTheOthers) {
+    sv_create_sysvar(
+        "f_array", SV_F_ARRAY | SV_INDEXED, sv_function(+[](std::uint32_t *words, int size) {
+            std::memcpy(words, function_words, static_cast<std::size_t>(size));
+        }),
+        0, 3,
+        [](const sv_change &change) {
+            std::memcpy(function_words, change.data, sizeof function_words);
+        },
+        nullptr);
+    EXPECT_EQ(set_sysvar_changed("f_array[1]", "7"), 0);
+    EXPECT_EQ(full_value("f_array"), "f_array[0]=1,7,3");
+}
+
 // ---------------------------------------------------------------- what is saved
 
 TEST(Saving, IsAskedForOnlyWhenAStoredVariableDiffers) {

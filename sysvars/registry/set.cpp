@@ -8,6 +8,7 @@
 #include <charconv>
 #include <cstring>
 #include <optional>
+#include <span>
 
 namespace sysvars {
 
@@ -129,7 +130,7 @@ class text_set {
             return true;
         case SV_F_UINT: return set_by_function(text, "SV_F_UINT");
         case SV_F_SINT: return set_by_function(text, "SV_F_SINT");
-        case SV_F_ARRAY: return set_by_array_function(text);
+        case SV_F_ARRAY: return set_by_array_function(first, text);
         case SV_F_STRING: break;
         default:
             if (type_of(variable_) < SV_SIGNED || type_of(variable_) > SV_HEX_STRING) break;
@@ -207,12 +208,13 @@ class text_set {
         return true;
     }
 
-    bool set_by_array_function(std::string_view list) {
+    bool set_by_array_function(int first, std::string_view list) {
+        if (variable_.callback == nullptr) return false;
         std::vector<std::uint32_t> words(static_cast<std::size_t>(variable_.n_elements));
         const int size = variable_.n_elements * 4;
         reinterpret_cast<sv_give_array>(variable_.value)(words.data(), size);
         const std::vector<std::uint32_t> before = words;
-        for (std::uint32_t &word : words) {
+        for (std::uint32_t &word : std::span(words).subspan(static_cast<std::size_t>(first))) {
             const std::size_t comma = list.find(',');
             std::string_view piece = list.substr(0, comma);
             const std::optional<std::int64_t> value = take_number(piece);
@@ -224,8 +226,7 @@ class text_set {
             list.remove_prefix(comma + 1);
         }
         differs_ = words != before;
-        if (variable_.callback != nullptr && elements_set_ > 0)
-            variable_.callback({&variable_, words.data(), words.front(), 0});
+        if (elements_set_ > 0) variable_.callback({&variable_, words.data(), words.front(), 0});
         return true;
     }
 
