@@ -19,14 +19,9 @@ oldest = 0
 def connect():
     unit.start()
     unit.wait_for("system up", 60)
-    unit.wait_for("DAEMON: Creating server daemon socket on port %d" % (23 + unit.offset))
-    while True:
-        try:
-            peer = Telnet(unit)
-            peer.read_until(PROMPT)
-            return peer
-        except ConnectionRefusedError:
-            time.sleep(0.1)
+    peer = Telnet(unit)
+    peer.read_until(PROMPT)
+    return peer
 
 
 def stored(peer):

@@ -1,7 +1,6 @@
 #!/usr/bin/env python3
 """Tills on a serial line and on the network: their text arrives as lines, in pipes of the unit."""
 import os
-import socket
 import sys
 import time
 
@@ -54,11 +53,10 @@ unit.cut_power()
 
 unit.start()
 unit.wait_for("'RSSERVER' SER_SET: set port 0")
-unit.wait_for("'DAEMON-rs9100' DAEMON: Creating server daemon socket")
 open_console()
 line = os.open(unit.path("com1"), os.O_WRONLY | os.O_NOCTTY)
 os.write(line, b"\x1b@\x1b!\x30CORNER SHOP\n\x1b!\x00TEA\x1b$\x40\x011.20\r\n\x1dV\x42\x03")
-with socket.create_connection(("127.0.0.1", 9100 + unit.offset)) as till:
+with unit.connect(9100) as till:
     till.sendall(b"COFFEE\t2.00\r\n" + os.urandom(20000) + b"\nno end")
 expect_text("text00", "CORNER SHOP\r\nTEA 1.20\r\n")
 expect_text("text01", "COFFEE 2.00\r\n")

@@ -1,6 +1,5 @@
 """A person at a telnet client, as far as the unit can tell."""
 import re
-import socket
 import time
 
 PROMPT = b"Karto > "
@@ -8,7 +7,7 @@ PROMPT = b"Karto > "
 
 class Telnet:
     def __init__(self, unit, port=23):
-        self.socket = socket.create_connection(("127.0.0.1", port + unit.offset), 10)
+        self.socket = unit.connect(port)
         self.socket.settimeout(10)
         self.heard = b""
 

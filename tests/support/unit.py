@@ -10,6 +10,7 @@ It goes with its home folder when the scenario ends, however that is.
 import atexit
 import os
 import shutil
+import socket
 import subprocess
 import sys
 import tempfile
@@ -58,6 +59,17 @@ class Unit:
     def type(self, text):
         self.process.stdin.write(text.encode())
         self.process.stdin.flush()
+
+    def connect(self, port):
+        """A connection to one of its TCP ports, as soon as it listens there."""
+        end = time.monotonic() + 15
+        while True:
+            try:
+                return socket.create_connection(("127.0.0.1", port + self.offset), 10)
+            except ConnectionRefusedError:
+                if time.monotonic() > end:
+                    self.fail(f"nobody listens on port {port}")
+                time.sleep(0.1)
 
     def cut_power(self):
         if self.process is not None:
