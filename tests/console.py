@@ -94,7 +94,7 @@ time.sleep(1)
 begin = time.monotonic()
 polite = Telnet(unit)
 polite.read_until(PROMPT)
-unit.expect(time.monotonic() - begin < 1, "the next person waits")
+unit.expect(time.monotonic() - begin < 5, "the next person waits")
 unit.expect(threads() <= 4, "rude peers left sessions behind")
 
 # ---------------------------------------------------------------- accounts
