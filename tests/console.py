@@ -103,6 +103,15 @@ polite.type("app_load mdd0/etc/USERS.INI\r\n")
 polite.read_until(b"cancel) ...")
 polite.type(accounts + "\x04")  # the last byte is the terminal program's end mark
 unit.expect("saving file /mdd0/etc/USERS.INI" in polite.read_until(PROMPT), "upload")
+
+# A file of commands for the pipe that other services write into.
+polite.type("app_load mdd0/commands\r\n")
+polite.read_until(b"cancel) ...")
+polite.type("mkdir /mdd0/by_pipe\r\n\x04")
+polite.read_until(PROMPT)
+polite.run("copy /mdd0/commands /tool/spipe/cmdinpipe")
+time.sleep(0.3)
+unit.expect("BY_PIPE" in polite.run("dir /mdd0").upper(), "a command written into the pipe")
 unit.cut_power()
 unit.start()
 unit.wait_for("system up")

@@ -209,6 +209,7 @@ void load_settings() {
     };
     sv_register(SV_NETWORK, table);
     for (const sv_definition &each : table) sv_load_specific(0, each.name);
+    log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %u\n", secondary_web_port);
 }
 
 std::vector<int> blocked_ports() {
@@ -224,6 +225,7 @@ std::vector<int> blocked_ports() {
         at = std::strchr(at, ',');
         if (at != nullptr) ++at;
     }
+    log_printf(LOG_DEBUG, "DAEMON %zu network ports blocked\n", ports.size());
     return ports;
 }
 

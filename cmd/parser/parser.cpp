@@ -22,15 +22,16 @@ constexpr int longest_nap_ticks = 20;
 
 std::string device; // "/tool/com1"
 
-void run_session() {
+void run_session(bool may_ask) {
     const auto access = static_cast<debug_access>(eeprom_boot.console_access & 3);
     if (access == debug_access::off) {
         log_printf(LOG_DEBUG, "\nCOMPRS: serial command parser disabled\n");
         return;
     }
     const auto session = std::make_unique<console_session>();
-    session->state = access == debug_access::password ? console_session::login::wants_name
-                                                      : console_session::login::done;
+    session->state = may_ask && access == debug_access::password
+                         ? console_session::login::wants_name
+                         : console_session::login::done;
     process_telnet_requests(*session);
     log_printf(LOG_DEBUG, "\nCOMPRS: exit serial command parser\n");
 }
@@ -52,21 +53,21 @@ void serve_operator() {
     std::FILE *before = OS_THREAD_STDOUT_GET();
     OS_THREAD_STDOUT_SET(output);
     log_enable_output(0);
-    run_session();
+    run_session(true);
     log_enable_output(1);
     OS_THREAD_STDOUT_SET(before);
     std::fclose(output);
 }
 
-// Commands that other services write into the pipe. Who may use the console of the debug line may
-// use this one: a service can be told to write what the network sends it.
+// Commands of other services. Nobody can answer a question for a password here, so the pipe is open
+// to whatever may write into it.
 void reader_task(std::intptr_t, void *) {
     std::FILE *input = open_stream("/tool/spipe/cmdinpipe", "r");
     std::FILE *output = open_stream("/tool/nil", "w");
     if (input == nullptr || output == nullptr) return;
     OS_THREAD_STDIN_SET(input);
     OS_THREAD_STDOUT_SET(output);
-    run_session();
+    run_session(false);
 }
 
 void parser_task(std::intptr_t, void *) {

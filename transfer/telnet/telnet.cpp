@@ -75,6 +75,8 @@ void t_server_close_streams() {
 
 void t_server_start(telnet_state &state) {
     t_server_send_option(state, TELNET_TERMINAL_TYPE, TELNET_DO, false);
+    // Otherwise clients keep a line until Enter, and nobody sees what he types.
+    t_server_send_option(state, TELNET_SUPPRESS_GO_AHEAD, TELNET_WILL, false);
     t_server_set_echo(state, echo_mode::plain);
     if (std::FILE *output = OS_THREAD_STDOUT_GET()) std::fflush(output);
 }

@@ -1,0 +1,54 @@
+#include "transfer/telnet/telnet.h"
+
+#include "tests/support/in_task.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// What the peer receives.
+std::string sent(const std::function<void()> &work) {
+    char *text = nullptr;
+    std::size_t length = 0;
+    in_task([&] {
+        std::FILE *const output = open_memstream(&text, &length);
+        OS_THREAD_STDOUT_SET(output);
+        work();
+        std::fclose(output);
+    });
+    const std::string bytes(text, length);
+    std::free(text);
+    return bytes;
+}
+
+TEST(Telnet, AgreesOnOptionsWithoutLoops) {
+    telnet_state state;
+    state.network = true;
+    // Without both WILLs a client keeps the line to itself until Enter.
+    EXPECT_EQ(sent([&] { t_server_start(state); }), "\xff\xfd\x18\xff\xfb\x03\xff\xfb\x01");
+    struct {
+        int verb;
+        int option;
+        std::string answer;
+    } const steps[] = {
+        {TELNET_DO, TELNET_ECHO, ""}, // agrees to what was offered
+        {TELNET_DO, TELNET_ECHO, ""},
+        {TELNET_DO, TELNET_SUPPRESS_GO_AHEAD, ""},
+        {TELNET_WILL, TELNET_TERMINAL_TYPE, "\xff\xfa\x18\x01\xff\xf0"},
+        {TELNET_WILL, 31, "\xff\xfe\x1f"}, // unknown: refused
+        {TELNET_DO, 5, "\xff\xfc\x05"},
+        {TELNET_WONT, 31, ""},
+        {TELNET_DONT, TELNET_ECHO, "\xff\xfc\x01"},
+        {TELNET_DONT, TELNET_ECHO, ""},
+    };
+    for (const auto &each : steps)
+        EXPECT_EQ(sent([&] { t_server_answer(state, each.verb, each.option); }), each.answer)
+            << each.verb << " " << each.option;
+}
+
+} // namespace
