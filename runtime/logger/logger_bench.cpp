@@ -22,7 +22,7 @@ void measure(std::intptr_t, void *) {
         for (int i = 0; i < lines; ++i)
             log_printf(LOG_DEBUG, "CAPTURE: camera %d, frame %d\n", i & 15, i);
     });
-    bench::at_most("log_printf/snprintf", logging / printing, 4);
+    bench::at_most("log_printf_against_snprintf", logging / printing, 4);
     std::fflush(stdout);
     std::_Exit(0);
 }

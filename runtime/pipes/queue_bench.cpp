@@ -72,7 +72,7 @@ int main() {
     }
     std::printf("messages a second: %.2f million, plain %.2f million\n", messages / unit / 1e6,
                 messages / plain / 1e6);
-    bench::at_least("queue-messages", plain / unit, 0.5);
+    bench::at_least("queue_messages", plain / unit, 0.5);
     std::fflush(nullptr);
     std::_Exit(0);
 }

@@ -69,7 +69,7 @@ int main() {
     }
     std::printf("one hand-over there and back: %.0f ns, bare %.0f ns\n", unit / rounds * 1e9,
                 bare / rounds * 1e9);
-    bench::at_most("semaphore-hand-over", unit / bare, 2);
+    bench::at_most("semaphore_hand_over", unit / bare, 2);
     std::fflush(nullptr);
     std::_Exit(0);
 }
