@@ -57,6 +57,7 @@ peer.type("y\r\n")
 peer.read_until(b"Continue(C)? ")
 peer.type("c\r\n")
 unit.expect("Format DH0 succeeded" in peer.read_until(PROMPT), "fdisk of a blank disk")
+unit.expect(re.search(r"DH0A +1 +DH0 +/HDD0", peer.run("devlist")), "the partition in the list")
 unit.expect("/HDD0" in peer.run("mount list"), "the formatted disk isn't mounted")
 
 # ---------------------------------------------------------------- fifty at once
