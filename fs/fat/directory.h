@@ -62,7 +62,6 @@ class directory {
 
     // Writes the sector that holds the slot.
     int store(std::uint32_t number);
-    std::uint64_t sector_of(std::uint32_t number) const;
 
   private:
     directory(medium &disk, const layout &volume, cluster start)
@@ -75,6 +74,7 @@ class directory {
     void leave(std::uint32_t own_slot);
     bool has_short_name(const short_name &name);
     short_name choose_short_name(std::string_view name);
+    std::uint64_t sector_of(std::uint32_t number) const;
     bool is_free(std::uint32_t number) { return number >= end_ || at(number).is_deleted(); }
     std::optional<std::uint32_t> search_room(std::uint32_t from, std::uint32_t to, unsigned count);
     int close_gap(std::uint32_t first);

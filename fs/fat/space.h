@@ -50,9 +50,6 @@ class free_space {
     void count_reached(cluster position) { position_ = position; }
     void count_ended(std::optional<std::uint32_t> found);
 
-    std::uint32_t info_position() const { return info_position_; }
-    std::uint32_t info_sector() const { return info_sector_; }
-
   private:
     struct range {
         cluster begin, end;
