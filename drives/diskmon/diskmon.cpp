@@ -79,6 +79,17 @@ bool is_new_card(const std::string &device) {
     return device.starts_with("DM0") && machine::has_new_card();
 }
 
+bool mount(const std::string &device, const drv_config &config) {
+    const int status = mount_drive(device, config);
+    if (status != 0)
+        log_printf(LOG_DEBUG, "DISK_MON: FAT mount failed for device %s, %s\r\n", device.c_str(),
+                   os_error_text(-status));
+    else
+        log_printf(LOG_DEBUG, "DISK_MON: Disk drive %s mounted as %s using FAT\r\n", device.c_str(),
+                   drv_mount_point(device, config).c_str());
+    return status == 0;
+}
+
 void mount_or_prepare(const std::string &device) {
     const auto config = drv_config_lookup(device);
     if (!config) {
@@ -88,7 +99,7 @@ void mount_or_prepare(const std::string &device) {
     const bool new_card = is_new_card(device);
     const bool prepare = new_card || (config->flags & DRV_FORMAT_ON_FAILURE) != 0;
     const bool mounted =
-        mount_drive(device, *config) == 0 || (prepare && format_and_mount(device, *config) == 0);
+        mount(device, *config) || (prepare && format_and_mount(device, *config) == 0);
     if (new_card && mounted) machine::card_is_ready();
 }
 

@@ -22,11 +22,11 @@ bool is_partition_name(const std::string &device) {
     return !device.empty() && std::isalpha(static_cast<unsigned char>(device.back())) != 0;
 }
 
-int read_media(const std::string &device, fs_media_info *media) {
+int read_media(const char *caller, const std::string &device, fs_media_info *media) {
     int status = 0;
     dte *open = fs_device_open(device.c_str(), &status);
     if (open == nullptr) {
-        log_printf(LOG_DEBUG, "DRIVES: unable to open device %s, %s\n", device.c_str(),
+        log_printf(LOG_DEBUG, "DRIVES: %s, unable to open device %s, %s\n", caller, device.c_str(),
                    os_error_text(-status));
         return status;
     }
@@ -34,12 +34,12 @@ int read_media(const std::string &device, fs_media_info *media) {
     fs_device_close(open);
     if (status != 0) return status;
     if ((media->flags & FS_MEDIA_PRESENT) == 0) {
-        log_printf(LOG_DEBUG, "DRIVES: device %s, no media loaded\n", device.c_str());
+        log_printf(LOG_DEBUG, "DRIVES: %s, device %s, no media loaded\n", caller, device.c_str());
         return -OS_ENOMEDIUM;
     }
     if (media->capacity >= smallest_medium) return 0;
-    log_printf(LOG_DEBUG, "DRIVES: device %s, media capacity (%llu bytes) insufficient \n",
-               device.c_str(), static_cast<unsigned long long>(media->capacity));
+    log_printf(LOG_DEBUG, "DRIVES: %s, device %s, media capacity (%llu bytes) insufficient \n",
+               caller, device.c_str(), static_cast<unsigned long long>(media->capacity));
     return -OS_ENOSPC;
 }
 
@@ -107,14 +107,8 @@ std::string drv_mount_point(const std::string &device, const drv_config &config)
 
 int mount_drive(const std::string &device, const drv_config &config) {
     const std::string mount = drv_mount_point(device, config);
-    const int status = fs_mount(device.c_str(), mount.c_str(), "FAT");
-    if (status != 0) {
-        log_printf(LOG_DEBUG, "DRIVES: FAT mount failed for device %s, %s\r\n", device.c_str(),
-                   os_error_text(-status));
+    if (const int status = fs_mount(device.c_str(), mount.c_str(), "FAT"); status != 0)
         return status;
-    }
-    log_printf(LOG_DEBUG, "DRIVES: Device %s mounted as %s using FAT\r\n", device.c_str(),
-               mount.c_str());
     const std::string logical = drv_logname_lookup(mount);
     if (!logical.empty()) fs_set_logname(logical.c_str(), mount.c_str());
     setup_bootdata_lognames(mount, logical);
@@ -123,7 +117,7 @@ int mount_drive(const std::string &device, const drv_config &config) {
 
 int mkfs_and_mount(const std::string &device, const drv_config &config, const std::string &label) {
     fs_media_info media;
-    int status = read_media(device, &media);
+    int status = read_media("mkfs_and_mount", device, &media);
     if (status != 0) return status;
     status = fs_format(device.c_str(), "FAT", label.c_str());
     if (status != 0) {
@@ -132,12 +126,19 @@ int mkfs_and_mount(const std::string &device, const drv_config &config, const st
         return status;
     }
     log_printf(LOG_DEBUG, "DRIVES: Device %s, formatted using FAT\r\n", device.c_str());
-    return mount_drive(device, config);
+    status = mount_drive(device, config);
+    if (status != 0)
+        log_printf(LOG_DEBUG, "DRIVES: FAT mount failed for device %s, %s\r\n", device.c_str(),
+                   os_error_text(-status));
+    else
+        log_printf(LOG_DEBUG, "DRIVES: Device %s mounted as %s using FAT\r\n", device.c_str(),
+                   drv_mount_point(device, config).c_str());
+    return status;
 }
 
 int format_and_mount(const std::string &device, const drv_config &config) {
     fs_media_info media;
-    int status = read_media(device, &media);
+    int status = read_media("format_and_mount", device, &media);
     if (status != 0) return status;
     const bool whole =
         is_partition_name(device) || (config.flags & DRV_PLAN_MASK) == 0 ||

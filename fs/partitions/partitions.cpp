@@ -14,14 +14,28 @@ constexpr int most_partitions = 26; // 'A' to 'Z'
 constexpr std::size_t longest_name = 30;
 
 // What every operation asks before it touches a table.
-int check_disk(dte *device) {
+int check_disk(const char *caller, dte *device) {
     if (!fs_is_disk(device->info.type) && !fs_is_nand(device->info.type)) {
-        log_printf(LOG_DEBUG, "PART_MGR: ENOTBLK, devtype = 0x%X\n", device->info.type);
+        log_printf(LOG_DEBUG, "PART_MGR: %s, ENOTBLK, devtype = 0x%X\n", caller, device->info.type);
         return -OS_ENOTBLK;
     }
     if (fs_device_ioctl(device, FS_DEV_READY) == 0) return 0;
-    log_printf(LOG_DEBUG, "PART_MGR: check alive fail\n");
+    log_printf(LOG_DEBUG, "PART_MGR: %s, check alive fail\n", caller);
     return -OS_EIO;
+}
+
+int refuse(const char *caller, int status) {
+    log_printf(LOG_DEBUG, "PART_MGR: %s, %s\n", caller,
+               status == -OS_EINVAL ? "EINVAL" : "ENAMETOOLONG");
+    return status;
+}
+
+int read_table(const char *caller, dte *disk, partition_info &info) {
+    if (const int status = check_disk(caller, disk); status != 0) return status;
+    if (fs_is_nand(disk->info.type)) return load_nlba(disk, info);
+    if (load_gpt(disk, info) == 0) return 0;
+    info = {};
+    return load_mbr(disk, info);
 }
 
 bool is_partition(const partition_entry &entry) {
@@ -64,6 +78,7 @@ int show_partition(const std::string &disk, const std::string &name, const parti
 }
 
 int configure_devices(const std::string &disk, partition_info &info) {
+    log_printf(LOG_DEBUG, "PART_MGR: configure_virtual_devices, devname = %s\n", disk.c_str());
     int first_error = 0;
     for (int slot = 0; slot < most_partitions; ++slot) {
         const std::string name = partition_device(disk, slot);
@@ -85,18 +100,13 @@ int configure_devices(const std::string &disk, partition_info &info) {
 } // namespace
 
 int read_partitions(const char *name, partition_info *info) {
-    if (name == nullptr || *name == '\0' || info == nullptr) return -OS_EINVAL;
+    constexpr const char *caller = "read_partitions";
+    if (name == nullptr || *name == '\0' || info == nullptr) return refuse(caller, -OS_EINVAL);
     log_printf(LOG_DEBUG, "PART_MGR: Reading partition table for device %s\n", name);
     *info = {};
     int status = 0;
     const fs_open_device disk(fs_device_open(name, &status));
-    if (disk == nullptr) return status;
-    status = check_disk(disk.get());
-    if (status != 0) return status;
-    if (fs_is_nand(disk->info.type)) return load_nlba(disk.get(), *info);
-    if (load_gpt(disk.get(), *info) == 0) return 0;
-    *info = {};
-    return load_mbr(disk.get(), *info);
+    return disk != nullptr ? read_table(caller, disk.get(), *info) : status;
 }
 
 int make_partitions(const char *name, const partition_info &info) {
@@ -105,7 +115,7 @@ int make_partitions(const char *name, const partition_info &info) {
     int status = 0;
     const fs_open_device disk(fs_device_open(name, &status));
     if (disk == nullptr) return status;
-    status = check_disk(disk.get());
+    status = check_disk("make_partitions", disk.get());
     if (status == 0 && fs_is_nand(disk->info.type)) {
         status = make_nlba(disk.get(), info);
     } else if (status == 0) {
@@ -115,17 +125,20 @@ int make_partitions(const char *name, const partition_info &info) {
         case partition_table::none: status = -OS_EINVAL; break;
         }
     }
-    log_printf(LOG_DEBUG, "PART_MGR: make_partitions, status = %d\n", status);
+    log_printf(LOG_DEBUG, "PART_MGR: make_partitions, status = %d\n", -status);
     return status;
 }
 
 int load_partitions(const char *name, partition_info *info) {
-    if (name == nullptr || info == nullptr) return -OS_EINVAL;
-    if (std::strlen(name) > longest_name) return -OS_ENAMETOOLONG;
+    constexpr const char *caller = "load_partitions";
+    if (name == nullptr || *name == '\0' || info == nullptr) return refuse(caller, -OS_EINVAL);
+    if (std::strlen(name) > longest_name) return refuse(caller, -OS_ENAMETOOLONG);
+    log_printf(LOG_DEBUG, "PART_MGR: Loading partition table for device %s\n", name);
+    *info = {};
     int status = 0;
     const fs_open_device disk(fs_device_open(name, &status));
     if (disk == nullptr) return status;
-    status = read_partitions(name, info);
+    status = read_table(caller, disk.get(), *info);
     // RAM disks keep what they hold when the table can't be read.
     if (fs_is_nand(disk->info.type))
         return status == 0 ? configure_ram_disks(disk->name, *info) : status;
@@ -142,6 +155,6 @@ int unload_partitions(const char *name) {
     const int hidden = hide_partitions(name);
     const int unloaded = unload_ram_disks(name);
     const int status = hidden != 0 ? hidden : unloaded;
-    log_printf(LOG_DEBUG, "PART_MGR: unload_partitions, status %d\n", status);
+    log_printf(LOG_DEBUG, "PART_MGR: unload_partitions, status %d\n", -status);
     return status;
 }
