@@ -199,7 +199,7 @@ class semaphore {
 
   private:
     mutable std::mutex lock_;
-    unsigned count_;
+    std::atomic<unsigned> count_; // changed with the lock held
     wait_queue waiters_;
 };
 

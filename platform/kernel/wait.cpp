@@ -149,6 +149,9 @@ void semaphore::reset(unsigned initial) {
 
 bool semaphore::wait(std::int64_t timeout_ms) {
     thread_test_cancel();
+    // Most hand-overs are over before it would pay to queue.
+    for (int look = 0; look < looks_before_yielding && count_ == 0 && timeout_ms != 0; ++look)
+        rest(look);
     std::unique_lock hold(lock_);
     if (count_ > 0) {
         --count_;
