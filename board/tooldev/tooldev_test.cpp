@@ -55,7 +55,9 @@ TEST(tool_devices, a_port_takes_long_texts_and_says_what_it_lacks) {
         int on = 1;
         os_error() = 0;
         refused = posix::ioctl(port, UART_USE_RS422, &on);
-        std::fwrite(text.data(), 1, text.size(), posix::fdopen(port, "w"));
+        std::FILE *stream = posix::fdopen(port, "w");
+        std::fwrite(text.data(), 1, text.size(), stream);
+        std::fclose(stream);
     });
     EXPECT_EQ(refused, -1);
     std::string arrived;

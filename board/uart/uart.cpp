@@ -78,6 +78,23 @@ void detach_interrupt(port &port, int number) {
         log_printf(LOG_ERROR, "CW_UART_DRV: Error deleting UART%d interrupt\n", number);
 }
 
+// What was written goes out before the port is closed, unless the line stands still.
+void let_out(port &port) {
+    constexpr int patience_ticks = 25;
+    const auto bytes_left = [&port] {
+        kernel::interrupt_mask masked;
+        port.repeat->state = repeat_block::state::idle;
+        return port.to_send.count();
+    };
+    std::size_t left = bytes_left();
+    for (int idle = 0; left > 0 && idle < patience_ticks; ++idle) {
+        OS_SLEEP(1);
+        const std::size_t now = bytes_left();
+        if (now < left) idle = 0;
+        left = now;
+    }
+}
+
 std::uint8_t threshold_bit(const port &port) {
     return port.has(transmit_threshold) ? send_at_a_quarter : 0;
 }
@@ -182,9 +199,10 @@ int uart_open(const char *path, int) {
 }
 
 int uart_close(int number) {
-    std::lock_guard hold(opening);
     port *const port = open_port(number);
-    if (port == nullptr) return fail(OS_EBADF);
+    if (port != nullptr && port->open_count == 1) let_out(*port);
+    std::lock_guard hold(opening);
+    if (port == nullptr || port->open_count == 0) return fail(OS_EBADF);
     if (--port->open_count > 0) return 0;
     detach_interrupt(*port, number);
     os_event_flag_set(&port->input_event, 1, OS_EVENT_OR); // whoever still reads finds it closed

@@ -74,7 +74,7 @@ void uart_init();
 // The operations of the devices "COM1" to "COM3". -1 with the reason in os_error(): OS_ENODEV no
 // such port, OS_ENOMEM, OS_EBADF not open.
 int uart_open(const char *path, int flags);
-int uart_close(int port);
+int uart_close(int port); // the last one waits until all is sent, or nothing moves any more
 int uart_read(int port, void *buffer, std::size_t length);
 int uart_write(int port, const void *data, std::size_t length); // less than `length` when it's full
 // Also for a port that isn't open.
