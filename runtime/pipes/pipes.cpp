@@ -89,7 +89,10 @@ bool send(os_pipe &pipe, const std::byte *data, std::size_t size, std::int64_t t
         return true;
     }
     waiting_sender me(data, size);
-    return pipe.senders.wait(hold, me, os_ticks_to_ms(ticks));
+    if (pipe.senders.wait(hold, me, os_ticks_to_ms(ticks))) return true;
+    hold.lock();
+    serve_waiting(pipe, wake); // a smaller message behind this one may fit
+    return false;
 }
 
 // The bytes received; 0 when the time ran out.

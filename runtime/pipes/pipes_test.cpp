@@ -144,6 +144,20 @@ TEST(Pipe, ASmallMessageDoesNotOvertakeALargeOneThatWaits) {
     EXPECT_EQ(all, "1234abcdefghZ");
 }
 
+TEST(Pipe, ALargeMessageThatGivesUpMakesWay) {
+    os_pipe pipe;
+    std::array<char, 10> buffer{};
+    OS_PIPE_CREATE(&pipe, "test", buffer.data(), buffer.size());
+    os_pipe_send_wait(&pipe, "1234", 4);
+    in_task([&] { OS_PIPE_SEND_TIMEDWAIT(&pipe, "abcdefgh", 8, 5); });
+    int sent = 1;
+    in_task([&] { sent = os_pipe_send_wait(&pipe, "Z", 1); });
+    kernel::advance(49);
+    EXPECT_EQ(sent, 1);
+    kernel::advance(1);
+    EXPECT_EQ(sent, 0);
+}
+
 struct number_queue {
     os_queue queue;
     std::array<int, 3> buffer;
