@@ -1,10 +1,29 @@
 #include "board/hwconfig/hwconfig.h"
 
 #include "platform/machine/machine.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
+#include <ctime>
 
-hw_config_record hw_config;
+namespace {
+
+// 1.0 in the first two digits; bit 16 marks a development build.
+constexpr std::uint32_t firmware_version = 0x1000'0000;
+
+// When this file was compiled: a release is built from nothing.
+std::tm build_time() {
+    std::tm built{};
+    strptime(__DATE__ " " __TIME__, "%b %d %Y %H:%M:%S", &built);
+    return built;
+}
+
+} // namespace
+
+hw_config_record hw_config{
+    .version = version_date_str(firmware_version, "", "build", build_time()),
+    .development_build = version_is_development(firmware_version),
+};
 std::atomic<int> safe_mode{SAFE_MODE_NONE};
 
 void hw_config_detect() {

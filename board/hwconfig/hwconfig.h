@@ -9,7 +9,8 @@
 
 struct hw_config_record {
     std::string display_name = "Karto";
-    std::string version = "1.0.0";
+    std::string version; // of the firmware, as users read it
+    bool development_build = false;
     std::string console_prompt = "Karto > ";
     std::string default_form_name = "default";
 
