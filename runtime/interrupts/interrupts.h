@@ -60,10 +60,7 @@ int OS_INTERRUPT_POST_HISR(os_interrupt *interrupt);
 
 struct os_timer {
     std::uint32_t magic = 0;
-    timer_callback callback = nullptr;
-    void *argument = nullptr;
     timer_record record;
-    bool running = false;
     char name[os_name_size] = {};
 };
 

@@ -63,4 +63,21 @@ TEST(OsTimers, RunOnceOrAgainAndAgainUntilStopped) {
     EXPECT_EQ(fired, 12);
 }
 
+TEST(OsTimers, OneStartedAnewWhileItsCallWaitsRunsOnce) {
+    static kernel::semaphore go_on{0};
+    static std::atomic<int> fired{0};
+    os_timer timer;
+    OS_TIMER_CREATE(
+        &timer, "late", [](void *) { ++fired; }, nullptr, 10, 0, true, OS_TIMER_DEFERRED);
+    timer_defer([](void *) { go_on.wait(); }, nullptr);
+    kernel::advance(20);
+    EXPECT_EQ(os_timer_start(&timer), 0);
+    go_on.post();
+    kernel::settle();
+    EXPECT_EQ(fired, 1);
+    EXPECT_EQ(os_timer_start(&timer), 0); // runs already
+    kernel::advance(20);
+    EXPECT_EQ(fired, 2);
+}
+
 } // namespace

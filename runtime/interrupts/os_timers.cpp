@@ -8,28 +8,16 @@ namespace {
 
 constexpr std::uint32_t valid_timer = 0x31121969;
 
-// A timer that runs once may be started again as soon as it has fired, by its callback too.
-void timer_fired(void *argument) {
-    auto *timer = static_cast<os_timer *>(argument);
-    {
-        kernel::interrupt_mask masked;
-        if (timer->record.reload == 0) timer->running = false;
-    }
-    if (timer->callback != nullptr) timer->callback(timer->argument);
-}
-
 int set_up(os_timer &timer, timer_callback callback, void *argument, std::int32_t initial,
            std::int32_t reload, bool start_now, int mode) {
     OS_ASSERT(mode == OS_TIMER_IN_INTERRUPT || mode == OS_TIMER_DEFERRED, mode);
     timer_init();
-    timer.callback = callback;
-    timer.argument = argument;
+    timer_cancel(&timer.record); // it may still run as it was
     timer.record = {.ticks = initial,
-                    .callback = timer_fired,
-                    .argument = &timer,
+                    .callback = callback,
+                    .argument = argument,
                     .in_interrupt = mode == OS_TIMER_IN_INTERRUPT,
                     .reload = reload};
-    timer.running = false;
     timer.magic = valid_timer;
     return start_now ? os_timer_start(&timer) : 0;
 }
@@ -46,18 +34,13 @@ int OS_TIMER_CREATE(os_timer *timer, const char *name, timer_callback callback, 
 int os_timer_start(os_timer *timer) {
     if (timer->magic != valid_timer) return -1;
     kernel::interrupt_mask masked;
-    if (timer->running) return 0;
-    const int status = timer_start(&timer->record);
-    timer->running = status == 0;
-    return status;
+    return timer_is_running(&timer->record) ? 0 : timer_start(&timer->record);
 }
 
 int os_timer_stop(os_timer *timer) {
     if (timer->magic != valid_timer) return -1;
-    kernel::interrupt_mask masked;
-    if (!timer->running) return 0;
-    timer->running = false;
-    return timer_cancel(&timer->record);
+    timer_cancel(&timer->record); // it may have stopped by itself
+    return 0;
 }
 
 int os_timer_reset(os_timer *timer, timer_callback callback, void *argument, std::int32_t initial,
@@ -67,7 +50,6 @@ int os_timer_reset(os_timer *timer, timer_callback callback, void *argument, std
                    "OS_TIMER_CREATE: Attempting to reset timer that was not previously created\n");
         return -1;
     }
-    os_timer_stop(timer);
     return set_up(*timer, callback, argument, initial, reload, start_now, mode);
 }
 

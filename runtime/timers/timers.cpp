@@ -156,6 +156,11 @@ int timer_start(const timer_record *timer) {
     return start(*timer, timer);
 }
 
+bool timer_is_running(const timer_record *timer) {
+    kernel::interrupt_mask masked;
+    return std::any_of(pool.active.begin(), pool.active.end(), started_from(timer));
+}
+
 int timer_cancel(const timer_record *timer) {
     return move_first(pool.active, pool.free, started_from(timer)) ||
                    move_first(pool.suspended, pool.free, started_from(timer))

@@ -39,6 +39,7 @@ struct timer_record {
 
 // 0, or -1 when all 200 timers are taken.
 int timer_start(const timer_record *timer);
+bool timer_is_running(const timer_record *timer);
 // 0, or -1 when it's neither running nor suspended.
 int timer_cancel(const timer_record *timer);
 // 0, or 1 when no running timer has both.
