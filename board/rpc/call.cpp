@@ -81,6 +81,7 @@ class posted_request {
     ~posted_request() {
         if (waiting_) {
             if (copies.give_up()) return;
+            const kernel::cancel_hold hold;
             OS_SEM_WAIT(&semaphores().completed);
         }
         chip::arena_free(bytes_);

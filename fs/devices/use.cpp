@@ -80,6 +80,7 @@ dte *fs_device_open(const char *name, int *status) {
 }
 
 int fs_device_close(dte *device) {
+    const kernel::cancel_hold finish; // destructors close devices
     device_entry &entry = entry_of(device);
     const os_mutex_guard hold(entry.gate);
     bool last = false;

@@ -76,7 +76,9 @@ int open(const char *path, int flags, std::uint32_t mode) {
     return answer_int(file == -OS_ENODEV ? open_outside(path, flags, mode) : file);
 }
 
+// Closing is no place to leave for a cancelled thread: destructors close.
 int close(int fd) {
+    const kernel::cancel_hold hold;
     switch (owner_of(fd)) {
     case owner::file_layer: return answer_int(fs_close(fd - first_fs_fd));
     case owner::tool: return answer_int(tool_close(fd));
@@ -317,6 +319,7 @@ void rewinddir(dir *directory) {
 }
 
 int closedir(dir *directory) {
+    const kernel::cancel_hold hold;
     const std::unique_ptr<dir> owned(directory);
     return directory->folder != nullptr ? ::closedir(directory->folder)
                                         : answer_int(fs_closedir(directory->listing));

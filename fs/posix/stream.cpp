@@ -1,5 +1,6 @@
 #include "fs/posix/outside.h"
 #include "fs/posix/posix.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 
 #include <cstring>
@@ -18,14 +19,13 @@ int fd_of(void *cookie) {
 ssize_t read_stream(void *cookie, char *buffer, std::size_t length) {
     const int fd = fd_of(cookie);
     if (fd >= first_tool_fd) std::memset(buffer, 0, length); // "/tool/nil" leaves it as it is
-    return read(fd, buffer, length);
+    return kernel::leave_later([&] { return read(fd, buffer, length); }, -1);
 }
 
 // What isn't taken is an error to stdio, and lost. So a port whose buffer is full gets the rest
 // again until nothing has moved for a while.
-ssize_t write_stream(void *cookie, const char *buffer, std::size_t length) {
+std::size_t write_patiently(int fd, const char *buffer, std::size_t length) {
     constexpr int patience_ticks = 25;
-    const int fd = fd_of(cookie);
     std::size_t done = 0;
     for (int idle = 0; idle < patience_ticks; ++idle) {
         const int count = write(fd, buffer + done, length - done);
@@ -34,7 +34,12 @@ ssize_t write_stream(void *cookie, const char *buffer, std::size_t length) {
         if (count < 0 || done == length || !tool_empties_itself(fd)) break;
         OS_SLEEP(1);
     }
-    return static_cast<ssize_t>(done);
+    return done;
+}
+
+ssize_t write_stream(void *cookie, const char *buffer, std::size_t length) {
+    const auto write_all = [&] { return write_patiently(fd_of(cookie), buffer, length); };
+    return static_cast<ssize_t>(kernel::leave_later(write_all, std::size_t{0}));
 }
 
 int seek_stream(void *cookie, off64_t *offset, int whence) {

@@ -37,8 +37,8 @@ void clock_interrupt() {
     if (auto *handler = the_clock.handler.load()) run_in_context(context::interrupt, handler);
 }
 
-// Waking up is what the clock costs, so it does that once a tick. The handler sees every millisecond
-// all the same, as it does after a late wake-up.
+// Waking up is what the clock costs, so it does that once a tick. The handler sees every
+// millisecond all the same, as it does after a late wake-up.
 void *clock_main(void *) {
     for (std::int64_t served = now_ms();;) {
         const std::int64_t due = the_clock.base_ns + (served + ms_per_tick) * ns_per_ms;
@@ -51,16 +51,22 @@ void *clock_main(void *) {
 
 } // namespace
 
-bool clock_is_manual() { return the_clock.manual; }
+bool clock_is_manual() {
+    return the_clock.manual;
+}
 
 std::int64_t now_ns() {
     if (the_clock.manual) return the_clock.manual_ms * ns_per_ms;
     return linux_ns() - the_clock.base_ns;
 }
 
-std::int64_t now_ms() { return now_ns() / ns_per_ms; }
+std::int64_t now_ms() {
+    return now_ns() / ns_per_ms;
+}
 
-void set_clock_interrupt(void (*handler)()) { the_clock.handler = handler; }
+void set_clock_interrupt(void (*handler)()) {
+    the_clock.handler = handler;
+}
 
 void start(bool manual_clock) {
     if (the_clock.started) return;
@@ -99,11 +105,13 @@ void advance(std::int64_t ms) {
 }
 
 outside_kernel::outside_kernel() : scheduler_depth_(scheduler_release()) {
+    thread_caller().outside = true;
     if (thread_caller().counted) --busy_threads;
 }
 
 outside_kernel::~outside_kernel() {
     if (thread_caller().counted) ++busy_threads;
+    thread_caller().outside = false;
     scheduler_regain(scheduler_depth_);
 }
 

@@ -24,8 +24,9 @@ struct thread {
     std::atomic<int> priority{0};
     bool deaf = false; // a cancel doesn't end its waits: it unwinds already, or holds back
     bool left_cancelled = false;
-    semaphore ended{0}; // for whoever joins; Linux needn't be asked
+    semaphore ended{0};               // for whoever joins; Linux needn't be asked
     std::atomic<bool> counted{false}; // `settle` waits for this thread
+    std::atomic<bool> outside{false}; // in a Linux call that may block
 
     // Guarded by the thread table's lock.
     bool live = false;

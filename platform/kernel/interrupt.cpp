@@ -26,7 +26,9 @@ std::array<vector_entry, vectors> vector_table; // under mask_lock
 
 // A read-modify-write, so that of a raise and an unmask at the same moment the later one sees the
 // other: the interrupt is delivered by one of the two.
-std::uint64_t due_interrupts() { return raised.fetch_or(0) & unmasked.load(); }
+std::uint64_t due_interrupts() {
+    return raised.fetch_or(0) & unmasked.load();
+}
 
 struct context_change {
     context before = current;
@@ -70,7 +72,9 @@ interrupt_mask::~interrupt_mask() {
     deliver_interrupts();
 }
 
-bool interrupts_masked() { return mask_depth > 0; }
+bool interrupts_masked() {
+    return mask_depth > 0;
+}
 
 void deliver_interrupts() {
     while (mask_depth == 0 && hold_depth == 0 && due_interrupts() != 0) {
@@ -101,7 +105,9 @@ void interrupt_detach(unsigned vector) {
     raised.fetch_and(~(std::uint64_t{1} << vector));
 }
 
-void vector_mask(unsigned vector) { unmasked.fetch_and(~(std::uint64_t{1} << vector)); }
+void vector_mask(unsigned vector) {
+    unmasked.fetch_and(~(std::uint64_t{1} << vector));
+}
 
 void vector_unmask(unsigned vector) {
     unmasked.fetch_or(std::uint64_t{1} << vector);
@@ -113,9 +119,13 @@ void interrupt_raise(unsigned vector) {
     deliver_interrupts();
 }
 
-void interrupt_withdraw(unsigned vector) { raised.fetch_and(~(std::uint64_t{1} << vector)); }
+void interrupt_withdraw(unsigned vector) {
+    raised.fetch_and(~(std::uint64_t{1} << vector));
+}
 
-interrupt_hold::interrupt_hold() { ++hold_depth; }
+interrupt_hold::interrupt_hold() {
+    ++hold_depth;
+}
 
 interrupt_hold::~interrupt_hold() {
     if (--hold_depth == 0) deliver_interrupts();
@@ -183,6 +193,9 @@ void deferred_post(deferred_routine &routine) {
 
 void deferred_forget(deferred_routine &routine) {
     std::unique_lock hold(deferred.lock);
+    // First of all: as long as it runs, it may post itself again.
+    if (!is_deferred_thread)
+        deferred.finished.wait(hold, [&] { return deferred.running != &routine; });
     deferred_routine *before = nullptr;
     for (deferred_routine *each = deferred.first; each != nullptr; each = each->next) {
         if (each == &routine) {
@@ -193,8 +206,6 @@ void deferred_forget(deferred_routine &routine) {
         }
         before = each;
     }
-    if (!is_deferred_thread)
-        deferred.finished.wait(hold, [&] { return deferred.running != &routine; });
 }
 
 // ---------------------------------------------------------------- the scheduler lock

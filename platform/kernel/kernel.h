@@ -117,6 +117,20 @@ class cancel_hold {
     bool before_;
 };
 
+// The caller was cancelled in a wait and stays until its next one.
+void thread_leave_later();
+
+// For waits in a callback of the C library, whose locks stay taken when an exception passes: what
+// `wait` returns, or `cancelled` when the caller was cancelled and will leave at its next wait.
+template <typename Wait, typename Result> Result leave_later(Wait &&wait, Result cancelled) {
+    try {
+        return wait();
+    } catch (const thread_cancelled &) {
+        thread_leave_later();
+        return cancelled;
+    }
+}
+
 [[noreturn]] void thread_exit();
 
 void thread_yield();

@@ -62,14 +62,18 @@ void enlist(thread *block) {
 }
 
 // The table's lock is held.
-void recycle(thread *block) { table().unused.push_back(block); }
+void recycle(thread *block) {
+    table().unused.push_back(block);
+}
 
 void retire(thread *block) {
     std::lock_guard hold(table().lock);
     block->live = false;
     std::erase(table().live, block);
-    if (block->detached) recycle(block);
-    else block->ended.post();
+    if (block->detached)
+        recycle(block);
+    else
+        block->ended.post();
 }
 
 // A Linux thread that only visits (a library's, a test's) gives its block back when it ends.
@@ -164,7 +168,9 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
     return nullptr;
 }
 
-thread *thread_self() { return own_is_kernel_thread ? own_block : nullptr; }
+thread *thread_self() {
+    return own_is_kernel_thread ? own_block : nullptr;
+}
 
 thread *thread_adopt(const char *name, int priority) {
     thread &self = thread_caller();
@@ -211,9 +217,17 @@ void thread_detach(thread *target) {
 }
 
 cancel_hold::cancel_hold() : before_(std::exchange(thread_caller().deaf, true)) {}
-cancel_hold::~cancel_hold() { thread_caller().deaf = before_; }
+cancel_hold::~cancel_hold() {
+    thread_caller().deaf = before_;
+}
 
-void thread_exit() { throw thread_finished{}; }
+void thread_leave_later() {
+    thread_caller().deaf = false;
+}
+
+void thread_exit() {
+    throw thread_finished{};
+}
 
 void thread_yield() {
     thread_test_cancel();
@@ -231,9 +245,15 @@ void thread_sleep(std::int64_t ms) {
     }
 }
 
-int thread_priority(const thread *target) { return target->priority; }
-void thread_set_priority(thread *target, int priority) { target->priority = priority; }
-unsigned thread_id(const thread *target) { return target->id; }
+int thread_priority(const thread *target) {
+    return target->priority;
+}
+void thread_set_priority(thread *target, int priority) {
+    target->priority = priority;
+}
+unsigned thread_id(const thread *target) {
+    return target->id;
+}
 
 std::string thread_name(const thread *target) {
     std::lock_guard hold(table().lock);
@@ -245,9 +265,10 @@ std::vector<thread_info> thread_list() {
     std::vector<thread_info> list;
     list.reserve(table().live.size());
     for (const thread *each : table().live) {
-        const bool waiting = each->state == thread::parked;
-        list.push_back({each->id, each->name, run_time_ms(*each), each->priority, waiting,
-                        waiting && each->deadline != never, each->stack_base, each->stack_size});
+        const bool parked = each->state == thread::parked;
+        list.push_back({each->id, each->name, run_time_ms(*each), each->priority,
+                        parked || each->outside, parked && each->deadline != never,
+                        each->stack_base, each->stack_size});
     }
     return list;
 }

@@ -21,6 +21,7 @@ namespace {
 struct left_to_servant {
     os_task *task;
     ~left_to_servant() {
+        const kernel::cancel_hold hold; // somebody else may delete the task at this moment
         os_offer_for_deletion();
         const servant_message request{
             .kind = servant_kind::delete_thread_and_free, .block = task, .thread = &task->thread};

@@ -142,7 +142,7 @@ void OS_THREAD_DELETE_WAIT(os_thread_record *record) {
     kernel::thread *handle = nullptr;
     {
         std::lock_guard created(handles); // a quick thread is ready before its creator is
-        handle = record->handle;
+        handle = std::exchange(record->handle, nullptr);
     }
     kernel::thread_cancel(handle);
     kernel::thread_join(handle);

@@ -55,6 +55,12 @@ TEST(Tasks, OneThatIsDeletedEarlyOrExitsIsReclaimedToo) {
         "sleeper", [](std::intptr_t, void *) { OS_SLEEP(1'000'000); }, 0, nullptr, 4096, 10);
     kernel::settle();
     EXPECT_EQ(os_thread_delete(task_thread(sleeper)), 0);
+    static std::atomic<bool> deleted{false};
+    os_task *busy = create_task(
+        "busy", [](std::intptr_t, void *) { deleted.wait(false); }, 0, nullptr, 4096, 10);
+    EXPECT_EQ(os_thread_delete(task_thread(busy)), 0);
+    deleted = true;
+    deleted.notify_all();
     create_task(
         "exits", [](std::intptr_t, void *) { OS_THREAD_CLEANEXIT(5); }, 0, nullptr, 4096, 10);
     kernel::settle();

@@ -1,6 +1,7 @@
 #include "sysvars/pipedev/pipedev.h"
 
 #include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
@@ -50,6 +51,35 @@ TEST(named_pipes, a_stream_reader_waits) {
     ASSERT_TRUE(kernel::settle());
     EXPECT_EQ(heard, "$GPRMC");
     posix::close(pipe);
+}
+
+TEST(named_pipes, a_thread_deleted_while_it_prints_leaves_the_stream_to_others) {
+    static std::FILE *stream;
+    static bool went_on = false;
+    const int pipe = posix::open("/tool/pipe/full", posix::RDWR);
+    int waits = 1;
+    posix::ioctl(pipe, PIPE_WRITE_WAITS, &waits);
+    std::vector<char> all(32'768);
+    posix::write(pipe, all.data(), all.size());
+    stream = posix::fdopen(pipe, "w");
+    os_task *const printer = create_task(
+        "printer",
+        [](std::intptr_t, void *) {
+            std::fprintf(stream, "no room for this\n");
+            OS_SLEEP(1);
+            went_on = true;
+        },
+        0, nullptr, 0, 10);
+    ASSERT_TRUE(kernel::settle());
+    const std::size_t threads = kernel::thread_list().size();
+    os_thread_delete(task_thread(printer));
+    ASSERT_TRUE(kernel::settle());
+    EXPECT_EQ(kernel::thread_list().size(), threads - 1);
+    EXPECT_FALSE(went_on);
+    ASSERT_EQ(ftrylockfile(stream), 0);
+    funlockfile(stream);
+    posix::read(pipe, all.data(), all.size());
+    std::fclose(stream);
 }
 
 TEST(named_pipes, there_are_256) {
