@@ -6,17 +6,19 @@
 #include "tests/support/bench.h"
 
 #include <algorithm>
+#include <semaphore>
+#include <thread>
 
 namespace {
 
 constexpr int rounds = 10000;
 
-kernel::semaphore asked, answered;
+std::binary_semaphore asked{0}, answered{0};
 
-void plain_thread(void *) {
+[[noreturn]] void plain_thread() {
     for (;;) {
-        asked.wait();
-        answered.post();
+        asked.acquire();
+        answered.release();
     }
 }
 
@@ -29,7 +31,7 @@ int main() {
     const auto image = dsp_firmware();
     dsp_load_image(image.data(), image.size(), dsp_load_begin, dsp_load_end);
     if (dsp_start(dsp_load_begin) != 0) return 1;
-    kernel::thread_create("plain", plain_thread, nullptr, 0, 21);
+    std::thread(plain_thread).detach();
 
     // In turns, so that both meet the same machine.
     double hand_over = 1;
@@ -37,8 +39,8 @@ int main() {
     for (int turn = 0; turn < 20; ++turn) {
         hand_over = std::min(hand_over, bench::seconds([] {
                                  for (int n = 0; n < rounds; ++n) {
-                                     asked.post();
-                                     answered.wait();
+                                     asked.release();
+                                     answered.acquire();
                                  }
                              }));
         call = std::min(call, bench::seconds([] {

@@ -135,6 +135,9 @@ template <typename Wait, typename Result> Result leave_later(Wait &&wait, Result
 
 void thread_yield();
 void thread_sleep(std::int64_t ms);
+// Lets work gather for a fraction of a millisecond, whatever drives the clock, so that whoever
+// brings it needn't wake the caller for every piece. It counts as busy meanwhile.
+void thread_linger();
 
 int thread_priority(const thread *target);
 void thread_set_priority(thread *target, int priority);

@@ -16,8 +16,16 @@ TEST(Semaphore, TimesOutByTheClockAndServesTheUrgentFirst) {
     kernel::semaphore gate(0);
     std::mutex lock;
     std::vector<int> order;
-    auto urgent = [&] { gate.wait(); std::lock_guard hold(lock); order.push_back(1); };
-    auto idle = [&] { gate.wait(); std::lock_guard hold(lock); order.push_back(2); };
+    auto urgent = [&] {
+        gate.wait();
+        std::lock_guard hold(lock);
+        order.push_back(1);
+    };
+    auto idle = [&] {
+        gate.wait();
+        std::lock_guard hold(lock);
+        order.push_back(2);
+    };
     bool served = true;
     auto timed = [&] { served = gate.wait(60'000); };
     kernel::thread *first = spawn(timed, 1);
@@ -102,11 +110,10 @@ TEST(Thread, FinishesHeldWorkBeforeItLeaves) {
 TEST(Interrupts, WaitForTheMaskAndRunOneAtATime) {
     static std::atomic<int> served{0};
     static std::atomic<int> posts_answered{0};
-    static kernel::deferred_routine deferred{
-        [](std::uint32_t count, void *) {
-            EXPECT_EQ(kernel::current_context(), kernel::context::deferred);
-            posts_answered += static_cast<int>(count);
-        }};
+    static kernel::deferred_routine deferred{[](std::uint32_t count, void *) {
+        EXPECT_EQ(kernel::current_context(), kernel::context::deferred);
+        posts_answered += static_cast<int>(count);
+    }};
     kernel::interrupt_attach(
         3,
         [](unsigned, void *) {
@@ -130,7 +137,9 @@ TEST(Interrupts, WaitForTheMaskAndRunOneAtATime) {
 
     // Raised from many threads while others mask: every raise after the last service is served.
     std::atomic<bool> stop{false};
-    auto masks = [&] { while (!stop) kernel::interrupt_mask masked; };
+    auto masks = [&] {
+        while (!stop) kernel::interrupt_mask masked;
+    };
     kernel::thread *masking = spawn(masks);
     for (int i = 0; i < 10'000; ++i) {
         const int before = served;
@@ -165,8 +174,10 @@ TEST(Threads, ThousandsComeAndGo) {
     for (int i = 0; i < 3000; ++i) {
         kernel::thread *each = spawn(work);
         ASSERT_NE(each, nullptr);
-        if (i % 10 == 0) kernel::thread_join(each);
-        else kernel::thread_detach(each);
+        if (i % 10 == 0)
+            kernel::thread_join(each);
+        else
+            kernel::thread_detach(each);
     }
     kernel::settle();
     EXPECT_EQ(ran, 3000);

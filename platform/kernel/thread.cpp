@@ -245,6 +245,12 @@ void thread_sleep(std::int64_t ms) {
     }
 }
 
+void thread_linger() {
+    scheduler_pause let_others_run;
+    constexpr timespec moment{0, 100'000};
+    nanosleep(&moment, nullptr);
+}
+
 int thread_priority(const thread *target) {
     return target->priority;
 }

@@ -1,5 +1,7 @@
 #include "platform/kernel/internal.h"
 
+#include <chrono>
+
 #include <linux/futex.h>
 #include <sched.h>
 #include <sys/syscall.h>
@@ -10,20 +12,21 @@ namespace kernel {
 
 namespace {
 
-// A hand-over between two busy threads is over within this many looks; a longer wait sleeps.
-constexpr int looks_before_yielding = 50;
-constexpr int looks_before_sleeping = looks_before_yielding + 4;
-
-void rest(int look) {
-    if (look < looks_before_yielding) {
+// Looks again and again for a moment: a hand-over between two busy threads, even by way of the
+// coprocessor, is over within it, and putting one to sleep would cost more. A longer wait sleeps.
+template <typename Condition> bool comes_at_once(Condition &&condition) {
+    constexpr std::int64_t moment_ns = 4'000;
+    const auto real_ns = [] { return std::chrono::steady_clock::now().time_since_epoch().count(); };
+    const std::int64_t end = real_ns() + moment_ns;
+    do {
+        if (condition()) return true;
 #if defined(__x86_64__) || defined(__i386__)
         __builtin_ia32_pause();
 #elif defined(__aarch64__)
         asm volatile("yield");
 #endif
-    } else {
-        sched_yield();
-    }
+    } while (real_ns() < end);
+    return condition();
 }
 
 // Returns false when the time ran out.
@@ -41,7 +44,9 @@ bool sleep_on(std::atomic<std::uint32_t> &word, std::uint32_t expected, std::int
            errno != ETIMEDOUT;
 }
 
-bool is_granted(const waiter &me) { return me.granted.load(std::memory_order_acquire); }
+bool is_granted(const waiter &me) {
+    return me.granted.load(std::memory_order_acquire);
+}
 
 } // namespace
 
@@ -119,10 +124,7 @@ bool wait_queue::wait(std::unique_lock<std::mutex> &hold, waiter &me, std::int64
 
     const std::int64_t deadline = timeout_ms < 0 ? never : now_ms() + timeout_ms;
     scheduler_pause let_others_run;
-    for (int look = 0; look < looks_before_sleeping; ++look) {
-        if (is_granted(me)) return true;
-        rest(look);
-    }
+    if (comes_at_once([&] { return is_granted(me); })) return true;
     while (!is_granted(me)) {
         const bool leave = must_leave(self);
         if (!leave && (deadline == never || now_ms() < deadline)) {
@@ -150,8 +152,7 @@ void semaphore::reset(unsigned initial) {
 bool semaphore::wait(std::int64_t timeout_ms) {
     thread_test_cancel();
     // Most hand-overs are over before it would pay to queue.
-    for (int look = 0; look < looks_before_yielding && count_ == 0 && timeout_ms != 0; ++look)
-        rest(look);
+    if (timeout_ms != 0) comes_at_once([&] { return count_ > 0; });
     std::unique_lock hold(lock_);
     if (count_ > 0) {
         --count_;
@@ -169,8 +170,10 @@ bool semaphore::wait_uncancelled(std::int64_t timeout_ms) {
 void semaphore::post() {
     wake_list wake;
     std::lock_guard hold(lock_);
-    if (waiters_.first() != nullptr) waiters_.serve(*waiters_.first(), wake);
-    else ++count_;
+    if (waiters_.first() != nullptr)
+        waiters_.serve(*waiters_.first(), wake);
+    else
+        ++count_;
 }
 
 unsigned semaphore::count() const {

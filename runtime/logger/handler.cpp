@@ -134,8 +134,7 @@ void handler_main(std::intptr_t, void *) {
     static log_handler handler;
     output_first_on.wait();
     for (;;) {
-        while (handler.pass()) {
-        }
+        while (handler.pass()) kernel::thread_linger();
         // Whoever writes from now on wakes the handler again; the last pass takes what came before.
         work_is_announced = false;
         handler.pass();

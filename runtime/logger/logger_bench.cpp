@@ -22,6 +22,8 @@ void measure(std::intptr_t, void *) {
         for (int i = 0; i < lines; ++i)
             log_printf(LOG_DEBUG, "CAPTURE: camera %d, frame %d\n", i & 15, i);
     });
+    std::printf("snprintf %.0f ns, log_printf %.0f ns\n", printing / lines * 1e9,
+                logging / lines * 1e9);
     bench::at_most("log_printf_against_snprintf", logging / printing, 4);
     std::fflush(stdout);
     std::_Exit(0);
