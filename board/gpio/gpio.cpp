@@ -5,8 +5,6 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 
-#include <array>
-
 namespace {
 
 constexpr std::uint32_t set_bits = 4;

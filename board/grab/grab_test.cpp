@@ -6,7 +6,6 @@
 #include "runtime/timers/timers.h"
 
 #include <list>
-#include <vector>
 
 #include <gtest/gtest.h>
 

@@ -2,10 +2,10 @@
 #include "board/nvm/nvm.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <cstring>
 #include <numeric>
 #include <optional>
@@ -23,9 +23,7 @@ using short_name = std::array<char, 7>;
 
 short_name fold(std::string_view text) {
     short_name folded{};
-    std::transform(text.begin(), text.begin() + std::min(text.size(), folded.size()),
-                   folded.begin(),
-                   [](unsigned char each) { return static_cast<char>(std::tolower(each)); });
+    strncpy_lower(folded, text);
     return folded;
 }
 

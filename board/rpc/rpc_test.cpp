@@ -4,7 +4,6 @@
 #include "platform/chip/chip.h"
 #include "tests/support/coprocessor.h"
 
-#include <array>
 #include <vector>
 
 #include <gtest/gtest.h>

@@ -18,7 +18,6 @@
 #include "sysvars/servant/servant.h"
 
 #include <algorithm>
-#include <bit>
 
 #include <unistd.h>
 

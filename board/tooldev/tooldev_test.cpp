@@ -2,7 +2,6 @@
 
 #include "board/uart/uart.h"
 #include "runtime/logger/logger.h"
-#include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "tests/support/far_end.h"
 #include "tests/support/in_task.h"

@@ -3,8 +3,6 @@
 
 #include "platform/kernel/kernel.h"
 
-#include <utility>
-
 namespace serial {
 
 namespace {

@@ -2,16 +2,15 @@
 
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "web/activity/activity.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cctype>
 #include <cstring>
 #include <memory>
-#include <string_view>
 
 #include <strings.h>
 
@@ -57,22 +56,11 @@ const added_command *find_added(const char *line) {
     return best;
 }
 
-bool contains(const char *text, const char *part) {
-    const std::string_view in(text);
-    const std::string_view wanted(part);
-    return std::search(in.begin(), in.end(), wanted.begin(), wanted.end(), [](char a, char b) {
-               return std::tolower(static_cast<unsigned char>(a)) ==
-                      std::tolower(static_cast<unsigned char>(b));
-           }) != in.end();
-}
-
 void list_one(std::FILE *stream, const char *name, const char *help, const char *filter) {
     if (help == nullptr) return;
-    if (filter != nullptr && !contains(name, filter) && !contains(help, filter)) return;
-    std::string column(name);
-    for (char &letter : column)
-        letter = static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
-    std::fprintf(stream, "   %-31s %s", column.c_str(), help);
+    if (filter != nullptr && stristr(name, filter) == nullptr && stristr(help, filter) == nullptr)
+        return;
+    std::fprintf(stream, "   %-31s %s", str_lower_copy(name).c_str(), help);
 }
 
 } // namespace

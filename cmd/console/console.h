@@ -7,8 +7,6 @@
 #include "cmd/commands/commands.h"
 #include "transfer/telnet/telnet.h"
 
-#include <cstdint>
-
 struct console_session : tn_session {
     enum class login : int { wants_name = 0, wants_password = 1, done = 2, done_quietly = 3 };
 

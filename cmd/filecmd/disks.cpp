@@ -8,15 +8,13 @@
 #include "fs/disktest/disktest.h"
 #include "fs/qos/qos.h"
 #include "runtime/format/format.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <cstring>
-
-#include <strings.h>
 
 namespace {
 
@@ -54,7 +52,7 @@ void file_format_disk(const file_words &) {
     tn_printf("Format %s succeeded\r\n", device.c_str());
     const std::string application = "/" + std::string(eeprom_boot.appdrive);
     if (std::any_of(mounts.begin(), mounts.end(), [&](const fs_mount_record &each) {
-            return strcasecmp(each.mount_point.c_str(), application.c_str()) == 0;
+            return stricmp(each.mount_point, application) == 0;
         }))
         tn_printf(" You must now reload application, script and access files as required and "
                   "restart the system\r\n");

@@ -2,17 +2,12 @@
 
 #include "cmd/terminal/terminal.h"
 #include "fs/nandram/nandram.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <array>
 
-#include <strings.h>
-
 namespace {
-
-bool same_name(const std::string &a, const std::string &b) {
-    return strcasecmp(a.c_str(), b.c_str()) == 0;
-}
 
 void tell_mounts(const std::string &device, const std::vector<fs_mount_record> &mounts) {
     if (mounts.empty()) {
@@ -51,13 +46,13 @@ std::string find_device(std::string name, std::uint32_t type) {
     std::replace(name.begin(), name.end(), '\\', '/');
     const std::string mount = name.starts_with('/') ? name : "/" + name;
     for (const fs_mount_record &each : fs_get_mount_list()) {
-        if (!same_name(each.mount_point, mount)) continue;
+        if (stricmp(each.mount_point, mount) != 0) continue;
         tn_printf("File system %s, using disk device %s\r\n", mount.c_str(), each.device.c_str());
         return each.device;
     }
     if (!is_device_name) return {};
     for (const fs_device_record &each : devices_with_partitions(type))
-        if (same_name(each.name, name)) return each.name;
+        if (stricmp(each.name, name) == 0) return each.name;
     return {};
 }
 

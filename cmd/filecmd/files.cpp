@@ -5,13 +5,13 @@
 #include "cmd/terminal/terminal.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <cstring>
 #include <memory>
 
@@ -42,17 +42,12 @@ class open_file {
     int fd_;
 };
 
-std::string upper(std::string text) {
-    for (char &c : text) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
-    return text;
-}
-
 bool is_same_file(const std::string &a, const std::string &b) {
     std::array<char, fs_path_size> first{};
     std::array<char, fs_path_size> second{};
     return fs_normalise_path(first.data(), a.c_str()) == 0 &&
            fs_normalise_path(second.data(), b.c_str()) == 0 &&
-           upper(first.data()) == upper(second.data());
+           stricmp(first.data(), second.data()) == 0;
 }
 
 } // namespace
@@ -240,7 +235,7 @@ void file_set_attributes(const file_words &words) {
         tn_printf("Usage: SETATTR PATH R|H|S|-R|-H|-S\r\n");
         return;
     }
-    const std::string wanted = upper(words[1]);
+    const std::string wanted = str_upper_copy(words[1]);
     tn_printf("Setting attribute(s) %s for %s\r\n", wanted.c_str(), words[0].c_str());
     const protected_files seen;
     for (const found_file &each : find_files(words[0])) {

@@ -1,6 +1,7 @@
 #include "cmd/mci/mci.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
@@ -8,19 +9,11 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include <strings.h>
-
 namespace {
 
 std::FILE *output() {
     std::FILE *stream = OS_THREAD_STDOUT_GET();
     return stream != nullptr ? stream : stderr;
-}
-
-std::string upper(std::string text) {
-    for (char &c : text)
-        if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 32);
-    return text;
 }
 
 bool is_local(const std::string &message) {
@@ -47,9 +40,8 @@ bool mci_get_field(const std::string &message, std::size_t index, std::string *f
 
 int mci_table_search(std::span<const mci_command> table, const std::string &name,
                      const std::string &message) {
-    const std::string wanted = upper(name);
     for (const mci_command &each : table)
-        if (wanted == each.name) return each.handler(message);
+        if (stricmp(name, each.name) == 0) return each.handler(message);
     log_printf(LOG_DEBUG, "MCI: command parser returned <%s>\n", "Unknown command");
     return -1;
 }
@@ -69,7 +61,7 @@ std::string mci_loggable(const char *text) {
     std::string name;
     if (!mci_get_field(message, 1, &name)) return message;
     for (const char *secret : secret_commands)
-        if (upper(name) == secret)
+        if (stricmp(name, secret) == 0)
             return message.substr(0, message.find('\\') + 1) + name + "\\********";
     return message;
 }

@@ -6,7 +6,6 @@
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
-#include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>

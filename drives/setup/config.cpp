@@ -5,6 +5,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/paths/paths.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 
 #include <cctype>
@@ -13,8 +14,6 @@
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include <strings.h>
 
 namespace {
 
@@ -122,7 +121,7 @@ std::optional<drv_config> drv_config_lookup(const std::string &device) {
     if (!name.empty() && std::isalpha(static_cast<unsigned char>(name.back())) != 0)
         name.pop_back();
     for (const drv_config &each : table)
-        if (strcasecmp(each.device.c_str(), name.c_str()) == 0) return each;
+        if (stricmp(each.device, name) == 0) return each;
     // The second disk of a NAND device ends in a letter as a second partition does.
     constexpr std::string_view kept_on_nand = "RAM";
     if (const std::size_t at = name.find(kept_on_nand); at != std::string::npos)
@@ -134,7 +133,7 @@ std::string drv_logname_lookup(const std::string &mount) {
     for (const letter_row &row : letter_rows) {
         if (!is_for_this_board(row.boards)) continue;
         for (int number = row.first; number <= row.last; ++number)
-            if (strcasecmp((row.mount + std::to_string(number)).c_str(), mount.c_str()) == 0)
+            if (stricmp(row.mount + std::to_string(number), mount) == 0)
                 return std::string("/") + static_cast<char>(row.letter + number - row.first);
     }
     return {};
@@ -143,8 +142,7 @@ std::string drv_logname_lookup(const std::string &mount) {
 void setup_bootdata_lognames(const std::string &mount, const std::string &logical) {
     for (const drive_role &role : drive_roles()) {
         const std::string drive = "/" + std::string(role.drive);
-        if (drive.size() == 1 || (strcasecmp(drive.c_str(), mount.c_str()) != 0 &&
-                                  strcasecmp(drive.c_str(), logical.c_str()) != 0))
+        if (drive.size() == 1 || (stricmp(drive, mount) != 0 && stricmp(drive, logical) != 0))
             continue;
         const int status = fs_set_logname(role.path, mount.c_str());
         if (status != 0)

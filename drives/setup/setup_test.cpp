@@ -5,7 +5,6 @@
 #include "drives/setup/vidcfg.h"
 #include "fs/api/api.h"
 #include "fs/fatdrive/fatdrive.h"
-#include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
 #include "fs/ramdisk/ramdisk.h"
 

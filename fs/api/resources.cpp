@@ -2,7 +2,6 @@
 #include "fs/api/tables.h"
 #include "fs/devices/table.h"
 
-#include <algorithm>
 #include <ctime>
 
 namespace {

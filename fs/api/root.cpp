@@ -1,7 +1,6 @@
 #include "fs/api/root.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

@@ -4,8 +4,6 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
-#include <memory>
-#include <string>
 
 namespace chkdsk {
 

@@ -1,7 +1,5 @@
 #include "fs/fat/names.h"
 
-#include <string>
-
 #include <gtest/gtest.h>
 
 namespace {

@@ -6,7 +6,6 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace partitions {
 

@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <cstring>
 #include <deque>
-#include <utility>
 #include <vector>
 
 namespace testing_fat {

@@ -5,7 +5,6 @@
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
-#include <functional>
 #include <memory>
 #include <span>
 

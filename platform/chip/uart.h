@@ -7,7 +7,6 @@
 
 #include "platform/chip/chip.h"
 
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>

@@ -1,7 +1,5 @@
 #include "platform/kernel/internal.h"
 
-#include <chrono>
-
 #include <sched.h>
 #include <time.h>
 

@@ -1,7 +1,6 @@
 #include "platform/machine/internal.h"
 
 #include <charconv>
-#include <cstdio>
 
 namespace machine {
 

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <charconv>
 #include <cstdio>
-#include <cstring>
 
 namespace logger {
 

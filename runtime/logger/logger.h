@@ -7,7 +7,6 @@
 
 #include <cstdarg>
 #include <cstddef>
-#include <cstdint>
 
 enum log_level : int {
     LOG_ERROR = 1,

@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <numeric>
-#include <vector>
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,5 @@
 #include "runtime/text/text.h"
 
-#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cstdio>

@@ -1,7 +1,6 @@
 #include "runtime/text/text.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

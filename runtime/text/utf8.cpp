@@ -1,6 +1,5 @@
 #include "runtime/text/text.h"
 
-#include <algorithm>
 #include <bit>
 
 namespace {

@@ -1,4 +1,3 @@
-#include "board/hwconfig/hwconfig.h"
 #include "fs/testing/memfs.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"

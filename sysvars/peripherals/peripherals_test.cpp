@@ -2,7 +2,6 @@
 #include "sysvars/peripherals/peripherals.h"
 #include "sysvars/registry/sysvars.h"
 
-#include <cstring>
 #include <string>
 
 #include <gtest/gtest.h>

@@ -4,7 +4,6 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

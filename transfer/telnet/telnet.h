@@ -3,8 +3,6 @@
 // A serial console uses the same calls; nothing is negotiated there.
 #pragma once
 
-#include <cstdint>
-
 enum telnet_byte : int {
     TELNET_SE = 240,
     TELNET_SB = 250,

@@ -11,8 +11,6 @@
 #include <cstdio>
 #include <map>
 
-#include <strings.h>
-
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 

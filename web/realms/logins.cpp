@@ -8,7 +8,6 @@
 #include "web/users/users.h"
 
 #include <array>
-#include <cerrno>
 #include <cstring>
 #include <span>
 

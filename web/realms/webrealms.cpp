@@ -7,7 +7,6 @@
 #include "web/users/users.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
@@ -36,15 +35,9 @@ std::uint32_t debug_matches;
 constexpr std::size_t longest_pattern = 4095;
 constexpr std::size_t longest_range = 255;
 
-std::string lower(std::string_view text) {
-    std::string result(text);
-    for (char &c : result) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
-    return result;
-}
-
 web_realm *find_web_realm(std::string_view name) {
     const auto found = std::find_if(realms.begin(), realms.end(), [&](const web_realm &each) {
-        return lower(each.name) == lower(name);
+        return stricmp(each.name, name) == 0;
     });
     return found == realms.end() ? nullptr : &*found;
 }
@@ -149,7 +142,7 @@ std::string resolved(std::string_view path) {
     }
     if (query > 0 && (path[query - 1] == '/' || path[query - 1] == '\\') && !result.empty())
         result += '/';
-    return lower(result + std::string(path.substr(query)));
+    return str_lower_copy(result + std::string(path.substr(query)));
 }
 
 int coverage(const web_realm &realm, const std::string &path) {
@@ -163,7 +156,7 @@ int coverage(const web_realm &realm, const std::string &path) {
     if (realm.covers_everything) return static_cast<int>(is_cgi ? cgi + 4 : path.size());
     int best = 0;
     for (const std::string &pattern : realm.patterns)
-        best = std::max(best, match_with_followers(lower(pattern), path));
+        best = std::max(best, match_with_followers(str_lower_copy(pattern), path));
     return best;
 }
 
@@ -307,7 +300,7 @@ std::string realm_filter_camera_params(const char *realm_name, const std::string
     const web_realm *realm = realm_name != nullptr ? find_web_realm(realm_name) : nullptr;
     std::string range = "1-999";
     if (realm != nullptr) {
-        const camera_kind kind = kind_of(lower(request));
+        const camera_kind kind = kind_of(str_lower_copy(request));
         if (kind == camera_kind::neither) return request;
         range = kind == camera_kind::live ? realm->live_cameras : realm->replay_cameras;
     }

@@ -6,7 +6,6 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
-#include "runtime/threads/errors.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
 

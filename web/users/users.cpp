@@ -3,14 +3,11 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
+#include "runtime/text/text.h"
 #include "web/users/state.h"
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <cctype>
-
-#include <strings.h>
 
 #include <openssl/evp.h>
 #include <openssl/rand.h>
@@ -32,14 +29,11 @@ os_mutex &lock() {
     return *made;
 }
 
-bool same_name(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
 template <typename Realm>
 Realm *find_realm(std::vector<std::unique_ptr<Realm>> &realms, std::string_view name) {
-    const auto found = std::find_if(realms.begin(), realms.end(),
-                                    [&](const auto &each) { return same_name(each->name, name); });
+    const auto found = std::find_if(realms.begin(), realms.end(), [&](const auto &each) {
+        return stricmp(each->name, name) == 0;
+    });
     return found == realms.end() ? nullptr : found->get();
 }
 
@@ -54,7 +48,7 @@ Realm *add_realm(std::vector<std::unique_ptr<Realm>> &realms, std::string_view n
 bool is_login_realm(std::string_view name) {
     constexpr std::array logins{"Telnet", "Serial", "FTP", "Admin FTP", "Video FTP"};
     return std::any_of(logins.begin(), logins.end(),
-                       [&](const char *each) { return same_name(each, name); });
+                       [&](const char *each) { return stricmp(each, name) == 0; });
 }
 
 std::string_view trimmed(std::string_view text) {
@@ -65,15 +59,12 @@ std::string_view trimmed(std::string_view text) {
 }
 
 bool is_digest(std::string_view password) {
-    return password.size() == 32 && std::all_of(password.begin(), password.end(), [](char c) {
-               return std::isxdigit(static_cast<unsigned char>(c)) != 0;
-           });
+    return password.size() == 32 && str_is_hex(password);
 }
 
 void set_password(const user_realm &realm, user_record &user, std::string_view password) {
     if (is_digest(password)) {
-        for (const char digit : password)
-            user.hash += static_cast<char>(std::tolower(static_cast<unsigned char>(digit)));
+        user.hash += str_lower_copy(password);
     } else if (realm.auth == auth_type::digest) {
         user.hash = md5_to_hex(user.name + ":" + realm.name + ":" + std::string(password));
     } else {
