@@ -1,4 +1,3 @@
-#include "runtime/assertions/assertions.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/nuke/nuke.h"
@@ -62,8 +61,7 @@ int NU_Change_Preemption(int option) {
 }
 
 int NU_Allocate_Memory(void *, void **block, std::size_t size) {
-    const os_context context = OS_CURRENT_CONTEXT();
-    OS_ASSERT(context == OS_CONTEXT_THREAD, context);
+    os_check_may_wait();
     *block = std::malloc(size);
     return *block != nullptr ? NU_SUCCESS : NU_NO_MEMORY;
 }

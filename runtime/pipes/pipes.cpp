@@ -117,15 +117,6 @@ int result(int value, int error) {
     return value;
 }
 
-void check_may_wait() {
-    const os_context context = OS_CURRENT_CONTEXT();
-    OS_ASSERT(context == OS_CONTEXT_THREAD, context);
-}
-
-void check_may_try() {
-    OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
-}
-
 } // namespace
 
 std::size_t os_pipe_available(os_pipe &pipe) {
@@ -157,7 +148,7 @@ int OS_PIPE_CREATE(os_pipe *pipe, const char *name, void *buffer, std::size_t si
 }
 
 int OS_PIPE_DELETE(os_pipe *pipe) {
-    check_may_wait();
+    os_check_may_wait();
     std::lock_guard hold(pipe->lock);
     if (const std::size_t senders = pipe->senders.size(); senders > 0) {
         log_printf(LOG_ERROR, "OS_PIPE_DELETE: Still %d senders waiting on the pipe %s\n",
@@ -173,7 +164,7 @@ int OS_PIPE_DELETE(os_pipe *pipe) {
 }
 
 int OS_PIPE_SEND_TRYWAIT(os_pipe *pipe, const void *data, std::size_t size) {
-    check_may_try();
+    os_check_may_wake();
     if (size > pipe->size) {
         log_printf(LOG_ERROR,
                    "OS_PIPE_SEND_TRYWAIT: Message %d bytes to big for buffer %d size in pipe %s\n",
@@ -189,7 +180,7 @@ int OS_PIPE_SEND_TRYWAIT(os_pipe *pipe, const void *data, std::size_t size) {
 }
 
 int OS_PIPE_SEND_TIMEDWAIT(os_pipe *pipe, const void *data, std::size_t size, std::int64_t ticks) {
-    check_may_wait();
+    os_check_may_wait();
     if (size > pipe->size) {
         log_printf(LOG_ERROR, "OS_PIPE_SEND_TIMEDWAIT: Message too big for pipe\n");
         return result(-1, OS_EINVAL);
@@ -208,7 +199,7 @@ int os_pipe_send_overwrite(os_pipe *pipe, const void *data, std::size_t size) {
 }
 
 int os_pipe_recv_trywait(os_pipe *pipe, void *buffer, std::size_t length) {
-    check_may_try();
+    os_check_may_wake();
     kernel::wake_list wake;
     std::lock_guard hold(pipe->lock);
     if (pipe->available == 0) return result(-1, OS_EAGAIN);
@@ -218,7 +209,7 @@ int os_pipe_recv_trywait(os_pipe *pipe, void *buffer, std::size_t length) {
 }
 
 int OS_PIPE_RECV_WAIT(os_pipe *pipe, void *buffer, std::size_t length, std::int64_t ticks) {
-    check_may_wait();
+    os_check_may_wait();
     if (length > pipe->size)
         log_printf(LOG_ERROR,
                    "OS_PIPE_RECV_WAIT: You will not get a %d byte message out of this pipe (%s).  "

@@ -8,8 +8,7 @@ namespace {
 
 std::uint32_t wait_for(os_event_flags &flags, std::uint32_t bits, int options,
                        std::int64_t timeout_ms, const char *bad_options) {
-    const os_context context = OS_CURRENT_CONTEXT();
-    OS_ASSERT(context == OS_CONTEXT_THREAD, context);
+    os_check_may_wait();
     if ((options & (OS_EVENT_ANY | OS_EVENT_ALL)) == 0) log_printf(LOG_ERROR, bad_options, options);
     const auto how =
         (options & OS_EVENT_ANY) != 0 ? kernel::flag_word::mode::any : kernel::flag_word::mode::all;

@@ -1,6 +1,5 @@
 #include "runtime/sync/sync.h"
 
-#include "runtime/assertions/assertions.h"
 #include "runtime/threads/names.h"
 
 namespace {
@@ -19,15 +18,6 @@ bool receive(os_mailbox &mailbox, os_message &message, std::int64_t timeout_ms) 
     return true;
 }
 
-void check_may_wait() {
-    const os_context context = OS_CURRENT_CONTEXT();
-    OS_ASSERT(context == OS_CONTEXT_THREAD, context);
-}
-
-void check_may_try() {
-    OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
-}
-
 } // namespace
 
 int os_mailbox_create(os_mailbox *mailbox, const char *name) {
@@ -39,32 +29,32 @@ int os_mailbox_create(os_mailbox *mailbox, const char *name) {
 }
 
 int os_mailbox_send(os_mailbox *mailbox, const os_message &message) {
-    check_may_wait();
+    os_check_may_wait();
     return send(*mailbox, message, kernel::forever) ? 0 : -1;
 }
 
 int os_mailbox_send_timed(os_mailbox *mailbox, const os_message &message, std::int64_t ticks) {
-    check_may_wait();
+    os_check_may_wait();
     return send(*mailbox, message, os_ticks_to_ms(ticks)) ? 0 : -2;
 }
 
 int os_mailbox_send_try(os_mailbox *mailbox, const os_message &message) {
-    check_may_try();
+    os_check_may_wake();
     return send(*mailbox, message, 0) ? 0 : -1;
 }
 
 int os_mailbox_receive(os_mailbox *mailbox, os_message *message) {
-    check_may_wait();
+    os_check_may_wait();
     return receive(*mailbox, *message, kernel::forever) ? 0 : -1;
 }
 
 int os_mailbox_receive_timed(os_mailbox *mailbox, os_message *message, std::int64_t ticks) {
-    check_may_wait();
+    os_check_may_wait();
     return receive(*mailbox, *message, os_ticks_to_ms(ticks)) ? 0 : -2;
 }
 
 int os_mailbox_receive_try(os_mailbox *mailbox, os_message *message) {
-    check_may_try();
+    os_check_may_wake();
     return receive(*mailbox, *message, 0) ? 0 : -1;
 }
 

@@ -35,7 +35,7 @@ int os_sem_trywait(os_sem *sem) {
 }
 
 int os_sem_post(os_sem *sem) {
-    OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
+    os_check_may_wake();
     sem->kernel_object.post();
     return 0;
 }

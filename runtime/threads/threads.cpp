@@ -90,6 +90,17 @@ int OS_THREAD_CREATE(os_thread_record *record, const char *name, os_thread_entry
     return -1;
 }
 
+void os_check_may_wait(const char *file, int line) {
+    const os_context context = OS_CURRENT_CONTEXT();
+    if (context != OS_CONTEXT_THREAD)
+        os_assert_failed("context == OS_CONTEXT_THREAD", context, file, line);
+}
+
+void os_check_may_wake(const char *file, int line) {
+    if (OS_CURRENT_CONTEXT() == OS_CONTEXT_LISR)
+        os_assert_failed("context != OS_CONTEXT_LISR", OS_CONTEXT_LISR, file, line);
+}
+
 os_thread_record *OS_THREAD_CURRENT_POINTER() {
     return OS_CURRENT_CONTEXT() == OS_CONTEXT_LISR ? nullptr : own_record;
 }
@@ -105,7 +116,7 @@ void OS_THREAD_SUSPEND(os_thread_record *self) {
 }
 
 void os_thread_resume(os_thread_record *record) {
-    OS_ASSERT(OS_CURRENT_CONTEXT() != OS_CONTEXT_LISR, OS_CONTEXT_LISR);
+    os_check_may_wake();
     record->suspended.post();
 }
 

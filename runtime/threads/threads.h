@@ -21,6 +21,11 @@ enum os_context {
 };
 os_context OS_CURRENT_CONTEXT();
 
+// Assert that the calling context may wait (only threads may), or may wake others (interrupt
+// service routines may not). The assertion names the caller's place.
+void os_check_may_wait(const char *file = __builtin_FILE(), int line = __builtin_LINE());
+void os_check_may_wake(const char *file = __builtin_FILE(), int line = __builtin_LINE());
+
 // The calling thread's error word. It holds the unit's own numbers (runtime/threads/errors.h) and
 // has nothing to do with the C library's errno.
 int &os_error();
