@@ -2,6 +2,7 @@
 
 #include "cmd/daemons/handlers.h"
 #include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
 #include "runtime/interrupts/interrupts.h"
@@ -184,18 +185,11 @@ void listener_task(std::intptr_t, void *argument) {
 
 // ---------------------------------------------------------------- start-up
 
-std::string read_text(const char *path) {
-    std::string text;
-    const int file = *path != '\0' ? posix::open(path, posix::RDONLY) : -1;
-    if (file < 0) {
-        log_printf(LOG_DEBUG, "DAEMON: No config file %s, use built-in daemons\n", path);
-        return text;
-    }
-    std::array<char, 1024> chunk{};
-    for (int count = 0; (count = posix::read(file, chunk.data(), chunk.size())) > 0;)
-        text.append(chunk.data(), static_cast<std::size_t>(count));
-    posix::close(file);
-    return text;
+std::string read_ini(const char *path) {
+    if (*path != '\0')
+        if (std::optional<std::string> text = fs_read_text(path)) return *std::move(text);
+    log_printf(LOG_DEBUG, "DAEMON: No config file %s, use built-in daemons\n", path);
+    return {};
 }
 
 void load_settings() {
@@ -280,15 +274,12 @@ int daemon_start(const daemon_entry &entry) {
 void daemon_refuse_connections(bool refuse) {
     refuses = refuse;
 }
-int daemon_connections() {
-    return connections;
-}
 
 int daemon_manager_init(const char *ini_path) {
     load_settings();
     std::vector<daemon_entry> daemons = built_in_daemons();
     for (daemon_entry &each :
-         daemon_parse_ini(read_text(ini_path), most_daemons - 1 - daemons.size()))
+         daemon_parse_ini(read_ini(ini_path), most_daemons - 1 - daemons.size()))
         daemons.push_back(std::move(each));
     add_secondary_web(daemons);
 

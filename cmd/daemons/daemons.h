@@ -60,7 +60,6 @@ bool daemon_has_port(int port);
 
 // While memory is low, new connections are refused.
 void daemon_refuse_connections(bool refuse);
-int daemon_connections();
 
 // The sections of a daemons.ini; the built-in services can't be changed by it.
 std::vector<daemon_entry> daemon_parse_ini(const std::string &text, std::size_t most);

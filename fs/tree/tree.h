@@ -1,11 +1,18 @@
-// Work on directories that builds on the file calls: searching by wildcard, deleting whole trees,
-// making the directories on the way to a file.
+// Work on files and directories that builds on the file calls: reading a text whole, searching by
+// wildcard, deleting whole trees, making the directories on the way to a file.
 //
 // For threads. -1 with the reason in os_error(). Works on every file system of the unit.
 #pragma once
 
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
+
+#include <optional>
+#include <string>
+
+// A text of at most 4 MiB without the padding behind it, which begins with a zero byte; none when
+// the file can't be read.
+std::optional<std::string> fs_read_text(const char *path);
 
 // A search. Found: `name` with what stat says about it.
 struct fs_find_record {

@@ -6,37 +6,9 @@
 
 namespace forms {
 
-namespace {
-
-// Whatever else lies in the folder, it doesn't fill the memory.
-constexpr std::size_t largest_file = 8 * file_size;
-
-} // namespace
-
 os_guarded<master_state> &master() {
     static os_guarded<master_state> state("frm_sem");
     return state;
-}
-
-std::optional<std::string> read_file(const char *path) {
-    const int file = posix::open(path, posix::RDONLY);
-    if (file < 0) return std::nullopt;
-    constexpr std::size_t portion = 64 * 1024;
-    std::string text;
-    int count = 0;
-    do {
-        const std::size_t before = text.size();
-        text.resize(before + portion);
-        count = posix::read(file, text.data() + before, portion);
-        text.resize(before + static_cast<std::size_t>(std::max(count, 0)));
-        const std::size_t end = text.find('\0', before);
-        if (end == text.npos) continue;
-        text.resize(end);
-        count = 0;
-    } while (count > 0 && text.size() < largest_file);
-    posix::close(file);
-    if (count < 0) return std::nullopt;
-    return text;
 }
 
 bool write_file(const char *path, std::string_view contents) {

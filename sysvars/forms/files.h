@@ -4,8 +4,6 @@
 #include "runtime/sync/guarded.h"
 #include "sysvars/forms/text.h"
 
-#include <optional>
-#include <string>
 #include <vector>
 
 namespace forms {
@@ -27,8 +25,6 @@ struct master_state {
 // inside.
 os_guarded<master_state> &master();
 
-// The text, without the padding behind it; none when there is no such file.
-std::optional<std::string> read_file(const char *path);
 bool write_file(const char *path, std::string_view contents);
 
 // Loads the best master form that is there; false when there is none.

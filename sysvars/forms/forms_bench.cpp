@@ -1,5 +1,6 @@
 // Writing and reloading the form of three thousand variables, and how long others wait meanwhile.
 #include "fs/testing/fat_disk.h"
+#include "fs/tree/tree.h"
 #include "fs/update/update.h"
 #include "platform/kernel/kernel.h"
 #include "sysvars/forms/files.h"
@@ -61,9 +62,8 @@ int main() {
         reads = 0;
         write = std::min(
             write, bench::seconds([&] { forms::write_file(path, forms::build_master(1, kept)); }));
-        reload = std::min(reload, bench::seconds([&] {
-                              forms::apply(*forms::read_file(path), path, {}, nullptr);
-                          }));
+        reload = std::min(
+            reload, bench::seconds([&] { forms::apply(*fs_read_text(path), path, {}, nullptr); }));
         // The machine's other work takes processors away at times: the best round counts, if the
         // reader ran in it.
         if (reads > 1000) wait = std::min<double>(wait, longest_wait);

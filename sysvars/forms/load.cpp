@@ -1,6 +1,7 @@
 // Finding the form that holds the unit's settings, and loading it.
 #include "board/hwconfig/hwconfig.h"
 #include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
@@ -45,7 +46,7 @@ bool is_master_newer(master_state &state, std::uint32_t written) {
 
 // The working form, if it is there, whole and not out of date.
 std::optional<form> find_safe_form(master_state &state) {
-    std::optional<std::string> text = read_file(safe_form);
+    std::optional<std::string> text = fs_read_text(safe_form);
     if (!text) return std::nullopt;
     const std::optional<std::uint32_t> written = write_time(*text);
     if (written && !is_master_newer(state, *written)) return form{safe_form, std::move(*text)};
@@ -60,7 +61,7 @@ std::optional<form> find_safe_form(master_state &state) {
 
 std::optional<form> find_form(master_state &state) {
     if (std::optional<form> safe = find_safe_form(state)) return safe;
-    if (std::optional<std::string> text = read_file(master_form); text && !text->empty()) {
+    if (std::optional<std::string> text = fs_read_text(master_form); text && !text->empty()) {
         log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s/master.sfm\n", folder);
         write_file(safe_form, *text);
         return form{master_form, std::move(*text)};
@@ -69,7 +70,7 @@ std::optional<form> find_form(master_state &state) {
     log_printf(LOG_DEBUG,
                "SYS_VARS: old SFM file %s/master.sfm does not exist look for default SFM file %s\n",
                folder, path.c_str());
-    if (std::optional<std::string> text = read_file(path.c_str()))
+    if (std::optional<std::string> text = fs_read_text(path.c_str()))
         return form{path, std::move(*text)};
     return std::nullopt;
 }
@@ -84,7 +85,7 @@ void read_old_forms() {
 void read_versions() {
     for (const char *name : {"zr_boot_ver", "web_ver", "pc_app_ver"}) {
         const std::string path = std::string(folder) + "/" + name + ".sfm";
-        if (const std::optional<std::string> text = read_file(path.c_str()))
+        if (const std::optional<std::string> text = fs_read_text(path.c_str()))
             apply(*text, path.c_str(), {}, nullptr);
     }
 }
@@ -160,7 +161,7 @@ void sv_load_late() {
 
 int dfile(const char *path) {
     constexpr int unreadable = 253;
-    const std::optional<std::string> text = forms::read_file(path);
+    const std::optional<std::string> text = fs_read_text(path);
     if (!text) return unreadable;
     forms::apply(*text, path, {}, nullptr);
     sv_commit();

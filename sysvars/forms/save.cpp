@@ -2,6 +2,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "cmd/commands/commands.h"
 #include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -186,7 +187,7 @@ void sv_file_arrived(const char *folder, const char *name) {
     if (stricmp(folder, forms::folder) != 0 || stricmp(name, "master.sfm") != 0) return;
     log_printf(LOG_DEBUG, "SYS_VARS: Received master.sfm via FTP, convert to safevars.sfm\n");
     const auto state = forms::master().lock();
-    if (const std::optional<std::string> text = forms::read_file(forms::master_form))
+    if (const std::optional<std::string> text = fs_read_text(forms::master_form))
         forms::write_file(forms::safe_form, *text);
 }
 

@@ -1,5 +1,6 @@
 #include "sysvars/peripherals/peripherals.h"
 
+#include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -109,7 +110,7 @@ void load_form(const peripheral &kind, int unit) {
     log_printf(LOG_DEBUG, "SYS_VARS: Reading peripheral SFM file %s\n", path.c_str());
     if (dfile_peripheral_sfm(safe(path).c_str()) == 0) return;
     const std::string defaults = default_path_of(kind);
-    const std::optional<std::string> text = forms::read_file(defaults.c_str());
+    const std::optional<std::string> text = fs_read_text(defaults.c_str());
     if (!text) {
         log_printf(LOG_DEBUG,
                    "SYS_VARS: Unable to find peripheral sfm files %s or %s on this system\n",
@@ -241,7 +242,7 @@ int dfile_peripheral_sfm(const char *path) {
         log_printf(LOG_ERROR, "SYS_VARS: expected .sfm file <%s>\n", path);
         return -2;
     }
-    const std::optional<std::string> text = forms::read_file(path);
+    const std::optional<std::string> text = fs_read_text(path);
     if (!text) return unreadable;
     forms::apply(*text, path, {.from_peripheral = true}, nullptr);
     return 0;
@@ -277,7 +278,7 @@ int sv_restore_peripheral_defaults(int group, int unit) {
     log_printf(LOG_DEBUG, "SYS_VARS: Restoring peripheral sfm file %s to its defaults\n",
                path.c_str());
     const auto hold = files().lock();
-    const std::optional<std::string> text = forms::read_file(defaults.c_str());
+    const std::optional<std::string> text = fs_read_text(defaults.c_str());
     if (!text) {
         log_printf(LOG_ERROR,
                    "SYS_VARS: ERROR Default sfm file %s does not exist to restore defaults from\n",

@@ -3,6 +3,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
@@ -10,7 +11,6 @@
 #include "web/users/store.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <optional>
 
@@ -27,19 +27,6 @@ std::string etc_path(const char *name) {
 // Replaced as a whole: a power cut leaves the old text or the new one.
 std::string safe_path(const char *name) {
     return "/SAFE_UPD" + etc_path(name);
-}
-
-std::optional<std::string> read_file(const std::string &path) {
-    const int file = posix::open(path.c_str(), posix::RDONLY);
-    if (file < 0) return std::nullopt;
-    std::string text;
-    std::array<char, 4096> chunk{};
-    int count = 0;
-    while ((count = posix::read(file, chunk.data(), chunk.size())) > 0)
-        text.append(chunk.data(), static_cast<std::size_t>(count));
-    posix::close(file);
-    if (count < 0) return std::nullopt;
-    return text;
 }
 
 bool write_file(const std::string &path, const std::string &text) {
@@ -76,11 +63,11 @@ bool is_whole(std::string_view store) {
 
 void load_store(const accounts &held) {
     account_state &state = account_data(held);
-    std::optional<std::string> text = read_file(safe_path("USER.DB"));
+    std::optional<std::string> text = fs_read_text(safe_path("USER.DB").c_str());
     bool restored = false;
     if (!text || !is_whole(*text)) {
         // It kept the previous store under this name until the new one was complete.
-        if (auto previous = read_file(etc_path("USERDB.BAK"))) {
+        if (auto previous = fs_read_text(etc_path("USERDB.BAK").c_str())) {
             log_printf(LOG_ERROR, "USERACC: restored the users from USERDB.BAK\n");
             text = std::move(previous);
             restored = true;
@@ -111,7 +98,7 @@ void load_store(const accounts &held) {
 
 // "name password" lines of the oldest firmware.
 void load_old_passwords() {
-    const auto text = read_file(etc_path("USERS"));
+    const auto text = fs_read_text(etc_path("USERS").c_str());
     if (!text) return;
     log_printf(LOG_DEBUG, "USERACC: detected old style password file\n");
     log_printf(LOG_DEBUG, "USERACC: limited to 10 users, please update to new format\n");
@@ -177,7 +164,7 @@ void take_realm_line(const std::string &realm, const std::string &line,
 } // namespace
 
 bool parse_realm_ini_file(const char *path, realm_line_handler handler) {
-    const auto text = read_file(path);
+    const auto text = fs_read_text(path);
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: Realms ini file %s not found, use default operation\n",
                    path);

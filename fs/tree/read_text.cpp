@@ -1,0 +1,31 @@
+#include "fs/tree/tree.h"
+
+#include <algorithm>
+
+namespace {
+
+// Whatever lies there, it doesn't fill the memory.
+constexpr std::size_t longest_text = 4 * 1024 * 1024;
+constexpr std::size_t portion = 64 * 1024;
+
+} // namespace
+
+std::optional<std::string> fs_read_text(const char *path) {
+    const int file = posix::open(path, posix::RDONLY);
+    if (file < 0) return std::nullopt;
+    std::string text;
+    int count = 0;
+    do {
+        const std::size_t before = text.size();
+        text.resize(before + portion);
+        count = posix::read(file, text.data() + before, portion);
+        text.resize(before + static_cast<std::size_t>(std::max(count, 0)));
+        const std::size_t end = text.find('\0', before);
+        if (end == text.npos) continue;
+        text.resize(end);
+        count = 0;
+    } while (count > 0 && text.size() < longest_text);
+    posix::close(file);
+    if (count < 0) return std::nullopt;
+    return text;
+}
