@@ -20,8 +20,6 @@ struct guid_record {
     auto operator<=>(const guid_record &) const = default;
 };
 
-inline constexpr std::size_t guid_disk_size = 16;
-
 void guid_to_disk(std::uint8_t *bytes, const guid_record &guid);
 guid_record guid_from_disk(const std::uint8_t *bytes);
 std::string guid_to_text(const guid_record &guid);

@@ -141,7 +141,6 @@ void thread_linger();
 
 int thread_priority(const thread *target);
 void thread_set_priority(thread *target, int priority);
-unsigned thread_id(const thread *target);
 std::string thread_name(const thread *target);
 
 struct thread_info {

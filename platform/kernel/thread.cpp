@@ -256,9 +256,6 @@ int thread_priority(const thread *target) {
 void thread_set_priority(thread *target, int priority) {
     target->priority = priority;
 }
-unsigned thread_id(const thread *target) {
-    return target->id;
-}
 
 std::string thread_name(const thread *target) {
     std::lock_guard hold(table().lock);
