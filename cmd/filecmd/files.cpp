@@ -4,7 +4,9 @@
 #include "board/eeprom/eeprom.h"
 #include "cmd/terminal/terminal.h"
 #include "fs/paths/paths.h"
+#include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
+#include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
@@ -19,28 +21,6 @@ namespace {
 
 constexpr std::size_t copy_size = 32768;
 constexpr std::size_t compare_size = 4096;
-
-// Closes itself.
-class open_file {
-  public:
-    open_file(const std::string &path, int flags) : fd_(posix::open(path.c_str(), flags)) {}
-    ~open_file() { close(); }
-    open_file(const open_file &) = delete;
-    open_file &operator=(const open_file &) = delete;
-
-    explicit operator bool() const { return fd_ >= 0; }
-    int read(void *buffer, std::size_t length) { return posix::read(fd_, buffer, length); }
-    int write(const void *data, std::size_t length) { return posix::write(fd_, data, length); }
-    // What was written may fail as late as here.
-    bool close() {
-        const int fd = fd_;
-        fd_ = -1;
-        return fd < 0 || posix::close(fd) == 0;
-    }
-
-  private:
-    int fd_;
-};
 
 bool is_same_file(const std::string &a, const std::string &b) {
     std::array<char, fs_path_size> first{};
@@ -82,12 +62,12 @@ void file_copy(const file_words &words) {
         tn_printf("Can't create output file %s\r\n", words[1].c_str());
         return;
     }
-    open_file from(words[0], posix::RDONLY);
+    posix::descriptor from(words[0], posix::RDONLY);
     if (!from) {
         tn_printf("Can't open input file %s\r\n", words[0].c_str());
         return;
     }
-    open_file to(words[1], posix::WRONLY | posix::CREAT | posix::TRUNC);
+    posix::descriptor to(words[1], posix::WRONLY | posix::CREAT | posix::TRUNC);
     if (!to) {
         tn_printf("Can't create output file %s\r\n", words[1].c_str());
         return;
@@ -96,13 +76,13 @@ void file_copy(const file_words &words) {
     const std::uint32_t start = timer_get_ticks();
     unsigned long long copied = 0;
     int count = 0;
-    while ((count = from.read(buffer.get(), copy_size)) > 0) {
-        if (to.write(buffer.get(), static_cast<std::size_t>(count)) != count) break;
+    while ((count = posix::read(from.fd(), buffer.get(), copy_size)) > 0) {
+        if (posix::write(to.fd(), buffer.get(), static_cast<std::size_t>(count)) != count) break;
         copied += static_cast<unsigned>(count);
     }
     if (count < 0) {
         tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
-    } else if (count > 0 || !to.close()) {
+    } else if (count > 0 || to.close() < 0) {
         tn_printf("Error writing output file, %s\r\n", os_error_text(os_error()));
     } else {
         tn_printf("%llu bytes copied in %u seconds\r\n", copied, timer_ticks_since(start) / 1000);
@@ -143,13 +123,13 @@ void file_diff(const file_words &words) {
                   first.size > second.size ? "larger" : "smaller", words[1].c_str());
         return;
     }
-    open_file a(words[0], posix::RDONLY);
-    open_file b(words[1], posix::RDONLY);
+    posix::descriptor a(words[0], posix::RDONLY);
+    posix::descriptor b(words[1], posix::RDONLY);
     std::array<char, compare_size> left{};
     std::array<char, compare_size> right{};
     for (;;) {
-        const int count = a.read(left.data(), left.size());
-        if (count < 0 || b.read(right.data(), right.size()) != count) {
+        const int count = posix::read(a.fd(), left.data(), left.size());
+        if (count < 0 || posix::read(b.fd(), right.data(), right.size()) != count) {
             tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
             return;
         }
@@ -256,7 +236,7 @@ void file_set_attributes(const file_words &words) {
 // ---------------------------------------------------------------- the registry of files
 
 void file_check_registry(const file_words &words) {
-    const std::string drive = "/" + std::string(eeprom_boot.appdrive) + "/";
+    const std::string drive = path_join(eeprom_boot.appdrive, "/");
     const std::string registry = drive + (words.empty() ? "registry" : words[0]);
     tn_printf("Checking registry file %s ...\r\n", registry.c_str());
     std::FILE *file = posix::fopen(registry.c_str(), "r");

@@ -1,6 +1,7 @@
 #include "fs/disktest/internal.h"
 
 #include "fs/api/api.h"
+#include "fs/posix/descriptor.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 
@@ -18,20 +19,6 @@ constexpr int most_rounds = 100'000;
 constexpr int most_reported = 4; // differences in one block
 
 using buffer = std::vector<std::uint8_t>;
-
-class test_file {
-  public:
-    test_file(const std::string &name, int flags) : fd_(posix::open(name.c_str(), flags)) {}
-    ~test_file() {
-        if (fd_ >= 0) posix::close(fd_);
-    }
-    test_file(const test_file &) = delete;
-    test_file &operator=(const test_file &) = delete;
-    int fd() const { return fd_; }
-
-  private:
-    int fd_;
-};
 
 // ---------------------------------------------------------------- through the file system
 
@@ -62,8 +49,8 @@ bool report_transfer(const char *what, const std::string &name, std::size_t posi
 // One pass over the file with one block size. True when everything came back as it was written.
 bool run_pass(const std::string &name, std::size_t block, std::uint32_t &next_word,
               const std::function<bool()> &is_halted) {
-    const test_file file(name, posix::RDWR | posix::CREAT);
-    if (file.fd() < 0) {
+    const posix::descriptor file(name, posix::RDWR | posix::CREAT);
+    if (!file) {
         log_printf(LOG_DEBUG, "DISK_TEST: open failed for file %s, status %d\n", name.c_str(),
                    os_error());
         return false;
@@ -128,8 +115,8 @@ void check_alignment(const std::string &name, std::size_t sectors) {
     const std::size_t size = sectors * sector;
     for (std::size_t offset = 0; offset < 4; ++offset) {
         const std::string own = name + std::to_string(offset);
-        const test_file file(own, posix::RDWR | posix::CREAT | posix::TRUNC);
-        if (file.fd() < 0) {
+        const posix::descriptor file(own, posix::RDWR | posix::CREAT | posix::TRUNC);
+        if (!file) {
             log_printf(LOG_DEBUG, "DISK_TEST: failed to create file %s\n", own.c_str());
             return;
         }

@@ -1,5 +1,7 @@
 #include "fs/tree/tree.h"
 
+#include "fs/posix/descriptor.h"
+
 #include <algorithm>
 
 namespace {
@@ -11,21 +13,20 @@ constexpr std::size_t portion = 64 * 1024;
 } // namespace
 
 std::optional<std::string> fs_read_text(const char *path) {
-    const int file = posix::open(path, posix::RDONLY);
-    if (file < 0) return std::nullopt;
+    const posix::descriptor file(path, posix::RDONLY);
+    if (!file) return std::nullopt;
     std::string text;
     int count = 0;
     do {
         const std::size_t before = text.size();
         text.resize(before + portion);
-        count = posix::read(file, text.data() + before, portion);
+        count = posix::read(file.fd(), text.data() + before, portion);
         text.resize(before + static_cast<std::size_t>(std::max(count, 0)));
         const std::size_t end = text.find('\0', before);
         if (end == text.npos) continue;
         text.resize(end);
         count = 0;
     } while (count > 0 && text.size() < longest_text);
-    posix::close(file);
     if (count < 0) return std::nullopt;
     return text;
 }

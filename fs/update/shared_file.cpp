@@ -2,7 +2,7 @@
 
 #include "fs/paths/names.h"
 #include "fs/paths/paths.h"
-#include "fs/update/descriptor.h"
+#include "fs/posix/descriptor.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/errors.h"
@@ -47,19 +47,19 @@ writer_turn::~writer_turn() {
 }
 
 int recover(const shared_file &file) {
-    const descriptor companion(file.companion, posix::RDONLY);
+    const posix::descriptor companion(file.companion, posix::RDONLY);
     if (!companion) return companion.error() == -OS_ENOENT ? 0 : companion.error();
     std::optional<update_trailer> trailer;
     const int status = update_read_trailer(companion.fd(), trailer);
     if (status < 0 || !trailer) return status;
-    const descriptor writable(file.companion, posix::RDWR);
+    const posix::descriptor writable(file.companion, posix::RDWR);
     if (!writable) return writable.error();
     return apply_companion(file, writable.fd(), *trailer, posix::MODE_ALL);
 }
 
 int apply_companion(const shared_file &file, int companion, const update_trailer &trailer,
                     std::uint32_t mode) {
-    descriptor real(file.path, posix::RDWR | posix::CREAT, mode);
+    posix::descriptor real(file.path, posix::RDWR | posix::CREAT, mode);
     int status = real ? update_copy(companion, real.fd(), trailer.length) : real.error();
     if (status == 0) status = update_seal(real.fd(), trailer);
     if (status == 0) status = real.close();

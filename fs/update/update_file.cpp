@@ -33,7 +33,7 @@ int update_file::open(const char *path, int flags, std::uint32_t mode) {
 }
 
 int update_file::open_reader(const std::string &path, int access) {
-    working_ = descriptor(path, access);
+    working_ = posix::descriptor(path, access);
     return working_ ? measure() : working_.error();
 }
 
@@ -56,8 +56,8 @@ int update_file::open_writer(int flags) {
     if (!is_new && may_create && (flags & posix::EXCL) != 0) return -OS_EEXIST;
     if (length_ > largest_length) return -OS_ENOSPC;
 
-    const descriptor old = std::move(working_);
-    working_ = descriptor(file_->companion, posix::RDWR | posix::CREAT, mode_);
+    const posix::descriptor old = std::move(working_);
+    working_ = posix::descriptor(file_->companion, posix::RDWR | posix::CREAT, mode_);
     if (!working_) return working_.error();
     has_companion_ = file_->is_being_written = true;
     if (is_new || (flags & posix::TRUNC) != 0) {

@@ -1,8 +1,9 @@
 // Inside fs/update: a file opened through the update file system.
 #pragma once
 
-#include "fs/update/descriptor.h"
 #include "fs/update/shared_file.h"
+
+#include "fs/posix/descriptor.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -38,7 +39,7 @@ class update_file {
 
     std::shared_ptr<shared_file> file_;
     writer_turn turn_; // a writer's
-    descriptor working_;
+    posix::descriptor working_;
     std::int64_t length_ = 0;
     unsigned generation_ = 0; // of the file when a reader measured it
     std::uint32_t mode_ = 0;

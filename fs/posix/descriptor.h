@@ -1,4 +1,4 @@
-// Inside fs/update: a file of the drive below, open as long as its owner lives.
+// A file that is open as long as its owner lives.
 #pragma once
 
 #include "fs/posix/posix.h"
@@ -7,11 +7,13 @@
 #include <string>
 #include <utility>
 
+namespace posix {
+
 class descriptor {
   public:
     descriptor() = default;
-    descriptor(const std::string &path, int flags, std::uint32_t mode = 0)
-        : fd_(posix::open(path.c_str(), flags, mode)), error_(fd_ < 0 ? -os_error() : 0) {}
+    descriptor(const std::string &path, int flags, std::uint32_t mode = MODE_ALL)
+        : fd_(open(path.c_str(), flags, mode)), error_(fd_ < 0 ? -os_error() : 0) {}
     ~descriptor() { close(); }
     descriptor(descriptor &&other) noexcept
         : fd_(std::exchange(other.fd_, -1)), error_(other.error_) {}
@@ -25,7 +27,7 @@ class descriptor {
     int fd() const { return fd_; }
     int error() const { return error_; } // why it isn't open
 
-    // 0 or minus an error number.
+    // 0 or minus an error number. What was written may fail as late as here.
     int close() {
         const int fd = std::exchange(fd_, -1);
         return fd < 0 || posix::close(fd) == 0 ? 0 : -os_error();
@@ -35,3 +37,5 @@ class descriptor {
     int fd_ = -1;
     int error_ = 0;
 };
+
+} // namespace posix
