@@ -6,6 +6,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 
@@ -58,7 +59,7 @@ void report_start_time() {
 
 // A line for each start: what ran here, when, and under which address.
 void append_start_log() {
-    const std::string path = "/" + std::string(eeprom_boot.logdrive) + "/logs/STARTUP.TXT";
+    const std::string path = path_join(eeprom_boot.logdrive, "/logs/STARTUP.TXT");
     const int file = posix::open(path.c_str(), posix::WRONLY | posix::CREAT | posix::APPEND);
     if (file < 0) return;
     const eeprom_address &ip = eeprom_boot.eth0_ip;

@@ -15,6 +15,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
+#include "runtime/pathnames/pathnames.h"
 #include "runtime/pools/pools.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
@@ -88,7 +89,7 @@ void start_access_control() {
 // In safe mode only the built-in ones.
 void start_daemons() {
     console_init();
-    const std::string ini = "/" + std::string(eeprom_boot.appdrive) + "/etc/daemons.ini";
+    const std::string ini = path_join(eeprom_boot.appdrive, "/etc/daemons.ini");
     daemon_manager_init(safe_mode == SAFE_MODE_NONE ? ini.c_str() : "");
 }
 

@@ -5,6 +5,7 @@
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
 #include "runtime/timers/timers.h"
 
 #include <atomic>
@@ -74,7 +75,7 @@ void safe_mode_operator_active() {
 
 loader_versions engmode_read_loader_version() {
     loader_versions versions{};
-    const std::string path = "/" + std::string(eeprom_boot.appdrive) + "/bin/loader.txt";
+    const std::string path = path_join(eeprom_boot.appdrive, "/bin/loader.txt");
     const int file = posix::open(path.c_str(), posix::RDONLY);
     if (file < 0) {
         log_printf(LOG_DEBUG, "ENGMODE: failed to open %s for loader version file\n", path.c_str());

@@ -7,6 +7,7 @@
 #include "fs/posix/posix.h"
 #include "fs/ramdisk/ramdisk.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
@@ -64,7 +65,7 @@ void register_drives() {
 }
 
 std::string etc_path(const std::string &name) {
-    return "/" + std::string(eeprom_boot.appdrive) + "/etc/" + name;
+    return path_join(eeprom_boot.appdrive, "/etc/" + name);
 }
 
 // "default" first, then what lies in etc/vidcfg, by name.

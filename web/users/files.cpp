@@ -6,6 +6,7 @@
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/sync.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
@@ -21,7 +22,7 @@ constexpr std::size_t store_step = 16384;
 constexpr int drive_wait_ticks = 300;
 
 std::string etc_path(const char *name) {
-    return "/" + std::string(eeprom_boot.appdrive) + "/ETC/" + name;
+    return path_join(eeprom_boot.appdrive, "/ETC/" + std::string(name));
 }
 
 // Replaced as a whole: a power cut leaves the old text or the new one.
