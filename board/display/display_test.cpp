@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(display, blocks_are_averaged_up_to_the_regions_edges) {
+TEST(Display, BlocksAreAveragedUpToTheRegionsEdges) {
     // Two bytes a pixel; only the first of each belongs to the region, and the last pixel doesn't.
     std::vector<std::uint8_t> picture = {10, 1, 20, 2, 30, 3, 99, 4, //
                                          30, 5, 40, 6, 51, 7, 99, 8, //
@@ -15,7 +15,7 @@ TEST(display, blocks_are_averaged_up_to_the_regions_edges) {
                                                   7,  9, 7,  1, 9,  2, 99, 3}));
 }
 
-TEST(display, a_buffer_can_wait_for_both_fields) {
+TEST(Display, ABufferCanWaitForBothFields) {
     display_segment segment;
     display_links first, second;
     disp_queue_append(segment, first, 0);

@@ -21,7 +21,7 @@ std::string logged(log_reader *reader) {
 
 } // namespace
 
-TEST(dspload, only_firmware_of_our_version_starts) {
+TEST(Dspload, OnlyFirmwareOfOurVersionStarts) {
     ASSERT_EQ(log_init("/tool/nil"), 0);
     log_enable_output(1);
     log_reader *const reader = logger_attach(LOG_ERROR | LOG_DEBUG);

@@ -26,7 +26,7 @@ struct caller {
     caller(const caller &) = delete;
 };
 
-class cgrab : public testing::Test {
+class Grab : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         dma::attach();
@@ -53,7 +53,7 @@ class cgrab : public testing::Test {
 
 } // namespace
 
-TEST_F(cgrab, everybody_who_waits_gets_the_next_picture_once) {
+TEST_F(Grab, EverybodyWhoWaitsGetsTheNextPictureOnce) {
     caller first(1, 1), second(1, 1), other(2);
     for (caller *each : {&first, &second, &other}) EXPECT_EQ(cgrab_request(&each->request), 0);
     kernel::advance(100);
@@ -78,7 +78,7 @@ TEST_F(cgrab, everybody_who_waits_gets_the_next_picture_once) {
     EXPECT_EQ(first.calls, 1);
 }
 
-TEST_F(cgrab, a_picture_that_is_there_is_served_at_once_and_buffers_come_back) {
+TEST_F(Grab, APictureThatIsThereIsServedAtOnceAndBuffersComeBack) {
     kernel::advance(100);
     std::uint32_t age = 0;
     for (int n = 0; n < 15; ++n) {
@@ -93,7 +93,7 @@ TEST_F(cgrab, a_picture_that_is_there_is_served_at_once_and_buffers_come_back) {
     }
 }
 
-TEST_F(cgrab, goes_on_when_buffers_or_the_signal_come_back) {
+TEST_F(Grab, GoesOnWhenBuffersOrTheSignalComeBack) {
     std::list<caller> holders;
     for (int n = 0; n < 14; ++n) {
         cgrab_request(&holders.emplace_back(1).request);
@@ -124,7 +124,7 @@ TEST_F(cgrab, goes_on_when_buffers_or_the_signal_come_back) {
     for (const caller *each : {&patient, &next}) cgrab_release(each->request.buffer);
 }
 
-TEST_F(cgrab, single_fields_and_refusals) {
+TEST_F(Grab, SingleFieldsAndRefusals) {
     start(0);
     caller frame(1, 1), nobody(3), field(2);
     EXPECT_EQ(cgrab_request(&frame.request), -1);

@@ -16,7 +16,7 @@ std::vector<std::uint32_t> completed;
 
 } // namespace
 
-TEST(ipc, a_ring_has_a_power_of_two_of_slots) {
+TEST(Ipc, ARingHasAPowerOfTwoOfSlots) {
     const std::uint32_t base = chip::bus_address(chip::arena_allocate(4096));
     for (const std::uint32_t slots : {0, 96, 127}) EXPECT_EQ(ipc_register_ring(0, slots, base), -1);
     EXPECT_EQ(ipc_register_ring(4, 128, base), -1);
@@ -26,7 +26,7 @@ TEST(ipc, a_ring_has_a_power_of_two_of_slots) {
     EXPECT_EQ(ipc_send(dsp::message_kind::ping, 3, {}), -1);
 }
 
-TEST(ipc, many_more_messages_than_slots_pass_and_are_answered) {
+TEST(Ipc, ManyMoreMessagesThanSlotsPassAndAreAnswered) {
     ASSERT_EQ(start_coprocessor(), 0);
     completed.clear();
     ipc_set_completion_handler([](std::uint32_t request) { completed.push_back(request); });
@@ -43,7 +43,7 @@ TEST(ipc, many_more_messages_than_slots_pass_and_are_answered) {
 }
 
 // The coprocessor's side is played by hand: it writes three slots before the unit can look.
-TEST(ipc, one_interrupt_brings_every_waiting_message) {
+TEST(Ipc, OneInterruptBringsEveryWaitingMessage) {
     ASSERT_EQ(start_coprocessor(), 0);
     completed.clear();
     ipc_set_completion_handler([](std::uint32_t request) { completed.push_back(request); });

@@ -49,7 +49,7 @@ void run(std::span<caller> callers) {
     for (kernel::thread *each : threads) kernel::thread_join(each);
 }
 
-class rpc : public testing::Test {
+class Rpc : public testing::Test {
   protected:
     static void SetUpTestSuite() { ASSERT_EQ(start_coprocessor(), 0); }
     void TearDown() override { dsp::set_fate_rule(nullptr); }
@@ -57,7 +57,7 @@ class rpc : public testing::Test {
 
 } // namespace
 
-TEST_F(rpc, every_caller_gets_its_own_result_or_a_failure) {
+TEST_F(Rpc, EveryCallerGetsItsOwnResultOrAFailure) {
     dsp::set_fate_rule(by_number);
     std::vector<caller> callers;
     for (std::uint32_t n = 0; n < 200; ++n) callers.push_back({n});
@@ -71,7 +71,7 @@ TEST_F(rpc, every_caller_gets_its_own_result_or_a_failure) {
 }
 
 // The coprocessor writes its answer whenever it comes; nobody else may have the memory by then.
-TEST_F(rpc, the_copy_of_a_call_stays_until_its_late_answer) {
+TEST_F(Rpc, TheCopyOfACallStaysUntilItsLateAnswer) {
     static std::uint32_t copy;
     dsp::set_fate_rule([](std::span<const std::byte> request) {
         copy = chip::bus_address(request.data());
@@ -94,7 +94,7 @@ TEST_F(rpc, the_copy_of_a_call_stays_until_its_late_answer) {
     EXPECT_TRUE(is_free());
 }
 
-TEST_F(rpc, serves_the_cores_calls) {
+TEST_F(Rpc, ServesTheCoresCalls) {
     static constexpr rpc_handler handlers[] = {
         nullptr, [](std::span<std::byte> request) { bytes::store_le32(&request[28], 77); }};
     rpc_serve(9, handlers);

@@ -19,7 +19,7 @@ void run_in_task(os_task_entry entry) {
 }
 
 // What threads print goes to the log, and whoever opens "VDBG" reads it there.
-TEST(tool_devices, threads_print_into_the_log) {
+TEST(ToolDevices, ThreadsPrintIntoTheLog) {
     ASSERT_EQ(tool_mount(), 0);
     ASSERT_EQ(log_init("/tool/nil"), 0);
     log_enable_output(1);
@@ -44,7 +44,7 @@ TEST(tool_devices, threads_print_into_the_log) {
 }
 
 // A stream's text comes quicker than the port sends it.
-TEST(tool_devices, a_port_takes_long_texts_and_says_what_it_lacks) {
+TEST(ToolDevices, APortTakesLongTextsAndSaysWhatItLacks) {
     static far_end ends[] = {far_end(0), far_end(1), far_end(2)};
     uart_init();
     static int refused = 0;
@@ -68,7 +68,7 @@ TEST(tool_devices, a_port_takes_long_texts_and_says_what_it_lacks) {
 }
 
 // A thread that waits inside the C library's stream functions can still be cancelled.
-TEST(tool_devices, a_thread_that_waits_for_a_line_can_be_cancelled) {
+TEST(ToolDevices, AThreadThatWaitsForALineCanBeCancelled) {
     static std::FILE *stream = nullptr;
     static os_thread_record *reader = nullptr;
     static bool unwound = false;

@@ -1,7 +1,6 @@
 #include "board/uart/uart.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "platform/chip/gpio.h"
 #include "platform/chip/map.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/threads/errors.h"
@@ -24,11 +23,7 @@ std::string counting(std::size_t size) {
 
 class Uart : public testing::Test {
   protected:
-    static void SetUpTestSuite() {
-        chip::attach_device(chip::gpio_base, 0x100, pins);
-        ends = {new far_end(0), new far_end(1), new far_end(2)};
-        uart_init();
-    }
+    static void SetUpTestSuite() { ends = start_serial_ports(); }
     void SetUp() override {
         ASSERT_EQ(uart_open("com1", 0), 0);
         ASSERT_EQ(uart_open("COM3", 0), 2);
@@ -55,7 +50,6 @@ class Uart : public testing::Test {
         return uart_ioctl(port, command, &word);
     }
 
-    static inline chip::gpio_block pins;
     static inline std::array<far_end *, 3> ends;
 };
 
@@ -205,26 +199,26 @@ TEST_F(Uart, DrivesThePairOnlyWhileItSends) {
     constexpr unsigned transmitter = 90;
     std::array<std::uint8_t, 100> bytes;
     write(2, "x");
-    EXPECT_TRUE(pins.level(transmitter));
+    EXPECT_TRUE(serial_pins.level(transmitter));
     ends[2]->model.take(bytes);
     kernel::advance(1);
-    EXPECT_TRUE(pins.level(transmitter)); // the last bits are on their way
+    EXPECT_TRUE(serial_pins.level(transmitter)); // the last bits are on their way
     ends[2]->model.sent();
     kernel::advance(1);
-    EXPECT_FALSE(pins.level(transmitter));
+    EXPECT_FALSE(serial_pins.level(transmitter));
     write(2, "y");
     EXPECT_EQ(ends[2]->take(), "y");
     kernel::advance(1);
-    EXPECT_FALSE(pins.level(transmitter));
+    EXPECT_FALSE(serial_pins.level(transmitter));
 
     set(2, UART_SET_RS485, UART_TRANSMITTER_ON | UART_DISCARD_INPUT);
-    EXPECT_TRUE(pins.level(transmitter));
+    EXPECT_TRUE(serial_pins.level(transmitter));
     ends[2]->give("echo");
     EXPECT_EQ(read(2), "");
 
     EXPECT_EQ(set(2, UART_USE_RS422, 1), 0);
-    EXPECT_TRUE(pins.level(93));
-    EXPECT_FALSE(pins.level(91));
+    EXPECT_TRUE(serial_pins.level(93));
+    EXPECT_FALSE(serial_pins.level(91));
     EXPECT_EQ(set(0, UART_USE_RS422, 1), -1);
 }
 

@@ -23,7 +23,7 @@ struct arrival {
 };
 std::vector<arrival> arrivals;
 
-class videoin_driver : public testing::Test {
+class VideoinDriver : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         dma::attach();
@@ -50,7 +50,7 @@ class videoin_driver : public testing::Test {
 
 } // namespace
 
-TEST_F(videoin_driver, collects_both_fields_of_a_frame_into_its_lines) {
+TEST_F(VideoinDriver, CollectsBothFieldsOfAFrameIntoItsLines) {
     kernel::advance(5);
     const std::int64_t frame = kernel::now_ms() / 40 * 40 + 40;
     EXPECT_EQ(vi_start_collect(0, buffer, 2 * line_bytes, 288, pixels), 0);
@@ -70,7 +70,7 @@ TEST_F(videoin_driver, collects_both_fields_of_a_frame_into_its_lines) {
     }
 }
 
-TEST_F(videoin_driver, refuses_what_dma_cannot_do) {
+TEST_F(VideoinDriver, RefusesWhatDmaCannotDo) {
     static std::byte elsewhere[64];
     const struct {
         int port;
@@ -89,7 +89,7 @@ TEST_F(videoin_driver, refuses_what_dma_cannot_do) {
     EXPECT_EQ(vi_abort_collect(1), -1);
 }
 
-TEST_F(videoin_driver, an_aborted_collection_is_over_and_the_next_one_works) {
+TEST_F(VideoinDriver, AnAbortedCollectionIsOverAndTheNextOneWorks) {
     videoin::plug(videoin::pal, nullptr);
     EXPECT_EQ(vi_start_collect(0, buffer, line_bytes, 288, pixels), 0);
     kernel::advance(200);
@@ -107,7 +107,7 @@ TEST_F(videoin_driver, an_aborted_collection_is_over_and_the_next_one_works) {
 }
 
 // A camera's own compressed picture: bytes in a row, whose end the front end knows.
-TEST_F(videoin_driver, linear_data_fill_the_buffer_or_end_early) {
+TEST_F(VideoinDriver, LinearDataFillTheBufferOrEndEarly) {
     constexpr std::size_t size = 3 * 32768 + 100;
     EXPECT_EQ(vi_start_linear_collect(0, buffer, size), 0);
     kernel::advance(80);

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int create = posix::RDWR | posix::CREAT;
 
-class mounted : public testing::Test {
+class Mounted : public testing::Test {
   protected:
     void SetUp() override { ASSERT_EQ(memfs::mount("/hdd0"), 0); }
     void TearDown() override {
@@ -21,7 +21,7 @@ class mounted : public testing::Test {
     }
 };
 
-TEST_F(mounted, routes_to_the_longest_mount_point) {
+TEST_F(Mounted, RoutesToTheLongestMountPoint) {
     EXPECT_EQ(fs_mount("", "/HDD0", "MEM_FS"), -OS_EEXIST);
     EXPECT_EQ(fs_mount("", "hdd1", "MEM_FS"), -OS_EINVAL);
     EXPECT_EQ(fs_mount("", "/hdd1", "NO_FS"), -OS_ENOENT);
@@ -38,7 +38,7 @@ TEST_F(mounted, routes_to_the_longest_mount_point) {
     EXPECT_NE(memfs::find("/inner/a"), nullptr);
 }
 
-TEST_F(mounted, the_root_lists_the_mount_points) {
+TEST_F(Mounted, TheRootListsTheMountPoints) {
     posix::stat_record root;
     ASSERT_EQ(fs_stat("/", &root), 0);
     EXPECT_EQ(root.mode, posix::MODE_ALL | posix::MODE_DIR);
@@ -54,7 +54,7 @@ TEST_F(mounted, the_root_lists_the_mount_points) {
     EXPECT_EQ(fs_unlink("/"), -OS_EACCES);
 }
 
-TEST_F(mounted, the_lowest_descriptor_is_free_again_after_its_close) {
+TEST_F(Mounted, TheLowestDescriptorIsFreeAgainAfterItsClose) {
     int opened = 0;
     while (fs_open("/hdd0/a", create, 0) == opened) ++opened;
     EXPECT_EQ(opened, 2048);
@@ -65,7 +65,7 @@ TEST_F(mounted, the_lowest_descriptor_is_free_again_after_its_close) {
     for (int file = 0; file < opened; ++file) EXPECT_EQ(fs_close(file), 0);
 }
 
-TEST_F(mounted, an_unmount_closes_what_is_open) {
+TEST_F(Mounted, AnUnmountClosesWhatIsOpen) {
     const int file = fs_open("/hdd0/a", create, 0);
     ASSERT_EQ(fs_write(file, "text", 4), 4);
     ASSERT_EQ(fs_umount("/hdd0"), 0);
@@ -76,7 +76,7 @@ TEST_F(mounted, an_unmount_closes_what_is_open) {
     EXPECT_EQ(fs_close(file), -OS_EBADF);
 }
 
-TEST_F(mounted, flags_change_except_for_how_the_file_was_opened) {
+TEST_F(Mounted, FlagsChangeExceptForHowTheFileWasOpened) {
     const int file = fs_open("/hdd0/a", create, 0);
     const int wanted = posix::NONBLOCK | posix::APPEND | posix::WRONLY;
     EXPECT_EQ(fs_fcntl(file, posix::F_SETFLAGS, wanted), create | posix::NONBLOCK | posix::APPEND);
@@ -84,7 +84,7 @@ TEST_F(mounted, flags_change_except_for_how_the_file_was_opened) {
     fs_close(file);
 }
 
-TEST_F(mounted, the_resources_dump_names_what_is_in_use) {
+TEST_F(Mounted, TheResourcesDumpNamesWhatIsInUse) {
     const int file = fs_open("/hdd0/a", create, 0);
     char *text = nullptr;
     std::size_t length = 0;
@@ -106,7 +106,7 @@ void note_mount(const fs_mount_record &mount, bool mounted) {
     events += (mounted ? "+" : "-") + mount.mount_point + " ";
 }
 
-TEST_F(mounted, monitors_hear_of_mounts_past_and_future) {
+TEST_F(Mounted, MonitorsHearOfMountsPastAndFuture) {
     ASSERT_EQ(fs_mount_monitor(note_mount, nullptr, "/hdd*", nullptr, true), 0);
     ASSERT_EQ(fs_mount("", "/hdd1", "MEM_FS"), 0);
     ASSERT_EQ(fs_mount("", "/udd0", "MEM_FS"), 0);
@@ -118,7 +118,7 @@ TEST_F(mounted, monitors_hear_of_mounts_past_and_future) {
 }
 
 // Run with the thread sanitizer.
-TEST_F(mounted, threads_open_read_and_close_while_the_drive_is_pulled) {
+TEST_F(Mounted, ThreadsOpenReadAndCloseWhileTheDriveIsPulled) {
     static std::atomic<int> done{0};
     constexpr int threads = 8;
     for (int i = 0; i < threads; ++i) {

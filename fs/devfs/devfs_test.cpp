@@ -10,7 +10,7 @@
 
 namespace {
 
-TEST(device_files, a_disk_reads_and_writes_like_a_file) {
+TEST(DeviceFiles, ADiskReadsAndWritesLikeAFile) {
     ASSERT_EQ(ram_disk_install(0), 0);
     ASSERT_EQ(dev_fs_register(), 0);
     ASSERT_EQ(fs_mount("", "/DEVICE", "DEV_FS"), 0);

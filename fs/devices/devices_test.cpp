@@ -38,7 +38,7 @@ void note_device(const fs_device_record &device, bool arrived) {
     announced += (arrived ? "+" : "-") + device.name + " ";
 }
 
-class devices : public testing::Test {
+class Devices : public testing::Test {
   protected:
     void SetUp() override {
         ASSERT_EQ(fs_device_install("HDD0", {.type = FS_TYPE_DISK}, noting_ops), 0);
@@ -49,7 +49,7 @@ class devices : public testing::Test {
     void TearDown() override { fs_device_uninstall("HDD0"); }
 };
 
-TEST_F(devices, names_are_unique_whatever_their_case) {
+TEST_F(Devices, NamesAreUniqueWhateverTheirCase) {
     EXPECT_EQ(fs_device_install("hdd0", {}, noting_ops), -OS_EEXIST);
     EXPECT_EQ(fs_device_install(std::string(32, 'x').c_str(), {}, noting_ops), -OS_EINVAL);
     int status = 0;
@@ -57,7 +57,7 @@ TEST_F(devices, names_are_unique_whatever_their_case) {
     EXPECT_EQ(status, -OS_ENODEV);
 }
 
-TEST_F(devices, a_partition_opens_its_disk_once) {
+TEST_F(Devices, APartitionOpensItsDiskOnce) {
     dte *first = fs_device_open("HDD0P1");
     dte *second = fs_device_open("hdd0p1");
     ASSERT_EQ(first, second);
@@ -68,7 +68,7 @@ TEST_F(devices, a_partition_opens_its_disk_once) {
     EXPECT_EQ(fs_device_close(second), -OS_ENXIO);
 }
 
-TEST_F(devices, a_disk_that_goes_takes_its_partitions_along) {
+TEST_F(Devices, ADiskThatGoesTakesItsPartitionsAlong) {
     ASSERT_EQ(fs_device_monitor(note_device, FS_TYPE_DISK, true), 0);
     EXPECT_EQ(announced, "+HDD0 +HDD0P1 ");
     announced.clear();
@@ -86,7 +86,7 @@ TEST_F(devices, a_disk_that_goes_takes_its_partitions_along) {
     EXPECT_EQ(fs_device_monitor(note_device, FS_TYPE_DISK, false), 0);
 }
 
-TEST_F(devices, suspended_writes_and_named_settings) {
+TEST_F(Devices, SuspendedWritesAndNamedSettings) {
     dte *disk = fs_device_open("HDD0");
     std::array<char, 512> sector{};
     std::uint32_t on = 1;
@@ -105,7 +105,7 @@ TEST_F(devices, suspended_writes_and_named_settings) {
     fs_device_close(disk);
 }
 
-TEST(device_units, the_lowest_free_number_of_64) {
+TEST(DeviceUnits, TheLowestFreeNumberOf64) {
     for (int i = 0; i < 64; ++i) ASSERT_EQ(fs_devnum_alloc(5), i);
     EXPECT_EQ(fs_devnum_alloc(5), -1);
     fs_devnum_free(3, 5);
@@ -113,7 +113,7 @@ TEST(device_units, the_lowest_free_number_of_64) {
     EXPECT_EQ(fs_devnum_alloc(8), -1);
 }
 
-TEST(device_geometry, suits_the_size) {
+TEST(DeviceGeometry, SuitsTheSize) {
     static std::uint64_t blocks = 0;
     constexpr blkdev_ops sized{.ioctl = [](dte &, std::uint32_t code, void *argument) {
         if (code != FS_DEV_MEDIA) return -OS_ENOTSUP;
@@ -141,7 +141,7 @@ TEST(device_geometry, suits_the_size) {
     fs_device_uninstall("SIZED");
 }
 
-TEST(ram_disk, moves_whole_sectors_inside_its_window) {
+TEST(RamDisk, MovesWholeSectorsInsideItsWindow) {
     EXPECT_EQ(ram_disk_install(1), -OS_EINVAL);
     ASSERT_EQ(ram_disk_install(0), 0);
     ASSERT_EQ(fs_device_duplicate("DR0P1", "DR0"), 0);

@@ -16,7 +16,7 @@ bool has(const char *text) {
     return logged.find(text) != std::string::npos;
 }
 
-TEST(disk_test, finds_what_a_disk_gets_wrong) {
+TEST(DiskTest, FindsWhatADiskGetsWrong) {
     log_set_direct_output(
         [](const char *text, std::size_t length) { logged.append(text, length); });
     ASSERT_EQ(memfs::mount("/hdd0"), 0);
@@ -40,7 +40,7 @@ TEST(disk_test, finds_what_a_disk_gets_wrong) {
     log_set_direct_output(nullptr);
 }
 
-TEST(disk_test, tests_disks_that_are_mounted_until_it_is_halted) {
+TEST(DiskTest, TestsDisksThatAreMountedUntilItIsHalted) {
     memfs::the_volume().bad_byte = memfs::the_volume().writes_left = -1;
     disk_test_start(1);
     fs_umount("/hdd0");

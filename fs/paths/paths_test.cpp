@@ -15,7 +15,7 @@ std::string normalised(const char *path) {
     return status == 0 ? out : std::to_string(status);
 }
 
-TEST(paths, every_way_to_write_a_path_leads_to_one_form) {
+TEST(Paths, EveryWayToWriteAPathLeadsToOneForm) {
     const std::string error_invalid = std::to_string(-OS_EINVAL);
     const struct {
         std::string given;
@@ -49,7 +49,7 @@ TEST(paths, every_way_to_write_a_path_leads_to_one_form) {
     EXPECT_EQ(normalised((deep + "/secret").c_str()), "/secret");
 }
 
-TEST(paths, a_relative_path_begins_in_the_current_directory) {
+TEST(Paths, ARelativePathBeginsInTheCurrentDirectory) {
     fs_set_current_directory("/HDD0/DIR");
     EXPECT_EQ(normalised("name"), "/HDD0/DIR/name");
     EXPECT_EQ(normalised("../name"), "/HDD0/name");
@@ -57,7 +57,7 @@ TEST(paths, a_relative_path_begins_in_the_current_directory) {
     EXPECT_EQ(normalised("name"), "/name");
 }
 
-TEST(paths, logical_names_stand_for_their_target) {
+TEST(Paths, LogicalNamesStandForTheirTarget) {
     ASSERT_EQ(fs_set_logname("/z", "/nvd0"), 0);
     ASSERT_EQ(fs_set_logname("/z/deep", "/hdd0/far"), 0);
     ASSERT_EQ(fs_set_logname("/nvd0", "/never"), 0);
@@ -71,7 +71,7 @@ TEST(paths, logical_names_stand_for_their_target) {
     EXPECT_EQ(normalised("/Z/file"), "/Z/file");
 }
 
-TEST(paths, wildcards) {
+TEST(Paths, Wildcards) {
     const struct {
         const char *pattern;
         const char *name;
@@ -94,7 +94,7 @@ TEST(paths, wildcards) {
             << each.pattern << " " << each.name;
 }
 
-TEST(paths, attributes_and_modes_tell_the_same) {
+TEST(Paths, AttributesAndModesTellTheSame) {
     for (unsigned attributes = 0; attributes < 8; ++attributes) {
         const auto each = static_cast<std::uint8_t>(attributes);
         EXPECT_EQ(fs_mode_to_attrib(fs_attrib_to_mode(each)), each);
@@ -103,7 +103,7 @@ TEST(paths, attributes_and_modes_tell_the_same) {
     EXPECT_EQ(fs_attrib_to_mode(0), posix::MODE_ALL | posix::MODE_REG);
 }
 
-TEST(paths, joined_and_split) {
+TEST(Paths, JoinedAndSplit) {
     char path[fs_path_size];
     ASSERT_EQ(fs_join_path(path, "\\hdd0\\logs", "/a"), 0);
     EXPECT_STREQ(path, "/hdd0/logs/a");

@@ -16,7 +16,7 @@ namespace {
 
 constexpr int create = posix::RDWR | posix::CREAT | posix::TRUNC;
 
-class files : public testing::Test {
+class Files : public testing::Test {
   protected:
     void SetUp() override {
         static test_home home;
@@ -26,13 +26,13 @@ class files : public testing::Test {
 };
 
 // The same calls reach a drive and the flash.
-class every_drive : public files, public testing::WithParamInterface<const char *> {
+class EveryDrive : public Files, public testing::WithParamInterface<const char *> {
   protected:
     std::string in_drive(const char *name) { return std::string(GetParam()) + name; }
 };
-INSTANTIATE_TEST_SUITE_P(posix, every_drive, testing::Values("/hdd0", "nvd0:"));
+INSTANTIATE_TEST_SUITE_P(Drives, EveryDrive, testing::Values("/hdd0", "nvd0:"));
 
-TEST_P(every_drive, write_read_rename_delete) {
+TEST_P(EveryDrive, WriteReadRenameDelete) {
     const std::string name = in_drive("/new/folder/a.txt");
     const int file = posix::open(name.c_str(), create); // makes the folders
     ASSERT_GE(file, 0);
@@ -71,7 +71,7 @@ TEST_P(every_drive, write_read_rename_delete) {
     EXPECT_EQ(os_error(), OS_ENOENT);
 }
 
-TEST_P(every_drive, searches_by_wildcard) {
+TEST_P(EveryDrive, SearchesByWildcard) {
     for (const char *name : {"/logs/a.txt", "/logs/b.TXT", "/logs/c.bin", "/logs/readme"})
         posix::close(posix::open(in_drive(name).c_str(), create));
     fs_find_record record;
@@ -86,7 +86,7 @@ TEST_P(every_drive, searches_by_wildcard) {
     EXPECT_EQ(fs_deltree(in_drive("/logs").c_str()), 0);
 }
 
-TEST_F(files, no_path_leads_out_of_the_flash) {
+TEST_F(Files, NoPathLeadsOutOfTheFlash) {
     EXPECT_EQ(posix::open("/nvd0/../../machine.ini", posix::RDONLY), -1);
     EXPECT_EQ(posix::access("/nvd0/../machine.ini", 0), -1);
     EXPECT_EQ(posix::rename("/hdd0/a", "/nvd0/a"), -1);
@@ -100,7 +100,7 @@ TEST_F(files, no_path_leads_out_of_the_flash) {
     EXPECT_FALSE(fs_is_mount_point("/hdd0/a"));
 }
 
-TEST_F(files, sockets_read_write_and_close_like_files) {
+TEST_F(Files, SocketsReadWriteAndCloseLikeFiles) {
     int ends[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
     EXPECT_EQ(posix::write(ends[0], "hello", 5), 5);
@@ -111,7 +111,7 @@ TEST_F(files, sockets_read_write_and_close_like_files) {
     EXPECT_EQ(posix::close(ends[1]), 0);
 }
 
-TEST_F(files, an_ordinary_stream_over_any_file) {
+TEST_F(Files, AnOrdinaryStreamOverAnyFile) {
     for (const char *name : {"/hdd0/log", "/nvd0/log"}) {
         std::FILE *out = posix::fopen(name, "w");
         ASSERT_NE(out, nullptr);
@@ -130,7 +130,7 @@ TEST_F(files, an_ordinary_stream_over_any_file) {
     EXPECT_EQ(posix::fopen("/hdd0/missing", "r"), nullptr);
 }
 
-TEST_F(files, tool_devices) {
+TEST_F(Files, ToolDevices) {
     const int nil = posix::open("/tool/NIL", posix::RDWR);
     ASSERT_GE(nil, 0);
     char text[] = "kept";

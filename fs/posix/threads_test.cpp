@@ -63,7 +63,7 @@ std::vector<std::uint8_t> disk_contents() {
     return contents;
 }
 
-TEST(many_threads, share_a_drive) {
+TEST(ManyThreads, ShareADrive) {
     testing_fat::register_fat();
     ASSERT_EQ(ram_disk_install(0), 0);
     dte *disk = fs_device_open("DR0");
@@ -83,8 +83,7 @@ TEST(many_threads, share_a_drive) {
 
     ASSERT_EQ(fs_umount("/rdd0"), 0);
     const std::vector<std::uint8_t> left = disk_contents();
-    testing_fat::fat_reader reader(
-        [&left](std::uint64_t sector) { return &left[sector * 512]; });
+    testing_fat::fat_reader reader([&left](std::uint64_t sector) { return &left[sector * 512]; });
     EXPECT_EQ(reader.find_fault(), "");
 }
 

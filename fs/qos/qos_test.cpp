@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(disk_qos, ten_seconds_of_transfers_become_rates) {
+TEST(DiskQos, TenSecondsOfTransfersBecomeRates) {
     timer_init();
     timer_set_wall_seconds(1'000'000);
     disk_qos_stats disk;

@@ -34,7 +34,7 @@ std::string get(const char *name) {
     return text;
 }
 
-class update : public testing::Test {
+class Update : public testing::Test {
   protected:
     void SetUp() override {
         ASSERT_EQ(memfs::mount("/hdd0"), 0);
@@ -48,7 +48,7 @@ class update : public testing::Test {
     }
 };
 
-TEST_F(update, stores_data_padding_and_trailer) {
+TEST_F(Update, StoresDataPaddingAndTrailer) {
     ASSERT_EQ(put(path, "abc"), 0);
     // Length 3; the sum 0x6261 + 0x0063; its own sum; sealed.
     const std::string sealed("\x03\0\0\0\xC4\x62\xC8\x03\0\x44\x70\x55", 12);
@@ -64,7 +64,7 @@ TEST_F(update, stores_data_padding_and_trailer) {
     EXPECT_EQ(get(path), "");
 }
 
-TEST_F(update, a_plain_file_is_all_data_and_changes_only_by_a_write) {
+TEST_F(Update, APlainFileIsAllDataAndChangesOnlyByAWrite) {
     put("/hdd0/x", "plain text");
     EXPECT_EQ(get(path), "plain text");
     EXPECT_EQ(posix::close(posix::open(path, posix::RDWR)), 0);
@@ -78,7 +78,7 @@ TEST_F(update, a_plain_file_is_all_data_and_changes_only_by_a_write) {
     EXPECT_EQ(get(path), std::string("plain text\0\0!", 13));
 }
 
-TEST_F(update, an_interrupted_copy_is_finished_by_whoever_looks_next) {
+TEST_F(Update, AnInterruptedCopyIsFinishedByWhoeverLooksNext) {
     ASSERT_EQ(put(path, "new contents"), 0);
     const std::string sealed = stored("/x");
     const std::function<void()> looks[] = {
@@ -102,7 +102,7 @@ TEST_F(update, an_interrupted_copy_is_finished_by_whoever_looks_next) {
 }
 
 // Every write of a replacement fails once, and from then on all do.
-TEST_F(update, a_failing_drive_leaves_the_old_or_the_new_contents) {
+TEST_F(Update, AFailingDriveLeavesTheOldOrTheNewContents) {
     for (int writes = 0;; ++writes) {
         ASSERT_EQ(put(path, "old"), 0);
         memfs::the_volume().writes_left = writes;
@@ -126,7 +126,7 @@ TEST_F(update, a_failing_drive_leaves_the_old_or_the_new_contents) {
     }
 }
 
-TEST_F(update, one_writer_at_a_time) {
+TEST_F(Update, OneWriterAtATime) {
     const int file = posix::open(path, rewrite);
     posix::write(file, "first", 5);
     static int second = 1;
@@ -143,7 +143,7 @@ TEST_F(update, one_writer_at_a_time) {
     EXPECT_EQ(get(path), "2ndst");
 }
 
-TEST_F(update, listings_and_deleting_take_companions_into_account) {
+TEST_F(Update, ListingsAndDeletingTakeCompanionsIntoAccount) {
     put(path, "abc");
     put("/SAFE_UPD/hdd0/dir/y", "abc");
     posix::dir *listing = posix::opendir("/SAFE_UPD/hdd0");

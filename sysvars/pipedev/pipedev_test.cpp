@@ -12,7 +12,7 @@
 
 namespace {
 
-TEST(named_pipes, one_name_is_one_pipe_while_somebody_has_it_open) {
+TEST(NamedPipes, OneNameIsOnePipeWhileSomebodyHasItOpen) {
     const int writer = posix::open("/tool/pipe/console", posix::RDWR);
     const int reader = posix::open("/TOOL/PIPE/CONSOLE", posix::RDWR);
     ASSERT_GE(writer, 0);
@@ -34,7 +34,7 @@ TEST(named_pipes, one_name_is_one_pipe_while_somebody_has_it_open) {
     EXPECT_EQ(os_error(), OS_EBADF);
 }
 
-TEST(named_pipes, a_stream_reader_waits) {
+TEST(NamedPipes, AStreamReaderWaits) {
     static std::string heard;
     create_task(
         "listener",
@@ -53,7 +53,7 @@ TEST(named_pipes, a_stream_reader_waits) {
     posix::close(pipe);
 }
 
-TEST(named_pipes, a_thread_deleted_while_it_prints_leaves_the_stream_to_others) {
+TEST(NamedPipes, AThreadDeletedWhileItPrintsLeavesTheStreamToOthers) {
     static std::FILE *stream;
     static bool went_on = false;
     const int pipe = posix::open("/tool/pipe/full", posix::RDWR);
@@ -82,7 +82,7 @@ TEST(named_pipes, a_thread_deleted_while_it_prints_leaves_the_stream_to_others) 
     std::fclose(stream);
 }
 
-TEST(named_pipes, there_are_256) {
+TEST(NamedPipes, ThereAre256) {
     std::vector<int> opened;
     for (int i = 0; i < 256; ++i)
         opened.push_back(pipe_open(("pipe/" + std::to_string(i)).c_str(), 0));

@@ -3,7 +3,6 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
 #include "fs/posix/posix.h"
-#include "platform/chip/gpio.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/rstext/source.h"
@@ -105,11 +104,8 @@ class TextServer : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         static test_home home;
-        static chip::gpio_block pins;
-        chip::attach_device(chip::gpio_base, 0x100, pins);
-        ends = {new far_end(0), new far_end(1), new far_end(2)};
         log_init("/tool/nil"); // nobody takes what COM2 sends
-        uart_init();
+        ends = start_serial_ports();
         eeprom_default_boot(&eeprom_boot);
         hw_config.debug_port = 2;
         ser_init();

@@ -2,7 +2,6 @@
 
 #include "board/uart/uart.h"
 #include "cmd/commands/commands.h"
-#include "platform/chip/gpio.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/registry/sysvars.h"
@@ -64,11 +63,8 @@ class SerialSettings : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         static test_home home;
-        static chip::gpio_block pins;
-        chip::attach_device(chip::gpio_base, 0x100, pins);
-        ends = {new far_end(0), new far_end(1), new far_end(2)};
         log_init("/tool/nil"); // nobody takes what COM2 sends
-        uart_init();
+        ends = start_serial_ports();
         eeprom_default_boot(&eeprom_boot);
         std::strcpy(eeprom_boot.serial_usage_name[0], "Text-in-");
         std::strcpy(eeprom_boot.serial_usage_name[2], "PPP");

@@ -1,8 +1,9 @@
-// A serial port's other end, which takes and gives when the test says so. The driver is started
-// (uart_init) once all ends are there.
+// A serial port's other end, which takes and gives when the test says so.
 #pragma once
 
+#include "board/uart/uart.h"
 #include "platform/chip/chip.h"
+#include "platform/chip/gpio.h"
 #include "platform/chip/map.h"
 #include "platform/chip/uart.h"
 
@@ -30,3 +31,14 @@ struct far_end {
         return model.give({reinterpret_cast<const std::uint8_t *>(text.data()), text.size()});
     }
 };
+
+// The pins that switch the ports' transceivers.
+inline chip::gpio_block serial_pins;
+
+// The other ends of all ports, with the driver started. They stay for the whole test program.
+inline std::array<far_end *, 3> start_serial_ports() {
+    chip::attach_device(chip::gpio_base, 0x100, serial_pins);
+    const std::array ends{new far_end(0), new far_end(1), new far_end(2)};
+    uart_init();
+    return ends;
+}
