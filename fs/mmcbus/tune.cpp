@@ -5,6 +5,8 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 
 namespace {
 
@@ -52,25 +54,42 @@ void set_width(mmc_bus &bus, int slot) {
     bus.control(slot, MMC_SET_WIDTH, 1);
 }
 
+// False when the card doesn't give its register.
+bool read_register(mmc_bus &bus, int slot, mmc_chain chain, const char *name) {
+    if (const int rejected = bus.submit_to(slot, chain); rejected != 0) {
+        log_printf(LOG_DEBUG, "MMC_DEVMGR: Unable to read %s register, transport status %d\n", name,
+                   rejected);
+        return false;
+    }
+    if (all_done(chain)) return true;
+    log_printf(LOG_DEBUG, "MMC_DEVMGR: Unable to read %s register, command status 0x%X\n", name,
+               static_cast<unsigned>(status_of(chain)));
+    return false;
+}
+
 // ---------------------------------------------------------------- MMC cards
+
+std::optional<std::uint32_t> read_mmc_version(mmc_bus &bus, int slot) {
+    std::array chain{mmc_deselect, mmc_command{.index = sdcard::send_csd, .has_address = true}};
+    const int rejected = bus.submit_to(slot, chain);
+    if (rejected == 0 && all_done(chain))
+        return sdcard::get_field(chain[1].bits, sdcard::csd_mmc_version);
+    log_printf(LOG_DEBUG, "MMC_DEVMGR: Error setting bus speed for bus %d card %d\n", bus.number,
+               slot);
+    log_printf(
+        LOG_DEBUG,
+        "MMC_DEVMGR: Unable to read CSD register, transport status %d, command status 0x%X\n",
+        rejected, static_cast<unsigned>(chain[1].status));
+    return std::nullopt;
+}
 
 // False when it can't be found out.
 bool look_for_mmc_speeds(mmc_bus &bus, int slot) {
-    std::array question{mmc_deselect, mmc_command{.index = sdcard::send_csd, .has_address = true}};
-    int rejected = bus.submit_to(slot, question);
-    if (rejected != 0 || !all_done(question)) {
-        log_printf(LOG_DEBUG, "MMC_DEVMGR: Error setting bus speed for bus %d card %d\n",
-                   bus.number, slot);
-        log_printf(
-            LOG_DEBUG,
-            "MMC_DEVMGR: Unable to read CSD register, transport status %d, command status 0x%X\n",
-            rejected, static_cast<unsigned>(question[1].status));
-        return false;
-    }
-    const std::uint32_t version = sdcard::get_field(question[1].bits, sdcard::csd_mmc_version);
-    if (version <= 3) {
+    const std::optional<std::uint32_t> version = read_mmc_version(bus, slot);
+    if (!version) return false;
+    if (*version <= 3) {
         log_printf(LOG_DEBUG, "MMC_DEVMGR: Bus %d card %d, MMC version %d\n", bus.number, slot,
-                   static_cast<int>(version));
+                   static_cast<int>(*version));
         return true;
     }
     constexpr std::size_t card_type = 196;
@@ -78,17 +97,7 @@ bool look_for_mmc_speeds(mmc_bus &bus, int slot) {
     std::array chain{mmc_select, mmc_command{.index = sdcard::mmc_send_ext_csd,
                                              .in = extended.data(),
                                              .length = extended.size()}};
-    rejected = bus.submit_to(slot, chain);
-    if (rejected != 0) {
-        log_printf(LOG_DEBUG, "MMC_DEVMGR: Unable to read ECSD register, transport status %d\n",
-                   rejected);
-        return false;
-    }
-    if (!all_done(chain)) {
-        log_printf(LOG_DEBUG, "MMC_DEVMGR: Unable to read ECSD register, command status 0x%X\n",
-                   static_cast<unsigned>(status_of(chain)));
-        return false;
-    }
+    if (!read_register(bus, slot, chain, "ECSD")) return false;
     log_printf(LOG_DEBUG, "MMC_DEVMGR: Bus %d card %d, ECSD CARD TYPE = %d\n", bus.number, slot,
                extended[card_type]);
     log_printf(LOG_DEBUG, "MMC_DEVMGR: High speed modes %s, using standard speed = 20 MHz\n",
@@ -97,6 +106,23 @@ bool look_for_mmc_speeds(mmc_bus &bus, int slot) {
 }
 
 // ---------------------------------------------------------------- SD cards
+
+// Nothing when the card doesn't answer.
+std::optional<bool> has_sd_high_speed(mmc_bus &bus, int slot) {
+    constexpr std::uint32_t ask_for_high_speed = 0x00fffff1;
+    std::array<std::uint8_t, 64> functions{};
+    mmc_command query{.index = sdcard::switch_function,
+                      .argument = ask_for_high_speed,
+                      .in = functions.data(),
+                      .length = functions.size()};
+    const int rejected = bus.submit_to(slot, {&query, 1});
+    if (rejected == 0 && query.status == MMC_DONE) return (functions[13] & 2) != 0;
+    log_printf(
+        LOG_DEBUG,
+        "MMC_DEVMGR: Switch query command failed, transport status %d, command status 0x%X\n",
+        rejected, static_cast<unsigned>(query.status));
+    return std::nullopt;
+}
 
 bool look_for_sd_speeds(mmc_bus &bus, int slot) {
     std::array<std::uint8_t, 8> configuration{};
@@ -107,49 +133,22 @@ bool look_for_sd_speeds(mmc_bus &bus, int slot) {
                     .in = configuration.data(),
                     .length = configuration.size()},
     };
-    int rejected = bus.submit_to(slot, chain);
-    if (rejected != 0) {
-        log_printf(LOG_DEBUG, "MMC_DEVMGR: Unable to read SCR register, transport status %d\n",
-                   rejected);
-        return false;
-    }
-    if (!all_done(chain)) {
-        log_printf(LOG_DEBUG, "MMC_DEVMGR: Unable to read SCR register, command status 0x%X\n",
-                   static_cast<unsigned>(status_of(chain)));
-        return false;
-    }
+    if (!read_register(bus, slot, chain, "SCR")) return false;
     const int structure = configuration[0] >> 4;
     const int version = configuration[0] & 0xf;
-    const auto log_version = [&] {
-        log_printf(LOG_DEBUG, "MMC_DEVMGR: Bus %d card %d, SD version %d SCR struct ver %d\n",
-                   bus.number, slot, version, structure);
-    };
-    if (version == 0 || structure != 0) {
-        log_version();
-        return true;
-    }
-    constexpr std::uint32_t ask_for_high_speed = 0x00fffff1;
-    std::array<std::uint8_t, 64> functions{};
-    mmc_command query{.index = sdcard::switch_function,
-                      .argument = ask_for_high_speed,
-                      .in = functions.data(),
-                      .length = functions.size()};
-    rejected = bus.submit_to(slot, {&query, 1});
-    if (rejected != 0 || query.status != MMC_DONE) {
-        log_printf(
-            LOG_DEBUG,
-            "MMC_DEVMGR: Switch query command failed, transport status %d, command status 0x%X\n",
-            rejected, static_cast<unsigned>(query.status));
-        return false;
-    }
-    if ((functions[13] & 2) != 0) {
-        log_version();
-        log_printf(LOG_DEBUG,
-                   "MMC_DEVMGR: High speed modes disabled, using standard speed = 25 MHz\n");
-    } else {
+    const bool may_be_fast = version != 0 && structure == 0;
+    const std::optional<bool> is_fast = may_be_fast ? has_sd_high_speed(bus, slot) : false;
+    if (!is_fast) return false;
+    if (may_be_fast && !*is_fast) {
         log_printf(LOG_DEBUG, "MMC_DEVMGR: Bus %d card %d, card does not support high speed mode\n",
                    bus.number, slot);
+        return true;
     }
+    log_printf(LOG_DEBUG, "MMC_DEVMGR: Bus %d card %d, SD version %d SCR struct ver %d\n",
+               bus.number, slot, version, structure);
+    if (*is_fast)
+        log_printf(LOG_DEBUG,
+                   "MMC_DEVMGR: High speed modes disabled, using standard speed = 25 MHz\n");
     return true;
 }
 
