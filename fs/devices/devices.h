@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct dte;
@@ -200,6 +201,18 @@ struct fs_span {
 };
 fs_span fs_find_span(const dte &device, std::uint64_t capacity, std::uint32_t block_size,
                      std::int64_t offset, std::size_t count);
+
+// What a driver says of its disk. Texts that are too long are cut.
+fs_device_identity fs_identify(const dte &device, std::string_view vendor, std::string_view product,
+                               std::string_view revision, std::string_view serial);
+struct fs_disk_figures {
+    std::uint64_t capacity; // the whole medium's
+    fs_media_info media;
+    fs_device_identity identity;
+};
+// The codes that disks answer alike: standby, the window, media and identity. Under the driver's
+// lock; -OS_ENOTSUP for any other code.
+int fs_disk_ioctl(dte &device, std::uint32_t code, void *argument, const fs_disk_figures &disk);
 
 // 0, -OS_EEXIST, -OS_ENFILE, -OS_EINVAL.
 int fs_device_install(const char *name, const fs_device_info &info, const blkdev_ops &ops);

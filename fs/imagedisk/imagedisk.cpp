@@ -69,33 +69,16 @@ fs_media_info media_of(const dte &device, const image_disk &disk) {
     return media;
 }
 
-fs_device_identity identity_of(const dte &device, const image_disk &disk) {
-    fs_device_identity identity{device.info.type, device.info.unit};
-    std::string_view("ZRK").copy(identity.vendor, sizeof identity.vendor - 1);
-    disk.info.product.copy(identity.product, sizeof identity.product - 1);
-    std::string_view("1.0").copy(identity.revision, sizeof identity.revision - 1);
-    return identity;
-}
-
 int ioctl(dte &device, std::uint32_t code, void *argument) {
     image_disk &disk = disk_of(device);
     if (code == FS_DEV_FLUSH || code == FS_DEV_SYNC) return disk.image->sync() ? 0 : -OS_EIO;
-    const os_mutex_guard hold(disk.window_lock);
-    switch (code) {
-    case FS_DEV_READY:
-    case FS_DEV_STANDBY:
-    case FS_DEV_WAKE: return 0;
-    case FS_DEV_SET_WINDOW:
-        return fs_set_window(device, *static_cast<const fs_window *>(argument), disk.capacity);
-    case FS_DEV_GET_WINDOW: *static_cast<fs_window *>(argument) = device.window; return 0;
-    case FS_DEV_MEDIA: *static_cast<fs_media_info *>(argument) = media_of(device, disk); return 0;
-    case FS_DEV_IDENTITY:
-        *static_cast<fs_device_identity *>(argument) = identity_of(device, disk);
-        return 0;
-    case FS_DEV_QOS:
+    if (code == FS_DEV_READY) return 0;
+    if (code == FS_DEV_QOS)
         return disk_qos_get_stats(&disk.transfers, static_cast<disk_qos_report *>(argument));
-    default: return -OS_ENOTSUP;
-    }
+    const os_mutex_guard hold(disk.window_lock);
+    return fs_disk_ioctl(device, code, argument,
+                         {disk.capacity, media_of(device, disk),
+                          fs_identify(device, "ZRK", disk.info.product, "1.0", "")});
 }
 
 void remove(dte &device) {

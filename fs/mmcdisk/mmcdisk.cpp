@@ -69,35 +69,19 @@ fs_media_info media_of(const dte &device, const mmc_disk &disk) {
     };
 }
 
-fs_device_identity identity_of(const dte &device, const mmc_card_info &card) {
-    fs_device_identity identity{device.info.type, device.info.unit};
-    card.vendor.copy(identity.vendor, sizeof identity.vendor - 1);
-    card.product.copy(identity.product, sizeof identity.product - 1);
-    card.revision.copy(identity.revision, sizeof identity.revision - 1);
-    card.serial.copy(identity.serial, sizeof identity.serial - 1);
-    return identity;
-}
-
 int ioctl(dte &device, std::uint32_t code, void *argument) {
     mmc_disk &disk = disk_of(device);
     if (code == FS_DEV_FLUSH || code == FS_DEV_SYNC) return mmc_devbus_store(disk.card);
     const mmc_bus_guard hold(disk.card.bus);
     if (code == FS_DEV_READY) return check_disk_alive(disk) ? 0 : -OS_ENXIO;
     if (!disk.is_loaded || disk.is_offline) return -OS_ENXIO;
-    switch (code) {
-    case FS_DEV_STANDBY:
-    case FS_DEV_WAKE: return 0;
-    case FS_DEV_SET_WINDOW:
-        return fs_set_window(device, *static_cast<const fs_window *>(argument), disk.info.capacity);
-    case FS_DEV_GET_WINDOW: *static_cast<fs_window *>(argument) = device.window; return 0;
-    case FS_DEV_MEDIA: *static_cast<fs_media_info *>(argument) = media_of(device, disk); return 0;
-    case FS_DEV_IDENTITY:
-        *static_cast<fs_device_identity *>(argument) = identity_of(device, disk.info);
-        return 0;
-    case FS_DEV_QOS:
+    if (code == FS_DEV_QOS)
         return disk_qos_get_stats(&disk.transfers, static_cast<disk_qos_report *>(argument));
-    default: return -OS_ENOTSUP;
-    }
+    const mmc_card_info &card = disk.info;
+    return fs_disk_ioctl(
+        device, code, argument,
+        {card.capacity, media_of(device, disk),
+         fs_identify(device, card.vendor, card.product, card.revision, card.serial)});
 }
 
 void remove(dte &device) {

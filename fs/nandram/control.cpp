@@ -4,7 +4,6 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace nandram {
@@ -80,15 +79,6 @@ fs_geometry geometry_of(const dte &device, const ram_disk &disk) {
     return geometry;
 }
 
-fs_device_identity identity_of(const dte &device) {
-    fs_device_identity identity{device.info.type, device.info.unit};
-    std::strcpy(identity.vendor, "ZRK");
-    std::strcpy(identity.product, "NAND RAMDISK");
-    std::strcpy(identity.revision, "1.0");
-    std::strcpy(identity.serial, "0000");
-    return identity;
-}
-
 void print_summary(std::FILE *output, const backed_memory &memory) {
     const backing &nand = memory.nand();
     const extent &place = nand.place();
@@ -155,7 +145,8 @@ int control(dte &device, std::uint32_t code, void *argument) {
         *static_cast<fs_geometry *>(argument) = geometry_of(device, disk);
         return 0;
     case FS_DEV_IDENTITY:
-        *static_cast<fs_device_identity *>(argument) = identity_of(device);
+        *static_cast<fs_device_identity *>(argument) =
+            fs_identify(device, "ZRK", "NAND RAMDISK", "1.0", "0000");
         return 0;
     case FS_DEV_DIAGNOSE: return diagnose(device, disk, *static_cast<fs_diagnosis *>(argument));
     case FS_NAND_RAM_LOAD:

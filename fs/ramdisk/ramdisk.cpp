@@ -90,34 +90,19 @@ fs_media_info media_of(const dte &device) {
     return media;
 }
 
-fs_device_identity identity_of(const dte &device) {
-    fs_device_identity identity{device.info.type, device.info.unit};
-    std::strcpy(identity.vendor, "ZRK");
-    std::strcpy(identity.product, "GEN3 RAMDISK");
-    std::strcpy(identity.revision, "1.0");
-    std::strcpy(identity.serial, "0000");
-    return identity;
-}
-
 int ram_ioctl(dte &device, std::uint32_t code, void *argument) {
     const os_mutex_guard hold(disk().lock);
     switch (code) {
     case FS_DEV_READY:
     case FS_DEV_FLUSH:
     case FS_DEV_SYNC: return disk().storage != nullptr ? 0 : -OS_ENXIO;
-    case FS_DEV_STANDBY:
-    case FS_DEV_WAKE: return 0;
     case FS_RAM_RESIZE:
         if (device.on_other) return -OS_EACCES;
         return disk().resize(*static_cast<const ram_disk_size *>(argument)) ? 0 : -OS_ENOMEM;
-    case FS_DEV_SET_WINDOW:
-        return fs_set_window(device, *static_cast<const fs_window *>(argument), disk().capacity);
-    case FS_DEV_GET_WINDOW: *static_cast<fs_window *>(argument) = device.window; return 0;
-    case FS_DEV_MEDIA: *static_cast<fs_media_info *>(argument) = media_of(device); return 0;
-    case FS_DEV_IDENTITY:
-        *static_cast<fs_device_identity *>(argument) = identity_of(device);
-        return 0;
-    default: return -OS_ENOTSUP;
+    default:
+        return fs_disk_ioctl(device, code, argument,
+                             {disk().capacity, media_of(device),
+                              fs_identify(device, "ZRK", "GEN3 RAMDISK", "1.0", "0000")});
     }
 }
 
