@@ -106,6 +106,31 @@ bool is_sound(const std::uint8_t *entry, std::int64_t start, std::int64_t size,
     return true;
 }
 
+void log_entry(std::size_t number, const std::uint8_t *entry, const geometry &shape) {
+    log_printf(LOG_DEBUG,
+               "PART_LEG: partition %d, state %X, CHS start %d, type %X, CHS end %d, LBA start "
+               "%u, LBA size %u\n\r",
+               static_cast<int>(number), entry[0], get_chs(entry + 1, shape), entry[4],
+               get_chs(entry + 5, shape), bytes::load_le32(entry + 8),
+               bytes::load_le32(entry + 12));
+}
+
+bool fits_disk(std::int64_t total, std::int64_t blocks) {
+    if (total == 0) {
+        log_printf(LOG_DEBUG,
+                   "PART_LEG: Invalid partition table, total size of partitions is zero\n");
+        return false;
+    }
+    if (total > blocks) {
+        log_printf(LOG_DEBUG,
+                   "PART_LEG: Invalid partition table, partitions total size of %lld exceeds drive "
+                   "capacity of %lld\n",
+                   static_cast<long long>(total), static_cast<long long>(blocks));
+        return false;
+    }
+    return true;
+}
+
 } // namespace
 
 int make_mbr(dte *device, const partition_info &info) {
@@ -167,12 +192,7 @@ int load_mbr(dte *device, partition_info &info) {
         const std::uint8_t *entry = &first[mbr_table + i * mbr_entry_size];
         const std::int64_t start = bytes::load_le32(entry + 8);
         const std::int64_t size = bytes::load_le32(entry + 12);
-        log_printf(LOG_DEBUG,
-                   "PART_LEG: partition %d, state %X, CHS start %d, type %X, CHS end %d, LBA start "
-                   "%u, LBA size %u\n\r",
-                   static_cast<int>(i), entry[0], get_chs(entry + 1, shape), entry[4],
-                   get_chs(entry + 5, shape), static_cast<unsigned>(start),
-                   static_cast<unsigned>(size));
+        log_entry(i, entry, shape);
         if (!is_sound(entry, start, size, disk->blocks)) status = -OS_EBADFORMAT;
         total += size;
         partition_entry found;
@@ -184,18 +204,7 @@ int load_mbr(dte *device, partition_info &info) {
         info.entries.push_back(found);
     }
     while (!info.entries.empty() && info.entries.back().size == 0) info.entries.pop_back();
-    if (total == 0) {
-        log_printf(LOG_DEBUG,
-                   "PART_LEG: Invalid partition table, total size of partitions is zero\n");
-        return -OS_EBADFORMAT;
-    }
-    if (total > disk->blocks) {
-        log_printf(LOG_DEBUG,
-                   "PART_LEG: Invalid partition table, partitions total size of %lld exceeds drive "
-                   "capacity of %lld\n",
-                   static_cast<long long>(total), static_cast<long long>(disk->blocks));
-        return -OS_EBADFORMAT;
-    }
+    if (!fits_disk(total, disk->blocks)) return -OS_EBADFORMAT;
     find_hole(info, disk->block_size, disk->block_size, names);
     return status;
 }
