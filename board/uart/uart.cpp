@@ -4,6 +4,7 @@
 #include "board/uart/internal.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -15,8 +16,6 @@
 #include <new>
 #include <span>
 #include <string_view>
-
-#include <strings.h>
 
 namespace serial {
 
@@ -42,8 +41,7 @@ int port_of_path(std::string_view path) {
         {{"COM1", 0}, {"COM2", 1}, {"COM3", 2}, {"TTY", 0}, {"DBG", 0}}};
     if (path.starts_with('/')) path.remove_prefix(1);
     for (const auto &[name, number] : names)
-        if (path.size() >= name.size() && strncasecmp(path.data(), name.data(), name.size()) == 0)
-            return number;
+        if (strnicmp(path, name, name.size()) == 0) return number;
     path.remove_prefix(path.find_last_of('/') + 1); // npos + 1 is 0
     int number = -1;
     std::from_chars(path.data(), path.data() + path.size(), number);

@@ -12,8 +12,6 @@
 #include <cstring>
 #include <memory>
 
-#include <strings.h>
-
 namespace {
 
 struct added_command {
@@ -43,7 +41,7 @@ growing_table<added_command, 255> added_commands;
 growing_table<const char *, 64> secret_takers;
 
 bool begins_with(const char *line, const char *name) {
-    return strncasecmp(line, name, std::strlen(name)) == 0;
+    return strnicmp(line, name, std::strlen(name)) == 0;
 }
 
 // The longest name that begins the line: DATABASE doesn't hide DATABASE-FULL.
@@ -87,7 +85,7 @@ void tn_log_activity(const tn_session &session, const std::string &text) {
 
 int tn_cmd_dispatch(const char *line, tn_session *session) {
     for (const tn_fixed_command &each : tn_fixed_commands()) {
-        if (strcasecmp(line, each.name) != 0) continue;
+        if (stricmp(line, each.name) != 0) continue;
         std::FILE *output = OS_THREAD_STDOUT_GET();
         if (output == nullptr) return 0;
         tn_log_activity(*session, tn_cmd_loggable(line));

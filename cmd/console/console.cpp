@@ -8,6 +8,7 @@
 #include "cmd/terminal/terminal.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "web/activity/activity.h"
 #include "web/realms/realms.h"
@@ -16,8 +17,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-
-#include <strings.h>
 
 namespace {
 
@@ -259,7 +258,7 @@ class console {
 
     void run_command() {
         vt_newline();
-        if (strcasecmp(session_.line, "QUIT") == 0) {
+        if (stricmp(session_.line, "QUIT") == 0) {
             over_ = true;
             return;
         }

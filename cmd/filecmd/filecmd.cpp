@@ -5,10 +5,9 @@
 #include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/forms/forms.h"
-
-#include <strings.h>
 
 namespace {
 
@@ -83,7 +82,7 @@ int file_cmd_dispatch(const char *line) {
     file_words words = split_words(line);
     if (words.empty()) return -1;
     for (const file_command &each : commands) {
-        if (strcasecmp(words[0].c_str(), each.name) != 0) continue;
+        if (stricmp(words[0], each.name) != 0) continue;
         words.erase(words.begin());
         each.run(words);
         return 0;

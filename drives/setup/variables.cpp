@@ -8,14 +8,13 @@
 #include "fs/ramdisk/ramdisk.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
+#include "runtime/text/text.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
 #include <array>
 #include <vector>
-
-#include <strings.h>
 
 namespace {
 
@@ -76,8 +75,8 @@ std::vector<vidcfg> list_vidcfgs() {
         while (const posix::dir_entry *entry = posix::readdir(listing)) {
             const std::string name = entry->name;
             const bool wanted = (entry->mode & posix::MODE_REG) != 0 && name.size() > 4 &&
-                                strcasecmp(name.c_str() + name.size() - 4, ".ini") == 0 &&
-                                strcasecmp(name.c_str(), "domain_mask.ini") != 0;
+                                stricmp(path_get_extension(name), "ini") == 0 &&
+                                stricmp(name, "domain_mask.ini") != 0;
             if (wanted && found.size() + 1 < most_vidcfgs)
                 found.push_back(vidcfg_read(folder + "/" + name));
         }

@@ -4,12 +4,11 @@
 
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <array>
 #include <cstdlib>
 #include <cstring>
-
-#include <strings.h>
 
 namespace {
 
@@ -18,8 +17,8 @@ constexpr const char *blanks = " \t\f\v\r\n";
 enum class section { other, description, partition };
 
 section section_of(const char *name) {
-    if (strncasecmp(name, "desc", 4) == 0) return section::description;
-    return strncasecmp(name, "partition", 9) == 0 ? section::partition : section::other;
+    if (strnicmp(name, "desc", 4) == 0) return section::description;
+    return strnicmp(name, "partition", 9) == 0 ? section::partition : section::other;
 }
 
 void take_domain(const char *line, vidcfg &found) {

@@ -1,5 +1,7 @@
 #include "fs/fatdrive/drives.h"
 
+#include "runtime/text/text.h"
+
 #include <cstring>
 #include <ctime>
 
@@ -76,7 +78,7 @@ void give_back_drive(volume &drive) {
 int find_drive(const char *device_name) {
     const auto held = records().lock();
     for (const drive_record &each : held->drives)
-        if (each.drive != nullptr && strcasecmp(each.drive->disk.device()->name, device_name) == 0)
+        if (each.drive != nullptr && stricmp(each.drive->disk.device()->name, device_name) == 0)
             return each.drive->number;
     return -1;
 }

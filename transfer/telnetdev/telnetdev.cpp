@@ -2,6 +2,7 @@
 
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
@@ -12,8 +13,6 @@
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include <strings.h>
 
 #include <arpa/inet.h>
 #include <netdb.h>
@@ -87,7 +86,7 @@ bool resolve(const std::string &host, sockaddr_in &address) {
 int connect_to(std::string host, std::string profile, int port) {
     cut(host, "host");
     cut(profile, "profilename");
-    if (strncasecmp(profile.c_str(), "ETHER", 5) != 0) {
+    if (strnicmp(profile, "ETHER", 5) != 0) {
         log_printf(LOG_DEBUG, "TN_DRV: Dialout (%s) failed\n", profile.c_str());
         return -1;
     }
@@ -119,7 +118,7 @@ int set_error(int linux_error) {
 int tn_drv_open(const char *path, int) {
     const char separator = std::strchr(path, '/') != nullptr ? '/' : '\\';
     std::vector<std::string> parts = split(path, separator);
-    if (parts.size() < 2 || strcasecmp(parts[0].c_str(), "TELNET") != 0) {
+    if (parts.size() < 2 || stricmp(parts[0], "TELNET") != 0) {
         log_printf(LOG_DEBUG, "TN_DRV: not Telnet or ARC path\n");
         return -1;
     }

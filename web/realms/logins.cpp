@@ -5,13 +5,12 @@
 #include "fs/paths/paths.h"
 #include "platform/machine/machine.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "web/users/users.h"
 
 #include <array>
 #include <cstring>
 #include <span>
-
-#include <strings.h>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -62,10 +61,6 @@ std::string_view behind_first(std::string_view path) {
     return slash == std::string_view::npos ? std::string_view() : path.substr(slash + 1);
 }
 
-bool same_text(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
 // "webdrive" stands for the drive that has this role.
 std::string drive_of(std::string_view name) {
     struct role {
@@ -79,7 +74,7 @@ std::string drive_of(std::string_view name) {
         {"tempdrive", eeprom_boot.tempdrive},
     };
     for (const role &each : roles)
-        if (same_text(each.name, name)) return each.drive;
+        if (stricmp(each.name, name) == 0) return each.drive;
     while (name.ends_with(':') && name != "*:") name.remove_suffix(1);
     return std::string(name);
 }
@@ -87,7 +82,7 @@ std::string drive_of(std::string_view name) {
 // "a/b" covers "a/b" and "a/b/c", not "a/bc".
 bool covers(std::string_view right, std::string_view path) {
     while (right.ends_with('/')) right.remove_suffix(1);
-    return path.size() >= right.size() && same_text(path.substr(0, right.size()), right) &&
+    return strnicmp(path, right, right.size()) == 0 &&
            (right.empty() || path.size() == right.size() || path[right.size()] == '/');
 }
 
@@ -133,7 +128,7 @@ bool ftp_check_path_access(const char *realm_name, const char *path, ftp_access 
     for (const ftp_path_entry &each : realm->paths) {
         const std::string drive = drive_of(first_component(each.path));
         const std::string_view rest = behind_first(each.path);
-        if (drive != "*:" && !same_text(drive, first_component(wanted))) continue;
+        if (drive != "*:" && stricmp(drive, first_component(wanted)) != 0) continue;
         if (!covers(rest, behind_first(wanted))) continue;
         if (best == nullptr || rest.size() > behind_first(best->path).size()) best = &each;
     }

@@ -12,8 +12,6 @@
 #include <optional>
 #include <vector>
 
-#include <strings.h>
-
 namespace {
 
 struct web_realm {
@@ -279,10 +277,10 @@ camera_request split_parameters(std::string_view parameters) {
         const std::size_t end = std::min(parameters.find('&'), parameters.size());
         const std::string each(parameters.substr(0, end));
         parameters.remove_prefix(std::min(end + 1, parameters.size()));
-        if (strncasecmp(each.c_str(), "CAM=", 4) == 0) {
+        if (strnicmp(each, "CAM=", 4) == 0) {
             request.camera = std::atoi(each.c_str() + 4);
             request.names_cameras = true;
-        } else if (strncasecmp(each.c_str(), "SEQ=", 4) == 0) {
+        } else if (strnicmp(each, "SEQ=", 4) == 0) {
             request.set = std::strtoull(each.substr(4, 16).c_str(), nullptr, 16);
             request.names_cameras = true;
         } else if (!each.empty()) {
