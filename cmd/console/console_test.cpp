@@ -3,10 +3,10 @@
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "tests/support/converse.h"
 #include "web/users/state.h"
 #include "web/users/users.h"
 
-#include <atomic>
 #include <cstdio>
 #include <memory>
 #include <string>
@@ -15,35 +15,12 @@
 
 namespace {
 
-// What the unit answers to a serial operator who types this; the session must end by itself.
+// What the unit answers to a serial operator who types this.
 std::string converse(const std::string &typed) {
-    struct conversation {
-        std::string typed;
-        char *answer = nullptr;
-        std::size_t length = 0;
-        std::atomic<bool> over{false};
-    } talk{typed};
-    os_task *task = create_task(
-        "console",
-        [](std::intptr_t, void *argument) {
-            auto &own = *static_cast<conversation *>(argument);
-            std::FILE *input = fmemopen(own.typed.data(), own.typed.size(), "r");
-            std::FILE *output = open_memstream(&own.answer, &own.length);
-            OS_THREAD_STDIN_SET(input);
-            OS_THREAD_STDOUT_SET(output);
-            const auto session = std::make_unique<console_session>();
-            process_telnet_requests(*session);
-            std::fclose(input);
-            std::fclose(output);
-            own.over = true;
-        },
-        0, &talk, 64 * 1024, 10);
-    EXPECT_NE(task, nullptr);
-    for (int waited = 0; !talk.over && waited < 100; ++waited) kernel::advance(100);
-    EXPECT_TRUE(talk.over) << "the session goes on";
-    const std::string answer(talk.answer != nullptr ? talk.answer : "");
-    std::free(talk.answer);
-    return answer;
+    return ::converse(typed, [] {
+        const auto session = std::make_unique<console_session>();
+        process_telnet_requests(*session);
+    });
 }
 
 int shout(tn_session *session) {

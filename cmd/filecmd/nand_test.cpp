@@ -5,10 +5,8 @@
 #include "fs/fatdrive/fatdrive.h"
 #include "fs/testing/fat_disk.h"
 #include "fs/testing/memory_nand.h"
-#include "tests/support/in_task.h"
+#include "tests/support/converse.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -17,20 +15,7 @@ namespace {
 
 // What the commands say to an operator who types this after them.
 std::string run(const char *command, std::string typed = " ") {
-    char *text = nullptr;
-    std::size_t length = 0;
-    std::FILE *const output = open_memstream(&text, &length);
-    std::FILE *const input = fmemopen(typed.data(), typed.size(), "r");
-    in_task([=] {
-        OS_THREAD_STDIN_SET(input);
-        OS_THREAD_STDOUT_SET(output);
-        EXPECT_EQ(file_cmd_dispatch(command), 0);
-    });
-    std::fclose(input);
-    std::fclose(output);
-    std::string said(text, length);
-    std::free(text);
-    return said;
+    return converse(std::move(typed), [&] { EXPECT_EQ(file_cmd_dispatch(command), 0); });
 }
 
 bool has(const std::string &text, const char *part) {

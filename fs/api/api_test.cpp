@@ -2,6 +2,7 @@
 
 #include "fs/testing/memfs.h"
 #include "runtime/threads/threads.h"
+#include "tests/support/printed.h"
 
 #include <atomic>
 #include <string>
@@ -86,13 +87,7 @@ TEST_F(Mounted, FlagsChangeExceptForHowTheFileWasOpened) {
 
 TEST_F(Mounted, TheResourcesDumpNamesWhatIsInUse) {
     const int file = fs_open("/hdd0/a", create, 0);
-    char *text = nullptr;
-    std::size_t length = 0;
-    std::FILE *stream = open_memstream(&text, &length);
-    fs_print_resources(stream);
-    std::fclose(stream);
-    const std::string dump(text, length);
-    std::free(text);
+    const std::string dump = printed(fs_print_resources);
     fs_close(file);
     for (const char *line :
          {"FILESYS RESOURCES =>\r\nDEVICE TABLE (0 used 1024 available):\r\n",

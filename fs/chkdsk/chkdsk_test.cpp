@@ -8,6 +8,7 @@
 #include "fs/testing/fat_reader.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "tests/support/printed.h"
 
 #include <random>
 #include <string>
@@ -19,14 +20,7 @@ namespace {
 using namespace testing_fat;
 
 std::string check(int expected = 0) {
-    char *text = nullptr;
-    std::size_t size = 0;
-    std::FILE *const out = open_memstream(&text, &size);
-    EXPECT_EQ(init_checkdisk("DC0", out), expected);
-    std::fclose(out);
-    std::string said(text, size);
-    std::free(text);
-    return said;
+    return printed([&](std::FILE *out) { EXPECT_EQ(init_checkdisk("DC0", out), expected); });
 }
 
 // What a check says about a healthy volume, the lines about its progress and sizes aside.

@@ -4,6 +4,7 @@
 #include "fs/testing/fat_disk.h"
 #include "fs/testing/fat_reader.h"
 #include "runtime/logger/logger.h"
+#include "tests/support/printed.h"
 
 #include <array>
 #include <atomic>
@@ -340,14 +341,8 @@ TEST_F(Files, ServeManyThreadsAtOnce) {
     }
     for (const worker &each : workers) kernel::thread_join(each.thread);
     fs_close(shared);
-    char *dump = nullptr;
-    std::size_t size = 0;
-    std::FILE *const out = open_memstream(&dump, &size);
-    fs_print_resources(out);
-    std::fclose(out);
-    EXPECT_NE(std::string(dump).find("\r\nPC_FILE TABLE (0 used 256 available):\r\n"),
+    EXPECT_NE(printed(fs_print_resources).find("\r\nPC_FILE TABLE (0 used 256 available):\r\n"),
               std::string::npos);
-    std::free(dump);
 }
 
 } // namespace

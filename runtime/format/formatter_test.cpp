@@ -1,5 +1,7 @@
 #include "runtime/format/format.h"
 
+#include "tests/support/printed.h"
+
 #include <string>
 
 #include <gmock/gmock.h>
@@ -75,18 +77,15 @@ TEST(Formatter, BufferIsNeverOverrun) {
 TEST(HexDump, LinesAndUnits) {
     std::uint8_t data[20];
     for (std::uint8_t i = 0; i < 20; ++i) data[i] = static_cast<std::uint8_t>('0' + i * 5);
-    char *text = nullptr;
-    std::size_t size = 0;
-    std::FILE *const stream = open_memstream(&text, &size);
-    stream_hex_dump(stream, data, 0x100, sizeof data);
-    stream_hex_dump(stream, data, 0xffff0, 5, hex_unit::words32);
-    stream_hex_dump(stream, data, 0, 5, hex_unit::bytes2);
-    std::fclose(stream);
-    EXPECT_STREQ(text, "0100  30 35 3A 3F 44 49 4E 53 58 5D 62 67 6C 71 76 7B  05:?DINSX]bglqv{\r\n"
-                       "0110  80 85 8A 8F  ....\r\n"
-                       "000FFFF0  3F3A3530 44  05:?D\r\n"
-                       "0000  3035 3A3F 44  05:?D\r\n");
-    std::free(text);
+    const std::string text = printed([&](std::FILE *stream) {
+        stream_hex_dump(stream, data, 0x100, sizeof data);
+        stream_hex_dump(stream, data, 0xffff0, 5, hex_unit::words32);
+        stream_hex_dump(stream, data, 0, 5, hex_unit::bytes2);
+    });
+    EXPECT_EQ(text, "0100  30 35 3A 3F 44 49 4E 53 58 5D 62 67 6C 71 76 7B  05:?DINSX]bglqv{\r\n"
+                    "0110  80 85 8A 8F  ....\r\n"
+                    "000FFFF0  3F3A3530 44  05:?D\r\n"
+                    "0000  3035 3A3F 44  05:?D\r\n");
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "runtime/heap/heap.h"
 #include "runtime/pools/pools.h"
+#include "tests/support/printed.h"
 
 #include <cstring>
 #include <random>
@@ -13,14 +14,7 @@
 namespace {
 
 std::string report(const char *name) {
-    char *text = nullptr;
-    std::size_t size = 0;
-    std::FILE *const stream = open_memstream(&text, &size);
-    heap_report(stream, name);
-    std::fclose(stream);
-    const std::string copy(text, size);
-    std::free(text);
-    return copy;
+    return printed([name](std::FILE *stream) { heap_report(stream, name); });
 }
 
 TEST(SubHeap, BlocksKeepTheirContentsAndMergeWhenFreed) {

@@ -1,6 +1,7 @@
 #include "runtime/threads/threads.h"
 
 #include "runtime/interrupts/interrupts.h"
+#include "tests/support/printed.h"
 
 #include <atomic>
 #include <cstring>
@@ -16,18 +17,6 @@ std::atomic<int> finished{0};
 
 void finish(std::intptr_t, void *) {
     ++finished;
-}
-
-// The listing as the console shows it.
-std::string listing() {
-    char *text = nullptr;
-    std::size_t size = 0;
-    std::FILE *stream = open_memstream(&text, &size);
-    os_thread_list_print(stream);
-    std::fclose(stream);
-    std::string result(text, size);
-    std::free(text);
-    return result;
 }
 
 void run_short_tasks(int count) {
@@ -84,14 +73,14 @@ TEST(Threads, TheNameKeeps31CharactersAndThePriorityItsOwnScale) {
     EXPECT_EQ(OS_THREAD_CHANGE_PRIORITY(&record, 0), 0);
 
     const std::string line = "<Thread: " + name.substr(1) + " (";
-    const std::string shown = listing();
+    const std::string shown = printed(os_thread_list_print);
     const std::size_t at = shown.find(line);
     ASSERT_NE(at, std::string::npos) << shown;
     EXPECT_NE(shown.find("State: SLEEP / Pri: 0 / CurPri: 0 / ", at), std::string::npos) << shown;
 
     os_thread_resume(&record);
     kernel::settle();
-    EXPECT_EQ(listing().find(line), std::string::npos);
+    EXPECT_EQ(printed(os_thread_list_print).find(line), std::string::npos);
     EXPECT_EQ(os_thread_delete(&record), -1); // it has gone
 }
 

@@ -1,5 +1,6 @@
 #include "sysvars/registry/internal.h"
 #include "sysvars/registry/sysvars.h"
+#include "tests/support/printed.h"
 
 #include <cstring>
 #include <string>
@@ -169,13 +170,7 @@ TEST(Registry, ASecretIsMaskedForReadersOnly) {
     EXPECT_EQ(full_value("the_password"), "the_password=********");
     EXPECT_EQ(value("the_password"), "wolf");
 
-    char *text = nullptr;
-    std::size_t length = 0;
-    std::FILE *stream = open_memstream(&text, &length);
-    sv_list(stream);
-    std::fclose(stream);
-    const std::string listing(text, length);
-    std::free(text);
+    const std::string listing = printed([](std::FILE *stream) { sv_list(stream); });
     EXPECT_EQ(listing.find("wolf"), std::string::npos);
     EXPECT_NE(listing.find("the_password, SIGNED CHAR PTR (No echo): ********\r\n"),
               std::string::npos);

@@ -5,12 +5,10 @@
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/registry/sysvars.h"
+#include "tests/support/converse.h"
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"
-#include "tests/support/in_task.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -32,30 +30,6 @@ eeprom_boot_data stored_record() {
     eeprom_load();
     eeprom_read_boot(&record);
     return record;
-}
-
-// What the console shows while a command gets these keys.
-template <typename Command> std::string converse(std::string keys, Command command) {
-    char *shown = nullptr;
-    std::size_t length = 0;
-    bool is_over = false;
-    in_task([&] {
-        std::FILE *input = fmemopen(keys.data(), keys.size(), "r");
-        std::FILE *output = open_memstream(&shown, &length);
-        OS_THREAD_STDIN_SET(input);
-        OS_THREAD_STDOUT_SET(output);
-        command();
-        OS_THREAD_STDIN_SET(nullptr);
-        OS_THREAD_STDOUT_SET(nullptr);
-        std::fclose(input);
-        std::fclose(output);
-        is_over = true;
-    });
-    for (int waited = 0; !is_over && waited < 20; ++waited) kernel::advance(1'000);
-    EXPECT_TRUE(is_over);
-    const std::string text(is_over ? shown : "");
-    std::free(shown);
-    return text;
 }
 
 // One unit for all tests. Its boot record was written for another board.

@@ -1,9 +1,9 @@
 #include "transfer/telnet/telnet.h"
 
 #include "tests/support/in_task.h"
+#include "tests/support/printed.h"
 
 #include <cstdio>
-#include <cstdlib>
 #include <functional>
 #include <string>
 
@@ -13,17 +13,12 @@ namespace {
 
 // What the peer receives.
 std::string sent(const std::function<void()> &work) {
-    char *text = nullptr;
-    std::size_t length = 0;
-    in_task([&] {
-        std::FILE *const output = open_memstream(&text, &length);
-        OS_THREAD_STDOUT_SET(output);
-        work();
-        std::fclose(output);
+    return printed([&](std::FILE *output) {
+        in_task([&] {
+            OS_THREAD_STDOUT_SET(output);
+            work();
+        });
     });
-    const std::string bytes(text, length);
-    std::free(text);
-    return bytes;
 }
 
 TEST(Telnet, AgreesOnOptionsWithoutLoops) {
