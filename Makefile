@@ -31,6 +31,7 @@ docs: build
 	@tools/docs.sh build/karto
 
 format:
+	@tools/setup.sh clang-format
 	@git ls-files '*.cpp' '*.h' | xargs clang-format -i
 
 clean:

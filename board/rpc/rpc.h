@@ -38,8 +38,8 @@ template <unsigned Words> class rpc_request {
 };
 
 // 0 when the coprocessor did the call; the results stand in the request. -1 when it couldn't be
-// sent, wasn't answered within a second or was refused; the words behind the header are then as they
-// were.
+// sent, wasn't answered within a second or was refused; the words behind the header are then as
+// they were.
 [[nodiscard]] int cwrpc_call(int message, std::span<std::byte> request);
 
 template <unsigned Words> [[nodiscard]] int cwrpc_call(int message, rpc_request<Words> &request) {

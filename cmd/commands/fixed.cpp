@@ -22,4 +22,6 @@ constexpr tn_fixed_command fixed_commands[] = {
 
 } // namespace
 
-std::span<const tn_fixed_command> tn_fixed_commands() { return fixed_commands; }
+std::span<const tn_fixed_command> tn_fixed_commands() {
+    return fixed_commands;
+}

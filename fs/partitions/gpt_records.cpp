@@ -128,7 +128,7 @@ std::optional<std::vector<std::uint8_t>> build_entries(const partition_info &inf
         const partition_entry &wanted = info.entries[i];
         std::uint8_t *entry = &array[i * gpt_entry_size];
         guid_to_disk(entry, room.only_aligned && wanted.type == PART_LINUX ? guid_linux_data
-                                                                        : guid_basic_data);
+                                                                           : guid_basic_data);
         guid_to_disk(entry + 16, uuid_generate());
         bytes::store_le64(entry + 32, static_cast<std::uint64_t>(first));
         bytes::store_le64(entry + 40, static_cast<std::uint64_t>(first + count - 1));

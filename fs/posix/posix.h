@@ -1,5 +1,6 @@
 // The program's file calls. They look like the C library's and reach every file system of the unit:
-// the mounted drives ("/HDD0/...", "hdd0:..."), the flash ("/nvd0/...") and the devices ("/tool/com1").
+// the mounted drives ("/HDD0/...", "hdd0:..."), the flash ("/nvd0/...") and the devices
+// ("/tool/com1").
 //
 // For threads. -1 or null with the reason in os_error(). Sockets are Linux's own and use the C
 // library's calls; posix::read, write and close accept them too.
