@@ -4,6 +4,7 @@
 #include "drives/setup/vidcfg.h"
 #include "fs/api/api.h"
 #include "fs/partitions/partitions.h"
+#include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "fs/ramdisk/ramdisk.h"
 #include "runtime/logger/logger.h"
@@ -71,8 +72,8 @@ std::string etc_path(const std::string &name) {
 std::vector<vidcfg> list_vidcfgs() {
     std::vector<vidcfg> found;
     const std::string folder = etc_path("vidcfg");
-    if (posix::dir *listing = posix::opendir(folder.c_str())) {
-        while (const posix::dir_entry *entry = posix::readdir(listing)) {
+    if (posix::open_directory listing(folder); listing) {
+        while (const posix::dir_entry *entry = listing.next()) {
             const std::string name = entry->name;
             const bool wanted = (entry->mode & posix::MODE_REG) != 0 && name.size() > 4 &&
                                 stricmp(path_get_extension(name), "ini") == 0 &&
@@ -80,7 +81,6 @@ std::vector<vidcfg> list_vidcfgs() {
             if (wanted && found.size() + 1 < most_vidcfgs)
                 found.push_back(vidcfg_read(folder + "/" + name));
         }
-        posix::closedir(listing);
     }
     log_printf(LOG_DEBUG, "DRIVES: found %zu vidcfg ini files\n", found.size());
     std::sort(found.begin(), found.end(),

@@ -1,4 +1,4 @@
-// A file that is open as long as its owner lives.
+// Files and directories that are open as long as their owner lives.
 #pragma once
 
 #include "fs/posix/posix.h"
@@ -36,6 +36,22 @@ class descriptor {
   private:
     int fd_ = -1;
     int error_ = 0;
+};
+
+class open_directory {
+  public:
+    explicit open_directory(const std::string &path) : directory_(opendir(path.c_str())) {}
+    ~open_directory() {
+        if (directory_ != nullptr) closedir(directory_);
+    }
+    open_directory(const open_directory &) = delete;
+    open_directory &operator=(const open_directory &) = delete;
+
+    explicit operator bool() const { return directory_ != nullptr; }
+    const dir_entry *next() { return readdir(directory_); } // null at the end
+
+  private:
+    dir *directory_;
 };
 
 } // namespace posix

@@ -1,6 +1,7 @@
 #include "fs/tree/tree.h"
 
 #include "fs/api/api.h"
+#include "fs/posix/descriptor.h"
 #include "fs/posix/outside.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -15,22 +16,6 @@ int fail(int error) {
     os_error() = error;
     return -1;
 }
-
-// Keeps a directory open for a while.
-class open_directory {
-  public:
-    explicit open_directory(const char *path) : directory_(posix::opendir(path)) {}
-    ~open_directory() {
-        if (directory_ != nullptr) posix::closedir(directory_);
-    }
-    open_directory(const open_directory &) = delete;
-    open_directory &operator=(const open_directory &) = delete;
-    explicit operator bool() const { return directory_ != nullptr; }
-    const posix::dir_entry *next() { return posix::readdir(directory_); }
-
-  private:
-    posix::dir *directory_;
-};
 
 } // namespace
 
@@ -93,7 +78,7 @@ int delete_entry(const char *directory, std::string_view name) {
 
 // 0, or the first error met; the rest is deleted all the same.
 int delete_contents(const char *path) {
-    open_directory directory(path);
+    posix::open_directory directory(path);
     if (!directory) return os_error();
     int first_error = 0;
     while (const posix::dir_entry *entry = directory.next()) {
