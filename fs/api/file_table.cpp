@@ -1,7 +1,8 @@
 #include "fs/api/tables.h"
 
+#include "runtime/text/text.h"
+
 #include <bit>
-#include <cstring>
 #include <ctime>
 
 namespace {
@@ -56,7 +57,7 @@ open_file *fs_take_file(const std::shared_ptr<mount_entry> &mount, const char *p
     file.path = path;
     file.is_directory = is_directory;
     file.index = index;
-    std::strcpy(file.thread, os_thread_current_name());
+    strncpy_term(file.thread, os_thread_current_name());
     file.opened = file.last_reference = std::time(nullptr);
     file.bytes = 0;
     file.users.enter_closed();

@@ -3,6 +3,7 @@
 #include "fs/paths/paths.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -115,7 +116,7 @@ int fs_mount_type(const char *device, std::string mount_point, const fs_filesys_
     mount->mount_point = std::move(mount_point);
     mount->device_name = device;
     mount->type = &type;
-    std::strcpy(mount->thread, os_thread_current_name());
+    strncpy_term(mount->thread, os_thread_current_name());
     mount->mounted = mount->last_reference = std::time(nullptr);
 
     const kernel::cancel_hold all_or_nothing;

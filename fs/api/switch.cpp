@@ -34,7 +34,7 @@ int add_type(const char *name, const std::array<std::uint32_t, 3> &config, const
     if (find(*list, name) != nullptr) return -OS_EEXIST;
     if (list->size() == most_types) return -OS_ENFILE;
     auto entry = std::make_unique<fs_filesys_entry>();
-    std::strcpy(entry->name, name);
+    strncpy_term(entry->name, name);
     entry->config = config;
     entry->ops = ops;
     list->push_back(std::move(entry));

@@ -1,6 +1,7 @@
 #include "fs/devices/table.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <cstring>
 #include <ctime>
@@ -49,7 +50,7 @@ device_entry *add_entry(device_table &table, const char *name, const fs_device_i
         status = -OS_ENFILE;
         return nullptr;
     }
-    std::strcpy(entry->name, name);
+    strncpy_term(entry->name, name);
     entry->info = info;
     entry->window = {};
     entry->on_other = parent != nullptr;
@@ -62,7 +63,7 @@ device_entry *add_entry(device_table &table, const char *name, const fs_device_i
     entry->users = 0;
     entry->parent = parent;
     entry->children.clear();
-    std::strcpy(entry->thread, os_thread_current_name());
+    strncpy_term(entry->thread, os_thread_current_name());
     entry->flags = FS_DFLAG_USED | FS_DFLAG_VALID | FS_DFLAG_NEW;
     if (parent != nullptr) parent->children.push_back(entry);
     table.names.emplace(name, entry);

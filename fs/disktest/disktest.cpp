@@ -37,7 +37,7 @@ void on_mount(const fs_mount_record &mount, bool mounted) {
     auto own = std::make_unique<std::string>(mount.mount_point);
     const std::string name = *own + "_TEST";
     if (create_task(name.c_str(), test_main, halts, own.get(), 16 * 1024, 10) != nullptr)
-        own.release(); // the task's
+        static_cast<void>(own.release()); // the task's
 }
 
 } // namespace

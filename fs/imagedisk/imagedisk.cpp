@@ -103,6 +103,6 @@ int image_disk_install(const char *name, const std::string &path, const image_di
     if (status < 0)
         disk_qos_unregister(&disk->transfers);
     else
-        disk.release(); // the device's until it is removed
+        static_cast<void>(disk.release()); // the device's until it is removed
     return status;
 }

@@ -114,7 +114,7 @@ int install(const std::string &nand, int number, const nand_ramdisk_extent &exte
         forget(*disk);
         return status;
     }
-    disk.release(); // the device's until it is removed
+    static_cast<void>(disk.release()); // the device's until it is removed
     return 0;
 }
 
