@@ -24,8 +24,10 @@ char upper(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
 }
 
+// What paths can hold. A file with any other character is only reached by the name that `shown` or
+// its short entry gives it.
 bool is_printable(char c) {
-    return static_cast<unsigned char>(c) >= ' ' && c != 0x7F;
+    return c >= ' ' && c <= '~';
 }
 
 bool is_device(std::string_view name) {
@@ -47,8 +49,8 @@ std::string shortened(std::string_view part, std::size_t most, std::string_view 
     for (const char c : part) {
         if (result.size() == most) break;
         if (left_out.find(c) != left_out.npos) continue;
-        const bool allowed = is_printable(c) && static_cast<unsigned char>(c) < 0x80 &&
-                             not_in_short_names.find(c) == not_in_short_names.npos;
+        const bool allowed =
+            is_printable(c) && not_in_short_names.find(c) == not_in_short_names.npos;
         result += allowed ? upper(c) : '_';
     }
     return result;

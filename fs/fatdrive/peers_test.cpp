@@ -85,4 +85,24 @@ INSTANTIATE_TEST_SUITE_P(Layouts, TheirVolumes,
                                          their_volume{300 << 20, "-F 32 -s 8"},
                                          their_volume{2200ULL << 20, "-F 32 -s 64 -R 64 -f 1"}));
 
+// Paths are plain ASCII, and a PC's names needn't be.
+TEST(TheirFiles, AreReachedByTheNameInTheListing) {
+    disk volume(3 << 20);
+    const std::string made = volume.run("export LC_ALL=C.UTF-8; mkfs.vfat IMAGE && "
+                                        "for name in 'café.txt' 'Straße über.txt' '日本.txt'; do "
+                                        "echo text | mcopy -i IMAGE - \"::/$name\" || exit; done");
+    ASSERT_FALSE(made.starts_with("exit")) << made;
+    ASSERT_EQ(volume.mount(), 0);
+    int found = 0;
+    fs_dir *const listing = fs_opendir("/hdd0");
+    while (const fs_dir_entry *entry = fs_readdir(listing)) {
+        const std::string path = "/hdd0/" + std::string(entry->name);
+        EXPECT_EQ(read_file(path), "text\n") << path;
+        EXPECT_EQ(fs_unlink(path.c_str()), 0) << path;
+        ++found;
+    }
+    fs_closedir(listing);
+    EXPECT_EQ(found, 3);
+}
+
 } // namespace
