@@ -47,6 +47,9 @@ void file_format_disk(const file_words &) {
     const std::vector<fs_mount_record> mounts = mounts_on(device);
     if (!format_device(device)) {
         tn_printf("Format %s failed\r\n", device.c_str());
+        // A write-protected card, for one, still has its volumes.
+        for (const fs_mount_record &each : mounts)
+            fs_mount(each.device.c_str(), each.mount_point.c_str(), each.type.c_str());
         return;
     }
     tn_printf("Format %s succeeded\r\n", device.c_str());

@@ -157,6 +157,8 @@ void file_list(const file_words &words) {
         line[std::strcspn(line.data(), "\r\n")] = '\0';
         tn_printf("%s\r\n", line.data());
     }
+    if (std::ferror(file) != 0)
+        tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
     std::fclose(file);
 }
 

@@ -40,11 +40,14 @@ int set_mode(volume &drive, const char *path, std::uint32_t mode) {
     const target changed = find_target(drive, path);
     if (changed.parent == nullptr || !changed.found) return -OS_ENOENT;
     const slot own = changed.own();
-    if (own.is_label()) return -OS_EACCES;
+    if (own.is_label() || drive.write_protected) return -OS_EACCES;
     own.set_attributes((fs_mode_to_attrib(mode) & ~attr_directory) |
                        (own.attributes() & attr_directory));
-    const int status = changed.parent->store(changed.found->last);
-    return status < 0 || drive.disk.settle() < 0 ? -OS_EIO : 0;
+    if (changed.parent->store(changed.found->last) < 0) {
+        drive.distrust_directories(); // they have what the medium hasn't
+        return -OS_EIO;
+    }
+    return drive.disk.settle() < 0 ? -OS_EIO : 0;
 }
 
 void describe_volume(const mte &mount, fs_volume_info &info) {

@@ -1,5 +1,6 @@
 // What programs do with files on a FAT volume, through the file layer.
 #include "fs/api/api.h"
+#include "fs/paths/paths.h"
 #include "fs/testing/cut_disk.h"
 #include "fs/testing/fat_disk.h"
 #include "fs/testing/fat_reader.h"
@@ -297,6 +298,12 @@ TEST_F(Files, OutliveAFailingDisk) {
         EXPECT_EQ(fs_fsync(file), 0);
         EXPECT_EQ(fs_close(file), 0);
         EXPECT_EQ(read_file("/hdd0/a"), text + more);
+
+        std::uint32_t read_only = fs_attrib_to_mode(1);
+        disk->writes_left = 0;
+        EXPECT_EQ(fs_control("/hdd0/a", FS_VOL_SET_MODE, &read_only), -OS_EIO);
+        disk->writes_left = -1;
+        EXPECT_EQ(write_file("/hdd0/a", text), 0); // it isn't read-only
         TearDown();
     }
 }
