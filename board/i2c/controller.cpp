@@ -228,15 +228,15 @@ void serve_interrupt(os_interrupt *) {
 
 void deliver_completed(os_interrupt *, std::uint32_t) {
     for (;;) {
-        i2c_request *done = nullptr;
+        i2c_request done;
         {
             kernel::interrupt_mask masked;
-            done = bus.completed.pop();
+            i2c_request *const first = bus.completed.pop();
+            if (first == nullptr) return;
+            done = *first;
+            bus.finished(*first); // free before the caller goes on, who may need it at once
         }
-        if (done == nullptr) return;
-        done->callback(done);
-        kernel::interrupt_mask masked;
-        bus.finished(*done);
+        done.callback(&done);
     }
 }
 

@@ -242,9 +242,12 @@ void serve_requests(std::intptr_t, void *) {
             request = pending.pop();
         }
         request->status = run_on_pins(*request);
-        if (request->callback != nullptr) request->callback(request);
-        kernel::interrupt_mask masked;
-        pool.give_back(*request);
+        i2c_request done = *request;
+        {
+            kernel::interrupt_mask masked;
+            pool.give_back(*request); // free before the caller goes on, who may need it at once
+        }
+        if (done.callback != nullptr) done.callback(&done);
     }
 }
 
