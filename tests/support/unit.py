@@ -9,6 +9,7 @@ It goes with its home folder when the scenario ends, however that is.
 """
 import atexit
 import os
+import random
 import shutil
 import socket
 import subprocess
@@ -18,11 +19,25 @@ import threading
 import time
 
 
+def reserve_offset():
+    """A port offset that no other scenario has, below the ports that Linux gives to clients."""
+    offsets = list(range(10000, 23000, 64))
+    random.shuffle(offsets)
+    for offset in offsets:
+        mark = socket.socket()  # on port 0 of the unit, which no service has
+        try:
+            mark.bind(("127.0.0.1", offset))
+            return offset, mark
+        except OSError:
+            mark.close()
+    sys.exit("no port offset is free")
+
+
 class Unit:
     def __init__(self, program, machine=None):
         self.program = os.path.abspath(program)
         self.home = tempfile.mkdtemp(prefix="karto-")
-        self.offset = 10000 + os.getpid() % 45000
+        self.offset, self.offset_mark = reserve_offset()
         self.process = None
         self.text = ""
         self.news = threading.Condition()
