@@ -73,16 +73,26 @@ std::vector<daemon_entry> built_in_daemons() {
 
 // ---------------------------------------------------------------- a connection
 
+// Closed and no longer counted when it goes, also when its task is deleted.
 struct connection {
     std::shared_ptr<const daemon_entry> entry;
     int socket;
+
+    connection(std::shared_ptr<const daemon_entry> of, int accepted)
+        : entry(std::move(of)), socket(accepted) {
+        ++connections;
+    }
+    ~connection() {
+        close(socket);
+        --connections;
+    }
+    connection(const connection &) = delete;
+    connection &operator=(const connection &) = delete;
 };
 
 void connection_task(std::intptr_t, void *argument) {
     const std::unique_ptr<connection> own(static_cast<connection *>(argument));
     own->entry->handler(own->socket, *own->entry);
-    close(own->socket);
-    --connections;
 }
 
 const char *reason_to_refuse() {
@@ -104,16 +114,13 @@ void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const s
     std::snprintf(name.data(), name.size(), "srv%d-%s/%d", entry->port, address.data(),
                   ntohs(peer.sin_port));
     name[os_name_size - 1] = '\0';
-    ++connections;
-    auto own = std::make_unique<connection>(connection{entry, socket});
+    auto own = std::make_unique<connection>(entry, socket);
     if (create_task(name.data(), connection_task, 0, own.get(), entry->stack_size,
                     connection_priority) != nullptr) {
         static_cast<void>(own.release()); // the task's own from now on
         return;
     }
     log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
-    close(socket);
-    --connections;
 }
 
 // ---------------------------------------------------------------- a listener
@@ -160,7 +167,11 @@ void listener_task(std::intptr_t, void *argument) {
     const std::unique_ptr<daemon_entry> own(static_cast<daemon_entry *>(argument));
     const auto entry = std::make_shared<const daemon_entry>(std::move(*own));
     const int port = entry->port + machine::port_offset();
-    const int socket = listen_with_patience(port, std::max(entry->backlog, least_backlog));
+    // A number beyond the last port would open another one, cut to its 16 bits.
+    constexpr int last_port = 65535;
+    const int socket = port <= last_port
+                           ? listen_with_patience(port, std::max(entry->backlog, least_backlog))
+                           : -1;
     if (socket < 0) {
         log_printf(LOG_ERROR, "DAEMON: %s gives up port %d\n", entry->name.c_str(), port);
         return;

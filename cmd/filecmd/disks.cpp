@@ -25,6 +25,15 @@ bool format_device(const std::string &device) {
     return config && unmount_device(device) && format_and_mount(device, *config) == 0;
 }
 
+// Null, and the operator knows, when there is no such device.
+dte *open_named(const std::string &wanted) {
+    const std::string name = find_device(wanted);
+    dte *device = name.empty() ? nullptr : fs_device_open(name.c_str());
+    if (device == nullptr)
+        tn_printf("%s not recognised as device name or mount name\r\n", wanted.c_str());
+    return device;
+}
+
 } // namespace
 
 void file_list_devices(const file_words &) {
@@ -66,12 +75,8 @@ void file_dump_disk(const file_words &words) {
         tn_printf("Usage: DUMPDISK drive start nblocks\r\n");
         return;
     }
-    const std::string name = find_device(words[0]);
-    dte *device = name.empty() ? nullptr : fs_device_open(name.c_str());
-    if (device == nullptr) {
-        tn_printf("%s not recognised as device name or mount name\r\n", words[0].c_str());
-        return;
-    }
+    dte *device = open_named(words[0]);
+    if (device == nullptr) return;
     const long long start = std::atoll(words[1].c_str());
     const long long count = std::atoll(words[2].c_str());
     tn_printf("Dump of drive %s, start block %lld, block count %lld\r\n", words[0].c_str(), start,
@@ -94,12 +99,9 @@ void file_disk_rates(const file_words &words) {
         tn_printf("Usage: DISK_QOS drivename\r\n");
         return;
     }
-    const std::string name = find_device(words[0]);
-    dte *device = name.empty() ? nullptr : fs_device_open(name.c_str());
-    if (device == nullptr) {
-        tn_printf("%s not recognised as device name or mount name\r\n", words[0].c_str());
-        return;
-    }
+    dte *device = open_named(words[0]);
+    if (device == nullptr) return;
+    const std::string name = device->name;
     disk_qos_report report;
     const int status = fs_device_ioctl(device, FS_DEV_QOS, &report);
     fs_device_close(device);
