@@ -1,0 +1,40 @@
+// What keeps video from being overwritten, and what erases it early: protection until a time,
+// partitions reserved for archiving, the age limits, and the write-once range. For threads.
+#pragma once
+
+#include "store/realms/realms.h"
+#include "store/writer/writer.h"
+
+#include <cstdint>
+
+// ---------------------------------------------------------------- protection
+
+inline constexpr std::int64_t fs_protect_for_ever = -1;
+
+// Protects what the primary domain recorded between two times until `expiry`; 0 to 2 clears the
+// protection of partitions that lie wholly inside. An `end` in the future also protects what is
+// recorded until then. 0, or -1 when nothing lies there.
+int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry);
+int fs_count_protected();
+
+// ---------------------------------------------------------------- reserved partitions
+
+std::uint32_t fs_reserved_partitions();
+fs_partition_id fs_get_reserved_partition(int index); // {-1, -1} beyond the last
+// Moves a control that was opened without `open_ahead` to the next reserved partition and tells its
+// index, from 0 at first. 0 or -1.
+int fs_open_next_reserved_partition(int *index, fs_write_control *wc);
+
+// ---------------------------------------------------------------- record domains
+
+// Whether each domain also records the other's cameras.
+bool fs_failsafe_check();
+
+// ---------------------------------------------------------------- write-once
+
+// The partition at which a write-once run ends; {-1, -1}: none.
+void fs_set_write_once(fs_partition_id stop);
+// Partitions that can still be written before it, counted up to `limit` (below 0: all); -999 when
+// no run was set.
+int fs_write_once_files_to_go(int limit);
+fs_partition_id fs_write_once_start(); // where the primary domain writes now

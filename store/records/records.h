@@ -1,0 +1,53 @@
+// The records of a partition's data section: pictures, audio and monitor layouts, back to back,
+// each with a header that tells its length. The numbers are little-endian. For every context.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+// ---------------------------------------------------------------- headers
+
+inline constexpr std::uint32_t aud_version = 0x00ABCDEF;
+struct aud_header {
+    std::uint32_t version = aud_version;
+    std::uint32_t type = 0;         // of the coding
+    std::uint32_t channel = 0;      // from 1
+    std::uint32_t first_length = 0; // of a block before the audio
+    std::uint32_t length = 0;       // of the audio
+    std::uint32_t seconds = 0;
+    std::uint32_t milliseconds = 0;
+};
+inline constexpr std::size_t aud_header_size = 28;
+
+inline constexpr std::uint32_t layout_version = 0xFEDCBA98;
+struct layout_header {
+    std::uint32_t version = layout_version;
+    std::uint32_t monitor = 0; // 1 to 16
+    std::uint32_t size = 0;    // of the layout behind the header
+    std::uint32_t seconds = 0;
+    std::uint32_t milliseconds = 0;
+};
+inline constexpr std::size_t layout_header_size = 20;
+
+aud_header aud_header_load(const std::uint8_t *from); // 28 bytes
+void aud_header_store(const aud_header &header, std::uint8_t *to);
+layout_header layout_header_load(const std::uint8_t *from); // 20 bytes
+void layout_header_store(const layout_header &header, std::uint8_t *to);
+
+// ---------------------------------------------------------------- what a record is
+
+enum class record_type { picture, audio, layout };
+
+struct record_info {
+    record_type type = record_type::picture;
+    int camera = 0; // or channel or monitor, from 0
+    int kind = 0;   // 0 to 16, as the partition's masks count them
+    std::uint32_t length = 0;
+    std::uint32_t seconds = 0;
+    std::uint32_t milliseconds = 0; // within the second
+};
+// Of the record that `data` begins with. Nothing when it is no record or ends behind `data`.
+std::optional<record_info> record_examine(std::span<const std::uint8_t> data);

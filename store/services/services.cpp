@@ -1,0 +1,3 @@
+#include "store/services/services.h"
+
+store_services store_calls;

@@ -1,0 +1,38 @@
+// What the image store and the record tasks need of services above them. Each service sets its
+// calls when it starts; until then the defaults do nothing.
+#pragma once
+
+#include "runtime/numbers/numbers.h"
+#include "store/realms/realms.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct store_services {
+    // Captured text: a copy of what a domain has, with its index; forgotten once it is stored.
+    std::vector<std::uint8_t> (*text_get_block)(rec_domain domain) = [](rec_domain) {
+        return std::vector<std::uint8_t>();
+    };
+    std::uint32_t (*text_block_size)(rec_domain domain) = [](rec_domain) -> std::uint32_t {
+        return 0;
+    };
+    void (*text_stored)(rec_domain domain) = [](rec_domain) {};
+
+    // The event database.
+    void (*post_event)(const std::string &text) = [](const std::string &) {};
+    void (*events_forget_video)() = [] {};
+
+    // An input of the zones that the store itself sets, from 0.
+    void (*set_zone_input)(int input, bool on) = [](int, bool) {};
+    // The relay that tells of failed drives, and their count.
+    void (*drive_failed)(const char *path) = [](const char *) {};
+    // A drive that is needed soon leaves standby.
+    void (*drive_access)(const char *drive, bool in_use) = [](const char *, bool) {};
+    void (*drive_allocated)(const char *drive) = [](const char *) {};
+
+    // The description of the cameras' metadata, which is stored with every partition.
+    std::string (*metadata_xml)(mask64 cameras) = [](mask64) { return std::string(); };
+};
+// A service changes its own entries only.
+extern store_services store_calls;
