@@ -1,0 +1,43 @@
+// What a driver of a camera front end provides. Its install function registers one constant table
+// while the board is detected.
+#pragma once
+
+#include "capture/frontend/frontend.h"
+
+#include <cstdint>
+
+// Settings come for every camera of the unit, counted from 1: a driver takes those of its own.
+// What a driver leaves out does nothing.
+struct dmsd_ops {
+    int (*init)(int decoder, int standard) = nullptr;
+
+    void (*select_input)(int decoder, int input, dmsd_completion done, void *argument) = nullptr;
+    // `done` may be null.
+    void (*output_enable)(int decoder, int enable, dmsd_completion done, void *argument) = nullptr;
+    void (*set_image_format)(int decoder, int standard, int input, const dmsd_format &format,
+                             dmsd_completion done, void *argument) = nullptr;
+    int (*camera_select)(int decoder, int camera, int value) = [](int, int, int) { return 1; };
+
+    dmsd_handler (*int_attach)(int decoder, int event, dmsd_handler handler) = nullptr;
+    int (*int_control)(int decoder, int event, int action) = nullptr;
+    int (*check_video_present)(int decoder, int input, int flag) = nullptr;
+    void (*get_settling_details)(dmsd_settling &details) = nullptr;
+    int (*get_max_res)(int decoder, int standard, int &width, int &height) = nullptr;
+    std::uint32_t (*get_chan_mask)() = [] { return std::uint32_t{0}; };
+
+    using setting = void (*)(int camera, int value);
+    setting set_contrast = [](int, int) {};
+    setting set_brightness = [](int, int) {};
+    setting set_colour = [](int, int) {};
+    setting set_cam_local = [](int, int) {};
+    setting set_comb_filter = [](int, int) {};
+    setting set_flip = [](int, int) {};
+    setting set_mirror = [](int, int) {};
+    setting set_white_balance = [](int, int) {};
+    setting set_ae_mode = [](int, int) {};
+    setting set_ae_target = [](int, int) {};
+};
+
+// Gives the camera, counted from 0, to the driver. 0; 22 for bad arguments, -1 when there are too
+// many drivers.
+int dmsd_register(int camera, int board_type, const dmsd_ops *ops);
