@@ -1,9 +1,9 @@
 #include "board/eeprom/eeprom.h"
 
 #include "board/eeprom/internal.h"
-#include "cmd/commands/commands.h"
 #include "platform/machine/machine.h"
 #include "runtime/bytes/bytes.h"
+#include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"

@@ -32,6 +32,18 @@ void hw_config_detect() {
     hw_config.drive_settle_seconds = static_cast<int>(machine::number("board.drive_settle", 5));
 }
 
+int hw_port_offset() {
+    return machine::port_offset();
+}
+
+bool hw_has_new_card() {
+    return machine::has_new_card();
+}
+
+void hw_card_is_ready() {
+    machine::card_is_ready();
+}
+
 const char *safe_mode_name(int reason) {
     switch (reason) {
     case SAFE_MODE_REBOOTS: return "Reboot count";

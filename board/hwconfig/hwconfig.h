@@ -51,6 +51,14 @@ extern hw_config_record hw_config;
 // Fills in what the machine below has.
 void hw_config_detect();
 
+// Added to every port that the unit listens on, so that several units fit on one machine.
+int hw_port_offset();
+
+// A new unit comes with a blank card in its first slot, which it prepares itself: true until it was
+// told that the card is ready. Any other card is the operator's.
+bool hw_has_new_card();
+void hw_card_is_ready();
+
 // Why the unit runs with reduced services; 0 is normal operation.
 enum safe_mode_reason : int {
     SAFE_MODE_NONE = 0,

@@ -146,7 +146,7 @@ void i2c_setup(int bus_count) {
     if (bus_count > 1) set_up_pin_buses(bus_count);
 }
 
-int initialise_free_pool(int bus_count) {
+int i2c_start_queue(int bus_count) {
     if (is_queued) return 0;
     if (OS_CURRENT_CONTEXT() != OS_CONTEXT_THREAD) return I2C_ERR_TASK_CONTEXT;
     set_up_controller();

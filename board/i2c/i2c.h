@@ -2,7 +2,7 @@
 //
 // A device address is the chip's 8-bit bus address plus the bus number times 256. Bus 0 is the
 // chip's own controller; buses 1 and 2 are driven through pins and exist only where the board has
-// them. Early in the start a transfer runs in the caller, which polls; after initialise_free_pool
+// them. Early in the start a transfer runs in the caller, which polls; after i2c_start_queue
 // the caller sleeps meanwhile and must be a thread. Callbacks must not wait.
 #pragma once
 
@@ -60,4 +60,4 @@ int i2c_put_nowait(std::uint32_t device, unsigned sub_length, std::uint32_t sub_
 // Programs the controller; with a count of 2 or 3 also sets up that many buses on pins.
 void i2c_setup(int bus_count);
 // From now on requests are queued. From a thread; 0 or a status.
-int initialise_free_pool(int bus_count);
+int i2c_start_queue(int bus_count);

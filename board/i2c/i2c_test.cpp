@@ -74,7 +74,7 @@ class I2c : public testing::Test {
         timer_init();
         i2c_setup(1);
     }
-    static void use_queue() { ASSERT_EQ(initialise_free_pool(1), 0); }
+    static void use_queue() { ASSERT_EQ(i2c_start_queue(1), 0); }
 
     static inline chip::i2c_bus bus;
     // Fewer bytes than a transfer has, so that it takes several interrupts.
@@ -224,7 +224,7 @@ TEST_F(I2c, OverPins) {
     hw_config.i2c_clock_pins[1] = 41;
     i2c_setup(2);
     check_transfers(0x100 | memory);
-    EXPECT_EQ(initialise_free_pool(2), 0);
+    EXPECT_EQ(i2c_start_queue(2), 0);
     check_transfers(0x100 | memory);
 
     pins.drive(41, false); // a chip that holds the clock for ever

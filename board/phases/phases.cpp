@@ -55,11 +55,9 @@ void start_board() {
 }
 
 void decide_on_safe_mode() {
-    initialise_free_pool(i2c_buses);
     log_printf(LOG_DEBUG, "HDWR_DRV: checking reboot count\n");
     const int reason = safe_mode = check_reboot();
     if (reason != SAFE_MODE_NONE) log_printf(LOG_DEBUG, "HDWR_DRV: Safe_mode = %d\n", reason);
-    start_pwm();
 }
 
 // Nothing that follows works without the coprocessor.
@@ -80,7 +78,11 @@ void start_coprocessor() {
 int hdwr_init_phase(int phase) {
     switch (phase) {
     case 0: start_board(); break;
-    case 1: decide_on_safe_mode(); break;
+    case 1:
+        i2c_start_queue(i2c_buses);
+        decide_on_safe_mode();
+        start_pwm();
+        break;
     case 2: start_coprocessor(); break;
     default: break;
     }

@@ -80,7 +80,7 @@ TEST_F(Rtc, WordsAreStoredTheMomentTheyAreWritten) {
 
 // As an assertion does it in the middle of something.
 TEST_F(Rtc, WordsCanBeWrittenWhereNobodyMayWait) {
-    ASSERT_EQ(initialise_free_pool(1), 0);
+    ASSERT_EQ(i2c_start_queue(1), 0);
     ASSERT_EQ(rtc_var_partition(48), 0);
     {
         kernel::interrupt_mask masked;

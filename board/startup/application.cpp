@@ -5,9 +5,9 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/phases/phases.h"
 #include "board/watchdog/watchdog.h"
-#include "cmd/commands/commands.h"
 #include "cmd/engmode/engmode.h"
 #include "runtime/assertions/assertions.h"
+#include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pools/pools.h"
@@ -15,7 +15,7 @@
 #include "runtime/timers/timers.h"
 #include "sysvars/clock/clock.h"
 #include "sysvars/serialset/serialset.h"
-#include "sysvars/servant/servant.h"
+#include "sysvars/sysevents/sysevents.h"
 
 #include <algorithm>
 

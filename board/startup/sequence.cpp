@@ -8,7 +8,6 @@
 #include "board/bootwords/bootwords.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
-#include "cmd/parser/parser.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
@@ -17,7 +16,6 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
-#include "sysvars/servant/servant.h"
 
 namespace {
 
@@ -28,12 +26,12 @@ template <int phase> void hardware_phase() {
 constexpr startup_step steps[] = {
     {"scheduler", begin_services},
     {"command-language save task"},
-    {"core variables", safe_init}, // before any other service creates variables
+    {"core variables", core_variables_init}, // before any other service creates variables
     {"file layer", [] { fs_init(); }},
     {"coprocessor", hardware_phase<2>},
     {"DMA executive", [] { dma_exec_init(); }},
-    {"servant", [] { servant_start(); }}, // reclaims every task that ends from here on
-    {"command parser", cmd_parser_start},
+    {"servant", start_servant}, // reclaims every task that ends from here on
+    {"command parser", start_consoles},
     {"drive set-up", drives_init},
     {"SD cards", start_card_slots},
     {"clock", clock_compare},

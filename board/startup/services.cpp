@@ -9,14 +9,17 @@
 #include "board/watchdog/watchdog.h"
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
+#include "cmd/debugconsole/debugconsole.h"
 #include "drives/setup/setup.h"
 #include "fs/chkdsk/chkdsk.h"
+#include "fs/posix/posix.h"
 #include "platform/chip/chip.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/pools/pools.h"
+#include "runtime/servant/servant.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -37,6 +40,16 @@ enum level : int { level_services = 2, level_watchdog = 3, level_network = 4 };
 void begin_services() {
     OS_THREAD_YIELD();
     set_system_up_level(level_services);
+}
+
+void start_servant() {
+    servant_close_files_with(posix::close);
+    servant_start();
+}
+
+void start_consoles() {
+    console_init();
+    debug_console_start();
 }
 
 void start_card_slots() {
@@ -88,7 +101,6 @@ void start_access_control() {
 
 // In safe mode only the built-in ones.
 void start_daemons() {
-    console_init();
     const std::string ini = path_join(eeprom_boot.appdrive, "/etc/daemons.ini");
     daemon_manager_init(safe_mode == SAFE_MODE_NONE ? ini.c_str() : "");
 }

@@ -2,6 +2,8 @@
 #pragma once
 
 void begin_services();
+void start_servant();
+void start_consoles();
 void start_card_slots();
 void seed_random_numbers();
 void start_watchdog();

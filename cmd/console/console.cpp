@@ -1,13 +1,14 @@
 #include "cmd/console/console.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "cmd/builtin/builtin.h"
 #include "cmd/console/upload.h"
 #include "cmd/engmode/engmode.h"
 #include "cmd/filecmd/filecmd.h"
 #include "cmd/mci/mci.h"
-#include "cmd/terminal/terminal.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "web/activity/activity.h"
@@ -270,7 +271,7 @@ class console {
     void run_other_language() {
         if (session_.line[0] == escape || session_.line[0] == '$') {
             const char *message = session_.line + 1;
-            tn_log_activity(session_, "<esc>" + mci_loggable(message));
+            user_log_console(session_, "<esc>" + mci_loggable(message));
             process_mci_msg(message);
         } else if (file_cmd_dispatch(session_.line) < 0) {
             tn_printf("===> %s\r\n", session_.line);
@@ -316,6 +317,8 @@ void tn_cmd_welcome() {
 }
 
 void console_init() {
+    builtin_commands_init();
+    user_log_init();
     tn_cmd_add("HELP", help, "Lists help for all the installed commands\r\n");
     tn_cmd_add("APP_LOAD", app_load, nullptr);
 }

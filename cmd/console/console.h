@@ -4,7 +4,7 @@
 // Runs on the connection's or the serial line's own thread, whose streams lead to the operator.
 #pragma once
 
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 #include "transfer/telnet/telnet.h"
 
 struct console_session : tn_session {

@@ -1,8 +1,8 @@
 #include "cmd/console/upload.h"
 
 #include "board/eeprom/eeprom.h"
-#include "cmd/terminal/terminal.h"
 #include "fs/posix/posix.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // goes into the file until three seconds bring none.
 #pragma once
 
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 
 // The command APP_LOAD.
 int app_load(tn_session *session);

@@ -1,10 +1,10 @@
 #include "cmd/daemons/daemons.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "cmd/daemons/handlers.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "platform/kernel/kernel.h"
-#include "platform/machine/machine.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
@@ -166,7 +166,7 @@ int listen_with_patience(int port, int backlog) {
 void listener_task(std::intptr_t, void *argument) {
     const std::unique_ptr<daemon_entry> own(static_cast<daemon_entry *>(argument));
     const auto entry = std::make_shared<const daemon_entry>(std::move(*own));
-    const int port = entry->port + machine::port_offset();
+    const int port = entry->port + hw_port_offset();
     // A number beyond the last port would open another one, cut to its 16 bits.
     constexpr int last_port = 65535;
     const int socket = port <= last_port

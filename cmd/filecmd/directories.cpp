@@ -1,11 +1,11 @@
 // DIR, CD and what makes and removes directories.
 #include "cmd/filecmd/commands.h"
 
-#include "cmd/terminal/terminal.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 

@@ -3,11 +3,11 @@
 
 #include "board/eeprom/eeprom.h"
 #include "cmd/filecmd/drives.h"
-#include "cmd/terminal/terminal.h"
 #include "drives/setup/setup.h"
 #include "fs/disktest/disktest.h"
 #include "fs/qos/qos.h"
 #include "runtime/format/format.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"

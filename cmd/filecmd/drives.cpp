@@ -1,7 +1,7 @@
 #include "cmd/filecmd/drives.h"
 
-#include "cmd/terminal/terminal.h"
 #include "fs/nandram/nandram.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>

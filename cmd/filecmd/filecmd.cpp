@@ -1,10 +1,10 @@
 #include "cmd/filecmd/filecmd.h"
 
 #include "cmd/filecmd/commands.h"
-#include "cmd/terminal/terminal.h"
 #include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/forms/forms.h"

@@ -2,11 +2,11 @@
 #include "cmd/filecmd/commands.h"
 
 #include "board/eeprom/eeprom.h"
-#include "cmd/terminal/terminal.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "runtime/pathnames/pathnames.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"

@@ -2,10 +2,10 @@
 #include "cmd/filecmd/commands.h"
 
 #include "cmd/filecmd/drives.h"
-#include "cmd/terminal/terminal.h"
 #include "drives/setup/setup.h"
 #include "fs/partitions/partitions.h"
 #include "fs/posix/posix.h"
+#include "runtime/terminal/terminal.h"
 
 #include <array>
 #include <cstdlib>

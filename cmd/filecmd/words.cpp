@@ -1,6 +1,6 @@
 #include "cmd/filecmd/filecmd.h"
 
-#include "cmd/terminal/terminal.h"
+#include "runtime/terminal/terminal.h"
 
 #include <algorithm>
 #include <cstring>

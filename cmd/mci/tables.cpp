@@ -1,7 +1,7 @@
 // The commands of the machine command language and their help screens.
 #include "cmd/mci/mci.h"
 
-#include "cmd/terminal/terminal.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"

@@ -1,12 +1,12 @@
 #include "drives/diskmon/diskmon.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
 #include "fs/nandram/nandram.h"
 #include "fs/partitions/partitions.h"
 #include "platform/kernel/kernel.h"
-#include "platform/machine/machine.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
@@ -76,7 +76,7 @@ void unmount_all(const std::string &disk) {
 
 // The card that a new machine comes with is blank.
 bool is_new_card(const std::string &device) {
-    return device.starts_with("DM0") && machine::has_new_card();
+    return device.starts_with("DM0") && hw_has_new_card();
 }
 
 bool mount(const std::string &device, const drv_config &config) {
@@ -100,7 +100,7 @@ void mount_or_prepare(const std::string &device) {
     const bool prepare = new_card || (config->flags & DRV_FORMAT_ON_FAILURE) != 0;
     const bool mounted =
         mount(device, *config) || (prepare && format_and_mount(device, *config) == 0);
-    if (new_card && mounted) machine::card_is_ready();
+    if (new_card && mounted) hw_card_is_ready();
 }
 
 void mount_all(const fs_device_record &device) {

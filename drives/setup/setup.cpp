@@ -10,9 +10,8 @@
 #include "fs/posix/posix.h"
 #include "fs/ramdisk/ramdisk.h"
 #include "fs/update/update.h"
-#include "platform/machine/machine.h"
 #include "runtime/logger/logger.h"
-#include "sysvars/servant/servant.h"
+#include "runtime/servant/servant.h"
 
 #include <algorithm>
 #include <string>
@@ -31,19 +30,6 @@ constexpr fixed_name fixed_names[] = {
     {"/host", "/tool/host"},   {"/shadc", "/tool/shadc"}, {"/application", "/nvd0/bin"},
     {"/z", "/nvd0"},
 };
-
-// The machine's disks are images: "hdd0" is the device "DH0". Cards come by their slots.
-void install_machine_disks() {
-    constexpr std::string_view kind = "hdd";
-    for (const machine::drive &each : machine::drives()) {
-        if (!each.name.starts_with(kind)) continue;
-        const std::string name = "DH" + each.name.substr(kind.size());
-        const int status = image_disk_install(name.c_str(), each.path);
-        if (status != 0)
-            log_printf(LOG_ERROR, "DRIVES: %s can't be used, %s\n", each.path.c_str(),
-                       os_error_text(-status));
-    }
-}
 
 // What was written is on the media before the power goes.
 std::intptr_t flush_drives(std::intptr_t value) {
@@ -73,7 +59,7 @@ void drives_init() {
     if (hw_config.ram_disk_pages != 0) config_ramdisk(0, hw_config.ram_disk_pages, 2);
     log_printf(LOG_DEBUG, "ram disk size = %u blocks\r\n", drv_ramdisk_blocks(0));
     disk_mon_init();
-    install_machine_disks();
+    image_disks_install_all();
     shutdown_hook_add(flush_drives);
 }
 

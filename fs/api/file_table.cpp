@@ -35,16 +35,16 @@ constexpr fs_dir_ops no_dir_ops{};
 
 } // namespace
 
-std::array<open_file, fs_most_files> &fs_files() {
-    static std::array<open_file, fs_most_files> the_files;
+std::array<file_entry, fs_most_files> &fs_files() {
+    static std::array<file_entry, fs_most_files> the_files;
     return the_files;
 }
 
-open_file *fs_take_file(const std::shared_ptr<mount_entry> &mount, const char *path,
-                        bool is_directory) {
+file_entry *fs_take_file(const std::shared_ptr<mount_entry> &mount, const char *path,
+                         bool is_directory) {
     const int index = take_lowest();
     if (index < 0) return nullptr;
-    open_file &file = fs_files()[static_cast<std::size_t>(index)];
+    file_entry &file = fs_files()[static_cast<std::size_t>(index)];
     file.state = nullptr;
     file.number = 0;
     file.position = 0;
@@ -64,19 +64,19 @@ open_file *fs_take_file(const std::shared_ptr<mount_entry> &mount, const char *p
     return &file;
 }
 
-void fs_leave_file(open_file &file) {
+void fs_leave_file(file_entry &file) {
     if (!file.users.leave()) return;
     file.lies_on.reset();
     give_back(file.index);
 }
 
-int fs_close_driver_file(open_file &file) {
+int fs_close_driver_file(file_entry &file) {
     if (!file.driver_has_it.exchange(false)) return 0;
     return file.is_directory ? file.dir_ops->close(file) : file.ops->close(file);
 }
 
 void fs_close_files_of(const mount_entry &mount) {
-    for (open_file &file : fs_files()) {
+    for (file_entry &file : fs_files()) {
         if (!file.users.enter()) continue;
         if (file.mount == &mount) {
             fs_close_driver_file(file);

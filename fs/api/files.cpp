@@ -15,7 +15,7 @@ class file_call {
   public:
     file_call(int index, bool is_directory) {
         if (!fs_is_ready() || index < 0 || index >= static_cast<int>(fs_most_files)) return;
-        open_file &file = fs_files()[static_cast<std::size_t>(index)];
+        file_entry &file = fs_files()[static_cast<std::size_t>(index)];
         if (!file.users.enter()) return;
         if (file.is_directory != is_directory) {
             fs_leave_file(file);
@@ -39,11 +39,11 @@ class file_call {
 
     // 0, or why the driver can't be called.
     int status() const { return status_; }
-    open_file *operator->() const { return file_; }
-    open_file &operator*() const { return *file_; }
+    file_entry *operator->() const { return file_; }
+    file_entry &operator*() const { return *file_; }
 
   private:
-    open_file *file_ = nullptr;
+    file_entry *file_ = nullptr;
     bool is_calling_ = false;
     int status_ = -OS_EBADF;
 };
@@ -58,13 +58,13 @@ int open_entry(const char *caller, const char *path, int flags, bool is_director
     const mount_call call(normalised);
     if (!call) return -OS_ENODEV;
 
-    open_file *file = fs_take_file(call.mount(), normalised, is_directory);
+    file_entry *file = fs_take_file(call.mount(), normalised, is_directory);
     if (file == nullptr) {
         log_printf(LOG_DEBUG, "FILEAPI: %s, alloc fte fail, %s\n", caller, normalised);
         return -OS_EMFILE;
     }
     struct holder {
-        open_file &file;
+        file_entry &file;
         ~holder() { fs_leave_file(file); }
     } const hold{*file};
     file->open_flags = flags;
@@ -76,7 +76,7 @@ int open_entry(const char *caller, const char *path, int flags, bool is_director
 
 int close_entry(int index, bool is_directory) {
     if (!fs_is_ready() || index < 0 || index >= static_cast<int>(fs_most_files)) return -OS_EBADF;
-    open_file &file = fs_files()[static_cast<std::size_t>(index)];
+    file_entry &file = fs_files()[static_cast<std::size_t>(index)];
     if (!file.users.enter()) return -OS_EBADF;
     int status = -OS_EBADF;
     if (file.is_directory == is_directory) {
@@ -100,7 +100,7 @@ int fs_open(const char *path, int flags, std::uint32_t mode) {
     } else if (mode == 0) {
         mode = posix::MODE_ALL;
     }
-    return open_entry("fs_open", path, flags, false, [=](const mount_call &call, open_file &file) {
+    return open_entry("fs_open", path, flags, false, [=](const mount_call &call, file_entry &file) {
         return call.ops().open(*call.mount(), call.rest(), flags, mode, file);
     });
 }
@@ -194,7 +194,7 @@ struct fs_dir {
 
 fs_dir *fs_opendir(const char *path, int *status) {
     const int index = open_entry(
-        "fs_opendir", path, posix::RDONLY, true, [](const mount_call &call, open_file &directory) {
+        "fs_opendir", path, posix::RDONLY, true, [](const mount_call &call, file_entry &directory) {
             return call.ops().opendir(*call.mount(), call.rest(), directory);
         });
     if (status != nullptr) *status = index < 0 ? index : 0;

@@ -55,14 +55,14 @@ void print_mounts(std::FILE *stream, std::time_t now) {
 }
 
 void print_files(std::FILE *stream, std::time_t now) {
-    std::vector<open_file *> open;
-    for (open_file &file : fs_files())
+    std::vector<file_entry *> open;
+    for (file_entry &file : fs_files())
         if (file.users.enter()) open.push_back(&file);
     print_title(stream, "\r\nFILE", open.size(), fs_most_files);
     if (!open.empty())
         std::fprintf(stream, "num   filename                        lock vflags  thread          "
                              "                 age   last ref  bytes\r\n");
-    for (open_file *file : open) {
+    for (file_entry *file : open) {
         std::fprintf(
             stream, "%-4d  %-32.32s  %-3d  %3.3X  %-32.32s  %-6d  %-6d  %lld\r\n", file->index,
             file->path.c_str(), static_cast<int>(file->users.users() - 1),

@@ -61,7 +61,7 @@ bool fs_is_ready();
 
 inline constexpr std::size_t fs_most_files = 2048;
 
-struct open_file : fte {
+struct file_entry : fte {
     hold_count users; // open while the descriptor is valid
     std::atomic<bool> driver_has_it{false};
     std::shared_ptr<mount_entry> lies_on;
@@ -73,15 +73,15 @@ struct open_file : fte {
     std::atomic<std::uint64_t> bytes{0};
 };
 
-std::array<open_file, fs_most_files> &fs_files();
+std::array<file_entry, fs_most_files> &fs_files();
 
 // The lowest free entry, held by the caller and not yet open; null when all are taken.
-open_file *fs_take_file(const std::shared_ptr<mount_entry> &mount, const char *path,
-                        bool is_directory);
+file_entry *fs_take_file(const std::shared_ptr<mount_entry> &mount, const char *path,
+                         bool is_directory);
 // Lets go of an entry; the last one to leave a closed file frees it.
-void fs_leave_file(open_file &file);
+void fs_leave_file(file_entry &file);
 // Hands the file back to its driver, unless somebody has done so already.
-int fs_close_driver_file(open_file &file);
+int fs_close_driver_file(file_entry &file);
 
 // Closes whatever is open on a mount that takes no more calls.
 void fs_close_files_of(const mount_entry &mount);

@@ -2,9 +2,12 @@
 
 #include "fs/qos/qos.h"
 #include "platform/machine/machine.h"
+#include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
+#include "runtime/threads/errors.h"
 
 #include <memory>
+#include <string_view>
 
 namespace {
 
@@ -105,4 +108,16 @@ int image_disk_install(const char *name, const std::string &path, const image_di
     else
         static_cast<void>(disk.release()); // the device's until it is removed
     return status;
+}
+
+void image_disks_install_all() {
+    constexpr std::string_view kind = "hdd";
+    for (const machine::drive &each : machine::drives()) {
+        if (!each.name.starts_with(kind)) continue;
+        const std::string name = "DH" + each.name.substr(kind.size());
+        const int status = image_disk_install(name.c_str(), each.path);
+        if (status != 0)
+            log_printf(LOG_ERROR, "DRIVES: %s can't be used, %s\n", each.path.c_str(),
+                       os_error_text(-status));
+    }
 }

@@ -18,3 +18,7 @@ struct image_disk_info {
 // Installs the image under a device name. The file isn't made and keeps its size. 0 or minus an
 // error number: -OS_ENOMEDIUM when it can't be opened.
 int image_disk_install(const char *name, const std::string &path, const image_disk_info &info = {});
+
+// The disks that are plugged into the machine: "hdd0" becomes the device "DH0". Cards come by their
+// slots.
+void image_disks_install_all();

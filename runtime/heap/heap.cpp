@@ -1,6 +1,6 @@
 #include "runtime/heap/heap.h"
 
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 #include "runtime/heap/sub_heap.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pools/pools.h"

@@ -1,7 +1,7 @@
 // Tasks: threads whose memory the servant frees when they end.
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/threads/internal.h"
-#include "sysvars/servant/servant.h"
 
 #include <cstdlib>
 #include <new>

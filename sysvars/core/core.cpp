@@ -123,7 +123,7 @@ void create_variables() {
 
 } // namespace
 
-void safe_board_defaults() {
+void core_board_defaults() {
     constexpr std::uint32_t widest_frame = 1500;
     strncpy_term(safe_config.video_standard, hw_config.ntsc ? "NTSC" : "PAL");
     safe_config.picture_width = hw_config.default_picture_width > 0
@@ -136,10 +136,10 @@ void safe_board_defaults() {
     strncpy_term(safe_config.webpages, "webpages");
 }
 
-void safe_init() {
+void core_variables_init() {
     strncpy_term(safe_config.unit_name, eeprom_boot.site_name);
     if (hw_config.ip_cameras > 0) safe_config.levels[2] = 1;
-    safe_board_defaults();
+    core_board_defaults();
     name_cameras();
     name_zones();
     read_battery_words();

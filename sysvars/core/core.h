@@ -1,9 +1,9 @@
 // The settings that nearly every service reads: the unit's name and time zone, its cameras with
 // their titles, what it may send, and when a picture counts as dark or flat.
 //
-// safe_init fills the record with its defaults and registers its variables, before any other
-// service creates its own. Any thread reads the record's numbers; texts may be set while somebody
-// reads them, who then takes an sv_guard.
+// core_variables_init fills the record with its defaults and registers its variables, before any
+// other service creates its own. Any thread reads the record's numbers; texts may be set while
+// somebody reads them, who then takes an sv_guard.
 #pragma once
 
 #include "board/hwconfig/hwconfig.h"
@@ -97,9 +97,9 @@ struct safe_config_record {
 };
 extern safe_config_record safe_config;
 
-void safe_init();
+void core_variables_init();
 // Only the defaults that depend on the board: the video standard, sizes, time-outs and pages.
-void safe_board_defaults();
+void core_board_defaults();
 
 // ---------------------------------------------------------------- the unit
 

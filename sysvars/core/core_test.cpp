@@ -17,7 +17,7 @@ TEST(Core, TheRecordBeginsWithWhatTheBoardHas) {
     hw_config.cameras = hw_config.camera_inputs = 4;
     hw_config.ntsc = true;
     std::string("Till 3").copy(eeprom_boot.site_name, 7);
-    safe_init();
+    core_variables_init();
     EXPECT_STREQ(sys_unit_name(), "Till 3");
     EXPECT_STREQ(sys_camera_title(3), "Camera 4");
     EXPECT_STREQ(sys_camera_title(4), "");
@@ -43,7 +43,7 @@ TEST(Core, AnyNumberOfCamerasWillDo) {
         {0, "0,0", 0}, {40, "4294967295,255", 1U << 31}, {64, "4294967295,4294967295", 1U << 31}};
     for (const auto &each : cases) {
         hw_config.cameras = each.cameras;
-        safe_init();
+        core_variables_init();
         EXPECT_EQ(value("sys_cam_mask"), each.mask);
         EXPECT_EQ(safe_config.zones[31].cameras.get(), each.last_zone);
     }

@@ -1,8 +1,8 @@
 #include "fs/testing/memfs.h"
+#include "runtime/servant/servant.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
-#include "sysvars/servant/servant.h"
 
 #include <string>
 

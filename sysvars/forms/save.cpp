@@ -1,15 +1,15 @@
 // Writing the master form, and what else happens to the form files while the unit runs.
 #include "board/hwconfig/hwconfig.h"
-#include "cmd/commands/commands.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
-#include "sysvars/servant/servant.h"
 
 #include <ctime>
 #include <mutex>

@@ -1,8 +1,8 @@
 // Who learns of a change: the variable's owner, the readers of changes and the form writer.
 #include "sysvars/registry/internal.h"
 
-#include "cmd/commands/commands.h"
 #include "runtime/assertions/assertions.h"
+#include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/xqueue/xqueue.h"

@@ -1,7 +1,7 @@
 // The variables as people read them.
 #include "sysvars/registry/internal.h"
 
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
 
 namespace {

@@ -3,14 +3,13 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
-#include "cmd/commands/commands.h"
-#include "cmd/terminal/terminal.h"
 #include "fs/posix/posix.h"
+#include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
-#include "transfer/telnet/telnet.h"
 
 #include <algorithm>
 #include <array>

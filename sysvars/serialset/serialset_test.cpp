@@ -1,7 +1,7 @@
 #include "sysvars/serialset/serialset.h"
 
 #include "board/uart/uart.h"
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/registry/sysvars.h"

@@ -3,7 +3,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 

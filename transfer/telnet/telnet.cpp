@@ -3,15 +3,13 @@
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
-#include "runtime/timers/timers.h"
 
 #include <cstdio>
 #include <initializer_list>
 #include <string>
-
-#include <poll.h>
 
 namespace {
 
@@ -157,24 +155,4 @@ void t_server_rubout(const telnet_state &state) {
     case telnet_state::terminal::tty: std::fputs("\b \b", output); break;
     case telnet_state::terminal::other: std::fputs("\x1b[D \x1b[D", output); break;
     }
-}
-
-int tn_getc() {
-    std::FILE *input = OS_THREAD_STDIN_GET();
-    if (input == nullptr) return tn_gone;
-    std::clearerr(input);
-    os_error() = 0;
-    const int key = std::fgetc(input);
-    if (key != EOF) return key;
-    return os_error() == OS_EPIPE ? tn_gone : tn_nothing;
-}
-
-void tn_wait_input(int socket, int ms) {
-    if (socket < 0) {
-        timer_sleep_ticks(ms);
-        return;
-    }
-    kernel::outside_kernel waiting;
-    pollfd input{socket, POLLIN, 0};
-    poll(&input, 1, ms);
 }

@@ -55,11 +55,3 @@ void t_server_suboption(telnet_state &state);
 
 // Takes the last character off the peer's screen.
 void t_server_rubout(const telnet_state &state);
-
-// One character of the thread's input, tn_nothing when none is there, or tn_gone when the peer is.
-inline constexpr int tn_nothing = -1;
-inline constexpr int tn_gone = -2;
-int tn_getc();
-
-// Waits for input, but no longer than `ms`. A network peer's next character ends the wait at once.
-void tn_wait_input(int socket, int ms);

@@ -15,6 +15,14 @@ void user_log_printf(int, const char *user, const char *format, ...) {
     log_printf(LOG_USER, "USER_LOG: %s %s\n", *user != '\0' ? user : "-", text.data());
 }
 
+void user_log_init() {
+    tn_set_activity_log(user_log_console);
+}
+
+void user_log_console(const tn_session &session, const std::string &text) {
+    user_log_printf(USER_LOG_TELNET, session.user, "\"%s\" %s", session.peer, text.c_str());
+}
+
 void useracc_log_login(const char *user, int socket, bool accepted) {
     user_log_printf(USER_LOG_TELNET, user, "%s login %s", socket < 0 ? "serial" : "telnet",
                     accepted ? "accepted" : "refused");

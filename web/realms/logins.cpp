@@ -2,8 +2,8 @@
 #include "web/realms/realms.h"
 
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "fs/paths/paths.h"
-#include "platform/machine/machine.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/users/users.h"
@@ -32,7 +32,7 @@ int service_port(int socket) {
         log_printf(LOG_DEBUG, "USERACC: Error on getsockname(%d)\n", socket);
         return -1;
     }
-    return ntohs(own.sin_port) - machine::port_offset();
+    return ntohs(own.sin_port) - hw_port_offset();
 }
 
 std::span<const char *const> realms_of(int socket) {

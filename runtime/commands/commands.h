@@ -39,8 +39,10 @@ int tn_cmd_run_line(const char *line);
 // The line as the activity log may keep it.
 std::string tn_cmd_loggable(const char *line);
 
-// Adds a line to the activity log under the session's user: who did it from where, then `text`.
-void tn_log_activity(const tn_session &session, const std::string &text);
+// Whoever keeps a log of what users do: called with each command before it runs, as that log may
+// keep it.
+using tn_activity_log = void (*)(const tn_session &session, const std::string &line);
+void tn_set_activity_log(tn_activity_log log);
 
 // Lists the commands whose name or help contains the filter (null: all), each with its help.
 void tn_cmd_list(std::FILE *stream, const char *filter);
@@ -53,4 +55,5 @@ struct tn_fixed_command {
     void (*handler)(std::FILE *output);
     const char *help; // null: not listed
 };
-std::span<const tn_fixed_command> tn_fixed_commands();
+// The table must live as long as the program.
+void tn_set_fixed_commands(std::span<const tn_fixed_command> commands);

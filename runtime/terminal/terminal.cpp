@@ -1,15 +1,17 @@
-#include "cmd/terminal/terminal.h"
+#include "runtime/terminal/terminal.h"
 
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
-#include "transfer/telnet/telnet.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdarg>
 #include <cstdio>
 #include <string>
+
+#include <poll.h>
 
 namespace {
 
@@ -111,6 +113,26 @@ void vt_puts(const char *text) {
 
 bool tn_output_lost() {
     return std::ferror(output()) != 0;
+}
+
+int tn_getc() {
+    std::FILE *input = OS_THREAD_STDIN_GET();
+    if (input == nullptr) return tn_gone;
+    std::clearerr(input);
+    os_error() = 0;
+    const int key = std::fgetc(input);
+    if (key != EOF) return key;
+    return os_error() == OS_EPIPE ? tn_gone : tn_nothing;
+}
+
+void tn_wait_input(int socket, int ms) {
+    if (socket < 0) {
+        timer_sleep_ticks(ms);
+        return;
+    }
+    kernel::outside_kernel waiting;
+    pollfd input{socket, POLLIN, 0};
+    poll(&input, 1, ms);
 }
 
 int tn_prompt_line(const char *prompt, char *line, std::size_t size) {

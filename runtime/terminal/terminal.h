@@ -29,6 +29,14 @@ void vt_puts(const char *text);
 // The peer has gone: a command that prints much ends early.
 bool tn_output_lost();
 
+// One character of the thread's input, tn_nothing when none is there, or tn_gone when the peer is.
+inline constexpr int tn_nothing = -1;
+inline constexpr int tn_gone = -2;
+int tn_getc();
+
+// Waits for input, but no longer than `ms`. A network peer's next character ends the wait at once.
+void tn_wait_input(int socket, int ms);
+
 // Ends with Enter on a line that isn't empty (0), with the console keys 249 (1) and 248 (2), or
 // when the peer is gone (-1). When `line` is `prompt` itself, its text is the starting value.
 int tn_prompt_line(const char *prompt, char *line, std::size_t size);

@@ -1,4 +1,4 @@
-#include "sysvars/servant/servant.h"
+#include "sysvars/sysevents/sysevents.h"
 
 #include "runtime/assertions/assertions.h"
 #include "runtime/interrupts/interrupts.h"

@@ -1,8 +1,9 @@
-#include "cmd/commands/commands.h"
+#include "cmd/builtin/builtin.h"
 
 #include "board/hwconfig/hwconfig.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
+#include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
 
 namespace {
@@ -22,6 +23,6 @@ constexpr tn_fixed_command fixed_commands[] = {
 
 } // namespace
 
-std::span<const tn_fixed_command> tn_fixed_commands() {
-    return fixed_commands;
+void builtin_commands_init() {
+    tn_set_fixed_commands(fixed_commands);
 }

@@ -1,4 +1,4 @@
-#include "sysvars/servant/servant.h"
+#include "runtime/servant/servant.h"
 
 #include <array>
 

@@ -1,10 +1,9 @@
-#include "cmd/commands/commands.h"
+#include "runtime/commands/commands.h"
 
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
-#include "web/activity/activity.h"
 
 #include <algorithm>
 #include <array>
@@ -39,6 +38,15 @@ template <typename Entry, std::size_t Room> struct growing_table {
 
 growing_table<added_command, 255> added_commands;
 growing_table<const char *, 64> secret_takers;
+
+std::atomic<tn_activity_log> activity_log{nullptr};
+
+// Set once, while the unit starts.
+std::span<const tn_fixed_command> fixed_commands;
+
+void log_activity(const tn_session &session, const char *line) {
+    if (const tn_activity_log log = activity_log) log(session, tn_cmd_loggable(line));
+}
 
 bool begins_with(const char *line, const char *name) {
     return strnicmp(line, name, std::strlen(name)) == 0;
@@ -79,16 +87,20 @@ std::string tn_cmd_loggable(const char *line) {
     return line;
 }
 
-void tn_log_activity(const tn_session &session, const std::string &text) {
-    user_log_printf(USER_LOG_TELNET, session.user, "\"%s\" %s", session.peer, text.c_str());
+void tn_set_activity_log(tn_activity_log log) {
+    activity_log = log;
+}
+
+void tn_set_fixed_commands(std::span<const tn_fixed_command> commands) {
+    fixed_commands = commands;
 }
 
 int tn_cmd_dispatch(const char *line, tn_session *session) {
-    for (const tn_fixed_command &each : tn_fixed_commands()) {
+    for (const tn_fixed_command &each : fixed_commands) {
         if (stricmp(line, each.name) != 0) continue;
         std::FILE *output = OS_THREAD_STDOUT_GET();
         if (output == nullptr) return 0;
-        tn_log_activity(*session, tn_cmd_loggable(line));
+        log_activity(*session, line);
         each.handler(output);
         std::fflush(output);
         return 0;
@@ -99,7 +111,7 @@ int tn_cmd_dispatch(const char *line, tn_session *session) {
         log_printf(LOG_DEBUG, "TN_CMD: %s, NULL function pointer\n", command->name);
         return 0;
     }
-    tn_log_activity(*session, tn_cmd_loggable(session->line));
+    log_activity(*session, session->line);
     command->handler(session);
     return 0;
 }
@@ -114,7 +126,7 @@ int tn_cmd_run_line(const char *line) {
 }
 
 void tn_cmd_list(std::FILE *stream, const char *filter) {
-    for (const tn_fixed_command &each : tn_fixed_commands())
+    for (const tn_fixed_command &each : fixed_commands)
         list_one(stream, each.name, each.help, filter);
     for (const added_command &each : added_commands.used())
         list_one(stream, each.name, each.help, filter);

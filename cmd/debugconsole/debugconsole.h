@@ -6,4 +6,4 @@
 enum class debug_access : int { off = 0, open = 1, password = 2, also_open = 3 };
 
 // Starts both on the line that the log uses; nothing on a unit without one.
-void cmd_parser_start();
+void debug_console_start();

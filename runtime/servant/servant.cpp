@@ -1,12 +1,13 @@
-#include "sysvars/servant/servant.h"
+#include "runtime/servant/servant.h"
 
-#include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/pipes.h"
 
 #include <array>
 #include <cstdlib>
 #include <mutex>
+
+#include <unistd.h>
 
 namespace {
 
@@ -17,6 +18,7 @@ constexpr int priority = 3;
 struct {
     std::mutex starting;
     std::atomic<bool> running{false};
+    std::atomic<int (*)(int)> close_file{::close};
     os_queue queue;
     std::array<servant_message, queue_length> messages;
     os_thread_record thread;
@@ -25,7 +27,7 @@ struct {
 void serve(const servant_message &request) {
     switch (request.kind) {
     case servant_kind::close_file:
-        if (posix::close(request.fd) < 0)
+        if (servant.close_file.load()(request.fd) < 0)
             log_printf(LOG_ERROR, "SERVANT: Error closing fd %d\n", request.fd);
         break;
     case servant_kind::free_block: std::free(request.block); break;
@@ -55,6 +57,10 @@ void servant_main(std::intptr_t, void *) {
 }
 
 } // namespace
+
+void servant_close_files_with(int (*close)(int fd)) {
+    servant.close_file = close;
+}
 
 int servant_start() {
     if (servant.running) return 0;

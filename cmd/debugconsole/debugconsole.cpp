@@ -1,4 +1,4 @@
-#include "cmd/parser/parser.h"
+#include "cmd/debugconsole/debugconsole.h"
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
@@ -6,6 +6,7 @@
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
@@ -102,7 +103,7 @@ void parser_task(std::intptr_t, void *) {
 
 } // namespace
 
-void cmd_parser_start() {
+void debug_console_start() {
     if (hw_config.debug_port == 0) return;
     device = "/tool/com" + std::to_string(hw_config.debug_port);
     create_task("Command parser", parser_task, 3, nullptr, 32 * 1024, 9);
