@@ -1,0 +1,145 @@
+#include "net/sockets/sockets.h"
+
+#include "platform/kernel/kernel.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+#include "net/sockets/tls.h"
+
+namespace {
+
+// Until the socket is ready, something is wrong with it, or the time is over. False for the last.
+bool wait_ready(int socket, short events, std::int64_t until) {
+    pollfd wanted{socket, events, 0};
+    const std::int64_t left = until - kernel::now_ms();
+    if (left <= 0) return false;
+    kernel::outside_kernel waiting;
+    return poll(&wanted, 1, static_cast<int>(left)) != 0;
+}
+
+bool would_block() {
+    return errno == EAGAIN || errno == EINTR;
+}
+
+// ---------------------------------------------------------------- plain sockets
+
+// A run of blocks as one system call takes it.
+class gathered {
+  public:
+    explicit gathered(std::span<const sock_block> blocks) : blocks_(blocks) {}
+    bool empty() const { return next_ == blocks_.size(); }
+
+    msghdr message() {
+        count_ = 0;
+        for (std::size_t i = next_; i < blocks_.size() && count_ < vectors_.size(); ++i) {
+            const std::size_t skipped = i == next_ ? sent_ : 0;
+            vectors_[count_++] = {const_cast<char *>(static_cast<const char *>(blocks_[i].data)) +
+                                      skipped,
+                                  blocks_[i].length - skipped};
+        }
+        msghdr header{};
+        header.msg_iov = vectors_.data();
+        header.msg_iovlen = count_;
+        return header;
+    }
+    void take_off(std::size_t count) {
+        for (sent_ += count; next_ < blocks_.size() && sent_ >= blocks_[next_].length; ++next_)
+            sent_ -= blocks_[next_].length;
+    }
+
+  private:
+    std::span<const sock_block> blocks_;
+    std::array<iovec, 16> vectors_{};
+    std::size_t count_ = 0;
+    std::size_t next_ = 0; // the first block that isn't sent whole,
+    std::size_t sent_ = 0; // and how much of it is
+};
+
+int write_plain(int socket, std::span<const sock_block> blocks, int patience_ms) {
+    gathered rest(blocks);
+    rest.take_off(0);
+    std::int64_t until = kernel::now_ms() + patience_ms;
+    while (!rest.empty()) {
+        const msghdr message = rest.message();
+        const ssize_t count = sendmsg(socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (count >= 0) {
+            rest.take_off(static_cast<std::size_t>(count));
+            until = kernel::now_ms() + patience_ms;
+        } else if (!would_block() || !wait_ready(socket, POLLOUT, until)) {
+            return -1;
+        }
+    }
+    return 0;
+}
+
+// ---------------------------------------------------------------- TLS
+
+// Does `step` until it stops asking for the socket. Its result, or -1 with errno.
+template <typename Step>
+int with_patience(int socket, const tls::session &session, int patience_ms, Step step) {
+    const std::int64_t until = kernel::now_ms() + patience_ms;
+    for (;;) {
+        const int result = step();
+        if (result > 0 || !session.wants_retry()) return result;
+        if (!wait_ready(socket, session.wanted_events(), until)) {
+            errno = EAGAIN;
+            return -1;
+        }
+    }
+}
+
+int write_tls(int socket, const tls::session &session, std::span<const sock_block> blocks,
+              int patience_ms) {
+    for (const sock_block &block : blocks) {
+        const char *at = static_cast<const char *>(block.data);
+        for (std::size_t left = block.length; left > 0;) {
+            const int count = with_patience(socket, session, patience_ms,
+                                            [&] { return session.write(at, left); });
+            if (count <= 0) return -1;
+            at += count;
+            left -= static_cast<std::size_t>(count);
+        }
+    }
+    const int flushed =
+        with_patience(socket, session, patience_ms, [&] { return session.flush(); });
+    return flushed > 0 ? 0 : -1;
+}
+
+} // namespace
+
+int sock_getpeername(int socket, ip_address *peer) {
+    sockaddr_in address{};
+    socklen_t length = sizeof address;
+    if (getpeername(socket, reinterpret_cast<sockaddr *>(&address), &length) != 0) return -1;
+    const auto *bytes = reinterpret_cast<const std::uint8_t *>(&address.sin_addr.s_addr);
+    std::copy_n(bytes, peer->size(), peer->begin());
+    return 0;
+}
+
+int sock_read(int socket, void *buffer, std::size_t length, int patience_ms) {
+    if (const auto session = tls::find(socket))
+        return with_patience(socket, *session, patience_ms,
+                             [&] { return session->read(buffer, length); });
+    const std::int64_t until = kernel::now_ms() + patience_ms;
+    for (;;) {
+        const ssize_t count = recv(socket, buffer, length, MSG_DONTWAIT);
+        if (count >= 0) return static_cast<int>(count);
+        if (!would_block()) return -1;
+        if (!wait_ready(socket, POLLIN, until)) {
+            errno = EAGAIN;
+            return -1;
+        }
+    }
+}
+
+int sock_write(int socket, std::span<const sock_block> blocks, int patience_ms) {
+    if (const auto session = tls::find(socket))
+        return write_tls(socket, *session, blocks, patience_ms);
+    return write_plain(socket, blocks, patience_ms);
+}

@@ -1,0 +1,105 @@
+// The server push over TCP: parts of a multipart answer, paced to a bit rate.
+#include "web/http/http.h"
+
+#include "platform/kernel/kernel.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
+
+#include <numeric>
+#include <vector>
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+struct http_push {
+    int socket = -1;
+    std::int64_t bit_rate = 0;
+    std::int64_t deadline = 0; // when the next bytes may go, in ms
+    bool suppress_boundaries = false;
+};
+
+namespace {
+
+#define BOUNDARY "0plm(Karto-Connected:Server-Push:Boundary-String)1qaz"
+
+constexpr std::string_view part_boundary = "\n--" BOUNDARY "\n";
+constexpr std::string_view last_boundary = "\n--" BOUNDARY "--\n";
+constexpr std::string_view status_line = "HTTP/1.0 200 Document follows\r\n";
+
+constexpr int patience_ms = 10'000;
+
+std::size_t total_length(std::span<const sock_block> blocks) {
+    return std::accumulate(
+        blocks.begin(), blocks.end(), std::size_t{0},
+        [](std::size_t sum, const sock_block &each) { return sum + each.length; });
+}
+
+// Waits until so many bytes fit the bit rate.
+void pace(http_push &push, std::size_t bytes) {
+    if (push.bit_rate == 0) return;
+    const std::int64_t early = std::max<std::int64_t>(push.deadline - kernel::now_ms(), 0);
+    if (early >= kernel::ms_per_tick) OS_SLEEP(static_cast<int>(early / kernel::ms_per_tick));
+    const std::int64_t rate = push.bit_rate;
+    push.deadline = kernel::now_ms() + early % kernel::ms_per_tick +
+                    (8000 * static_cast<std::int64_t>(bytes) + rate + 15999) / rate;
+}
+
+} // namespace
+
+http_push_owner http_begin_controlled_push(int socket, const http_push_options &options) {
+    if (options.udp_port != 0) return nullptr;
+    http_push_owner push(new http_push);
+    push->socket = socket;
+    push->bit_rate = options.bit_rate;
+    push->suppress_boundaries = options.suppress_boundaries;
+    push->deadline = kernel::now_ms();
+    const int yes = 1;
+    if (setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes) != 0)
+        log_printf(LOG_DEBUG, "WEBAPI: error setting TCP_NODELAY (%d)\n", errno);
+    log_printf(LOG_DEBUG, "WEBAPI: http_begin_controlled_push, bit rate = %d, pkt_size = %d\n",
+               options.bit_rate, options.packet_size);
+    if (!options.suppress_boundaries &&
+        http_send_header(socket,
+                         {.content_type = "multipart/x-mixed-replace;boundary=" BOUNDARY}) != 0)
+        return nullptr;
+    return push;
+}
+
+void http_push_end::operator()(http_push *push) const {
+    log_printf(LOG_DEBUG, "WEBAPI: http_end_controlled_push\n");
+    if (!push->suppress_boundaries && OS_SOCK_IS_CONNECTED(push->socket) != 0)
+        static_cast<void>(http_put_line(push->socket, last_boundary));
+    delete push;
+}
+
+std::string http_part_header(std::string_view content_type, std::size_t length) {
+    const std::string header =
+        http_format_header({.content_type = std::string(content_type),
+                            .content_length = static_cast<std::int64_t>(length)});
+    // A status line has no place behind a boundary: some readers refuse it.
+    return std::string(part_boundary) + header.substr(status_line.size());
+}
+
+int http_push_part(http_push &push, std::string_view header, std::span<const sock_block> blocks) {
+    std::vector<sock_block> all;
+    all.reserve(blocks.size() + 2);
+    if (push.suppress_boundaries) {
+        header.remove_prefix(part_boundary.size());
+        all.emplace_back(status_line);
+    }
+    all.emplace_back(header);
+    all.insert(all.end(), blocks.begin(), blocks.end());
+    return http_write_blocks(push, all);
+}
+
+int http_push_blocks(http_push &push, std::string_view content_type,
+                     std::span<const sock_block> blocks) {
+    return http_push_part(push, http_part_header(content_type, total_length(blocks)), blocks);
+}
+
+int http_write_blocks(http_push &push, std::span<const sock_block> blocks) {
+    pace(push, total_length(blocks));
+    return sock_write(push.socket, blocks, patience_ms);
+}

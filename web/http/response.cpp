@@ -1,0 +1,93 @@
+#include "web/http/http.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "runtime/logger/logger.h"
+
+#include <array>
+#include <cstdarg>
+#include <cstdio>
+
+namespace {
+
+// A reader who takes nothing for so long has gone.
+constexpr int patience_ms = 20'000;
+
+constexpr std::array http_status_table{
+    "HTTP/1.0 200 Document follows",
+    "HTTP/1.0 304 Not Modified",
+    "HTTP/1.0 400 Malformed Get request",
+    "HTTP/1.0 401 Unauthorized access\r\nWWW-Authenticate: Basic realm=\"QVWorld\"",
+    "HTTP/1.0 403 Forbidden",
+    "HTTP/1.0 404 Not Found",
+    "HTTP/1.0 405 Method Not Allowed",
+    "HTTP/1.0 501 Not Implemented",
+    "HTTP/1.0 503 Service Unavailable",
+};
+
+constexpr std::string_view not_found_page =
+    "<html><head><title>Not found</title>\r\n"
+    "<meta http-equiv=\"refresh\" content=\"15; url=/index.html\"></head>\r\n"
+    "<body><p>This unit has no such page.</p>\r\n"
+    "<p><a href=\"/index.html\">Back to the first page</a></p></body></html>\r\n";
+
+} // namespace
+
+std::string http_format_header(const http_header &header) {
+    std::string text = http_status_table[header.status];
+    if (!header.file_created.empty()) text += "\r\nFile-created: " + header.file_created;
+    text += "\r\nServer: ZRK-Web";
+    if (!header.content_type.empty()) text += "\r\nContent-type: " + header.content_type;
+    if (!header.last_modified.empty()) text += "\r\nLast-modified: " + header.last_modified;
+    if (header.content_length >= 0) {
+        std::array<char, 32> length{};
+        std::snprintf(length.data(), length.size(), "%06lld",
+                      static_cast<long long>(header.content_length));
+        text += "\r\nContent-length: ";
+        text += length.data();
+    }
+    return text + "\r\n\r\n";
+}
+
+int http_send_header(int socket, const http_header &header) {
+    return http_put_line(socket, http_format_header(header));
+}
+
+std::string http_text_type(std::string_view type) {
+    return std::string(type) + (hw_config.utf8 ? "; charset=utf-8" : "");
+}
+
+int http_respond(int socket, std::string_view content_type, std::string_view text) {
+    const std::string header =
+        http_format_header({.content_type = std::string(content_type),
+                            .content_length = static_cast<std::int64_t>(text.size())});
+    const sock_block blocks[] = {header, text};
+    return sock_write(socket, blocks, patience_ms);
+}
+
+int http_send_response_code(int socket, http_status status) {
+    log_printf(LOG_DEBUG, "WEBAPI: HTTP: %.*s\n", 40, http_status_table[status]);
+    const std::string_view page = status == HTTP_NOT_FOUND ? not_found_page : "";
+    std::string text = http_status_table[status];
+    text += "\r\nContent-Type: text/html\r\nServer: ZRK-Web";
+    if (status == HTTP_UNAVAILABLE) text += "\r\nRetry-after: 30";
+    text += "\r\nContent-Length: " + std::to_string(page.size()) + "\r\n\r\n";
+    text += page;
+    return http_put_line(socket, text);
+}
+
+int http_put_line(int socket, std::string_view text) {
+    const sock_block block = text;
+    return sock_write(socket, {&block, 1}, patience_ms);
+}
+
+int http_printf(int socket, const char *format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    char *text = nullptr;
+    const int length = vasprintf(&text, format, arguments);
+    va_end(arguments);
+    if (length < 0) return -1;
+    const int result = http_put_line(socket, {text, static_cast<std::size_t>(length)});
+    std::free(text);
+    return result;
+}
