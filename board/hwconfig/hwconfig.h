@@ -21,6 +21,8 @@ struct hw_config_record {
     int ip_cameras = 0;
     bool ntsc = false;
     bool cameras_disabled = false;
+    bool image_sensors = false;      // cameras are sensors on this board, not inputs of a decoder
+    bool second_window_mode = false; // pictures end at the frame's bottom instead of its middle
 
     int ethernet_ports = 1;
     int default_picture_width = 640;

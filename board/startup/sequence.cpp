@@ -8,6 +8,7 @@
 #include "board/bootwords/bootwords.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
+#include "capture/resolution/resolution.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
@@ -44,12 +45,12 @@ constexpr startup_step steps[] = {
     {"network", start_network},
     {"network drives", hardware_phase<3>}, // they answer over the network
     {"users and access realms", start_access_control},
-    {"camera resolutions"},
+    {"camera resolutions", compress_res_init},
     {"monitor configuration"},
     {"upgrade on USB drives"},
     {"video", start_video},
     {"status line"},
-    {"codec and framestore versions"},
+    {"codec and framestore versions", compress_versions_init},
     {"browser settings", create_browser_variables},
     {"start-up time", report_start_time},
     {"application drive", report_application_drive},

@@ -1,0 +1,140 @@
+// Encoders, decoders and image operations, which the coprocessor carries out.
+//
+// Threads may call everything here; a call blocks its caller, and calls on different contexts run
+// side by side, so every task that uses the coprocessor has a context of its own. When a call
+// returns, the coprocessor has finished with the caller's pictures and buffers, also after a
+// failure: what it hasn't begun within a second is taken back and returns -1. Pictures and buffers
+// must lie in the memory that both processors see (image_create, the display buffers,
+// chip::arena_allocate).
+#pragma once
+
+#include "platform/dsp/pictures.h"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+// ---------------------------------------------------------------- raw pictures
+
+using dsp::image_format;
+
+struct image_descriptor {
+    int width = 0;
+    int height = 0;
+    int stride = 0;        // pixels from one line to the next
+    int chroma_stride = 0; // the same in the other planes, where there are some
+    int x = 0;             // where the picture begins in its planes
+    int y = 0;
+    image_format format = image_format::ycc422i;
+    std::array<void *, 6> planes{};
+};
+
+// A picture with its planes in one block, which image_free gives back. `stride` 0 is the width,
+// `extra_lines` stand below every plane. Null when there is no memory or no such format.
+image_descriptor *image_create(int width, int height, int stride, image_format format,
+                               int extra_lines = 0);
+void image_free(image_descriptor *image);
+
+// A picture that lies somewhere else, e.g. in a display buffer: `bytes_per_line` apart.
+image_descriptor image_over(void *pixels, int width, int height, int bytes_per_line);
+
+// ---------------------------------------------------------------- contexts
+
+// What runs in one context runs in order. Modules keep one in a variable and create it on first
+// use.
+using visual_context = std::uint32_t;
+visual_context visualContextCreate(); // 0 when it failed
+[[nodiscard]] int visualContextInit(visual_context context);
+
+// ---------------------------------------------------------------- encoding
+
+using dsp::codec;
+
+// Bits of cw_frame::flags.
+enum cw_flags : std::uint32_t {
+    CW_FIELD = 1,      // the picture is one field of a frame
+    CW_MP4_GOV = 4,    // a stream: a key picture with its headers begins every GOV
+    CW_MP4_SINGLE = 8, // single pictures: the first is a key picture, all others are predicted
+    CW_MP4_RATE = 2,   // with CW_MP4_SINGLE: the bit rate chooses the qualities
+    CW_JPEG = 32,
+};
+
+// How to encode a picture; afterwards, how it was encoded.
+struct cw_frame {
+    // JPEG: the Q factor, 1 to 255. H.264 (0 to 51) and MPEG-4 (1 to 31): the quantiser of key
+    // pictures, then that of all others; a lower one gives a better and larger picture.
+    int quality = 50;
+    int second_quality = 50;
+    std::uint32_t flags = 0;
+    int bit_rate = 0; // CW_MP4_RATE: bits a second
+    int frame_rate = 25;
+    bool key = false; // in: a key picture is wanted whatever the GOV says; out: it is one
+};
+
+struct cw_encoder;
+
+// Pictures between two key pictures are `gov_length` - 1. Null when it failed.
+cw_encoder *cw_encoder_open(codec kind, int width, int height, visual_context context,
+                            int gov_length = 1);
+
+// The bytes written to `output`; -1 for an error, -2 when `limit` bytes don't hold the picture: the
+// session then goes on with a key picture. JPEG: the entropy-coded data, without markers but for
+// the end's. H.264: whole NAL units behind four-byte start codes.
+[[nodiscard]] int cw_encode_frame(cw_encoder *encoder, const image_descriptor &picture,
+                                  void *output, std::size_t limit, cw_frame &frame);
+
+void cw_encoder_close(cw_encoder *encoder);
+
+// The Q factor that brings the next picture of a camera closer to `target` bytes.
+int cw_jpeg_quality_step(int quality, int size, int target);
+
+// The picture that was decoded last (capture/decompress), as a whole JPEG file with the unit's
+// header. Its length; -1 for an error, -2 when `size` bytes don't hold it, -3 when there is none.
+[[nodiscard]] int encode_decoded_picture(void *output, int quality, std::size_t size);
+
+// ---------------------------------------------------------------- decoding
+
+// A decoder's state, which is the coprocessor's own.
+struct visual_session;
+visual_session *visual_session_create(); // null when there is no memory
+void visual_session_free(visual_session *session);
+
+// In this order. 0, or another number when it failed.
+[[nodiscard]] int visualDecoderSelect(visual_session *session, codec kind);
+[[nodiscard]] int visualDecoderOpen(visual_session *session, visual_context context);
+// The picture is scaled into `output`. It fails when the data is damaged, and when a predicted
+// picture comes without those before it.
+[[nodiscard]] int visualDecoderDecode(visual_session *session, visual_context context,
+                                      std::span<const std::byte> coded,
+                                      const image_descriptor &output);
+int visualDecoderClose(visual_session *session, visual_context context);
+
+// ---------------------------------------------------------------- image operations
+//
+// 0, or -1.
+
+// The whole of `from` fills the whole of `to`, in its format.
+[[nodiscard]] int image_scale(visual_context context, const image_descriptor &from,
+                              const image_descriptor &to);
+
+// Paints every pixel whose bit is set. The mask has `mask_stride` bytes a line, the first pixel in
+// bit 7; the colour is Cr Y Cb from bit 16 down.
+[[nodiscard]] int image_cover(visual_context context, const image_descriptor &image,
+                              const void *mask, int mask_stride, std::uint32_t colour);
+
+// Takes noise out of a camera's pictures: `kept` holds the result and goes into the next one.
+[[nodiscard]] int image_filter_3d(visual_context context, const image_descriptor &from,
+                                  const image_descriptor &kept);
+
+// ---------------------------------------------------------------- vector calls
+
+// Work that mustn't run beside other work of its kind: `work` runs on the caller's thread as soon
+// as no other one does, then `done`. 0.
+struct vector_call {
+    void (*work)(void *argument) = nullptr;
+    void *work_argument = nullptr;
+    void (*done)(void *argument) = nullptr;
+    void *done_argument = nullptr;
+};
+int vector_drv_call(const vector_call &call);

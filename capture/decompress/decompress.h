@@ -1,0 +1,53 @@
+// Turns coded pictures into pixels: JPEG, MPEG-4, H.264 and raw ones.
+//
+// Callers queue requests from any thread; the task "DECOMP" decodes them in order and calls each
+// one's completion function, also after an error. It keeps a decoder for each stream, so that
+// predicted pictures find those before them.
+#pragma once
+
+#include "capture/codecs/codecs.h"
+
+#include <cstdint>
+
+// ---------------------------------------------------------------- requests
+
+// As in picture headers. Of the MPEG-4 and H.264 formats, the odd ones are key pictures.
+enum decomp_format : int {
+    DECOMP_JPEG_422 = 0,
+    DECOMP_JPEG_420 = 1,
+    DECOMP_MP4_RAW_P = 2, // without the headers of a sequence
+    DECOMP_MP4_RAW_I = 3,
+    DECOMP_MP4_GOV_P = 4,
+    DECOMP_MP4_GOV_I = 5,
+    DECOMP_RAW_422I = 6,
+    DECOMP_H264_I = 7,
+    DECOMP_H264_P = 8,
+};
+
+inline constexpr int decomp_streams = 98;
+
+// Belongs to the decompression until `completed` has been called, and so do data and output. The
+// data lies in memory that both processors see, with 8 bytes of room behind it.
+struct decomp_request {
+    void *data = nullptr;
+    int format = DECOMP_JPEG_420;
+    int length = 0;
+    int pixels = 0; // of the coded picture
+    int lines = 0;
+
+    image_descriptor output; // filled by the whole picture, scaled where the sizes differ
+
+    int camera = 0;
+    int stream = 0; // 0 to 97
+
+    void (*completed)(decomp_request *request) = nullptr; // runs in "DECOMP"
+    void *context = nullptr;
+
+    int result = 0; // 0 decoded, -1 an error or skipped, -2 nothing but the headers of a stream
+};
+
+// 0 queued; -2 the task hasn't been started, -6 the queue is full: then `completed` isn't called.
+[[nodiscard]] int jpeg_decompress_image(decomp_request *request);
+
+// Starts "DECOMP". 0, also when it runs already; -1 when it failed.
+int decomp_start(int priority);
