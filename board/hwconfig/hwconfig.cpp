@@ -26,6 +26,10 @@ hw_config_record hw_config{
 };
 std::atomic<int> safe_mode{SAFE_MODE_NONE};
 
+int get_num_cameras() {
+    return hw_config.camera_inputs;
+}
+
 void hw_config_detect() {
     hw_config.camera_inputs = static_cast<int>(machine::number("board.cameras", 4));
     hw_config.ethernet_ports = static_cast<int>(machine::number("board.network_ports", 1));

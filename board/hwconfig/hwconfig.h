@@ -24,6 +24,7 @@ struct hw_config_record {
     bool image_sensors = false;      // cameras are sensors on this board, not inputs of a decoder
     bool second_window_mode = false; // pictures end at the frame's bottom instead of its middle
 
+    std::uint32_t capabilities = 0; // bits 0 to 15 of "sys_features", each set by its driver
     int ethernet_ports = 1;
     int default_picture_width = 640;
 
@@ -49,6 +50,9 @@ struct hw_config_record {
 };
 
 extern hw_config_record hw_config;
+
+// The unit's own camera inputs.
+int get_num_cameras();
 
 // Fills in what the machine below has.
 void hw_config_detect();

@@ -2,15 +2,19 @@
 #include "cmd/filecmd/commands.h"
 
 #include "board/eeprom/eeprom.h"
+#include "board/systemstate/systemstate.h"
 #include "cmd/filecmd/drives.h"
+#include "cmd/filecmd/filecmd.h"
 #include "drives/setup/setup.h"
 #include "fs/disktest/disktest.h"
 #include "fs/qos/qos.h"
 #include "runtime/format/format.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "store/realms/realms.h"
 
 #include <algorithm>
 #include <array>
@@ -20,9 +24,39 @@ namespace {
 
 constexpr std::size_t block_size = 512;
 
-bool format_device(const std::string &device) {
+// Recording ends everywhere: its tasks only work while the unit is up. True when it has.
+bool stop_recording_on(const std::string &device) {
+    constexpr const char *reason = "Formatting drive";
+    if (!fs_path_is_realm(device.c_str())) return false;
+    set_system_up_state(SYSTEM_STOPPING, reason);
+    OS_SLEEP(os_ticks_per_second());
+    tn_printf("Video recording stopped (%s)\r\n", reason);
+    return true;
+}
+
+bool prepare_device(const std::string &device) {
     const auto config = drv_config_lookup(device);
     return config && unmount_device(device) && format_and_mount(device, *config) == 0;
+}
+
+int format_device(const std::string &device) {
+    const std::vector<fs_mount_record> mounts = mounts_on(device);
+    const bool was_recorded = stop_recording_on(device);
+    if (!prepare_device(device)) {
+        tn_printf("Format %s failed\r\n", device.c_str());
+        // A write-protected card, for one, still has its volumes.
+        for (const fs_mount_record &each : mounts)
+            fs_mount(each.device.c_str(), each.mount_point.c_str(), each.type.c_str());
+        return -1;
+    }
+    tn_printf("Format %s succeeded\r\n", device.c_str());
+    const std::string application = "/" + std::string(eeprom_boot.appdrive);
+    if (was_recorded || std::ranges::any_of(mounts, [&](const fs_mount_record &each) {
+            return stricmp(each.mount_point, application) == 0;
+        }))
+        tn_printf(" You must now reload application, script and access files as required and "
+                  "restart the system\r\n");
+    return 1;
 }
 
 // Null, and the operator knows, when there is no such device.
@@ -53,21 +87,14 @@ void file_format_disk(const file_words &) {
     if (device.empty() ||
         !confirm_twice("This will delete all programs & data on the disk. Continue? "))
         return;
-    const std::vector<fs_mount_record> mounts = mounts_on(device);
-    if (!format_device(device)) {
-        tn_printf("Format %s failed\r\n", device.c_str());
-        // A write-protected card, for one, still has its volumes.
-        for (const fs_mount_record &each : mounts)
-            fs_mount(each.device.c_str(), each.mount_point.c_str(), each.type.c_str());
-        return;
-    }
-    tn_printf("Format %s succeeded\r\n", device.c_str());
-    const std::string application = "/" + std::string(eeprom_boot.appdrive);
-    if (std::any_of(mounts.begin(), mounts.end(), [&](const fs_mount_record &each) {
-            return stricmp(each.mount_point, application) == 0;
-        }))
-        tn_printf(" You must now reload application, script and access files as required and "
-                  "restart the system\r\n");
+    format_device(device);
+}
+
+int drive_format_by_name(const char *name) {
+    const std::string device = find_device(name, FS_TYPE_DISK);
+    if (!device.empty()) return format_device(device);
+    tn_printf("%s not recognised as device name or mount name\r\n", name);
+    return -1;
 }
 
 void file_dump_disk(const file_words &words) {

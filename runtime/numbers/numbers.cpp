@@ -2,6 +2,7 @@
 
 #include "platform/kernel/kernel.h"
 
+#include <algorithm>
 #include <charconv>
 #include <numeric>
 #include <span>
@@ -14,6 +15,12 @@ mask64 mask64_from_hex(std::string_view text) {
     mask64 set = 0;
     std::from_chars(text.data(), text.data() + text.size(), set, 16);
     return set;
+}
+
+std::uint32_t usec_to_clocks(double microseconds, std::uint32_t hz) {
+    constexpr double most = 0xFFFF'FFFF;
+    const double clocks = hz * microseconds / 1'000'000;
+    return clocks > 0 ? static_cast<std::uint32_t>(std::min(clocks, most)) : 0;
 }
 
 std::uint32_t crc32_buf(const void *data, std::size_t length) {

@@ -1,4 +1,4 @@
-// Small arithmetic that services share: bits, 64-bit sets, checksums, random numbers and moving
+// Small arithmetic that services share: bits, 64-bit sets, clocks, checksums, random numbers and moving
 // averages. For every context, except stat_window, which belongs to whoever made it.
 #pragma once
 
@@ -58,6 +58,11 @@ constexpr bool mask64_test_bit(mask64 set, unsigned n) {
 }
 // Up to 16 digits; what follows them is passed over.
 mask64 mask64_from_hex(std::string_view text);
+
+// ---------------------------------------------------------------- times
+
+// Ticks of a clock of `hz`; what a word can't hold is the nearest that it can.
+std::uint32_t usec_to_clocks(double microseconds, std::uint32_t hz);
 
 // ---------------------------------------------------------------- checksums
 

@@ -19,6 +19,12 @@ TEST(Numbers, BitsAndSets) {
     EXPECT_FALSE(mask64_test_bit(set, 64));
 }
 
+TEST(Numbers, ClocksOfATime) {
+    EXPECT_EQ(usec_to_clocks(4.7, 48'000'000), 225U);
+    EXPECT_EQ(usec_to_clocks(-1, 1'000'000), 0U);
+    EXPECT_EQ(usec_to_clocks(1e9, 48'000'000), 0xFFFF'FFFFU);
+}
+
 TEST(Numbers, Checksums) {
     EXPECT_EQ(crc32_buf("123456789", 9), 0xCBF43926U);
     EXPECT_EQ(crc32_buf(nullptr, 0), 0U);

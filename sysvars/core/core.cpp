@@ -13,6 +13,7 @@ safe_config_record safe_config;
 namespace {
 
 constinit sv_mask own_cameras; // "sys_cam_mask"
+sv_word features{0};           // "sys_features"
 
 int cameras() {
     return std::clamp(hw_config.cameras, 0, most_cameras);
@@ -102,6 +103,8 @@ void create_variables() {
         {"total_secs", measured, &c.total_secs, 4, 1, nullptr, "Seconds of all runs"},
         {"start_julian", measured, &c.start_julian, 4, 1, nullptr,
          "When the unit started, in seconds since 1970"},
+        {"sys_features", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &features, 4, 1, nullptr,
+         "What this unit's hardware can do: a mask"},
         {"sys_cam_mask", array | SV_NO_STORE | SV_READ_ONLY, &own_cameras, 4, 2, nullptr,
          "Mask of this unit's cameras"},
         {"term_on", SV_UNSIGNED | SV_INDEXED_WHOLE | SV_READ_ONLY, &c.term_on, 4, 2, nullptr,
@@ -145,6 +148,13 @@ void core_variables_init() {
     read_battery_words();
     compute_own_cameras();
     create_variables();
+    sys_features_update();
+}
+
+void sys_features_update() {
+    constexpr std::uint32_t always = 0x10000; // clients know this generation by it
+    features = (hw_config.capabilities & 0xFFFF) | always;
+    sv_post_change("sys_features");
 }
 
 std::uint64_t sys_cam_mask() {

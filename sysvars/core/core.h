@@ -110,6 +110,10 @@ inline std::int32_t sys_utc_offset_secs() {
 const char *sys_unit_name();
 const char *sys_locale();
 
+// Tells clients in "sys_features" what the hardware can do: after a change of
+// hw_config.capabilities.
+void sys_features_update();
+
 // ---------------------------------------------------------------- cameras, counted from 0
 
 const char *sys_camera_title(int camera);
