@@ -45,30 +45,30 @@ enum pic_format : std::int32_t {
 };
 
 struct pic_struct {
-    std::uint32_t version;
-    std::uint32_t type;          // pic_type
-    std::int32_t camera;         // from 1
-    std::int32_t vid_format;     // pic_format
-    std::int32_t comment_length; // bytes of text between header and image data
-    std::int32_t size;           // bytes of image data
-    std::int32_t capacity;       // bytes that the producer had for it
-    std::int32_t request_tag;
-    std::int32_t q_factor; // 1 to 255; -1 unknown
-    std::uint32_t active_detectors;
-    std::uint32_t flags;        // pic_flags
-    std::int32_t time;          // UTC seconds since 1970; -1 out of range
-    std::uint32_t milliseconds; // free-running; modulo 1000 those within the second
-    char quality[4];            // "HI", "MED", "LO" or "c2f"
-    char title[31];
-    char alarm_text[31]; // ends with a NUL only when there is room for one
-    std::uint16_t source_width;
-    std::uint16_t source_height;
-    std::uint16_t width;
-    std::uint16_t height;
-    std::uint16_t geometry[2]; // 0 for a whole frame
-    char locale[30];
-    std::int32_t utc_offset; // minutes
-    std::uint32_t active_alarms;
+    std::uint32_t version = PIC_VERSION;
+    std::uint32_t type = 0;          // pic_type
+    std::int32_t camera = 0;         // from 1
+    std::int32_t vid_format = 0;     // pic_format
+    std::int32_t comment_length = 0; // bytes of text between header and image data
+    std::int32_t size = 0;           // bytes of image data
+    std::int32_t capacity = 0;       // bytes that the producer had for it
+    std::int32_t request_tag = 0;
+    std::int32_t q_factor = 0; // 1 to 255; -1 unknown
+    std::uint32_t active_detectors = 0;
+    std::uint32_t flags = 0;        // pic_flags
+    std::int32_t time = 0;          // UTC seconds since 1970; -1 out of range
+    std::uint32_t milliseconds = 0; // free-running; modulo 1000 those within the second
+    char quality[4] = {};           // "HI", "MED", "LO" or "c2f"
+    char title[31] = {};
+    char alarm_text[31] = {}; // ends with a NUL only when there is room for one
+    std::uint16_t source_width = 0;
+    std::uint16_t source_height = 0;
+    std::uint16_t width = 0;
+    std::uint16_t height = 0;
+    std::uint16_t geometry[2] = {}; // 0 for a whole frame
+    char locale[30] = {};
+    std::int32_t utc_offset = 0; // minutes
+    std::uint32_t active_alarms = 0;
 };
 
 inline constexpr std::size_t pic_header_size = 168;

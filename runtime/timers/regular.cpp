@@ -35,6 +35,7 @@ std::optional<second_callback> current; // with interrupts masked
 
 // The wall clock's zero on the kernel's clock; only the clock interrupt moves `seen`.
 std::atomic<std::int64_t> wall_zero_ms{0};
+std::atomic<std::int64_t> wall_zero_count{0}; // the same moment in timer_get_ticks64
 std::atomic<bool> wall_is_set{false};
 std::uint32_t seen = 0;
 
@@ -87,12 +88,20 @@ using namespace timers;
 
 void timer_set_wall_seconds(std::uint32_t seconds) {
     wall_zero_ms = kernel::now_ms() - std::int64_t{seconds} * 1000;
+    wall_zero_count = static_cast<std::int64_t>(timer_get_ticks64()) - std::int64_t{seconds} * 1000;
     wall_is_set = seconds != 0;
 }
 
 std::uint32_t timer_wall_seconds() {
     if (!wall_is_set) return 0;
     return static_cast<std::uint32_t>((kernel::now_ms() - wall_zero_ms) / 1000);
+}
+
+std::uint32_t timer_wall_seconds_at(std::uint64_t count) {
+    if (!wall_is_set) return 0;
+    const std::int64_t wall_ms = static_cast<std::int64_t>(count) - wall_zero_count;
+    const std::int64_t within = static_cast<std::uint32_t>(count) % 1000;
+    return static_cast<std::uint32_t>((wall_ms - within + 500) / 1000);
 }
 
 int timer_add_tick_callback(void (*function)()) {

@@ -75,6 +75,9 @@ int timer_second_callback_current(std::uintptr_t *word, const char **name);
 // and nothing happens once a second while it stands.
 void timer_set_wall_seconds(std::uint32_t seconds);
 std::uint32_t timer_wall_seconds();
+// The second of a moment that timer_get_ticks64 gave. These seconds begin where the count's
+// thousands do, up to half a second beside the clock's, so that a time made of both never jumps.
+std::uint32_t timer_wall_seconds_at(std::uint64_t count);
 
 // Runs the function from the timers' deferred routine as soon as possible; for code that may hold
 // interrupts masked. 0, or 1 when the ring is full.

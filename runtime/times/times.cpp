@@ -33,6 +33,7 @@ std::int64_t local_time_now(std::int32_t utc_offset) {
 }
 
 void time_ms(std::uint32_t *seconds, std::uint32_t *milliseconds) {
-    *seconds = timer_wall_seconds();
-    *milliseconds = timer_get_ticks();
+    const std::uint64_t count = timer_get_ticks64();
+    *seconds = timer_wall_seconds_at(count);
+    *milliseconds = static_cast<std::uint32_t>(count);
 }

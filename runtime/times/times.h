@@ -21,6 +21,6 @@ void time_record_to_tm(std::tm *local, const time_record *record);
 // Seconds since 1970 on the clocks on the wall.
 std::int64_t local_time_now(std::int32_t utc_offset);
 
-// The UTC seconds since 1970, and the free-running milliseconds by which to tell apart what
-// happened within one.
+// The UTC seconds since 1970, and the free-running milliseconds, which modulo 1000 are those within
+// the second.
 void time_ms(std::uint32_t *seconds, std::uint32_t *milliseconds);

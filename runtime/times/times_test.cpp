@@ -1,5 +1,8 @@
 #include "runtime/times/times.h"
 
+#include "platform/kernel/kernel.h"
+#include "runtime/timers/timers.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -26,6 +29,24 @@ TEST(TimeRecord, ShowsTheLocalTimeOfThen) {
         std::strftime(text, sizeof text, "%a %Y-%m-%d %j %H:%M:%S", &local);
         EXPECT_STREQ(text, each.shown);
     }
+}
+
+TEST(Time, NeverJumpsWithinASecond) {
+    timer_init();
+    kernel::advance(777);
+    timer_set_wall_seconds(1'000'000);
+    std::uint64_t before = 0;
+    for (int i = 0; i < 250; ++i) {
+        std::uint32_t seconds = 0;
+        std::uint32_t milliseconds = 0;
+        time_ms(&seconds, &milliseconds);
+        const std::uint64_t now = std::uint64_t{seconds} * 1000 + milliseconds % 1000;
+        EXPECT_TRUE(i == 0 || now == before + 10) << before << ", then " << now;
+        before = now;
+        kernel::advance(10);
+    }
+    EXPECT_NEAR(static_cast<double>(before), 1'000'002'490.0, 500);
+    timer_set_wall_seconds(0);
 }
 
 } // namespace
