@@ -1,7 +1,7 @@
 #include "capture/dispbuff/dispbuff.h"
 
-#include "cmd/commands/commands.h"
 #include "platform/chip/chip.h"
+#include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 
