@@ -97,7 +97,7 @@ constexpr std::array<std::string_view, RES_CODES> long_names = {
 namespace imgrequest {
 
 void create_settings() {
-    assign(count_cameras(), 1);
+    assign(count_cameras(), (std::uint32_t{1} << std::clamp(hw_config.codecs, 1, most_codecs)) - 1);
     const int cameras = std::max(count_cameras(), 1);
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
