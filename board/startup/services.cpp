@@ -7,7 +7,6 @@
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
-#include "capture/requests/imgrequest.h"
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
 #include "cmd/debugconsole/debugconsole.h"
@@ -27,6 +26,7 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "web/realms/realms.h"
+#include "web/server/server.h"
 #include "web/users/users.h"
 
 #include <string>
@@ -98,6 +98,7 @@ void wait_for_disk_checks() {
 void start_access_control() {
     useracc_init();
     realm_register_variables();
+    web_server_init();
 }
 
 // In safe mode only the built-in ones.
@@ -113,7 +114,6 @@ void start_network() {
 
 void start_video() {
     log_printf(LOG_DEBUG, "MAIN: Init video\n");
-    imgrequest_init();
 }
 
 void create_serial_variables() {

@@ -7,6 +7,7 @@
 #include "sysvars/notify/notify.h"
 #include "sysvars/pipedev/pipedev.h"
 #include "transfer/telnetdev/telnetdev.h"
+#include "web/vfile/vfile.h"
 
 namespace {
 
@@ -55,7 +56,12 @@ constexpr tool_device device_table[] = {
      .kind = tool_kind::network},
     {.name = "UDP", .open = refuse_open, .kind = tool_kind::network},
     {.name = "AUD", .open = refuse_open},
-    {.name = "VFILE", .open = refuse_open, .kind = tool_kind::virtual_file},
+    {.name = "VFILE",
+     .open = vfile_open,
+     .close = vfile_close,
+     .read = vfile_read,
+     .stat = vfile_stat,
+     .kind = tool_kind::virtual_file},
     {.name = "REM_AUD", .open = refuse_open},
     {.name = "SVARS",
      .open = sv_notify_open,

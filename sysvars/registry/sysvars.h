@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <span>
+#include <string>
 #include <vector>
 
 // ---------------------------------------------------------------- types, flags, groups
@@ -197,8 +198,8 @@ int sv_sysvar_value(const char *name, char *text, std::size_t size);
 // doesn't fit.
 int sv_full_value(const char *name, char *text, std::size_t size, bool with_name, bool spaced,
                   bool masked);
-// Sends the text of a variable to a web page's connection, secrets masked.
-void echo_ssi_var(int connection, const char *name);
+// What a web page shows for the variable, secrets masked.
+std::string ssi_var_text(const char *name);
 
 // Sets one element or, with a list of values separated by commas, the elements from there on.
 int set_sysvar(const char *name, const char *text);

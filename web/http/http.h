@@ -27,8 +27,8 @@ struct http_request {
     int socket = -1;
     ip_address peer{};
     std::string user; // "not authenticated" when nobody had to log in
-    std::span<const cgi_argument> arguments;
-    std::vector<std::string> values; // in the order of `arguments`; of a form: as they came
+    std::span<const cgi_argument> arguments = {};
+    std::vector<std::string> values = {}; // in the order of `arguments`; of a form: as they came
 
     const std::string &value(std::string_view name) const;
     int number(std::string_view name) const; // decimal, 0 for anything else

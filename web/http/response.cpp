@@ -1,4 +1,4 @@
-#include "web/http/http.h"
+#include "web/http/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/logger/logger.h"
@@ -30,7 +30,17 @@ constexpr std::string_view not_found_page =
     "<body><p>This unit has no such page.</p>\r\n"
     "<p><a href=\"/index.html\">Back to the first page</a></p></body></html>\r\n";
 
+// Of the page in which this thread's answer stands.
+thread_local int page_socket = -1;
+
 } // namespace
+
+http_inside_page::http_inside_page(int socket) : before_(page_socket) {
+    page_socket = socket;
+}
+http_inside_page::~http_inside_page() {
+    page_socket = before_;
+}
 
 std::string http_format_header(const http_header &header) {
     std::string text = http_status_table[header.status];
@@ -49,6 +59,7 @@ std::string http_format_header(const http_header &header) {
 }
 
 int http_send_header(int socket, const http_header &header) {
+    if (socket == page_socket) return 0;
     return http_put_line(socket, http_format_header(header));
 }
 
@@ -57,6 +68,7 @@ std::string http_text_type(std::string_view type) {
 }
 
 int http_respond(int socket, std::string_view content_type, std::string_view text) {
+    if (socket == page_socket) return http_put_line(socket, text);
     const std::string header =
         http_format_header({.content_type = std::string(content_type),
                             .content_length = static_cast<std::int64_t>(text.size())});
@@ -66,6 +78,7 @@ int http_respond(int socket, std::string_view content_type, std::string_view tex
 
 int http_send_response_code(int socket, http_status status) {
     log_printf(LOG_DEBUG, "WEBAPI: HTTP: %.*s\n", 40, http_status_table[status]);
+    if (socket == page_socket) return 0;
     const std::string_view page = status == HTTP_NOT_FOUND ? not_found_page : "";
     std::string text = http_status_table[status];
     text += "\r\nContent-Type: text/html\r\nServer: ZRK-Web";

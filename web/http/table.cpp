@@ -1,4 +1,4 @@
-#include "web/http/table.h"
+#include "web/http/internal.h"
 
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"

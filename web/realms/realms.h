@@ -29,8 +29,8 @@ int ftp_realm_home_path(const char *realm, std::string *path);
 
 // ---------------------------------------------------------------- the web server's realms
 
-// Reads "<path>.ini", or `path` itself.
-void realm_read_file(const char *path);
+// Reads "<path>.ini", or `path` itself. False when neither is there.
+bool realm_read_file(const char *path);
 bool parse_web_realm_access(const std::string &realm, const std::string &line);
 
 using ip_address = std::array<std::uint8_t, 4>; // in network order

@@ -197,13 +197,14 @@ void realm_register_variables() {
     sv_register(SV_SYSTEM, table);
 }
 
-void realm_read_file(const char *path) {
+bool realm_read_file(const char *path) {
     const std::string ini = std::string(path) + ".ini";
-    if (parse_realm_ini_file(ini.c_str(), parse_web_realm_access)) return;
+    if (parse_realm_ini_file(ini.c_str(), parse_web_realm_access)) return true;
     log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", ini.c_str());
     log_printf(LOG_DEBUG, "REALM: Attempt to open old name format %s\n", path);
-    if (!parse_realm_ini_file(path, parse_web_realm_access))
-        log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", path);
+    if (parse_realm_ini_file(path, parse_web_realm_access)) return true;
+    log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", path);
+    return false;
 }
 
 bool parse_web_realm_access(const std::string &realm_name, const std::string &line) {

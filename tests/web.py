@@ -1,0 +1,77 @@
+#!/usr/bin/env python3
+"""The web server as curl sees it: files, lists, forms, logins."""
+import subprocess
+import sys
+
+from support.card import write_files
+from support.unit import Unit
+
+FILES = {
+    "maps/plan.txt": "first floor\n",
+    "maps/page.shtml": '<b><!--#echo var="tx_rate"--></b>\n<!--#include file="maps/plan.txt"-->end',
+    "maps/loop.shtml": '(<!--#include file="maps/loop.shtml"-->)',
+    "maps/basic/a.txt": "basic",
+    "maps/digest/a.txt": "digest",
+    "etc/secwebuser.ini": """[Basic]
+auth_type = 1
+connection_type = 2
+object = /maps/basic
+ann = secret
+[Digest]
+auth_type = 2
+connection_type = 2
+object = /maps/digest
+ann = secret
+""",
+}
+
+
+def curl(path, *options, port=80, scheme="http"):
+    """The answer: its first line, its header lines and its text."""
+    command = ["curl", "--silent", "--show-error", "--include", "--path-as-is", "--max-time", "20"]
+    url = f"{scheme}://127.0.0.1:{port + unit.offset}{path}"
+    done = subprocess.run([*command, *options, url], capture_output=True)
+    answers = done.stdout.decode("latin-1").split("HTTP/1.0 ")
+    head, _, text = answers[-1].partition("\r\n\r\n")
+    status, *headers = head.split("\r\n")
+    return status, dict(line.split(": ", 1) for line in headers if ": " in line), text
+
+
+def expect(path, status, text="", *options):
+    answer = curl(path, *options)
+    unit.expect(answer[0].startswith(status) and text in answer[2], f"{path} answers {answer}")
+    return answer
+
+
+unit = Unit(sys.argv[1])
+unit.start()
+unit.wait_for("system up")
+unit.cut_power()
+write_files(unit, FILES)
+unit.start()
+unit.wait_for("system up")
+
+expect("/", "200", "<title>Karto")
+headers = expect("/maps/plan.txt", "200", "first floor")[1]
+unit.expect(headers["Content-type"] == "text/plain", f"a text is sent as {headers}")
+date = headers["Last-modified"]
+expect("/maps/plan.txt", "304", "", "--header", f"If-Modified-Since: {date}")
+expect("/maps/plan.txt", "200", "", "--header", "If-Modified-Since: Sat, 01 Jan 2000 00:00:00 GMT")
+expect("/maps", "200", '<A HREF="/maps/page.shtml">page.shtml</A>')
+expect("/", "501", "", "--head")
+expect("/nothing", "404", "index.html")
+for path in "/etc/user.db", "/%65tc%5cuser.db", "/ETC./user.db", "/frm_data/master.sfm", "/mdd0":
+    expect(path, "403")
+expect("/maps/page.shtml", "200", "<b>1000</b>\nfirst floor\nend")
+expect("/maps/loop.shtml", "200", "(" * 9 + ")" * 9)
+
+expect("/x.frm", "200", "", "--data", "language=de%26&text=5")
+expect("/x.var?language&password", "200", "language=de&\r\npassword=********")
+expect("/frm_data/x.frm", "200", "text=5")
+
+expect("/maps/basic/a.txt", "401")
+expect("/maps/BASIC%2fa.txt", "401")
+expect("/maps/basic/a.txt", "200", "basic", "--user", "ann:secret")
+expect("/maps/basic/a.txt", "401", "", "--user", "ann:wrong")
+expect("/maps/digest/a.txt", "200", "digest", "--digest", "--user", "ann:secret")
+expect("/maps/digest/a.txt", "401", "", "--digest", "--user", "ann:wrong")

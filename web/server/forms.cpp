@@ -1,0 +1,102 @@
+// CGI functions with their arguments, and forms: what a page sets in the unit.
+#include "web/server/internal.h"
+
+#include "board/eeprom/eeprom.h"
+#include "board/systemstate/systemstate.h"
+#include "fs/posix/descriptor.h"
+#include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+constexpr std::size_t most_values = 256;
+constexpr std::size_t longest_form_name = 80;
+
+struct assignment {
+    std::string name;
+    std::string value;
+    bool has_value = false;
+};
+
+assignment take_apart(const std::string &text) {
+    const std::size_t equals = text.find('=');
+    if (equals == std::string::npos) return {text, "", false};
+    return {text.substr(0, equals), text.substr(equals + 1), true};
+}
+
+// Scripts read what isn't a setting from this file: a line for each value, with "+" for blanks.
+bool keep_for_scripts(const std::string &name, std::vector<std::string> values) {
+    std::string text;
+    for (std::string &each : values) {
+        std::ranges::replace_if(
+            each, [](char c) { return c >= 0 && c <= ' '; }, '+');
+        text += each + "\r\n";
+    }
+    const std::string path = path_join(eeprom_boot.appdrive, "/frm_data/" + name);
+    posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    const bool written =
+        file && posix::write(file.fd(), text.data(), text.size()) == static_cast<int>(text.size());
+    return file.close() == 0 && written;
+}
+
+// A form without a function of its own: it sets variables, and tells those that it only names.
+bool set_variables(const web_request &request, const std::string &name,
+                   const std::vector<std::string> &values) {
+    std::string answer;
+    std::vector<std::string> for_scripts;
+    for (const std::string &each : values) {
+        const assignment wanted = take_apart(each);
+        if (find_sysvar(wanted.name.c_str()) == nullptr) {
+            for_scripts.push_back(each);
+        } else if (!wanted.has_value) {
+            std::string text(4096, '\0');
+            sv_full_value(wanted.name.c_str(), text.data(), text.size(), true, false, true);
+            answer += text.substr(0, text.find('\0')) + "\r\n";
+        } else if (set_sysvar_changed(wanted.name.c_str(), wanted.value.c_str()) != 0) {
+            answer += "refused: " + wanted.name + "\r\n";
+        }
+    }
+    if (!for_scripts.empty() && !keep_for_scripts(name, std::move(for_scripts)))
+        answer += "not stored\r\n";
+    return http_respond(request.socket, http_text_type("text/plain"), answer) == 0;
+}
+
+} // namespace
+
+void cgi_call(const cgi_entry &entry, std::string_view query, const web_request &request) {
+    http_request call{request.socket, request.peer, request.user, entry.arguments};
+    for (const cgi_argument &each : entry.arguments) call.values.emplace_back(each.value);
+    for (web_parameter &each : parse_query(query)) {
+        const auto known = std::ranges::find_if(entry.arguments, [&](const cgi_argument &argument) {
+            return each.name == argument.name;
+        });
+        if (known == entry.arguments.end())
+            log_printf(LOG_DEBUG, "WEBPROC: CGI parameter <%s> not found\n",
+                       loggable(each.name).c_str());
+        else
+            call.values[static_cast<std::size_t>(known - entry.arguments.begin())] =
+                std::move(each.value);
+    }
+    entry.function(call);
+}
+
+bool execute_form(const web_request &request) {
+    if (system_up_state() < SYSTEM_UP && !request.is_local()) {
+        static_cast<void>(http_send_response_code(request.socket, HTTP_UNAVAILABLE));
+        return false;
+    }
+    const std::string name(request.target.name().substr(0, longest_form_name));
+    std::vector<std::string> values = parse_form(request.target.query);
+    values.resize(std::min(values.size(), most_values));
+    if (const cgi_entry *entry = cgi_find(name)) {
+        entry->function(
+            {request.socket, request.peer, request.user, entry->arguments, std::move(values)});
+        return true;
+    }
+    log_printf(LOG_DEBUG, "WEBPROC: FRM function <%s>not found\n", loggable(name).c_str());
+    return set_variables(request, name, values);
+}

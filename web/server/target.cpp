@@ -1,0 +1,180 @@
+#include "web/server/target.h"
+
+#include "runtime/encodings/encodings.h"
+#include "runtime/text/text.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+
+namespace {
+
+constexpr std::string_view separators = "/\\:"; // "c:/x" is a drive's path, too
+
+bool is_control(char c) {
+    return (c >= 0 && c < ' ') || c == 127;
+}
+
+std::vector<std::string_view> components(std::string_view path) {
+    std::vector<std::string_view> found;
+    while (!path.empty()) {
+        const std::size_t end = std::min(path.find_first_of(separators), path.size());
+        // Drives ignore blanks and dots at the end of a name.
+        const std::string_view name = str_trim_right_set(path.substr(0, end), " ");
+        const std::string_view kept = str_trim_right_set(name, " .");
+        if (!kept.empty())
+            found.push_back(kept);
+        else if (name == ".." && !found.empty())
+            found.pop_back();
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return found;
+}
+
+std::string joined(const std::vector<std::string_view> &names) {
+    std::string path;
+    for (const std::string_view each : names) {
+        if (!path.empty()) path += '/';
+        path += each;
+    }
+    return path;
+}
+
+// Where the path ends, and where the parameters begin. Some clients encode the "?" as well.
+struct split_target {
+    std::string_view path;
+    std::string_view query;
+    bool has_query = false;
+};
+
+split_target split(std::string_view text) {
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '?') return {text.substr(0, i), text.substr(i + 1), true};
+        if (strnicmp(text.substr(i), "%3f", 3) == 0)
+            return {text.substr(0, i), text.substr(i + 3), true};
+    }
+    return {text, {}, false};
+}
+
+// Takes the first parameter and the "&" behind it off the query.
+std::string_view next_parameter(std::string_view &query, bool quoted) {
+    std::size_t opening = std::string_view::npos;
+    std::size_t end = 0;
+    for (; end < query.size(); ++end) {
+        if (quoted && (query[end] == '"' || query.substr(end, 3) == "%22"))
+            opening = opening == std::string_view::npos ? end : std::string_view::npos;
+        else if (query[end] == '&' && opening == std::string_view::npos)
+            break;
+    }
+    // A quote that nobody closes is a character like any other.
+    if (opening != std::string_view::npos) end = std::min(query.find('&', opening), query.size());
+    const std::string_view first = query.substr(0, end);
+    query.remove_prefix(std::min(end + 1, query.size()));
+    return first;
+}
+
+bool mentions_etc(std::string_view query) {
+    std::string text = str_lower_copy(http_url_decode(query));
+    std::ranges::replace(text, '\\', '/');
+    constexpr std::string_view folder = "/etc";
+    for (std::size_t at = 0; (at = text.find(folder, at)) != std::string::npos;) {
+        at += folder.size();
+        if (at == text.size() || std::isalnum(static_cast<unsigned char>(text[at])) == 0)
+            return true;
+    }
+    return false;
+}
+
+bool names_secret(std::string_view parameter, bool of_form) {
+    constexpr std::array words{"pass", "pwd", "key", "pin=", "secret", "uninit"};
+    const std::string text = str_lower_copy(http_url_decode(parameter));
+    if (std::any_of(words.begin(), words.end(),
+                    [&](const char *word) { return text.find(word) != std::string::npos; }))
+        return true;
+    if (!of_form) return false;
+    const sysvar_entry *variable = find_sysvar(text.substr(0, text.find('=')).c_str());
+    return variable != nullptr && (variable->flags & SV_NO_ECHO) != 0;
+}
+
+} // namespace
+
+std::string_view web_target::name() const {
+    return std::string_view(path).substr(path.rfind('/') + 1);
+}
+
+std::string_view web_target::extension() const {
+    const std::size_t dot = name().rfind('.');
+    return dot == std::string_view::npos ? std::string_view() : name().substr(dot + 1);
+}
+
+std::optional<web_target> parse_target(std::string_view text) {
+    if (!text.starts_with('/')) return std::nullopt;
+    const split_target parts = split(text);
+    const std::string path = http_url_decode(parts.path);
+    // No drive has such names, and a zero byte would end the path early for some of its readers.
+    if (std::any_of(path.begin(), path.end(), [](char c) { return is_control(c) || c == '?'; }))
+        return std::nullopt;
+    web_target target{joined(components(path)), std::string(parts.query), parts.has_query};
+    if (target.path.empty()) target.path = "index.html";
+    return target;
+}
+
+bool is_protected(const web_target &target) {
+    bool in_forms = false;
+    for (const std::string_view each : components(target.path)) {
+        if (stricmp(each, "etc") == 0) return true;
+        if (in_forms && stristr(each, ".sfm") != nullptr) return true;
+        in_forms = in_forms || stricmp(each, "frm_data") == 0;
+    }
+    return mentions_etc(target.query);
+}
+
+std::vector<web_parameter> parse_query(std::string_view query) {
+    std::vector<web_parameter> found;
+    while (!query.empty()) {
+        const std::string_view each = next_parameter(query, false);
+        if (each.empty()) continue;
+        const std::size_t equals = std::min(each.find('='), each.size());
+        found.push_back({http_url_decode(each.substr(0, equals)),
+                         http_url_decode(each.substr(std::min(equals + 1, each.size())))});
+    }
+    return found;
+}
+
+std::vector<std::string> parse_form(std::string_view query) {
+    std::vector<std::string> found;
+    while (!query.empty()) found.push_back(http_url_decode(next_parameter(query, true)));
+    return found;
+}
+
+std::string readable_request(const web_target &target) {
+    if (!target.has_query) return target.path;
+    std::string query = http_url_decode(target.query);
+    std::ranges::replace_if(query, is_control, ' ');
+    return target.path + "?" + query;
+}
+
+std::string encoded_request(const web_target &target) {
+    std::string text = target.path;
+    char before = '?';
+    for (const web_parameter &each : parse_query(target.query)) {
+        text += before + http_url_encode(each.name) + "=" + http_url_encode(each.value);
+        before = '&';
+    }
+    return text;
+}
+
+std::string loggable(std::string_view request) {
+    split_target parts = split(request);
+    std::string text(parts.path);
+    const bool is_form = stristr(text, ".frm") != nullptr || stristr(text, ".var") != nullptr;
+    for (char before = '?'; !parts.query.empty(); before = '&') {
+        const std::string_view each = next_parameter(parts.query, false);
+        text += before;
+        text += names_secret(each, is_form) ? std::string(each.substr(0, each.find('='))) + "=********"
+                                   : std::string(each);
+    }
+    std::ranges::replace_if(text, is_control, ' ');
+    return text;
+}
