@@ -23,6 +23,10 @@ struct hw_config_record {
     bool cameras_disabled = false;
     bool image_sensors = false;      // cameras are sensors on this board, not inputs of a decoder
     bool second_window_mode = false; // pictures end at the frame's bottom instead of its middle
+    int codecs = 1;                  // that compress cameras
+    int max_outstanding_grabs = 10;  // pictures on their way from the cameras to their users
+    int disp_buff_alloc = 800;       // segments of memory for raw pictures
+    std::uint32_t coded_picture_memory = 16 << 20; // 0: 2 MiB, which hold no picture of 1080 lines
 
     std::uint32_t capabilities = 0; // bits 0 to 15 of "sys_features", each set by its driver
     int ethernet_ports = 1;

@@ -7,6 +7,7 @@
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "capture/requests/imgrequest.h"
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
 #include "cmd/debugconsole/debugconsole.h"
@@ -114,6 +115,7 @@ void start_network() {
 
 void start_video() {
     log_printf(LOG_DEBUG, "MAIN: Init video\n");
+    imgrequest_init();
 }
 
 void create_serial_variables() {

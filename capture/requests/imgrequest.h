@@ -2,8 +2,10 @@
 //
 // A consumer creates a requester, whose collection control decides what to collect next, and
 // attaches one or more buffer queues to it. It reads pictures from its queues, releases them, and
-// at the end detaches and destroys. Any thread may call; collection controls and callbacks run in
-// the scheduler's threads, with no lock of other requesters held, and must not wait.
+// at the end detaches and destroys. Any thread may call.
+//
+// The callbacks of one requester run one at a time, in the scheduler's threads or the codecs'. They
+// must not wait, and so not detach or destroy either.
 #pragma once
 
 #include "capture/buffqueue/buffqueue.h"
@@ -29,6 +31,7 @@ enum compression_type : int {
     COMPRESS_MPEG4_GOV = 2,
     COMPRESS_MPEG4_I = 3,
     COMPRESS_H264 = 4,
+    COMPRESS_ANALYTICS = 5, // data beside the pictures, which only analytics take
 };
 
 enum collection_source : int { SOURCE_IP_CAMERA = 0, SOURCE_LOCAL = 1 };
@@ -72,12 +75,14 @@ struct collection_request {
     std::uint64_t sequence = 0; // afterwards; counts pictures asked for
 };
 
+// For each picture of a request that was accepted, either its start or its end without one is told,
+// once.
 enum collection_command : int {
     IMGREQUEST_GET_NEXT_COLLECTION = 0, // fill in the request: below 0 there is nothing now
     IMGREQUEST_COLLECTION_STARTED = 1,  // the codec has it: 1 asks for the next one at once
     IMGREQUEST_PICTURE_OFFERED = 2,     // 1 when the requester wants a picture like this
     IMGREQUEST_STREAM_INFO = 3,         // fill in the stream that the requester wants
-    IMGREQUEST_REMOVE_REQUEST = 4,      // a request was dropped
+    IMGREQUEST_REMOVE_REQUEST = 4,      // no codec will have it
 };
 using collection_control = int (*)(collection_request *request, int command, void *user,
                                    int argument);
@@ -89,7 +94,7 @@ struct imgrequest_attachment;
 // A handle from 0, or -1.
 int imgrequest_create_requester(collection_control control, void *user, std::uint32_t first_due,
                                 mask64 cameras);
-// 0, or -1 while it has attachments. Waits up to two seconds for what is being compressed.
+// 0, or -1 while it has attachments. No callback runs once this has returned.
 int imgrequest_destroy_requester(int handle);
 int imgrequest_set_camera_mask(int handle, mask64 cameras);
 
@@ -194,6 +199,9 @@ int imgrequest_analytics_codec_for_camera(int camera);
 void imgrequest_assign_codecs(int codecs, int cameras, std::uint32_t codec_mask);
 
 // From a name like "CIF", or "HI", "MED", "LO" and "REC", which stand for the camera's profiles.
-int imgrequest_resolution_code(std::string_view name, std::string_view quality, int camera);
+int imgrequest_resolution_code(std::string_view name, bool mpeg, int camera);
+// Set by the profiles: the code for one of the last four names; below 0 there is none.
+using imgrequest_profile_resolution = int (*)(int camera, const char *name, bool mpeg);
+void imgrequest_set_profile_resolution(imgrequest_profile_resolution function);
 // "4CIF" to "VMD"; empty for other codes.
 std::string_view imgrequest_resolution_name(int code);

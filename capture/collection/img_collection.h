@@ -1,0 +1,42 @@
+// Image collection: grabs or decodes what is wanted of a camera, and makes the pictures in the
+// sizes that the streams want. Whoever registered for a stream gets its pictures, raw.
+//
+// Three threads work behind one another: "imgcollr" starts grabs, "imgcolld" decodes pictures that
+// are to be coded again, "imgcollp" scales.
+#pragma once
+
+#include "capture/codecs/codecs.h"
+#include "capture/collection/requests.h"
+
+#include <atomic>
+
+// A raw picture, shared by the streams that want it in this size.
+struct collected_image {
+    image_descriptor picture;
+    // The collection's.
+    std::atomic<int> uses{0};
+    image_descriptor *scaled = nullptr; // where the picture has memory of its own
+    DISP_BUFF *buffer = nullptr;        // where it is the grabbed one
+};
+
+// Where requests come from, and where they end: each stream that was wanted is finished exactly
+// once, whatever becomes of it.
+struct collection_calls {
+    // False when nothing is to be collected now.
+    bool (*next)(pic_info &request);
+    // The record and its data are lent for the call.
+    void (*finished)(PICREQ &request);
+};
+
+// 0 or -1. Needs the grab engines and the display buffers.
+int img_collection_init(bool ntsc, const collection_calls &source);
+
+// Runs in "imgcollp" and must not wait. A copy of the request may be kept; its image is given back
+// with img_collection_free_image. The handlers of coded streams also finish the request.
+using stream_handler = void (*)(PICREQ &request);
+
+// For camera 1 to 32 and stream 0 to 31; null takes the handler away. The handler before.
+stream_handler register_stream_handler_func(int camera, int stream, stream_handler handler);
+
+// From any thread. The request has no image afterwards.
+void img_collection_free_image(PICREQ &request);

@@ -1,0 +1,43 @@
+// The front end of compression, one channel for each codec: takes collections from the request
+// scheduler and turns what the codec made of them into pictures, with header and comment text.
+//
+// The coded data is copied here, once; from then on references travel. Any thread may finish a
+// request; whoever finishes the last one of a collection hands it out.
+#pragma once
+
+#include "capture/collection/requests.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+// Once. 0 or -1.
+int common_compress_init(int channels);
+
+// How coded data leaves a codec. Without it the channel's pictures fail.
+struct codec_functions {
+    void (*read)(int channel, const std::byte *from, std::span<std::uint8_t> to) = nullptr;
+};
+// 0, or -1 for a bad channel.
+int common_compress_add_funcs(int channel, const codec_functions &functions);
+
+// The next collection for the codec; false when there is none. Each of its streams ends in
+// pic_finished, whatever becomes of it.
+bool common_compress_next(int channel, pic_info &request);
+void pic_finished(PICREQ &request);
+
+// What other services add to pictures. Each sets its own entry when it starts.
+struct picture_services {
+    std::string (*title)(int camera) = [](int) { return std::string(); };
+    // Lines of text; may add to the header's flags.
+    std::string (*comment)(int camera, std::uint32_t *flags) = [](int, std::uint32_t *) {
+        return std::string();
+    };
+    // A picture of the camera has come.
+    void (*camera_works)(int camera) = [](int) {};
+};
+extern picture_services picture_calls;
+
+// Fills in what the header tells about camera and size.
+void build_cif_details(int camera, int resolution, int compression, pic_struct *picture);

@@ -1,0 +1,29 @@
+#include "capture/compress/settings.h"
+
+#include "capture/resolution/resolution.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr int coarsest = 31;
+std::array<sv_word, RES_CODES> mp4_ranges;
+
+const sv_definition settings[] = {
+    {"mp4_dequant_range", SV_UNSIGNED | SV_INDEXED, mp4_ranges.data(), sizeof(sv_word), RES_CODES,
+     nullptr, "Coarsest quantiser of MPEG-4 pictures by their size, 1 to 31"},
+};
+
+} // namespace
+
+void compress_register_settings() {
+    std::ranges::fill(mp4_ranges, coarsest);
+    sv_register(SV_IMAGE, settings);
+}
+
+int compress_coarsest_mp4(int resolution) {
+    if (resolution < 0 || resolution >= RES_CODES) return coarsest;
+    return std::clamp<int>(mp4_ranges[resolution], 1, coarsest);
+}
