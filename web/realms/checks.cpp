@@ -2,8 +2,10 @@
 #include "web/realms/realms.h"
 
 #include "platform/kernel/kernel.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "web/realms/patterns.h"
 #include "web/users/users.h"
 
 #include <algorithm>
@@ -89,6 +91,20 @@ fields split_fields(std::string_view text) {
 std::string field(const fields &all, std::string_view name) {
     const auto found = all.find(name);
     return found == all.end() ? std::string() : found->second;
+}
+
+// The path of an address, which browsers may write with the server's name.
+std::string path_of(std::string_view address) {
+    if (const std::size_t scheme = address.find("://"); scheme < address.find_first_of("/?"))
+        address.remove_prefix(std::min(address.find('/', scheme + 3), address.size()));
+    const std::string path = resolved_request(address).name();
+    return path.empty() ? "index.html" : path;
+}
+
+// An answer holds for the page that it was made for.
+bool answers_for(const char *path, const char *credentials) {
+    return path == nullptr ||
+           path_of(http_url_decode(field(split_fields(credentials), "uri"))) == path_of(path);
 }
 
 bool digest_matches(const fields &given, const user_record &user) {
@@ -211,7 +227,7 @@ password_result check_user_password(const char *realm_name, std::string_view cre
 }
 
 auth_check check_auth(const ip_address &peer, const char *realm_name, const char *credentials,
-                      camera_kind kind) {
+                      camera_kind kind, const char *path) {
     auth_check check;
     int connection_type = 0;
     {
@@ -249,7 +265,8 @@ auth_check check_auth(const ip_address &peer, const char *realm_name, const char
     const auto match = check_user_password(
         realm_name, credentials, digest ? credential_kind::digest : credential_kind::base64, kind,
         &check.cameras, &nonce);
-    if (match == password_result::match && (!digest || nonce_is_good(peer, nonce)))
+    if (match == password_result::match &&
+        (!digest || (answers_for(path, credentials) && nonce_is_good(peer, nonce))))
         check.result = access_result::allowed;
     return check;
 }

@@ -44,16 +44,20 @@ struct realm_match {
     int auth = 0;
     std::string cameras = "1-999"; // which the user may see
 };
-// `credentials`: what follows the scheme in the Authorization header, or null.
-realm_match realm_find(const ip_address &peer, const char *path, const char *credentials);
+// `path`: decoded (http_url_decode), with its parameters. `credentials`: what follows the scheme in
+// the Authorization header, or null. A Digest answer has to be for `requested`, the path as the
+// client knows it; null when that is `path`.
+realm_match realm_find(const ip_address &peer, const char *path, const char *credentials,
+                       const char *requested = nullptr);
 
 struct auth_check {
     access_result result = access_result::credentials_needed;
     int auth = 0;
     std::string cameras = "1-999";
 };
+// A Digest answer holds for `path` only; null accepts one for any path.
 auth_check check_auth(const ip_address &peer, const char *realm, const char *credentials,
-                      camera_kind kind);
+                      camera_kind kind, const char *path = nullptr);
 
 enum class password_result { match = 0, no_users = 1, mismatch = 2 };
 password_result check_user_password(const char *realm, std::string_view credentials,

@@ -76,12 +76,14 @@ TEST_F(Realms, DigestNonceBelongsToItsClientAndAges) {
                "\", uri=\"/x\", qop=auth, nc=00000001, cnonce=\"abc\", response=\"" + response +
                "\"";
     };
-    const auto result = [](const ip_address &peer, const std::string &credentials) {
-        return check_auth(peer, "Web", credentials.c_str(), camera_kind::neither).result;
+    const auto result = [](const ip_address &peer, const std::string &credentials,
+                           const char *path = "x?a=1") {
+        return check_auth(peer, "Web", credentials.c_str(), camera_kind::neither, path).result;
     };
     const std::string good = answer_to(http_digest_challenge(somebody, "Web", "/x"));
     EXPECT_EQ(result({10, 0, 0, 1}, good), access_result::credentials_needed);
     EXPECT_EQ(result(somebody, good), access_result::allowed);
+    EXPECT_EQ(result(somebody, good, "/x/mci.cgi"), access_result::credentials_needed);
     timer_set_wall_seconds(timer_wall_seconds() + 1700);
     EXPECT_EQ(result(somebody, good), access_result::allowed); // once used it lives longer
     timer_set_wall_seconds(timer_wall_seconds() + 1900);
@@ -123,6 +125,47 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
               "display_pic.cgi?res=hi&seq=2&cam=0");
     EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?cam=70", "1-999"),
               "display_pic.cgi?cam=0");
+}
+
+TEST_F(Realms, WhatParametersSpellOpensNothing) {
+    for (const char *line : {"object=welcome/pages", "object=pages/*.htm", "object=public.cgi?v=1"})
+        parse_web_realm_access("Open", line);
+    parse_web_realm_access("Cameras", "object=cgi");
+    parse_web_realm_access("Keys", "object=set_the_secret_key_to=");
+    set_auth("Open", auth_type::none);
+    set_auth("Cameras", auth_type::basic);
+    set_auth("Keys", auth_type::basic);
+    ASSERT_TRUE(add_upw("Cameras", "ann = secret"));
+    const char *const ann = "YW5uOnNlY3JldA==";
+    struct {
+        const char *path;
+        const char *credentials;
+        const char *realm;
+        access_result result;
+    } const cases[] = {
+        {"/welcome/pages/a.htm", nullptr, "Open", access_result::allowed},
+        {"/pages/a.htm?x=1", nullptr, "Open", access_result::allowed},
+        {"/public.cgi?v=1&w=2", nullptr, "Open", access_result::allowed},
+        {"/public.cgi?w=2", nullptr, "Cameras", access_result::credentials_needed},
+        {"/mci.cgi?x=welcome/pages", nullptr, "Cameras", access_result::credentials_needed},
+        {"/mci.cgi?x=/pages/a.htm", nullptr, "Cameras", access_result::credentials_needed},
+        {"/pages/mci.cgi?x=a.htm", nullptr, "Cameras", access_result::credentials_needed},
+        {"/mci.cgi?public.cgi?v=1", nullptr, "Cameras", access_result::credentials_needed},
+        {"/mci.cgi?x=1", ann, "Cameras", access_result::allowed},
+        {"/mci.cgi?set_the_secret_key_to=1&welcome/pages", ann, "Keys",
+         access_result::credentials_needed},
+        // What a CGI answers under another name.
+        {"/display_pic.asf?cam=1", nullptr, "Cameras", access_result::credentials_needed},
+        {"/config.frm?a=1", nullptr, "Cameras", access_result::credentials_needed},
+        {"/config.var?a=1", nullptr, "Cameras", access_result::credentials_needed},
+        {"/welcome/pages/a.var?a=1", nullptr, "Open", access_result::allowed},
+        {"/config.txt", nullptr, "", access_result::allowed},
+    };
+    for (const auto &each : cases) {
+        const realm_match match = realm_find(somebody, each.path, each.credentials);
+        EXPECT_EQ(match.realm, each.realm) << each.path;
+        EXPECT_EQ(match.result, each.result) << each.path;
+    }
 }
 
 TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {

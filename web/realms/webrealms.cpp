@@ -4,6 +4,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
+#include "web/realms/patterns.h"
 #include "web/users/users.h"
 
 #include <algorithm>
@@ -48,118 +49,31 @@ web_realm &web_realm_or_new(const std::string &name) {
     return realms.back();
 }
 
-// ---------------------------------------------------------------- patterns
+// ---------------------------------------------------------------- which realm
 
-struct piece_match {
-    std::size_t end;
-    int count; // literal characters
-};
-
-// Matches a piece without '*' at `at`: '?' any character, "\?" a question mark.
-std::optional<piece_match> match_here(std::string_view piece, std::string_view path,
-                                      std::size_t at) {
-    int count = 0;
-    for (std::size_t i = 0; i < piece.size(); ++i, ++at) {
-        if (at >= path.size()) return std::nullopt;
-        if (piece[i] == '?') continue;
-        if (piece[i] == '\\' && i + 1 < piece.size() && piece[i + 1] == '?') ++i;
-        if (piece[i] != path[at]) return std::nullopt;
-        ++count;
-    }
-    return piece_match{at, count};
+// Where the name of a CGI ends. These pictures are made by one, too.
+std::optional<std::size_t> end_of_cgi(const std::string &name) {
+    constexpr std::string_view moving_pictures = "display_pic.asf";
+    if (const std::size_t at = name.find(".cgi"); at != std::string::npos) return at + 4;
+    if (name.ends_with(moving_pictures)) return name.size();
+    return std::nullopt;
 }
 
-std::vector<std::string_view> split_stars(std::string_view pattern) {
-    std::vector<std::string_view> pieces;
-    for (;;) {
-        const std::size_t star = pattern.find('*');
-        pieces.push_back(pattern.substr(0, star));
-        if (star == std::string_view::npos) return pieces;
-        pattern.remove_prefix(std::min(pattern.find_first_not_of('*', star), pattern.size()));
+int coverage(const web_realm &realm, const request_text &request, match_in where) {
+    const std::string name = request.name();
+    const std::optional<std::size_t> cgi = end_of_cgi(name);
+    if (realm.covers_cgi && cgi) {
+        const std::size_t slash = name.rfind('/', *cgi - 1);
+        return static_cast<int>(*cgi - (slash == std::string::npos ? 0 : slash));
     }
-}
-
-// How many literal characters matched; 0 for no match. Both texts are lower case.
-int match_pattern(std::string_view pattern, std::string_view path) {
-    if (pattern.find_first_of("*?") == std::string_view::npos)
-        return path.find(pattern) == std::string_view::npos ? 0 : static_cast<int>(pattern.size());
-    const auto pieces = split_stars(pattern);
-    std::size_t from = 0;
-    int count = 0;
-    for (std::size_t i = 0; i < pieces.size(); ++i) {
-        if (pieces[i].empty()) continue;
-        const bool must_end = pieces.size() > 1 && i + 1 == pieces.size();
-        std::optional<piece_match> found;
-        for (; from <= path.size(); ++from) {
-            found = match_here(pieces[i], path, from);
-            if (found && (!must_end || found->end == path.size())) break;
-            found.reset();
-        }
-        if (!found) return 0;
-        from = found->end;
-        count += found->count;
-    }
-    return count;
-}
-
-// A pattern also covers what lies below it or follows it as parameters.
-int match_with_followers(const std::string &pattern, std::string_view path) {
-    int count = match_pattern(pattern, path);
-    if (count > 0 || match_pattern(pattern + "*", path) == 0) return count;
-    for (const char *follower : {"\\*", "/*", "\\?*", "&*", "[*"}) {
-        count = match_pattern(pattern + follower, path);
-        if (count > 0) return count - 1;
-    }
-    return 0;
-}
-
-// ---------------------------------------------------------------- paths
-
-// Resolves "." and ".." and doubled separators, in lower case, so that a spelling can't slip past a
-// realm. What follows a "?" isn't resolved.
-std::string resolved(std::string_view path) {
-    const std::size_t colon = path.find(':');
-    if (colon != std::string_view::npos && colon < path.find_first_of("/\\?"))
-        path.remove_prefix(colon + 1);
-    const std::size_t query = std::min(path.find('?'), path.size());
-    std::vector<std::string_view> parts;
-    for (std::size_t begin = 0; begin < query;) {
-        const std::size_t end = std::min(path.find_first_of("/\\", begin), query);
-        const std::string_view part = path.substr(begin, end - begin);
-        if (part == "..") {
-            if (!parts.empty()) parts.pop_back();
-        } else if (!part.empty() && part != ".") {
-            parts.push_back(part);
-        }
-        begin = end + 1;
-    }
-    std::string result;
-    for (const std::string_view part : parts) {
-        if (!result.empty()) result += '/';
-        result += part;
-    }
-    if (query > 0 && (path[query - 1] == '/' || path[query - 1] == '\\') && !result.empty())
-        result += '/';
-    return str_lower_copy(result + std::string(path.substr(query)));
-}
-
-int coverage(const web_realm &realm, const std::string &path) {
-    // Only the name counts: a ".cgi" among the parameters must not lead to another realm.
-    const std::size_t cgi = path.substr(0, path.find('?')).find(".cgi");
-    const bool is_cgi = cgi != std::string::npos;
-    if (realm.covers_cgi && is_cgi) {
-        const std::size_t slash = path.rfind('/', cgi);
-        return static_cast<int>(cgi + 4 - (slash == std::string::npos ? 0 : slash));
-    }
-    if (realm.covers_everything) return static_cast<int>(is_cgi ? cgi + 4 : path.size());
+    if (realm.covers_everything) return static_cast<int>(cgi.value_or(name.size()));
     int best = 0;
     for (const std::string &pattern : realm.patterns)
-        best = std::max(best, match_with_followers(str_lower_copy(pattern), path));
+        best = std::max(best, match_pattern(pattern, request, where));
     return best;
 }
 
-camera_kind kind_of(const std::string &path) {
-    const std::string name = path.substr(0, path.find('?'));
+camera_kind kind_of(const std::string &name) {
     if (name.find(".cgi") == std::string::npos && name.find(".asf") == std::string::npos)
         return camera_kind::neither;
     if (name.find("display_pic") != std::string::npos || name.find("vmd_pic") != std::string::npos)
@@ -231,25 +145,77 @@ bool parse_web_realm_access(const std::string &realm_name, const std::string &li
     return true;
 }
 
-realm_match realm_find(const ip_address &peer, const char *path, const char *credentials) {
-    const std::string wanted = resolved(path);
-    realm_match best;
-    int best_count = 0;
-    for (const web_realm &realm : realms) {
-        const int count = coverage(realm, wanted);
-        if (count == 0 || count <= best_count) continue;
-        const auth_check check = check_auth(peer, realm.name.c_str(), credentials, kind_of(wanted));
-        // Somebody from elsewhere isn't concerned by a realm for local clients, and the other way
-        // round; a forbidden realm concerns everybody.
-        if (check.result == access_result::forbidden &&
-            check.auth != static_cast<int>(auth_type::forbidden))
-            continue;
-        best_count = count;
-        best = {realm.name, check.result, check.auth, check.cameras};
+namespace {
+
+// One request on its way through the realms.
+class contest {
+  public:
+    contest(const ip_address &peer, const char *path, const char *credentials,
+            const char *requested)
+        : peer_(peer), requested_(requested), credentials_(credentials),
+          request_(resolved_request(path)) {}
+
+    realm_match decide() const {
+        best_match best;
+        for (const web_realm &realm : realms)
+            take(best, realm, coverage(realm, request_, match_in::path));
+        // The values that forms show and set are as good as a CGI.
+        if (best.count == 0 && is_form())
+            for (const web_realm &realm : realms) take(best, realm, realm.covers_cgi ? 1 : 0);
+        if (best.match.result != access_result::allowed) return best.match;
+        // A realm for certain parameters may ask for its own login, but opens nothing.
+        for (const web_realm &realm : realms) {
+            if (coverage(realm, request_, match_in::anywhere) <= best.count) continue;
+            const auto also = check(realm);
+            if (also && also->result != access_result::allowed) return *also;
+        }
+        return best.match;
+    }
+
+  private:
+    struct best_match {
+        int count = 0;
+        realm_match match;
+    };
+
+    // The first of the realms with the highest count wins.
+    void take(best_match &best, const web_realm &realm, int count) const {
+        if (count <= best.count) return;
+        if (const auto checked = check(realm)) best = {count, *checked};
+    }
+
+    // Nothing when the realm doesn't concern this client: one for local clients isn't there for
+    // somebody from elsewhere, and the other way round. A forbidden realm concerns everybody.
+    std::optional<realm_match> check(const web_realm &realm) const {
+        const auth_check found = check_auth(peer_, realm.name.c_str(), credentials_,
+                                            kind_of(request_.name()), requested_);
+        if (found.result == access_result::forbidden &&
+            found.auth != static_cast<int>(auth_type::forbidden))
+            return std::nullopt;
         if (debug_matches != 0)
             log_printf(LOG_DEBUG, "REALM: best matching realm is now %s, with auth_type %d\n",
-                       best.realm.c_str(), best.auth);
+                       realm.name.c_str(), found.auth);
+        return realm_match{realm.name, found.result, found.auth, found.cameras};
     }
+
+    bool is_form() const {
+        const std::string name = request_.name();
+        const std::string extension = name.substr(name.rfind('.') + 1, 3);
+        return extension == "frm" || extension == "var";
+    }
+
+    const ip_address &peer_;
+    const char *requested_;
+    const char *credentials_;
+    const request_text request_;
+};
+
+} // namespace
+
+realm_match realm_find(const ip_address &peer, const char *path, const char *credentials,
+                       const char *requested) {
+    const char *const asked_for = requested != nullptr ? requested : path;
+    realm_match best = contest(peer, path, credentials, asked_for).decide();
     if (best.realm.empty()) log_printf(LOG_DEBUG, "REALM: object %s is not authenticated\n", path);
     return best;
 }
@@ -299,7 +265,7 @@ std::string realm_filter_camera_params(const char *realm_name, const std::string
     const web_realm *realm = realm_name != nullptr ? find_web_realm(realm_name) : nullptr;
     std::string range = "1-999";
     if (realm != nullptr) {
-        const camera_kind kind = kind_of(str_lower_copy(request));
+        const camera_kind kind = kind_of(str_lower_copy(request.substr(0, query)));
         if (kind == camera_kind::neither) return request;
         range = kind == camera_kind::live ? realm->live_cameras : realm->replay_cameras;
     }

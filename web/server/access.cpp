@@ -56,7 +56,7 @@ realm_match find_realm(const web_request &request, const char *credentials) {
     if (!match.realm.empty()) return match;
     // A realm may name the file with its drive, and the request without.
     const std::string file = drive_path(request.target.path);
-    return realm_find(request.peer, file.c_str(), credentials);
+    return realm_find(request.peer, file.c_str(), credentials, wanted.c_str());
 }
 
 } // namespace
