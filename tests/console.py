@@ -98,6 +98,11 @@ polite.read_until(PROMPT)
 unit.expect(time.monotonic() - begin < 5, "the next person waits")
 unit.expect(threads() <= 4, "rude peers left sessions behind")
 
+with open(unit.path("nvd0/nobody.sfm"), "w") as form:
+    form.write("daemon_max_server_threads=0\r\n")
+polite.run("parseform /nvd0/nobody.sfm")
+Telnet(unit).read_until(PROMPT)  # 0 doesn't lock everybody out
+
 # ---------------------------------------------------------------- accounts
 accounts = "[Telnet]\r\nann = secret\r\n"
 polite.type("app_load mdd0/etc/USERS.INI\r\n")

@@ -35,11 +35,15 @@ constexpr int most_bind_tries = 5;
 // Linux turns away what doesn't fit, and a peer tries again only after a second.
 constexpr int least_backlog = 128;
 
-std::uint32_t most_connections = 256;
+constexpr std::uint32_t usual_connections = 256;
+
+std::uint32_t most_connections = usual_connections;
 std::uint32_t secondary_web_port = 0;
 char blocked_services[128];
 
-std::atomic<int> connections{0};
+std::atomic<std::uint32_t> connections{0};
+// Those of connections, and the ended ones whose threads the servant hasn't reclaimed yet.
+std::atomic<std::uint32_t> tasks{0};
 std::atomic<bool> refuses{false};
 
 // A service without a handler isn't built into this unit.
@@ -96,9 +100,20 @@ void connection_task(std::intptr_t, void *argument) {
     own->entry->handler(own->socket, *own->entry);
 }
 
+// 0 would leave nobody a way in to set another number.
+std::uint32_t connection_limit() {
+    return most_connections != 0 ? most_connections : usual_connections;
+}
+
+// Clients that connect in a loop end tasks faster than their threads go; without a pause the
+// machine would run out of threads.
+void wait_for_reclaimed_tasks() {
+    while (tasks >= connection_limit() && connections < connection_limit()) OS_SLEEP(1);
+}
+
 const char *reason_to_refuse() {
     if (refuses) return "DAEMON: New connections temporarily disabled due to low resources\n";
-    if (connections >= static_cast<int>(most_connections))
+    if (connections >= connection_limit())
         return "DAEMON: Too many server threads in progress, reject cleanly\n";
     return nullptr;
 }
@@ -116,11 +131,13 @@ void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const s
                   ntohs(peer.sin_port));
     name[os_name_size - 1] = '\0';
     auto own = std::make_unique<connection>(entry, socket);
+    ++tasks;
     if (create_task(name.data(), connection_task, 0, own.get(), entry->stack_size,
-                    connection_priority) != nullptr) {
+                    connection_priority, [] { --tasks; }) != nullptr) {
         static_cast<void>(own.release()); // the task's own from now on
         return;
     }
+    --tasks;
     log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
 }
 
@@ -186,6 +203,7 @@ void listener_task(std::intptr_t, void *argument) {
             accepted = accept4(socket, reinterpret_cast<sockaddr *>(&peer), &length, SOCK_CLOEXEC);
         }
         if (accepted >= 0) {
+            wait_for_reclaimed_tasks();
             serve(entry, accepted, peer);
             continue;
         }
@@ -211,7 +229,7 @@ void load_settings() {
         {"blocked_net_services", SV_STRING, blocked_services, sizeof blocked_services, 1, nullptr,
          "ports of services that don't start, separated by commas"},
         {"daemon_max_server_threads", SV_UNSIGNED, &most_connections, 4, 1, nullptr,
-         "connections that are served at the same time"},
+         "connections that are served at the same time; 0: 256"},
     };
     sv_register(SV_NETWORK, table);
     for (const sv_definition &each : table) sv_load_specific(0, each.name);

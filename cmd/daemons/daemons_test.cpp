@@ -1,5 +1,15 @@
 #include "cmd/daemons/daemons.h"
 
+#include "platform/kernel/kernel.h"
+#include "platform/machine/machine.h"
+#include "runtime/servant/servant.h"
+
+#include <unistd.h>
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -31,6 +41,50 @@ TEST(Daemons, ReadsSectionsOfTheIniFile) {
     EXPECT_TRUE(found[1].fields.empty());
 
     EXPECT_EQ(daemon_parse_ini("[a]\n[b]\n[c]\n", 2).size(), 2U);
+}
+
+int free_port() {
+    const int probe = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in own{};
+    own.sin_family = AF_INET;
+    socklen_t length = sizeof own;
+    bind(probe, reinterpret_cast<sockaddr *>(&own), length);
+    getsockname(probe, reinterpret_cast<sockaddr *>(&own), &length);
+    close(probe);
+    return ntohs(own.sin_port);
+}
+
+// Whether the unit served and closed a new connection, or left it waiting.
+bool is_served(int port) {
+    const int client = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in unit{};
+    unit.sin_family = AF_INET;
+    unit.sin_port = htons(static_cast<std::uint16_t>(port));
+    unit.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    EXPECT_EQ(connect(client, reinterpret_cast<sockaddr *>(&unit), sizeof unit), 0);
+    const timeval patience{0, 300'000};
+    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    char answer = 0;
+    const bool served = recv(client, &answer, 1, 0) == 1 && recv(client, &answer, 1, 0) == 0;
+    close(client);
+    return served;
+}
+
+TEST(Daemons, ListenersWaitForEndedTasksToBeReclaimed) {
+    static kernel::semaphore gate{0};
+    servant_request({.kind = servant_kind::call, .function = [] { gate.wait(); }}, true);
+    daemon_entry greeter;
+    greeter.name = "greeter";
+    const int port = free_port();
+    greeter.port = port - machine::port_offset();
+    greeter.handler = [](int peer, const daemon_entry &) { send(peer, "!", 1, MSG_NOSIGNAL); };
+    ASSERT_EQ(daemon_start(greeter), 0);
+    kernel::settle();
+    for (int i = 0; i < 256; ++i) ASSERT_TRUE(is_served(port)) << i;
+    EXPECT_FALSE(is_served(port));
+    gate.post();
+    kernel::advance(100);
+    EXPECT_TRUE(is_served(port));
 }
 
 } // namespace

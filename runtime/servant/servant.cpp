@@ -36,13 +36,13 @@ void serve(const servant_message &request) {
         OS_THREAD_DELETE_WAIT(request.thread);
         std::free(request.block);
         break;
-    case servant_kind::call:
-        if (request.function != nullptr) request.function();
-        break;
+    case servant_kind::call: break;
     default:
         log_printf(LOG_ERROR, "SERVANT: Unknown command received (%d)\n",
                    static_cast<int>(request.kind));
+        return;
     }
+    if (request.function != nullptr) request.function();
 }
 
 void servant_main(std::intptr_t, void *) {

@@ -22,7 +22,7 @@ struct servant_message {
     int fd = -1;
     void *block = nullptr; // from malloc
     os_thread_record *thread = nullptr;
-    void (*function)() = nullptr;
+    void (*function)() = nullptr; // also called, when given, once a thread is gone
 };
 
 // How it closes files: the file layer's call, once there is one. Until then descriptors are

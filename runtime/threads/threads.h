@@ -62,8 +62,9 @@ struct os_task;
 using os_task_entry = void (*)(std::intptr_t number, void *argument);
 
 // Null when the task can't be had. Entry, number and argument are the task's own business.
+// `reclaimed` is called by the servant once nothing of the task is left.
 os_task *create_task(const char *name, os_task_entry entry, std::intptr_t number, void *argument,
-                     std::size_t stack_size, int priority);
+                     std::size_t stack_size, int priority, void (*reclaimed)() = nullptr);
 
 // The task's thread record, valid while the task runs.
 os_thread_record *task_thread(os_task *task);
