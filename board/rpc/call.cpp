@@ -9,102 +9,118 @@
 
 #include <algorithm>
 #include <atomic>
+#include <list>
 #include <mutex>
-#include <utility>
-#include <vector>
 
 namespace {
 
 namespace field = dsp::call_header;
 
-struct call_semaphores {
-    os_sem gate;      // lets one call at a time reach the coprocessor
-    os_sem completed; // posted once for the call that holds the gate, if it is answered in time
-    call_semaphores() {
-        OS_SEM_CREATE(&gate, "rpc_gsem", 1);
-        OS_SEM_CREATE(&completed, "rpc_csem", 0);
-    }
-};
-
-call_semaphores &semaphores() {
-    static call_semaphores both;
-    return both;
-}
-
 // The coprocessor works on copies, which it may write to until it completes the call, however late.
 // So a caller that gives up leaves its copy here, and the completion frees it.
-class posted_copies {
+class posted_calls {
   public:
-    void await(std::uint32_t copy) {
+    enum class state { free, awaited, answered, abandoned };
+    // Where a caller waits. Places are used again, never freed: whoever posts the semaphore may
+    // still be at it when the caller has gone on.
+    struct place {
+        state now = state::free;
+        std::uint32_t copy = 0;
+        os_sem completed;
+        place() { OS_SEM_CREATE(&completed, "rpc_csem", 0); }
+    };
+
+    place &take(std::uint32_t copy) {
         std::lock_guard hold(lock_);
-        awaited_ = copy;
+        auto found = std::ranges::find(places_, state::free, &place::now);
+        if (found == places_.end()) found = places_.emplace(places_.end());
+        found->now = state::awaited;
+        found->copy = copy;
+        return *found;
+    }
+
+    void give_back(place &used) {
+        std::lock_guard hold(lock_);
+        used.now = state::free;
     }
 
     // False when the completion came first; then the semaphore is posted.
-    bool give_up() {
+    bool abandon(place &left) {
         std::lock_guard hold(lock_);
-        if (awaited_ == 0) return false;
-        abandoned_.push_back(std::exchange(awaited_, 0));
+        if (left.now == state::answered) return false;
+        left.now = state::abandoned;
         return true;
     }
 
     void complete(std::uint32_t copy) {
+        place *answered = nullptr;
         {
             std::lock_guard hold(lock_);
-            if (copy != awaited_) {
-                if (std::erase(abandoned_, copy) > 0) chip::arena_free(chip::host_pointer(copy));
+            const auto found = std::ranges::find_if(places_, [copy](const place &each) {
+                return each.copy == copy && each.now != state::free;
+            });
+            if (found == places_.end()) return;
+            if (found->now == state::abandoned) {
+                found->now = state::free;
+                chip::arena_free(chip::host_pointer(copy));
                 return;
             }
-            awaited_ = 0;
+            found->now = state::answered;
+            answered = &*found;
         }
         // The kernel's own call, since this is an interrupt.
-        semaphores().completed.kernel_object.post();
+        answered->completed.kernel_object.post();
     }
 
   private:
     std::mutex lock_;
-    std::uint32_t awaited_ = 0;
-    std::vector<std::uint32_t> abandoned_;
+    std::list<place> places_;
 };
-posted_copies copies;
+posted_calls &calls() {
+    static posted_calls &all = *new posted_calls; // threads may call while the program ends
+    return all;
+}
 
 class posted_request {
   public:
     explicit posted_request(std::span<const std::byte> request)
-        : bytes_(static_cast<std::byte *>(chip::arena_allocate(request.size()))) {
-        if (bytes_ == nullptr) return;
-        std::ranges::copy(request, bytes_);
-        address_ = chip::bus_address(bytes_) | chip::uncached;
+        : bytes_(static_cast<std::byte *>(chip::arena_allocate(request.size())), request.size()) {
+        if (bytes_.data() != nullptr) std::ranges::copy(request, bytes_.data());
     }
 
     // Also when the caller is cancelled while it waits.
     ~posted_request() {
-        if (waiting_) {
-            if (copies.give_up()) return;
+        if (place_ != nullptr) {
+            if (withdraw() && calls().abandon(*place_)) return;
             const kernel::cancel_hold hold;
-            OS_SEM_WAIT(&semaphores().completed);
+            OS_SEM_WAIT(&place_->completed);
+            calls().give_back(*place_);
         }
-        chip::arena_free(bytes_);
+        chip::arena_free(bytes_.data());
     }
     posted_request(const posted_request &) = delete;
     posted_request &operator=(const posted_request &) = delete;
 
     bool send(int number) {
-        if (bytes_ == nullptr) return false;
-        copies.await(address_);
-        waiting_ = true;
+        if (bytes_.data() == nullptr) return false;
+        const std::uint32_t address = chip::bus_address(bytes_.data()) | chip::uncached;
+        place_ = &calls().take(address);
         const dsp::message call = {.number = static_cast<std::uint32_t>(number),
-                                   .request = address_};
+                                   .request = address};
         if (ipc_send(dsp::message_kind::call, dsp::core_dsp, call) == 0) return true;
-        waiting_ = false;
-        copies.await(0);
+        leave();
         return false;
     }
 
+    // The coprocessor may use the caller's memory from the moment when it begins. So only a call
+    // that it hasn't begun in time is given up; any other one is answered.
     bool wait() {
-        const int status = os_sem_timedwait(&semaphores().completed, os_ticks_per_second());
-        waiting_ = status != 0;
-        if (status == 0) return true;
+        int status = os_sem_timedwait(&place_->completed, os_ticks_per_second());
+        if (status == -2 && !withdraw()) status = OS_SEM_WAIT(&place_->completed);
+        if (status == 0) {
+            leave();
+            return true;
+        }
         if (status != -2) {
             log_printf(LOG_DEBUG, "CW_RPC: Error waiting on sem\n");
             return false;
@@ -116,18 +132,27 @@ class posted_request {
     }
 
     bool done() const {
-        return bytes::load_le16(bytes_ + field::result) ==
+        return bytes::load_le16(&bytes_[field::result]) ==
                static_cast<std::uint16_t>(dsp::call_result::done);
     }
 
     void copy_back(std::span<std::byte> request) const {
-        std::copy_n(bytes_, request.size(), request.begin());
+        std::ranges::copy(bytes_, request.begin());
     }
 
   private:
-    std::byte *bytes_;
-    std::uint32_t address_ = 0;
-    bool waiting_ = false;
+    bool withdraw() {
+        if (!withdrawn_) withdrawn_ = dsp::withdraw_request(bytes_);
+        return withdrawn_;
+    }
+    void leave() {
+        calls().give_back(*place_);
+        place_ = nullptr;
+    }
+
+    std::span<std::byte> bytes_;
+    posted_calls::place *place_ = nullptr; // while the coprocessor has the copy
+    bool withdrawn_ = false;
 };
 
 // Time in calls, in counts of the free-running counter.
@@ -149,12 +174,11 @@ void fill_header(std::span<std::byte> request, int number) {
 } // namespace
 
 void rpc_init() {
-    ipc_set_completion_handler([](std::uint32_t copy) { copies.complete(copy); });
+    ipc_set_completion_handler([](std::uint32_t copy) { calls().complete(copy); });
     rpc_start_server();
 }
 
 int cwrpc_call(int number, std::span<std::byte> request) {
-    os_sem_guard one_at_a_time(semaphores().gate);
     const busy_time counted;
     fill_header(request, number);
     posted_request posted(request);

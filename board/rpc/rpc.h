@@ -1,7 +1,8 @@
 // Remote procedure calls between the unit's processor and the coprocessor.
 //
 // A caller builds a request (header, arguments, room for results), calls, and finds the results in
-// it. Any thread may call; calls reach the coprocessor one at a time. Needs the message rings.
+// it. Any thread may call, and calls that the coprocessor can do side by side run side by side.
+// Needs the message rings.
 #pragma once
 
 #include "platform/dsp/protocol.h"
@@ -38,8 +39,8 @@ template <unsigned Words> class rpc_request {
 };
 
 // 0 when the coprocessor did the call; the results stand in the request. -1 when it couldn't be
-// sent, wasn't answered within a second or was refused; the words behind the header are then as
-// they were.
+// sent, wasn't begun within a second or was refused; the words behind the header are then as they
+// were, and the coprocessor won't touch what they point at any more.
 [[nodiscard]] int cwrpc_call(int message, std::span<std::byte> request);
 
 template <unsigned Words> [[nodiscard]] int cwrpc_call(int message, rpc_request<Words> &request) {

@@ -89,10 +89,6 @@ void cw_encoder_close(cw_encoder *encoder);
 // The Q factor that brings the next picture of a camera closer to `target` bytes.
 int cw_jpeg_quality_step(int quality, int size, int target);
 
-// The picture that was decoded last (capture/decompress), as a whole JPEG file with the unit's
-// header. Its length; -1 for an error, -2 when `size` bytes don't hold it, -3 when there is none.
-[[nodiscard]] int encode_decoded_picture(void *output, int quality, std::size_t size);
-
 // ---------------------------------------------------------------- decoding
 
 // A decoder's state, which is the coprocessor's own.
@@ -100,14 +96,24 @@ struct visual_session;
 visual_session *visual_session_create(); // null when there is no memory
 void visual_session_free(visual_session *session);
 
+// Data in shared memory. What stands below it is for JPEG data without markers.
+struct visual_data {
+    std::span<const std::byte> data;
+    int width = 0;
+    int height = 0;
+    int q_factor = 0;
+    bool chroma_lines_halved = true; // picture format 1, not 0
+};
+
 // In this order. 0, or another number when it failed.
 [[nodiscard]] int visualDecoderSelect(visual_session *session, codec kind);
-[[nodiscard]] int visualDecoderOpen(visual_session *session, visual_context context);
+// `headers`: of an MPEG-4 stream whose pictures come without them.
+[[nodiscard]] int visualDecoderOpen(visual_session *session, visual_context context,
+                                    std::span<const std::byte> headers = {});
 // The picture is scaled into `output`. It fails when the data is damaged, and when a predicted
 // picture comes without those before it.
 [[nodiscard]] int visualDecoderDecode(visual_session *session, visual_context context,
-                                      std::span<const std::byte> coded,
-                                      const image_descriptor &output);
+                                      const visual_data &coded, const image_descriptor &output);
 int visualDecoderClose(visual_session *session, visual_context context);
 
 // ---------------------------------------------------------------- image operations

@@ -1,6 +1,7 @@
-#include "capture/codecs/codecs.h"
+#include "capture/codecs/internal.h"
 
-#include "platform/chip/chip.h"
+#include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -14,34 +15,57 @@ constexpr format_row formats[] = {
     {image_format::rgba32i, 4, 1}, {image_format::ycc422i_601, 2, 1},
 };
 
+const format_row *row_of(image_format format) {
+    const auto *const row = std::ranges::find(formats, format, &format_row::format);
+    return row == std::end(formats) ? nullptr : row;
+}
+
 } // namespace
+
+void describe_image(const image_descriptor &image, std::byte *description) {
+    namespace field = dsp::image_field;
+    std::fill_n(description, field::size, std::byte{});
+    const format_row *const row = row_of(image.format);
+    if (row == nullptr) return; // the coprocessor refuses it
+    dsp::set_word(description, field::width, image.width);
+    dsp::set_word(description, field::height, image.height);
+    dsp::set_word(description, field::stride, image.stride);
+    dsp::set_word(description, field::chroma_stride, image.chroma_stride);
+    dsp::set_word(description, field::x, image.x);
+    dsp::set_word(description, field::y, image.y);
+    description[field::pixel_bytes] = static_cast<std::byte>(row->bytes);
+    description[field::planes] = static_cast<std::byte>(row->planes);
+    dsp::set_word(description, field::format, image.format);
+    for (std::size_t n = 0; n < static_cast<std::size_t>(row->planes); ++n)
+        dsp::set_word(description, field::addresses + 4 * n, chip::bus_address(image.planes[n]));
+}
 
 image_descriptor *image_create(int width, int height, int stride, image_format format,
                                int extra_lines) {
     if (stride == 0) stride = width;
     if (width <= 0 || height <= 0 || extra_lines < 0 || stride < width) return nullptr;
-    for (const format_row &row : formats) {
-        if (row.format != format) continue;
-        const auto lines = static_cast<std::size_t>(height + extra_lines);
-        const std::size_t luma = static_cast<std::size_t>(stride * row.bytes) * lines;
-        const int chroma_stride = row.planes > 1 ? (stride + 1) / 2 : 0;
-        const std::size_t chroma = static_cast<std::size_t>(chroma_stride) *
-                                   static_cast<std::size_t>((height + 1) / 2 + extra_lines);
-        auto *const block = static_cast<std::byte *>(chip::arena_allocate(luma + 2 * chroma));
-        if (block == nullptr) return nullptr;
-        auto *const image = new image_descriptor{.width = width,
-                                                 .height = height,
-                                                 .stride = stride,
-                                                 .chroma_stride = chroma_stride,
-                                                 .format = format,
-                                                 .planes = {block}};
-        if (row.planes > 1) {
-            image->planes[1] = block + luma;
-            image->planes[2] = block + luma + chroma;
-        }
-        return image;
+    const format_row *const row = row_of(format);
+    if (row == nullptr) return nullptr;
+    const bool planar = row->planes > 1;
+    const int chroma_stride = planar ? (stride + 1) / 2 : 0;
+    const auto bytes = [extra_lines](int line, int lines) {
+        return static_cast<std::size_t>(line) * static_cast<std::size_t>(lines + extra_lines);
+    };
+    const std::size_t luma = bytes(stride * row->bytes, height);
+    const std::size_t chroma = bytes(chroma_stride, (height + 1) / 2);
+    auto *const block = static_cast<std::byte *>(chip::arena_allocate(luma + 2 * chroma));
+    if (block == nullptr) return nullptr;
+    auto *const image = new image_descriptor{.width = width,
+                                             .height = height,
+                                             .stride = stride,
+                                             .chroma_stride = chroma_stride,
+                                             .format = format,
+                                             .planes = {block}};
+    if (planar) {
+        image->planes[1] = block + luma;
+        image->planes[2] = block + luma + chroma;
     }
-    return nullptr;
+    return image;
 }
 
 void image_free(image_descriptor *image) {

@@ -1,3 +1,5 @@
+#include "platform/dsp/codecs/av_library.h"
+#include "platform/dsp/contexts.h"
 #include "platform/dsp/internal.h"
 #include "platform/dsp/link.h"
 #include "platform/kernel/kernel.h"
@@ -78,9 +80,18 @@ class both_cores : public chip::device {
     static void answer(const held_request &request) {
         const std::span<std::byte> bytes = request_at(request.address);
         if (bytes.empty()) return;
+        const std::optional<std::uint32_t> number = context_of_call(bytes);
+        if (!number || request.refused) return serve(request, request.refused);
+        context *const where = find_context(*number);
+        if (where == nullptr) return serve(request, true);
+        where->post([request] { serve(request, false); });
+    }
+
+    static void serve(const held_request &request, bool refused) {
         const request_server refuse = [](auto) { return call_result::no_such_message; };
-        serve_request(bytes, request.refused ? refuse : serve_from_table);
-        request.link->send({.kind = message_kind::completion, .completed = request.address});
+        serve_request(request_at(request.address), refused ? refuse : serve_from_table);
+        const message completion = {.kind = message_kind::completion, .completed = request.address};
+        if (!request.link->send(completion)) wake_cores(); // the cores' thread tries again
     }
 
     void serve_due() {
@@ -133,6 +144,7 @@ void set_fate_rule(fate_rule next) {
 
 void attach() {
     [[maybe_unused]] static const bool once = [] {
+        av_log_set_level(AV_LOG_QUIET); // damaged pictures are told by the calls' results
         chip::attach_device(mailbox::base, mailbox::size, the_mailboxes());
         chip::attach_device(chip::dsp_control_base, 0x1000, the_cores());
         chip::attach_device(sap_counter_register, 4, the_cores());

@@ -40,5 +40,7 @@ void wake_cores();
 
 // Does what the request asks for, if a row of the table serves it.
 call_result serve_from_table(std::span<std::byte> request);
+// The context that such a call is to run in; nothing for calls that need none.
+std::optional<std::uint32_t> context_of_call(std::span<const std::byte> request);
 
 } // namespace dsp

@@ -15,6 +15,7 @@ bool core_link::ring::open() {
 }
 
 void core_link::open() {
+    std::lock_guard hold(sending_);
     waiting_.clear();
     usable_ = in_.open() && out_.open();
 }
@@ -28,14 +29,20 @@ std::optional<message> core_link::take() {
     return content;
 }
 
-void core_link::send(message content) {
+bool core_link::send(message content) {
     content.target = core_unit;
     content.sender = core_;
+    std::lock_guard hold(sending_);
     waiting_.push_back(content);
-    flush();
+    return flush_locked();
 }
 
 bool core_link::flush() {
+    std::lock_guard hold(sending_);
+    return flush_locked();
+}
+
+bool core_link::flush_locked() {
     mailboxes &boxes = the_mailboxes();
     for (; !waiting_.empty(); waiting_.pop_front()) {
         const std::uint16_t next = boxes.written(out_.number);

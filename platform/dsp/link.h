@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <mutex>
 #include <optional>
 
 namespace dsp {
@@ -19,10 +20,10 @@ class core_link {
 
     std::optional<message> take();
 
-    // What finds no room waits here for the next `flush`: a core that waited for a slot would stop
-    // taking messages, and the unit may be waiting for just that.
-    void send(message content);
-    // False while something still waits.
+    // From any thread. What finds no room waits here for the next `flush`: a core that waited for a
+    // slot would stop taking messages, and the unit may be waiting for just that. False while
+    // something waits.
+    bool send(message content);
     bool flush();
 
   private:
@@ -35,9 +36,13 @@ class core_link {
         std::byte *slot(std::uint32_t count) const { return slots + (count & mask) * slot_size; }
     };
 
+    bool flush_locked();
+
     core core_;
-    ring in_, out_;
+    ring in_;
     bool usable_ = false;
+    std::mutex sending_; // of the rest
+    ring out_;
     std::deque<message> waiting_;
 };
 

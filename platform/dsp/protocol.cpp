@@ -2,6 +2,9 @@
 
 #include "runtime/bytes/bytes.h"
 
+#include <atomic>
+#include <bit>
+
 namespace dsp {
 
 namespace {
@@ -16,6 +19,21 @@ enum slot_field : std::size_t {
     at_end = 16,
 };
 static_assert(at_end <= slot_size);
+
+constexpr std::uint32_t number_of(call_state state) {
+    const auto number = static_cast<std::uint32_t>(state);
+    return std::endian::native == std::endian::little ? number : bytes::swapped(number);
+}
+
+std::atomic_ref<std::uint32_t> state_of(std::span<std::byte> request) {
+    return std::atomic_ref(*reinterpret_cast<std::uint32_t *>(&request[call_header::state]));
+}
+
+// Caller and server may both want to: one of them does.
+bool leave_posted_state(std::span<std::byte> request, call_state next) {
+    std::uint32_t posted = number_of(call_state::posted);
+    return state_of(request).compare_exchange_strong(posted, number_of(next));
+}
 
 } // namespace
 
@@ -50,12 +68,14 @@ std::span<std::byte> request_at(std::uint32_t address) {
 }
 
 void serve_request(std::span<std::byte> request, request_server serve) {
-    std::byte *const state = &request[call_header::state];
-    const bool posted = bytes::load_le32(state) == static_cast<std::uint32_t>(call_state::posted);
-    bytes::store_le32(state, static_cast<std::uint32_t>(call_state::served));
+    const bool posted = leave_posted_state(request, call_state::served);
     const call_result result = posted ? serve(request) : call_result::not_posted;
     bytes::store_le16(&request[call_header::result], static_cast<std::uint16_t>(result));
-    bytes::store_le32(state, static_cast<std::uint32_t>(call_state::completed));
+    state_of(request) = number_of(call_state::completed);
+}
+
+bool withdraw_request(std::span<std::byte> request) {
+    return leave_posted_state(request, call_state::completed);
 }
 
 } // namespace dsp

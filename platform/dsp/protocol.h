@@ -124,6 +124,9 @@ std::span<std::byte> request_at(std::uint32_t address);
 using request_server = call_result (*)(std::span<std::byte> request);
 void serve_request(std::span<std::byte> request, request_server serve);
 
+// Takes back a posted request: nobody will serve it. False when somebody has begun.
+bool withdraw_request(std::span<std::byte> request);
+
 namespace subsystem {
 inline constexpr std::int16_t system = 101;
 } // namespace subsystem

@@ -1,0 +1,438 @@
+#include "capture/codecs/codecs.h"
+
+#include "platform/chip/chip.h"
+#include "tests/support/coprocessor.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct image_release {
+    void operator()(image_descriptor *image) const { image_free(image); }
+};
+using image = std::unique_ptr<image_descriptor, image_release>;
+
+image make_image(int width, int height, image_format format = image_format::ycc420) {
+    return image(image_create(width, height, 0, format));
+}
+
+std::uint8_t &sample(const image_descriptor &picture, std::size_t plane, int x, int y) {
+    const int stride = plane == 0 ? picture.stride : picture.chroma_stride;
+    return static_cast<std::uint8_t *>(picture.planes[plane])[y * stride + x];
+}
+
+// A scene with soft and hard edges, and grain; a square moves with `number`.
+void paint(const image_descriptor &picture, int number) {
+    auto random = static_cast<std::uint32_t>(number);
+    for (int y = 0; y < picture.height; ++y)
+        for (int x = 0; x < picture.width; ++x) {
+            const bool square = std::abs(x - 40 - 4 * number) < 20 && std::abs(y - 60) < 20;
+            random = random * 1664525 + 1013904223;
+            const auto grain = static_cast<int>(random >> 29);
+            sample(picture, 0, x, y) =
+                static_cast<std::uint8_t>(square ? 220 : 40 + (x + y) * 140 / 700 + grain);
+            if (x % 2 != 0 || y % 2 != 0) continue;
+            sample(picture, 1, x / 2, y / 2) = static_cast<std::uint8_t>(square ? 90 : 100 + x / 8);
+            sample(picture, 2, x / 2, y / 2) =
+                static_cast<std::uint8_t>(square ? 200 : 160 - y / 8);
+        }
+}
+
+// The lowest of the three planes'.
+double psnr(const image_descriptor &one, const image_descriptor &other) {
+    double lowest = 99;
+    for (std::size_t plane = 0; plane < 3; ++plane) {
+        const int part = plane == 0 ? 1 : 2;
+        double error = 0;
+        for (int y = 0; y < one.height / part; ++y)
+            for (int x = 0; x < one.width / part; ++x)
+                error += std::pow(sample(one, plane, x, y) - sample(other, plane, x, y), 2);
+        error /= static_cast<double>(one.width / part) * (one.height / part);
+        lowest = std::min(lowest, error == 0 ? 99 : 10 * std::log10(255 * 255 / error));
+    }
+    return lowest;
+}
+
+struct arena_release {
+    void operator()(std::byte *block) const { chip::arena_free(block); }
+};
+std::unique_ptr<std::byte, arena_release> shared_memory(std::size_t size) {
+    return std::unique_ptr<std::byte, arena_release>(
+        static_cast<std::byte *>(chip::arena_allocate(size)));
+}
+
+constexpr int width = 352;
+constexpr int height = 288;
+
+class Codecs : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        ASSERT_EQ(start_coprocessor(), 0);
+        context = visualContextCreate();
+        ASSERT_EQ(visualContextInit(context), 0);
+    }
+    void TearDown() override { dsp::set_fate_rule(nullptr); }
+
+    static visual_context context;
+};
+visual_context Codecs::context;
+
+// Encodes the scene's pictures one after the other and decodes what came out.
+class stream {
+  public:
+    stream(codec kind, visual_context context, int gov_length)
+        : kind_(kind), context_(context),
+          encoder_(cw_encoder_open(kind, width, height, context, gov_length)),
+          decoder_(visual_session_create()) {
+        EXPECT_NE(encoder_, nullptr);
+        EXPECT_EQ(visualDecoderSelect(decoder_, kind), 0);
+        EXPECT_EQ(visualDecoderOpen(decoder_, context), 0);
+    }
+    ~stream() {
+        cw_encoder_close(encoder_);
+        EXPECT_EQ(visualDecoderClose(decoder_, context_), 0);
+        visual_session_free(decoder_);
+    }
+
+    int encode(cw_frame &frame, std::size_t limit = room) {
+        paint(*source_, number_++);
+        length_ = cw_encode_frame(encoder_, *source_, output_.get(), limit, frame);
+        return length_;
+    }
+    int decode(int q_factor = 0) {
+        return visualDecoderDecode(
+            decoder_, context_,
+            {.data = {output_.get(), static_cast<std::size_t>(std::max(length_, 0))},
+             .width = width,
+             .height = height,
+             .q_factor = q_factor},
+            *decoded_);
+    }
+    int number() const { return number_; }
+    void fill_output(int value) { std::memset(output_.get(), value, room); }
+    bool output_holds(int value) const {
+        return std::all_of(output_.get(), output_.get() + room,
+                           [value](std::byte each) { return std::to_integer<int>(each) == value; });
+    }
+    double quality() const { return psnr(*source_, *decoded_); }
+    std::span<const std::uint8_t> coded() const {
+        return {reinterpret_cast<const std::uint8_t *>(output_.get()),
+                static_cast<std::size_t>(length_)};
+    }
+
+  private:
+    static constexpr std::size_t room = 200'000;
+    codec kind_;
+    visual_context context_;
+    cw_encoder *encoder_;
+    visual_session *decoder_;
+    image source_ = make_image(width, height);
+    image decoded_ = make_image(width, height);
+    std::unique_ptr<std::byte, arena_release> output_ = shared_memory(room);
+    int length_ = 0;
+    int number_ = 0;
+};
+
+TEST_F(Codecs, JpegIsBareDataWithTheTablesOfItsQFactor) {
+    stream pictures(codec::jpeg, context, 1);
+    int last = 0;
+    for (const auto &[q_factor, bound] :
+         {std::pair(255, 35), std::pair(50, 39), std::pair(5, 43)}) {
+        cw_frame frame = {.quality = q_factor, .flags = CW_JPEG};
+        const int length = pictures.encode(frame);
+        EXPECT_GT(length, last) << q_factor;
+        last = length;
+        EXPECT_EQ(pictures.decode(q_factor), 0);
+        EXPECT_GT(pictures.quality(), bound) << q_factor;
+        const auto coded = pictures.coded();
+        EXPECT_NE(coded[0], 0xff);
+        EXPECT_EQ(coded.back(), 0xd9);
+    }
+    EXPECT_NE(pictures.decode(), 0) << "nobody knows its tables";
+}
+
+// Whether the data begins with the parameters of a sequence.
+bool begins_sequence(codec kind, std::span<const std::uint8_t> coded) {
+    constexpr std::uint8_t h264[] = {0, 0, 0, 1, 0x67};
+    constexpr std::uint8_t mpeg4[] = {0, 0, 1, 0xb0};
+    return kind == codec::h264 ? std::ranges::equal(coded.first(5), h264)
+                               : std::ranges::equal(coded.first(4), mpeg4);
+}
+
+constexpr std::array stream_codecs = {codec::h264, codec::mpeg4};
+
+TEST_F(Codecs, StreamsHaveKeyPicturesWhereTheyAreDueOrWanted) {
+    for (const codec kind : stream_codecs) {
+        stream pictures(kind, context, 4);
+        for (const char expected : std::string_view("K...K.K...K...K.")) {
+            cw_frame frame = {.quality = 4, .second_quality = 6, .flags = CW_MP4_GOV};
+            frame.key = pictures.number() == 6;
+            ASSERT_GT(pictures.encode(frame), 0);
+            EXPECT_EQ(frame.key, expected == 'K') << pictures.number();
+            EXPECT_EQ(begins_sequence(kind, pictures.coded()), frame.key) << pictures.number();
+            ASSERT_EQ(pictures.decode(), 0) << pictures.number();
+            EXPECT_GT(pictures.quality(), 40) << pictures.number();
+        }
+    }
+}
+
+// The first quality is that of key pictures, the second one that of the others.
+TEST_F(Codecs, BothQualitiesCount) {
+    struct {
+        codec kind;
+        int good, worse;
+    } const cases[] = {{codec::h264, 15, 30}, {codec::mpeg4, 3, 12}};
+    for (const auto &[kind, good, worse] : cases) {
+        const auto sizes = [kind = kind](int quality, int second_quality) {
+            stream pictures(kind, context, 1000);
+            const auto encode = [&] {
+                cw_frame frame = {
+                    .quality = quality, .second_quality = second_quality, .flags = CW_MP4_GOV};
+                return pictures.encode(frame);
+            };
+            const int key = encode();
+            int others = 0;
+            for (int n = 0; n < 5; ++n) others += encode();
+            return std::pair(key, others);
+        };
+        const auto [good_key, good_others] = sizes(good, good);
+        EXPECT_GT(good_key, 1.3 * sizes(worse, good).first);
+        EXPECT_GT(good_others, 1.3 * sizes(good, worse).second);
+    }
+}
+
+TEST_F(Codecs, ARateDecidesTheQualityOfSingleMpeg4Pictures) {
+    stream pictures(codec::mpeg4, context, 2);
+    constexpr int rate = 150'000;
+    int bytes = 0;
+    for (int n = 0; n < 75; ++n) {
+        cw_frame frame = {.quality = 31,
+                          .second_quality = 31,
+                          .flags = CW_MP4_SINGLE | CW_MP4_RATE,
+                          .bit_rate = rate};
+        bytes += pictures.encode(frame);
+        EXPECT_EQ(frame.key, n == 0);
+    }
+    EXPECT_NEAR(bytes, 3 * rate / 8, 0.1 * rate);
+}
+
+TEST_F(Codecs, APictureThatFindsNoRoomIsFollowedByAKeyPicture) {
+    for (const codec kind : {codec::jpeg, codec::h264, codec::mpeg4}) {
+        stream pictures(kind, context, 100);
+        cw_frame frame = {.quality = 2, .second_quality = 2, .flags = CW_MP4_GOV};
+        EXPECT_GT(pictures.encode(frame), 500);
+        frame = {.quality = 2, .second_quality = 2, .flags = CW_MP4_GOV, .key = true};
+        EXPECT_EQ(pictures.encode(frame, 500), -2);
+        frame = {.quality = 2, .second_quality = 2, .flags = CW_MP4_GOV};
+        EXPECT_GT(pictures.encode(frame), 500);
+        EXPECT_TRUE(frame.key);
+    }
+}
+
+TEST_F(Codecs, SessionsThatRestedBeginAnewWithAKeyPicture) {
+    for (const codec kind : stream_codecs) {
+        stream pictures(kind, context, 100);
+        const auto encode = [&] {
+            cw_frame frame = {.quality = 10, .second_quality = 10, .flags = CW_MP4_GOV};
+            EXPECT_GT(pictures.encode(frame), 0);
+            return frame.key;
+        };
+        EXPECT_TRUE(encode());
+        EXPECT_EQ(pictures.decode(), 0);
+        kernel::advance(59'000);
+        EXPECT_FALSE(encode());
+        kernel::advance(2'000); // only the decoder has had nothing to do for a minute
+        EXPECT_FALSE(encode());
+        EXPECT_NE(pictures.decode(), 0) << "the pictures before this one are missing";
+        kernel::advance(61'000);
+        EXPECT_TRUE(encode());
+        EXPECT_EQ(pictures.decode(), 0);
+    }
+}
+
+TEST_F(Codecs, CameraPicturesKeepTheirColoursInEveryFormatAndSize) {
+    const image camera = make_image(width, height, image_format::ycc422i);
+    const image planes = make_image(width, height);
+    paint(*planes, 0);
+    ASSERT_EQ(image_scale(context, *planes, *camera), 0);
+    const image back = make_image(width, height);
+    ASSERT_EQ(image_scale(context, *camera, *back), 0);
+    EXPECT_GT(psnr(*planes, *back), 45);
+
+    // Straight from the camera's format.
+    const std::size_t room = 100'000;
+    const auto output = shared_memory(room);
+    for (const codec kind : {codec::jpeg, codec::h264}) {
+        cw_encoder *const encoder = cw_encoder_open(kind, width, height, context);
+        visual_session *const decoder = visual_session_create();
+        ASSERT_EQ(visualDecoderSelect(decoder, kind) | visualDecoderOpen(decoder, context), 0);
+        cw_frame frame = {.quality = 10, .second_quality = 10};
+        const int length = cw_encode_frame(encoder, *camera, output.get(), room, frame);
+        ASSERT_GT(length, 0);
+        const visual_data coded = {.data = {output.get(), static_cast<std::size_t>(length)},
+                                   .width = width,
+                                   .height = height,
+                                   .q_factor = 10};
+        ASSERT_EQ(visualDecoderDecode(decoder, context, coded, *back), 0);
+        EXPECT_GT(psnr(*planes, *back), 38);
+        visualDecoderClose(decoder, context);
+        visual_session_free(decoder);
+        cw_encoder_close(encoder);
+    }
+
+    // A quarter of the picture, scaled up into the middle of another one.
+    image_descriptor part = *planes;
+    part.x = 80;
+    part.y = 60;
+    part.width = 40;
+    part.height = 30;
+    image_descriptor middle = *back;
+    middle.x = 100;
+    middle.y = 100;
+    middle.width = 80;
+    middle.height = 60;
+    const int outside = sample(*back, 0, 99, 100);
+    ASSERT_EQ(image_scale(context, part, middle), 0);
+    EXPECT_NEAR(sample(*back, 0, 140, 130), sample(*planes, 0, 100, 75), 8);
+    EXPECT_EQ(sample(*back, 0, 99, 100), outside);
+}
+
+TEST_F(Codecs, CoversWhatAMaskShows) {
+    const image planes = make_image(64, 32);
+    const image camera = make_image(64, 32, image_format::ycc422i);
+    paint(*planes, 0);
+    ASSERT_EQ(image_scale(context, *planes, *camera), 0);
+    const auto mask = shared_memory(8 * 32);
+    std::fill_n(mask.get(), 8 * 32, std::byte{});
+    for (int y = 8; y < 16; ++y) mask.get()[8 * y + 2] = std::byte{0xff}; // pixels 16 to 23
+    const image before = make_image(64, 32);
+    ASSERT_EQ(image_scale(context, *camera, *before), 0);
+    ASSERT_EQ(image_cover(context, *camera, mask.get(), 8, 0x801080), 0);
+    ASSERT_EQ(image_scale(context, *camera, *planes), 0);
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 64; ++x) {
+            const bool covered = x / 8 == 2 && y / 8 == 1;
+            EXPECT_EQ(sample(*planes, 0, x, y), covered ? 16 : sample(*before, 0, x, y));
+        }
+}
+
+TEST_F(Codecs, TheFilterTakesNoiseAndLeavesMovement) {
+    const image fresh = make_image(64, 32, image_format::ycc422i);
+    const image kept = make_image(64, 32, image_format::ycc422i_601);
+    const std::size_t size = 64 * 32 * 2;
+    const auto fill = [&](const image &picture, int level) {
+        std::memset(picture->planes[0], level, size);
+        return static_cast<const std::uint8_t *>(picture->planes[0]);
+    };
+    const std::uint8_t *const result = fill(kept, 100);
+    fill(fresh, 104);
+    ASSERT_EQ(image_filter_3d(context, *fresh, *kept), 0);
+    EXPECT_EQ(result[size - 1], 102);
+    fill(fresh, 200);
+    ASSERT_EQ(image_filter_3d(context, *fresh, *kept), 0);
+    EXPECT_EQ(result[size - 1], 200);
+}
+
+// ---------------------------------------------------------------- several callers, missing answers
+
+// Encodes a few pictures in a context of its own.
+struct caller {
+    std::vector<int> lengths;
+    void run() {
+        const visual_context own = visualContextCreate();
+        stream pictures(codec::h264, own, 5);
+        for (int n = 0; n < 10; ++n) {
+            cw_frame frame = {.quality = 20, .second_quality = 25};
+            lengths.push_back(pictures.encode(frame));
+        }
+    }
+};
+
+TEST_F(Codecs, CallersSideBySideGetWhatOneAloneGets) {
+    std::array<caller, 5> callers;
+    callers[0].run();
+    std::vector<kernel::thread *> threads;
+    for (std::size_t n = 1; n < callers.size(); ++n)
+        threads.push_back(kernel::thread_create(
+            "caller", [](void *self) { static_cast<caller *>(self)->run(); }, &callers[n], 0, 21));
+    for (kernel::thread *each : threads) kernel::thread_join(each);
+    for (const caller &each : callers) EXPECT_EQ(each.lengths, callers[0].lengths);
+}
+
+// Nobody writes into the caller's memory after the call has failed, and no late answer meets the
+// next call.
+TEST_F(Codecs, ALostOrLateAnswerIsAFailureThatLeavesNothingBehind) {
+    stream pictures(codec::jpeg, context, 1);
+    static int length;
+    static stream *shared;
+    shared = &pictures;
+    const auto encode_in_thread = [] {
+        length = 1;
+        kernel::thread *const thread = kernel::thread_create(
+            "caller",
+            [](void *) {
+                cw_frame frame = {.quality = 20};
+                length = shared->encode(frame);
+            },
+            nullptr, 0, 21);
+        kernel::advance(1'500);
+        kernel::thread_join(thread);
+        return length;
+    };
+    const int usual = encode_in_thread();
+    EXPECT_GT(usual, 1000);
+    for (const dsp::fate_rule rule :
+         {dsp::fate_rule{[](std::span<const std::byte>) { return dsp::fate{.lost = true}; }},
+          dsp::fate_rule{
+              [](std::span<const std::byte>) { return dsp::fate{.delay_ms = 2'000}; }}}) {
+        dsp::set_fate_rule(rule);
+        pictures.fill_output(0x55);
+        EXPECT_EQ(encode_in_thread(), -1);
+        dsp::set_fate_rule(nullptr);
+        kernel::advance(3'000);
+        EXPECT_TRUE(pictures.output_holds(0x55));
+        EXPECT_NEAR(encode_in_thread(), usual, 200);
+    }
+}
+
+// ---------------------------------------------------------------- small things
+
+TEST_F(Codecs, RefusesWhatIsNoPicture) {
+    const image good = make_image(64, 32);
+    image_descriptor elsewhere = *good;
+    int local = 0;
+    elsewhere.planes[1] = &local;
+    image_descriptor narrow = *good;
+    narrow.stride = 32;
+    image_descriptor endless = *good;
+    endless.height = 1 << 30;
+    image_descriptor unknown = *good;
+    unknown.format = static_cast<image_format>(3);
+    for (const image_descriptor &bad : {elsewhere, narrow, endless, unknown}) {
+        EXPECT_NE(image_scale(context, bad, *good), 0);
+        EXPECT_NE(image_scale(context, *good, bad), 0);
+    }
+    EXPECT_NE(image_scale(context + 100, *good, *good), 0);
+    EXPECT_EQ(cw_encoder_open(static_cast<codec>(7), 64, 32, context), nullptr);
+    EXPECT_EQ(image_create(64, 32, 0, static_cast<image_format>(3)), nullptr);
+    EXPECT_EQ(image_create(1 << 20, 1 << 20, 0, image_format::ycc420), nullptr);
+}
+
+TEST_F(Codecs, QualityStepsTowardsATargetSize) {
+    EXPECT_EQ(cw_jpeg_quality_step(50, 20'000, 20'000), 50);
+    EXPECT_EQ(cw_jpeg_quality_step(50, 40'000, 20'000), 60);
+    EXPECT_EQ(cw_jpeg_quality_step(50, 10'000, 20'000), 40);
+    EXPECT_EQ(cw_jpeg_quality_step(250, 1'000'000, 1), 255);
+    EXPECT_EQ(cw_jpeg_quality_step(2, 1, 1), 2);
+}
+
+} // namespace

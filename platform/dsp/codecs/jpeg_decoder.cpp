@@ -1,0 +1,177 @@
+#include "platform/dsp/codecs/codec.h"
+#include "platform/dsp/codecs/jpeg_library.h"
+#include "platform/dsp/codecs/levels.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace dsp {
+
+namespace {
+
+constexpr std::uint8_t marker = 0xff;
+constexpr std::uint8_t start_of_image = 0xd8;
+constexpr std::uint8_t end_of_image = 0xd9;
+constexpr int largest = 4096; // pixels or lines; a damaged header may name any size
+
+bool is_whole_file(std::span<const std::uint8_t> coded) {
+    return coded.size() >= 2 && coded[0] == marker && coded[1] == start_of_image;
+}
+
+// The frame's and the scan's header that belong to bare data. Quantisation and Huffman tables are
+// handed to the library without a detour.
+std::array<std::uint8_t, 35> headers_for(const jpeg_details &details) {
+    const auto high = [](int value) { return static_cast<std::uint8_t>(value >> 8); };
+    const auto low = [](int value) { return static_cast<std::uint8_t>(value); };
+    const std::uint8_t sampling = details.chroma_lines_halved ? 0x22 : 0x21;
+    return {marker, start_of_image,
+            // 8 bits a sample, three components
+            marker, 0xc0, 0, 17, 8, high(details.height), low(details.height), high(details.width),
+            low(details.width), 3, 1, sampling, 0, 2, 0x11, 1, 3, 0x11, 1,
+            // one scan of them all
+            marker, 0xda, 0, 12, 3, 1, 0x00, 2, 0x11, 3, 0x11, 0, 63, 0};
+}
+
+class jpeg_decoder final : public decoder {
+  public:
+    jpeg_decoder() {
+        library_.err = errors_.handlers();
+        jpeg_create_decompress(&library_);
+    }
+    ~jpeg_decoder() override { jpeg_destroy_decompress(&library_); }
+    jpeg_decoder(const jpeg_decoder &) = delete;
+    jpeg_decoder &operator=(const jpeg_decoder &) = delete;
+
+    const picture *decode(std::span<const std::uint8_t> coded,
+                          const jpeg_details &details) override {
+        whole_.clear();
+        if (!is_whole_file(coded)) {
+            if (details.width <= 0 || details.height <= 0 || details.q_factor < 1) return nullptr;
+            const auto headers = headers_for(details);
+            whole_.assign(headers.begin(), headers.end());
+        }
+        whole_.insert(whole_.end(), coded.begin(), coded.end());
+        whole_.insert(whole_.end(), {marker, end_of_image});
+        const bool bare = !is_whole_file(coded);
+        const bool done = errors_.guard([&] {
+            jpeg_mem_src(&library_, whole_.data(), whole_.size());
+            if (bare) set_tables(std::min(details.q_factor, 255));
+            jpeg_read_header(&library_, TRUE);
+        });
+        if (done && read_picture()) return &image_.get();
+        jpeg_abort_decompress(&library_);
+        return nullptr;
+    }
+
+  private:
+    void set_tables(int q_factor) {
+        jpeg_compress_struct maker{};
+        maker.err = library_.err;
+        jpeg_create_compress(&maker);
+        jpeg_set_linear_quality(&maker, 2 * q_factor, TRUE);
+        for (std::size_t n = 0; n < 2; ++n) {
+            JQUANT_TBL *&table = library_.quant_tbl_ptrs[n];
+            if (table == nullptr) table = jpeg_alloc_quant_table(common());
+            std::ranges::copy(maker.quant_tbl_ptrs[n]->quantval, table->quantval);
+        }
+        jpeg_destroy_compress(&maker);
+    }
+    j_common_ptr common() { return reinterpret_cast<j_common_ptr>(&library_); }
+
+    // Colour pictures are read as they lie in the file, gray ones and odd samplings line by line.
+    bool read_picture() {
+        const auto width = static_cast<int>(library_.image_width);
+        const auto height = static_cast<int>(library_.image_height);
+        if (width > largest || height > largest) return false;
+        const jpeg_component_info *const parts = library_.comp_info;
+        const bool usual = library_.num_components == 3 && library_.jpeg_color_space == JCS_YCbCr &&
+                           parts[0].h_samp_factor == 2 && parts[0].v_samp_factor <= 2 &&
+                           parts[1].h_samp_factor == 1 && parts[1].v_samp_factor == 1 &&
+                           parts[2].h_samp_factor == 1 && parts[2].v_samp_factor == 1;
+        const picture &image = image_.resize(width, height);
+        return usual ? read_planes(image, parts[0].v_samp_factor) : read_lines(image);
+    }
+
+    bool read_planes(const picture &image, int luma_rows) {
+        const int lines = 8 * luma_rows; // of a strip; chroma always has 8
+        const int stride = (image.width + 31) & ~31;
+        strip_.resize(static_cast<std::size_t>(stride) * static_cast<std::size_t>(lines + 16));
+        std::array<JSAMPROW, 16> luma{};
+        std::array<JSAMPROW, 8> cb{}, cr{};
+        const auto row = [&](int n) { return strip_.data() + std::ptrdiff_t{n} * stride; };
+        for (int y = 0; y < lines; ++y) luma[static_cast<std::size_t>(y)] = row(y);
+        for (int y = 0; y < 8; ++y) {
+            cb[static_cast<std::size_t>(y)] = row(lines + y);
+            cr[static_cast<std::size_t>(y)] = row(lines + 8 + y);
+        }
+        std::array<JSAMPARRAY, 3> planes = {luma.data(), cb.data(), cr.data()};
+        const bool done = errors_.guard([&] {
+            library_.raw_data_out = TRUE;
+            jpeg_start_decompress(&library_);
+            for (int y = 0; y < image.height; y += lines) {
+                jpeg_read_raw_data(&library_, planes.data(), static_cast<JDIMENSION>(lines));
+                for (int n = 0; n < lines && y + n < image.height; ++n)
+                    narrow<narrow_luma>(luma[static_cast<std::size_t>(n)], image, 0, y + n);
+                const int step = 3 - luma_rows; // of two chroma lines beside each other, the first
+                for (int n = 0; n < 8 && (y + n * luma_rows) < image.height; n += step) {
+                    const int line = (y + n * luma_rows) / 2;
+                    narrow<narrow_chroma>(cb[static_cast<std::size_t>(n)], image, 1, line);
+                    narrow<narrow_chroma>(cr[static_cast<std::size_t>(n)], image, 2, line);
+                }
+            }
+            jpeg_finish_decompress(&library_);
+        });
+        return done && !errors_.damaged();
+    }
+
+    bool read_lines(const picture &image) {
+        const bool gray = library_.num_components == 1;
+        strip_.resize(static_cast<std::size_t>(image.width) * 3);
+        JSAMPROW line = strip_.data();
+        const bool done = errors_.guard([&] {
+            library_.out_color_space = gray ? JCS_GRAYSCALE : JCS_YCbCr;
+            jpeg_start_decompress(&library_);
+            for (int y = 0; y < image.height; ++y) {
+                jpeg_read_scanlines(&library_, &line, 1);
+                take_line(image, y, line, gray);
+            }
+            jpeg_finish_decompress(&library_);
+        });
+        return done && !errors_.damaged();
+    }
+
+    static void take_line(const picture &image, int y, const std::uint8_t *line, bool gray) {
+        const auto plane = [&](std::size_t n) {
+            return image.planes[n] + std::ptrdiff_t{n == 0 ? y : y / 2} * image.strides[n];
+        };
+        const int step = gray ? 1 : 3;
+        for (int x = 0; x < image.width; ++x) {
+            plane(0)[x] = narrow_luma(line[step * x]);
+            if (x % 2 != 0 || y % 2 != 0) continue;
+            plane(1)[x / 2] = gray ? 128 : narrow_chroma(line[3 * x + 1]);
+            plane(2)[x / 2] = gray ? 128 : narrow_chroma(line[3 * x + 2]);
+        }
+    }
+
+    template <std::uint8_t (*level)(int)>
+    static void narrow(const std::uint8_t *from, const picture &image, std::size_t plane, int y) {
+        const int width = plane == 0 ? image.width : (image.width + 1) / 2;
+        std::transform(from, from + width,
+                       image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane], level);
+    }
+
+    jpeg_decompress_struct library_{};
+    jpeg_errors errors_;
+    std::vector<std::uint8_t> whole_;
+    std::vector<std::uint8_t> strip_;
+    own_picture image_;
+};
+
+} // namespace
+
+std::unique_ptr<decoder> make_jpeg_decoder() {
+    return std::make_unique<jpeg_decoder>();
+}
+
+} // namespace dsp

@@ -1,0 +1,182 @@
+#include "platform/dsp/codecs/codec.h"
+#include "platform/dsp/codecs/jpeg_library.h"
+#include "platform/dsp/codecs/levels.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <vector>
+
+namespace dsp {
+
+namespace {
+
+constexpr int strip_lines = 16; // two rows of luma blocks, one of chroma
+
+// ---------------------------------------------------------------- output
+
+// The library begins with the frame's and the scan's header, which the unit makes by itself from
+// the picture's header. They go into a buffer of just their length.
+class bare_output : public jpeg_destination_mgr {
+  public:
+    explicit bare_output(std::span<std::uint8_t> output) : output_(output) {
+        init_destination = [](j_compress_ptr) {};
+        empty_output_buffer = [](j_compress_ptr info) {
+            static_cast<bare_output *>(info->dest)->next();
+            return static_cast<boolean>(TRUE);
+        };
+        term_destination = [](j_compress_ptr) {};
+        use(headers_);
+    }
+
+    int length() const {
+        if (stage_ != stage::data) return output_full;
+        return static_cast<int>(output_.size() - free_in_buffer);
+    }
+
+  private:
+    enum class stage { headers, data, overflow };
+
+    void use(std::span<std::uint8_t> room) {
+        next_output_byte = room.data();
+        free_in_buffer = room.size();
+    }
+    void next() {
+        stage_ = stage_ == stage::headers ? stage::data : stage::overflow;
+        use(stage_ == stage::data && !output_.empty() ? output_ : std::span(lost_));
+    }
+
+    std::span<std::uint8_t> output_;
+    stage stage_ = stage::headers;
+    std::array<std::uint8_t, 2 + 19 + 14> headers_; // SOI, SOF0, SOS
+    std::array<std::uint8_t, 4096> lost_;           // what finds no room
+};
+
+// ---------------------------------------------------------------- input
+
+// Sixteen lines of a picture as the library wants them: planes, whole blocks, all levels.
+class strip {
+  public:
+    explicit strip(int width) : width_(width), stride_((width + 15) & ~15) {
+        bytes_.resize(static_cast<std::size_t>(stride_) * (strip_lines + strip_lines / 2));
+        for (int y = 0; y < strip_lines; ++y) luma_[static_cast<std::size_t>(y)] = luma(y);
+        for (int y = 0; y < strip_lines / 2; ++y) {
+            cb_[static_cast<std::size_t>(y)] = chroma(y, 0);
+            cr_[static_cast<std::size_t>(y)] = chroma(y, 1);
+        }
+    }
+
+    JSAMPIMAGE planes() { return planes_.data(); }
+
+    // From that line of the picture on; the last line is repeated below it.
+    void load(const picture &image, int first) {
+        const bool planar = image.format == image_format::ycc420;
+        for (int y = 0; y < strip_lines; y += 2) {
+            const int upper = std::min(first + y, image.height - 1);
+            const int lower = std::min(upper + 1, image.height - 1);
+            planar ? load_planar(image, y, upper, lower) : load_interleaved(image, y, upper, lower);
+            for (std::uint8_t *const line : {luma(y), luma(y + 1)}) extend(line, width_, stride_);
+            for (int which : {0, 1}) extend(chroma(y / 2, which), (width_ + 1) / 2, stride_ / 2);
+        }
+    }
+
+  private:
+    std::uint8_t *luma(int y) { return &bytes_[static_cast<std::size_t>(y * stride_)]; }
+    std::uint8_t *chroma(int y, int which) {
+        return &bytes_[static_cast<std::size_t>((strip_lines + y) * stride_ + which * stride_ / 2)];
+    }
+    static const std::uint8_t *line_of(const picture &image, std::size_t plane, int y) {
+        return image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane];
+    }
+    static void extend(std::uint8_t *line, int width, int stride) {
+        std::fill(line + width, line + stride, line[width - 1]);
+    }
+
+    void load_planar(const picture &image, int y, int upper, int lower) {
+        std::transform(line_of(image, 0, upper), line_of(image, 0, upper) + width_, luma(y),
+                       widen_luma);
+        std::transform(line_of(image, 0, lower), line_of(image, 0, lower) + width_, luma(y + 1),
+                       widen_luma);
+        for (int which : {0, 1}) {
+            const std::uint8_t *const from =
+                line_of(image, static_cast<std::size_t>(1 + which), upper / 2);
+            std::transform(from, from + (width_ + 1) / 2, chroma(y / 2, which), widen_chroma);
+        }
+    }
+
+    void load_interleaved(const picture &image, int y, int upper, int lower) {
+        const std::uint8_t *const above = line_of(image, 0, upper);
+        const std::uint8_t *const below = line_of(image, 0, lower);
+        std::uint8_t *const first = luma(y);
+        std::uint8_t *const second = luma(y + 1);
+        std::uint8_t *const cb = chroma(y / 2, 0);
+        std::uint8_t *const cr = chroma(y / 2, 1);
+        for (int x = 0; x < width_; ++x) {
+            first[x] = widen_luma(above[2 * x + 1]);
+            second[x] = widen_luma(below[2 * x + 1]);
+        }
+        for (int x = 0; x < width_ / 2; ++x) {
+            cb[x] = widen_chroma((above[4 * x] + below[4 * x] + 1) / 2);
+            cr[x] = widen_chroma((above[4 * x + 2] + below[4 * x + 2] + 1) / 2);
+        }
+    }
+
+    int width_, stride_;
+    std::vector<std::uint8_t> bytes_;
+    std::array<JSAMPROW, strip_lines> luma_{};
+    std::array<JSAMPROW, strip_lines / 2> cb_{}, cr_{};
+    std::array<JSAMPARRAY, 3> planes_ = {luma_.data(), cb_.data(), cr_.data()};
+};
+
+// ---------------------------------------------------------------- the encoder
+
+class jpeg_encoder final : public encoder {
+  public:
+    explicit jpeg_encoder(const encoder_setup &setup) : setup_(setup), strip_(setup.width) {
+        library_.err = errors_.handlers();
+        jpeg_create_compress(&library_);
+        library_.image_width = static_cast<JDIMENSION>(setup.width);
+        library_.image_height = static_cast<JDIMENSION>(setup.height);
+        library_.input_components = 3;
+        library_.in_color_space = JCS_YCbCr;
+        jpeg_set_defaults(&library_); // luma is sampled 2 x 2
+        library_.raw_data_in = TRUE;
+        library_.write_JFIF_header = FALSE;
+    }
+    ~jpeg_encoder() override { jpeg_destroy_compress(&library_); }
+    jpeg_encoder(const jpeg_encoder &) = delete;
+    jpeg_encoder &operator=(const jpeg_encoder &) = delete;
+
+    int encode(const picture &image, std::span<std::uint8_t> output,
+               const encoder_order &order) override {
+        bare_output destination(output);
+        library_.dest = &destination;
+        const bool done = errors_.guard([&] {
+            jpeg_set_linear_quality(&library_, 2 * std::clamp(order.quality, 1, 255), TRUE);
+            jpeg_suppress_tables(&library_, TRUE);
+            jpeg_start_compress(&library_, FALSE);
+            for (int y = 0; y < setup_.height; y += strip_lines) {
+                strip_.load(image, y);
+                jpeg_write_raw_data(&library_, strip_.planes(), strip_lines);
+            }
+            jpeg_finish_compress(&library_);
+        });
+        if (done) return destination.length();
+        jpeg_abort_compress(&library_);
+        return encoding_failed;
+    }
+
+  private:
+    encoder_setup setup_;
+    strip strip_;
+    jpeg_compress_struct library_{};
+    jpeg_errors errors_;
+};
+
+} // namespace
+
+std::unique_ptr<encoder> make_jpeg_encoder(const encoder_setup &setup) {
+    return std::make_unique<jpeg_encoder>(setup);
+}
+
+} // namespace dsp

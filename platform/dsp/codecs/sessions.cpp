@@ -1,0 +1,105 @@
+#include "platform/dsp/codecs/sessions.h"
+
+#include "platform/chip/chip.h"
+#include "platform/kernel/kernel.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace dsp {
+
+namespace {
+
+namespace field = session_field;
+
+// The part of shared memory that a record names as its output.
+std::span<std::uint8_t> output_of(const std::byte *record) {
+    const std::uint32_t address = word_of(record, field::output);
+    const std::uint32_t limit = word_of(record, field::limit);
+    auto *const begin = static_cast<std::uint8_t *>(chip::host_pointer(address));
+    if (begin == nullptr || limit > chip::memory_end - (address & ~chip::uncached)) return {};
+    return {begin, limit};
+}
+
+bool has_flags(const std::byte *record, std::uint32_t flags) {
+    return (word_of(record, field::flags) & flags) == flags;
+}
+
+} // namespace
+
+// ---------------------------------------------------------------- encoding
+
+encoder_session::encoder_session(const std::byte *record)
+    : kind_(static_cast<codec>(word_of(record, field::kind))),
+      setup_{.width = number_of(record, field::width), .height = number_of(record, field::height)},
+      gov_length_(std::max(number_of(record, field::gov_length), 1)) {}
+
+bool encoder_session::is_key(const std::byte *record) const {
+    if (library_ == nullptr || number_of(record, field::key) != 0) return true;
+    return !has_flags(record, encoder_flag::single) && since_key_ >= gov_length_;
+}
+
+int encoder_session::encode(const picture &image, std::byte *record) {
+    if (image.width != setup_.width || image.height != setup_.height) return encoding_failed;
+    const std::span<std::uint8_t> output = output_of(record);
+    encoder_order order = {.key = is_key(record),
+                           .quality = number_of(record, field::quality),
+                           .second_quality = number_of(record, field::second_quality)};
+    const bool by_rate = has_flags(record, encoder_flag::single | encoder_flag::rate) &&
+                         number_of(record, field::bit_rate) > 0;
+    if (by_rate) {
+        if (rate_quality_ == 0) rate_quality_ = std::max(order.second_quality, 1);
+        order.quality = order.second_quality = static_cast<int>(std::lround(rate_quality_));
+    }
+    if (library_ == nullptr) library_ = make_encoder(kind_, setup_);
+    const picture *source = &image;
+    if (kind_ != codec::jpeg && image.format != image_format::ycc420) {
+        source = &planes_.resize(image.width, image.height);
+        if (!to_planes_.scale(image, *source)) return encoding_failed;
+    }
+    const int length =
+        library_ == nullptr ? encoding_failed : library_->encode(*source, output, order);
+    used_ms_ = kernel::now_ms();
+    if (length < 0) {
+        rest();
+        return length;
+    }
+    since_key_ = order.key ? 1 : since_key_ + 1;
+    if (by_rate) follow_rate(record, length);
+    set_word(record, field::key, order.key ? 1 : 0);
+    set_word(record, field::quality, order.quality);
+    set_word(record, field::second_quality, order.second_quality);
+    return length;
+}
+
+// A surplus is worked off over the next pictures. A picture's size goes with its quality's inverse.
+void encoder_session::follow_rate(const std::byte *record, int length) {
+    constexpr double worst = 31;
+    constexpr double pictures = 8;
+    const double share = number_of(record, field::bit_rate) / 8.0 /
+                         std::max(number_of(record, field::frame_rate), 1);
+    surplus_ = std::clamp(surplus_ + length - share, -pictures * share, 4 * pictures * share);
+    if (since_key_ == 1) return; // says nothing about the predicted ones
+    const double wanted = std::max(share - surplus_ / pictures, share / 4);
+    const double change = std::clamp(length / wanted, 0.8, 1.5);
+    rate_quality_ = std::clamp(rate_quality_ * change, 1.0, worst);
+}
+
+std::int64_t encoder_session::rest_at() const {
+    return library_ == nullptr ? 0 : used_ms_ + rest_after_ms;
+}
+
+// ---------------------------------------------------------------- decoding
+
+const picture *decoder_session::decode(std::span<const std::uint8_t> coded,
+                                       const jpeg_details &details) {
+    if (library_ == nullptr) library_ = make_decoder(kind_);
+    used_ms_ = kernel::now_ms();
+    return library_->decode(coded, details);
+}
+
+std::int64_t decoder_session::rest_at() const {
+    return library_ == nullptr ? 0 : used_ms_ + rest_after_ms;
+}
+
+} // namespace dsp
