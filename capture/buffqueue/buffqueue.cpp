@@ -90,7 +90,12 @@ int append(queue &into, const img_struct *img) {
     return bytes_of(*img);
 }
 
-// The reader's side of taking a picture.
+// The reader learns once that pictures are missing, and writing goes on.
+void report_loss(queue &from, std::uint32_t *flags) {
+    if (flags != nullptr) *flags = from.overflow ? std::uint32_t{BUFFQUEUE_LOST} : 0;
+    from.overflow = false;
+}
+
 int hand_over(queue &from, std::size_t which, img_ref *img) {
     strncpy_term(from.last_reader, os_thread_current_name());
     *img = img_ref(from.pictures.take(which));
@@ -205,14 +210,12 @@ int buffqueue_free_reserved_space(int handle, int entries) {
 
 int buffqueue_read(int handle, img_ref *img, std::uint32_t *flags) {
     img->reset();
-    if (flags != nullptr) *flags = 0;
     locked_queue read(handle);
     if (!read) {
         log_printf(LOG_ERROR, "BUFFQUEUE: buffqueue_read, invalid handle %d\n", handle);
         return BUFFQUEUE_INVALID;
     }
-    if (flags != nullptr && read->overflow) *flags = BUFFQUEUE_LOST;
-    read->overflow = false;
+    report_loss(*read, flags);
     return read->pictures.count() > 0 ? hand_over(*read, 0, img) : BUFFQUEUE_EMPTY;
 }
 
@@ -228,14 +231,14 @@ int buffqueue_get_entries(int handle, std::span<const img_struct *> entries) {
     return static_cast<int>(count);
 }
 
-int buffqueue_take(int handle, const img_struct *entry, img_ref *img) {
+int buffqueue_take(int handle, const img_struct *entry, img_ref *img, std::uint32_t *flags) {
     img->reset();
     locked_queue read(handle);
     if (!read) {
         log_printf(LOG_ERROR, "BUFFQUEUE: buffqueue_take, invalid handle %d\n", handle);
         return BUFFQUEUE_INVALID;
     }
-    read->overflow = false;
+    report_loss(*read, flags);
     for (std::size_t i = 0; i < read->pictures.count(); ++i)
         if (read->pictures[i] == entry) return hand_over(*read, i, img);
     return BUFFQUEUE_EMPTY;

@@ -52,8 +52,8 @@ int buffqueue_read(int handle, img_ref *img, std::uint32_t *flags);
 // The queued pictures, oldest first, without taking them: their number, or an error. They stay
 // valid while only the caller reads the queue.
 int buffqueue_get_entries(int handle, std::span<const img_struct *> entries);
-// Takes one of them out of the middle. Its bytes, or an error.
-int buffqueue_take(int handle, const img_struct *entry, img_ref *img);
+// Takes one of them, wherever it stands. As buffqueue_read.
+int buffqueue_take(int handle, const img_struct *entry, img_ref *img, std::uint32_t *flags);
 
 // ---------------------------------------------------------------- figures
 

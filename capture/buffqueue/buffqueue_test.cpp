@@ -55,9 +55,9 @@ TEST_F(BufferQueue, GivesAPictureOutOfTheMiddle) {
     std::array<const img_struct *, 10> entries;
     ASSERT_EQ(buffqueue_get_entries(queue_, entries), 4);
     img_ref img;
-    EXPECT_GT(buffqueue_take(queue_, entries[2], &img), 0);
+    EXPECT_GT(buffqueue_take(queue_, entries[2], &img, nullptr), 0);
     EXPECT_EQ(img->picture->camera, 3);
-    EXPECT_EQ(buffqueue_take(queue_, entries[2], &img), BUFFQUEUE_EMPTY);
+    EXPECT_EQ(buffqueue_take(queue_, entries[2], &img, nullptr), BUFFQUEUE_EMPTY);
     for (const int left : {1, 2, 4, 0}) EXPECT_EQ(read_camera(), left);
 }
 

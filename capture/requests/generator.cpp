@@ -157,6 +157,7 @@ void wake_generator() {
 bool submit(table &all, const requester_ref &owner, collection_request &request, bool at_once) {
     if (owner->attachments.empty()) return false;
     if (request.codec < 0) request.codec = imgrequest_default_codec_for_camera(request.camera);
+    if (request.codec < 0) return false; // the camera is switched off
     if (!makes_sense(request)) {
         log_printf(LOG_DEBUG, "IMGREQUEST: request_generator, Failed to add entry to request "
                               "arrray\n");

@@ -18,7 +18,8 @@
 
 inline constexpr int most_codecs = 16;
 inline constexpr int most_streams = 32;
-inline constexpr int most_types = 2; // pictures of a stream in one collection
+inline constexpr int most_types = 2;       // pictures of a stream in one collection
+inline constexpr int most_collections = 5; // that a codec has at a time
 
 // Creates the heap of pictures, the settings and the threads. 0 or -1.
 int imgrequest_init();
@@ -183,7 +184,8 @@ int imgrequest_distribute_images(int codec, std::uint32_t number);
 // ---------------------------------------------------------------- pictures from elsewhere
 
 // Offers a picture that came as a stream to every requester that wants it; `camera` below 0 stands
-// for audio without one. The caller keeps his reference. Milliseconds spent waiting for queues.
+// for audio without one, whose channel, from 0, is the `argument`. The controls get that with the
+// question. The caller keeps his reference. Milliseconds spent waiting for queues.
 std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argument,
                                                const img_struct *img);
 // The same for a picture of an IP camera, which is copied: header and what follows it. 0 or -1.

@@ -182,14 +182,15 @@ TEST_F(Requests, AStalledUserHoldsUpNobodyAndBeginsAgainOnceItReads) {
     wisher asks;
     asks.key_pair = true;
     user good(asks, 100);
+    kernel::settle(); // its first request is on its way
     user stalled(asks, 3, ATTACH_DROP_AND_RESTART);
     pass(10);
-    EXPECT_EQ(good.read(), "Bcdefghijk") << "and no key pictures for the stalled one";
-    EXPECT_EQ(stalled.read(), "Bcd");
+    EXPECT_EQ(good.read(), "Bcefghijkl") << "and no key pictures for the stalled one";
+    EXPECT_EQ(stalled.read(), "Def");
     EXPECT_EQ(stalled.statuses.back(), 1);
     pass(2);
-    EXPECT_EQ(stalled.read(), "Mn");
-    EXPECT_EQ(good.read(), "ln");
+    EXPECT_EQ(stalled.read(), "No");
+    EXPECT_EQ(good.read(), "mo");
 }
 
 TEST_F(Requests, WhoMustNotMissPicturesIsWaitedFor) {
@@ -206,6 +207,7 @@ TEST_F(Requests, WhoMustNotMissPicturesIsWaitedFor) {
 TEST_F(Requests, PlacesComeBackWhateverHappensToTheUser) {
     wisher asks;
     auto gone = std::make_unique<user>(asks);
+    kernel::settle();
     user disabled(asks);
     kernel::advance(40);
     ASSERT_EQ(codec_.take(), 1);

@@ -10,7 +10,6 @@ using namespace imgrequest;
 
 namespace {
 
-constexpr int most_in_flight = 5; // collections of a codec
 constexpr int told_every = 60'000;
 
 // The smallest is served first: by class, then by the time that is left, to which the interval is
@@ -109,7 +108,7 @@ struct started {
 std::vector<started> take_collection(codec_queue &queue, imgrequest_schedule &schedule,
                                      std::uint32_t now, int source) {
     std::vector<started> taken;
-    if (queue.in_flight >= most_in_flight) return taken;
+    if (queue.in_flight >= most_collections) return taken;
     const entry *const first = most_urgent(queue, now, source);
     if (first == nullptr) return taken;
 

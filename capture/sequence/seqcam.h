@@ -15,8 +15,8 @@ struct seqcam_context;
 
 enum seqcam_events : std::uint32_t { SEQCAM_COLLECTED = 1 }; // the other bits are the owner's
 
-// Called after each picture and when there was nothing to collect; mustn't wait. This is where the
-// owner changes the cameras.
+// Called after each picture and when there was nothing to collect, for the first time perhaps
+// before seqcam_init returns; mustn't wait. This is where the owner may change the cameras.
 using seqcam_hook = void (*)(seqcam_context *context);
 // Which of the queued pictures to read next, or null for none yet. The longest queued comes first.
 using seqcam_picker = const img_struct *(*)(seqcam_context *context,
