@@ -7,7 +7,9 @@
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "capture/jfif/jfif.h"
 #include "capture/requests/imgrequest.h"
+#include "capture/vidfncs/vidfncs.h"
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
 #include "cmd/debugconsole/debugconsole.h"
@@ -116,6 +118,8 @@ void start_network() {
 void start_video() {
     log_printf(LOG_DEBUG, "MAIN: Init video\n");
     imgrequest_init();
+    vidfncs_init();
+    jfif_init();
 }
 
 void create_serial_variables() {
