@@ -50,7 +50,7 @@ constexpr startup_step steps[] = {
     {"upgrade on USB drives"},
     {"video", start_video},
     {"status line"},
-    {"codec and framestore versions", compress_versions_init},
+    {"codec and framestore versions", start_codecs},
     {"browser settings", create_browser_variables},
     {"start-up time", report_start_time},
     {"application drive", report_application_drive},

@@ -7,8 +7,10 @@
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "capture/decompress/decompress.h"
 #include "capture/jfif/jfif.h"
 #include "capture/requests/imgrequest.h"
+#include "capture/resolution/resolution.h"
 #include "capture/vidfncs/vidfncs.h"
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
@@ -120,6 +122,12 @@ void start_video() {
     imgrequest_init();
     vidfncs_init();
     jfif_init();
+}
+
+void start_codecs() {
+    constexpr int decoding_priority = 7;
+    compress_versions_init();
+    decomp_start(decoding_priority);
 }
 
 void create_serial_variables() {

@@ -13,6 +13,7 @@ void start_access_control();
 void start_daemons();
 void start_network();
 void start_video();
+void start_codecs();
 void create_browser_variables();
 void report_start_time();
 void report_application_drive();

@@ -8,6 +8,7 @@
 #include "capture/codecs/codecs.h"
 
 #include <cstdint>
+#include <span>
 
 // ---------------------------------------------------------------- requests
 
@@ -26,14 +27,15 @@ enum decomp_format : int {
 
 inline constexpr int decomp_streams = 98;
 
-// Belongs to the decompression until `completed` has been called, and so do data and output. The
-// data lies in memory that both processors see, with 8 bytes of room behind it.
+// Belongs to the decompression until `completed` has been called, and so do data and output, which
+// lie in memory that both processors see.
 struct decomp_request {
     void *data = nullptr;
     int format = DECOMP_JPEG_420;
     int length = 0;
     int pixels = 0; // of the coded picture
     int lines = 0;
+    int q_factor = 0; // of JPEG data without markers
 
     image_descriptor output; // filled by the whole picture, scaled where the sizes differ
 
@@ -51,3 +53,9 @@ struct decomp_request {
 
 // Starts "DECOMP". 0, also when it runs already; -1 when it failed.
 int decomp_start(int priority);
+
+// ---------------------------------------------------------------- the last picture
+
+// The picture that was decoded last, as a whole JPEG file. Its length; -1 for an error, -2 when
+// `output` doesn't hold it, -3 when nothing has been decoded yet.
+[[nodiscard]] int encode_decoded_picture(std::span<std::uint8_t> output, int q_factor);
