@@ -48,6 +48,7 @@ class Decompress : public testing::Test {
         decomp_request request;
         EXPECT_EQ(jpeg_decompress_image(&request), -2) << "the task doesn't run yet";
         ASSERT_EQ(start_coprocessor(), 0);
+        EXPECT_EQ(encode_decoded_picture({}, 50), -3);
         ASSERT_EQ(decomp_start(7), 0);
         ASSERT_EQ(decomp_start(7), 0);
         context = visualContextCreate();
@@ -167,6 +168,20 @@ TEST_F(Decompress, HeadersAloneOpenAStream) {
     EXPECT_EQ(decode(pictures[1], DECOMP_MP4_RAW_P, 5), -1);
     pictures[0].length = whole;
     EXPECT_EQ(decode(pictures[0], DECOMP_MP4_RAW_I, 5), 0);
+}
+
+TEST_F(Decompress, TheLastPictureBecomesAFile) {
+    std::array<coded, 1> picture;
+    encode(codec::jpeg, picture);
+    ASSERT_EQ(decode(picture[0], DECOMP_JPEG_420), 0);
+    const std::span file(reinterpret_cast<std::uint8_t *>(picture[0].data), room);
+    EXPECT_EQ(encode_decoded_picture(file.first(100), 50), -1);
+    EXPECT_EQ(encode_decoded_picture(file.first(700), 50), -2);
+    picture[0].length = encode_decoded_picture(file, 50);
+    ASSERT_GT(picture[0].length, 700);
+    EXPECT_EQ(file[0], 0xff);
+    EXPECT_EQ(decode(picture[0], DECOMP_JPEG_420), 0);
+    EXPECT_NEAR(level(), 50, 1);
 }
 
 TEST_F(Decompress, AFullQueueRefuses) {
