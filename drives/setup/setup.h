@@ -67,5 +67,7 @@ struct record_plan {
     std::uint32_t domains = 1; // bit d - 1 for domain d
 };
 record_plan drv_record_plan();
+// The file with the video configuration that was chosen; it may not be there.
+std::string drv_vidcfg_path();
 // The record domains of the realms that are configured, where there are some, decide instead.
 void check_required_record_domains(const std::vector<int> &realm_domains);

@@ -109,7 +109,9 @@ void register_vidcfgs(const std::vector<vidcfg> &list) {
     sv_register(SV_DISK, table);
 }
 
-std::string chosen_vidcfg() {
+} // namespace
+
+std::string drv_vidcfg_path() {
     const std::string named = etc_path("vidcfg/" + std::string(video_disk_config) + ".ini");
     posix::stat_record record;
     if (video_disk_config[0] != '\0' && posix::stat(named.c_str(), &record) == 0) return named;
@@ -118,13 +120,11 @@ std::string chosen_vidcfg() {
     return etc_path("vidcfg.ini");
 }
 
-} // namespace
-
 void drives_sysvars_init() {
     register_drives();
     register_vidcfgs(list_vidcfgs());
     for (const char *name : {"ramdisk_size", "video_disk_config"}) sv_load_specific(0, name);
-    const std::string path = chosen_vidcfg();
+    const std::string path = drv_vidcfg_path();
     log_printf(LOG_DEBUG, "DRIVES: using video configuration %s\n", path.c_str());
     plan = vidcfg_read(path).plan;
     video_record_tasks = static_cast<std::uint32_t>(plan.tasks);

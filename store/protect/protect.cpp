@@ -1,29 +1,230 @@
 #include "store/protect/protect.h"
 
-// There is nothing to protect until the store starts.
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "store/protect/internal.h"
+#include "store/realms/settings.h"
+#include "store/services/services.h"
+#include "store/writer/control.h"
 
-int fs_protect(std::uint32_t, std::uint32_t, std::int64_t) {
-    return -1;
+#include <algorithm>
+
+namespace {
+
+bool is_protected(const fs_partition &partition, std::uint32_t now) {
+    return partition.entry.expiry_time > std::max<std::uint32_t>(now, VID_RESERVED);
 }
+
+std::uint32_t most_protected(const store_data &store) {
+    std::uint32_t percent = store_set.max_prot_part_percent;
+    if (percent > 100) percent = 10;
+    if (percent == 0) percent = 25;
+    return static_cast<std::uint32_t>(store.list(REC_DOMAIN_PRIMARY).size()) * percent / 100;
+}
+
+std::uint32_t count_protected(store_data &store) {
+    const std::uint32_t now = timer_wall_seconds();
+    return static_cast<std::uint32_t>(
+        std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
+            const fs_realm &realm = *store.realm_of(each.id);
+            return !realm.read_only && realm.errors <= 2 && is_protected(*store.find(each.id), now);
+        }));
+}
+
+// An input of the zones tells that nothing more can be protected.
+void tell_limit(std::uint32_t count, std::uint32_t most) {
+    constexpr int input = 64;
+    static std::atomic<bool> told{false};
+    const bool reached = most != 0 && count >= most;
+    if (told.exchange(reached) == reached) return;
+    if (reached)
+        log_printf(LOG_DEBUG, "FSIMAGEP: max protected partitions reached protected %u, max %u\n",
+                   count, most);
+    store_calls.set_zone_input(input, reached);
+}
+
+} // namespace
+
 int fs_count_protected() {
-    return 0;
+    std::uint32_t count = 0;
+    std::uint32_t most = 0;
+    {
+        const store_state store;
+        count = count_protected(*store);
+        most = most_protected(*store);
+    }
+    store_set.protected_now = count;
+    store_set.max_protected = most;
+    tell_limit(count, most);
+    return static_cast<int>(count);
 }
+
+std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::uint32_t time) {
+    const bool is_wanted = domain == REC_DOMAIN_PRIMARY && time <= store.protect_end &&
+                           store.protect_expiry > std::max<std::uint32_t>(time, VID_RESERVED);
+    return is_wanted && store_set.protected_now < store_set.max_protected ? store.protect_expiry
+                                                                          : VID_UNPROTECTED;
+}
+
+int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
+    fs_set_error(STORE_OK);
+    const std::uint32_t now = timer_wall_seconds();
+    const bool protects = expiry < 0 || expiry > VID_RESERVED;
+    const std::uint32_t until =
+        expiry < 0 ? std::uint32_t{VID_PROTECTED_FOR_EVER} : static_cast<std::uint32_t>(expiry);
+    if (protects && until <= now) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: No protection required\n");
+        return 0;
+    }
+    std::vector<fs_partition_id> changed;
+    bool found = false;
+    {
+        const store_state store;
+        if (now < end) {
+            store->protect_end = end;
+            store->protect_expiry = protects ? until : 0;
+        }
+        std::uint32_t count = count_protected(*store);
+        const std::uint32_t most = most_protected(*store);
+        for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
+            fs_partition &partition = *store->find(each.id);
+            vid_index_entry &entry = partition.entry;
+            if (entry.start_time == 0 || entry.start_time > end || entry.end_time < start) continue;
+            found = true;
+            const bool was_protected = is_protected(partition, now);
+            if (protects) {
+                if (entry.expiry_time >= until || (!was_protected && count >= most)) continue;
+                entry.expiry_time = until;
+                count += was_protected ? 0 : 1;
+            } else {
+                const bool is_inside = entry.start_time >= start && entry.end_time <= end;
+                if (!is_inside || entry.expiry_time <= VID_RESERVED) continue;
+                entry.expiry_time = VID_PROTECTION_CLEARED;
+            }
+            changed.push_back(each.id);
+        }
+    }
+    const int status = control_write_partitions(changed);
+    if (status < 0) fs_set_error(STORE_WRITE_ERROR);
+    log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() %s %zu partitions\n",
+               protects ? "protected" : "cleared", changed.size());
+    fs_count_protected();
+    return found && status == 0 ? 0 : -1;
+}
+
+// ---------------------------------------------------------------- reserved partitions
+//
+// Files of the first realm that recording leaves alone, so that archives can be put together there.
+
+namespace {
+
+os_guarded<std::vector<int>> &reserved() {
+    static os_guarded<std::vector<int>> files("fs_reserved");
+    return files;
+}
+
+} // namespace
+
+void fs_reserve_partitions(std::uint32_t count) {
+    std::vector<int> kept;
+    std::vector<fs_partition_id> changed;
+    {
+        const store_state store;
+        const auto list = store->list(REC_DOMAIN_PRIMARY); // reserving moves entries
+        for (const bool takes_new : {false, true}) {
+            for (const tlist_entry &each : list) {
+                fs_partition &partition = *store->find(each.id);
+                const std::uint32_t expiry = partition.entry.expiry_time;
+                if (each.id.realm != 0 || partition.use != partition_use::idle ||
+                    store->realm_of(each.id)->read_only ||
+                    expiry != (takes_new ? VID_UNPROTECTED : VID_RESERVED))
+                    continue;
+                const bool keeps = kept.size() < count;
+                if (!keeps && takes_new) break;
+                if (keeps) kept.push_back(each.id.file);
+                store->forget(partition);
+                partition.entry.expiry_time = keeps ? VID_RESERVED : VID_UNPROTECTED;
+                store->move_in_list(each.id, each.start_time);
+                changed.push_back(each.id);
+            }
+        }
+    }
+    control_write_partitions(changed);
+    if (kept.size() < count) kept.clear();
+    store_set.reserved = static_cast<std::uint32_t>(kept.size());
+    *reserved().lock() = std::move(kept);
+}
+
 std::uint32_t fs_reserved_partitions() {
-    return 0;
+    return store_set.reserved;
 }
-fs_partition_id fs_get_reserved_partition(int) {
-    return {};
+
+fs_partition_id fs_get_reserved_partition(int index) {
+    const auto files = reserved().lock();
+    if (index < 0 || index >= static_cast<int>(files->size())) return {};
+    return {0, (*files)[static_cast<std::size_t>(index)]};
 }
-int fs_open_next_reserved_partition(int *, fs_write_control *) {
-    return -1;
+
+int fs_open_next_reserved_partition(int *index, fs_write_control *wc) {
+    if (fs_write_partition(wc)) ++*index;
+    const fs_partition_id next = fs_get_reserved_partition(*index);
+    return next && fs_write_into_reserved(wc, next) ? 0 : -1;
 }
+
+// ---------------------------------------------------------------- record domains
+
 bool fs_failsafe_check() {
-    return false;
+    const auto records = [](rec_domain domain) {
+        return rec_domain_cameras(domain) != 0 && rec_domain_audio(domain) != 0;
+    };
+    if (fs_domain_partitions(REC_DOMAIN_SECONDARY) == 0 || !records(REC_DOMAIN_PRIMARY) ||
+        !records(REC_DOMAIN_SECONDARY)) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: not configured for multiple domains, can't enable fail "
+                              "safe mode\n");
+        return false;
+    }
+    const auto low = [](mask64 set) { return static_cast<std::uint32_t>(set); };
+    return low(rec_domain_cameras(REC_DOMAIN_PRIMARY)) ==
+               low(rec_domain_cameras(REC_DOMAIN_SECONDARY)) &&
+           low(rec_domain_audio(REC_DOMAIN_PRIMARY)) == low(rec_domain_audio(REC_DOMAIN_SECONDARY));
 }
-void fs_set_write_once(fs_partition_id) {}
-int fs_write_once_files_to_go(int) {
-    return -999;
+
+// ---------------------------------------------------------------- write-once
+
+static os_guarded<fs_partition_id> &write_once_stop() {
+    static os_guarded<fs_partition_id> stop("fs_wonce");
+    return stop;
 }
+
+void fs_set_write_once(fs_partition_id stop) {
+    if (stop && fs_partition_domain(stop) != REC_DOMAIN_PRIMARY) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: ----WARNING----- attempting to set Write Once outside "
+                              "primary domain\n");
+        return;
+    }
+    *write_once_stop().lock() = stop;
+}
+
+int fs_write_once_files_to_go(int limit) {
+    const fs_partition_id stop = *write_once_stop().lock();
+    if (!stop) {
+        log_printf(LOG_DEBUG, "FS/WO - Error, end master realm is %d\n", stop.realm);
+        return -999;
+    }
+    const std::uint32_t now = timer_wall_seconds();
+    int count = 0;
+    const store_state store;
+    for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
+        if (each.id == stop || (limit >= 0 && count >= limit)) break;
+        const fs_realm &realm = *store->realm_of(each.id);
+        const fs_partition &partition = *store->find(each.id);
+        if (!realm.read_only && realm.errors <= 2 && !is_protected(partition, now) &&
+            partition.entry.expiry_time != VID_RESERVED)
+            ++count;
+    }
+    return count;
+}
+
 fs_partition_id fs_write_once_start() {
-    return {};
+    return fs_domain_write_partition(REC_DOMAIN_PRIMARY);
 }

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "runtime/numbers/numbers.h"
+#include "store/control/control.h"
 
 #include <cstdint>
 #include <string>
@@ -37,25 +38,11 @@ struct fs_partition_id {
     bool operator==(const fs_partition_id &) const = default;
 };
 
-// What the control file says of a partition.
-struct vid_index_entry {
-    std::uint32_t start_time = 0; // of its first record; 0: never written
-    std::uint32_t end_time = 0;
-    std::uint32_t expiry_time = 0; // vid_protection, or protected until then
-    std::uint32_t entries = 0;
-    mask64 cam_mask = 0;
-};
-enum vid_protection : std::uint32_t {
-    VID_UNPROTECTED = 0,
-    VID_PROTECTION_CLEARED = 1,
-    VID_RESERVED = 2, // for archiving
-    VID_PROTECTED_FOR_EVER = 2147483647,
-};
-
 // ---------------------------------------------------------------- start
 
-// Reads which realms there are, and reads or builds each. `set_clock` sets a clock that lost its
-// time to the last recording's. The number of usable realms, or -1. Later calls only return it.
+// Reads which realms there are, and reads or builds each, which takes a while on a new drive. A
+// null path is the configuration that was chosen for the unit. `set_clock` sets a clock that lost
+// its time to the last recording's. The number of usable realms, or -1. Later calls only return it.
 int fs_init_realms(const char *config_path, bool set_clock);
 bool fs_is_initialised();
 

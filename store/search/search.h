@@ -28,7 +28,7 @@ enum fs_read_status : int {
 
 // ---------------------------------------------------------------- handles
 
-// Null until the store has started and something is recording.
+// Null until the store has started.
 fs_read_control *fs_open_read();
 void fs_close_read(fs_read_control *ctl);
 
@@ -38,8 +38,9 @@ void fs_set_read_pos(fs_read_control *ctl, int realm_no, int file_no, int img_no
 void fs_get_read_pos(const fs_read_control *ctl, int *realm_no, int *file_no, int *img_no);
 rec_domain fs_read_domain(const fs_read_control *ctl);
 
-// Which pictures of a camera are read, camera index from 0: 0 those that can be decoded by
-// themselves, 1 MPEG-4 I frames, 2 every MPEG-4 and H.264 picture, 3 every H.264 picture.
+// Which pictures of a camera are read, camera index from 0: 0 JPEG pictures and I frames, 1 I
+// frames, 3 all of H.264 and of MPEG-4 with groups, 2 those and the P frames of other MPEG-4. When
+// the kind of recording changes, a camera goes back to 0.
 void fs_set_cam_read_mode(fs_read_control *ctl, int cam_index, int mode);
 int fs_get_cam_read_mode(const fs_read_control *ctl, int cam_index);
 

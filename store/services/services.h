@@ -10,14 +10,15 @@
 #include <vector>
 
 struct store_services {
-    // Captured text: a copy of what a domain has, with its index; forgotten once it is stored.
+    // Captured text: a copy of what a domain has, with its index. What was copied is forgotten once
+    // it is stored. The size is asked for every record and must not wait.
     std::vector<std::uint8_t> (*text_get_block)(rec_domain domain) = [](rec_domain) {
         return std::vector<std::uint8_t>();
     };
     std::uint32_t (*text_block_size)(rec_domain domain) = [](rec_domain) -> std::uint32_t {
         return 0;
     };
-    void (*text_stored)(rec_domain domain) = [](rec_domain) {};
+    void (*text_stored)(rec_domain domain, std::size_t length) = [](rec_domain, std::size_t) {};
 
     // The event database.
     void (*post_event)(const std::string &text) = [](const std::string &) {};

@@ -46,16 +46,16 @@ int fs_checkpoint_write(fs_write_control *wc);
 // ---------------------------------------------------------------- questions
 
 // Bytes that the present partition has room for. `with_text` leaves room for the captured text.
-std::uint32_t fs_write_space(const fs_write_control *wc, bool with_text);
+std::uint32_t fs_write_space(fs_write_control *wc, bool with_text);
 std::uint32_t fs_domain_write_space(rec_domain domain);
 
 // Where a control, or a domain's writer, is: {-1, -1} for nowhere.
-fs_partition_id fs_write_partition(const fs_write_control *wc);
+fs_partition_id fs_write_partition(fs_write_control *wc);
 fs_partition_id fs_domain_write_partition(rec_domain domain);
 int fs_domain_write_realm(int domain); // 1 is the secondary domain's, anything else the primary's
 bool fs_is_write_partition(int realm, int file, rec_domain domain);
 // Path, realm and file that a control is filling; nonzero when there is none.
-int fs_write_partition_info(const fs_write_control *wc, std::string *path, int *realm, int *file);
+int fs_write_partition_info(fs_write_control *wc, std::string *path, int *realm, int *file);
 // When the latest picture was taken that was written.
 std::uint32_t fs_last_written_time();
 // Records in the first realm up to the partition that the primary domain is writing.

@@ -1,0 +1,136 @@
+#include "store/control/control.h"
+
+#include "fs/tree/tree.h"
+#include "runtime/threads/errors.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <string_view>
+
+namespace {
+
+constexpr std::size_t line_size = 64;
+constexpr std::string_view version = "210";
+
+std::string path_in(const std::string &folder, const char *name = "vidctrl.dat") {
+    return folder + "/" + name;
+}
+
+std::string padded(std::string text) {
+    text.resize(line_size - 1, ' ');
+    return text + "\n";
+}
+
+std::string line_of(const control_header &header) {
+    std::array<char, 80> text{};
+    std::snprintf(text.data(), text.size(), "%u, %u, %u, %u, %u, %s", header.nfiles,
+                  header.file_size, header.file_no, header.last_write, header.index_size,
+                  version.data());
+    return padded(text.data());
+}
+
+std::string line_of(const vid_index_entry &entry) {
+    std::array<char, 80> text{};
+    std::snprintf(text.data(), text.size(), "%u, %u, %u, %u, %016llX", entry.start_time,
+                  entry.end_time, entry.expiry_time, entry.entries,
+                  static_cast<unsigned long long>(entry.cam_mask));
+    return padded(text.data());
+}
+
+// ---------------------------------------------------------------- reading
+
+// Five numbers, the last one perhaps in hexadecimal digits. Older units wrote times beyond 2038 as
+// negative numbers.
+bool read_numbers(std::string_view line, const char *format, std::array<long long, 5> &numbers) {
+    const std::string text(line.substr(0, line.find('\n')));
+    return std::sscanf(text.c_str(), format, &numbers[0], &numbers[1], &numbers[2], &numbers[3],
+                       &numbers[4]) == 5;
+}
+
+bool read_entry(std::string_view line, const char *format, vid_index_entry &entry) {
+    std::array<long long, 5> numbers{};
+    if (!read_numbers(line, format, numbers)) return false;
+    const auto word = [&](std::size_t i) { return static_cast<std::uint32_t>(numbers[i]); };
+    entry = {word(0), word(1), word(2), word(3), static_cast<mask64>(numbers[4])};
+    // An entry that ends before it begins is none.
+    return entry.entries == 0 || entry.end_time >= entry.start_time;
+}
+
+// Takes the next line off a text of lines of any length.
+std::string_view take_line(std::string_view &text) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    return line;
+}
+
+} // namespace
+
+int control_read(const std::string &folder, control_contents *contents) {
+    auto text = fs_read_text(path_in(folder).c_str());
+    if (!text) {
+        // The unit stopped while it put the new style in place of the old one.
+        posix::rename(path_in(folder, "vidctrl.new").c_str(), path_in(folder).c_str());
+        text = fs_read_text(path_in(folder).c_str());
+    }
+    if (!text) return -OS_ENOENT;
+    std::string_view rest = *text;
+    const std::string_view first = rest.substr(0, line_size);
+    const bool is_new = first.find(',') != first.npos;
+    std::array<long long, 5> numbers{};
+    if (!read_numbers(first, is_new ? "%lld,%lld,%lld,%lld,%lld" : "%lld%lld%lld%lld%lld",
+                      numbers) ||
+        numbers[0] < 0 || numbers[0] > static_cast<long long>(most_control_partitions) ||
+        numbers[1] <= 0)
+        return -OS_EBADFORMAT;
+    const auto word = [&](std::size_t i) { return static_cast<std::uint32_t>(numbers[i]); };
+    contents->header = {word(0), word(1), word(2), word(3), word(4)};
+    contents->is_old_style = !is_new;
+    contents->entries.assign(contents->header.nfiles, {});
+    contents->is_damaged.assign(contents->header.nfiles, false);
+    if (!is_new) take_line(rest);
+    for (std::size_t i = 0; i < contents->entries.size(); ++i) {
+        const std::size_t at = std::min((i + 1) * line_size, text->size());
+        const std::string_view line =
+            is_new ? std::string_view(*text).substr(at, line_size) : take_line(rest);
+        contents->is_damaged[i] =
+            !read_entry(line, is_new ? "%lld,%lld,%lld,%lld,%llx" : "%lld%lld%lld%lld%llx",
+                        contents->entries[i]);
+    }
+    return 0;
+}
+
+// ---------------------------------------------------------------- writing
+
+int control_build(const std::string &folder, const control_header &header,
+                  const std::vector<vid_index_entry> &entries) {
+    std::string text = line_of(header);
+    for (const vid_index_entry &each : entries) text += line_of(each);
+    const std::string made = path_in(folder, "vidctrl.new");
+    posix::descriptor file(made, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    if (!file) return file.error();
+    if (posix::write(file.fd(), text.data(), text.size()) != static_cast<int>(text.size()))
+        return -os_error();
+    if (const int status = file.close(); status < 0) return status;
+    posix::unlink(path_in(folder).c_str());
+    return posix::rename(made.c_str(), path_in(folder).c_str()) == 0 ? 0 : -os_error();
+}
+
+control_file::control_file(const std::string &folder) : file_(path_in(folder), posix::RDWR) {}
+
+static int write_line(const posix::descriptor &file, std::size_t number, const std::string &line) {
+    if (!file) return file.error();
+    const auto at = static_cast<std::int64_t>(number * line_size);
+    if (posix::lseek(file.fd(), at, 0) != at) return -OS_EIO;
+    return posix::write(file.fd(), line.data(), line.size()) == static_cast<int>(line.size())
+               ? 0
+               : -os_error();
+}
+
+int control_file::write(const control_header &header) {
+    return write_line(file_, 0, line_of(header));
+}
+
+int control_file::write(std::size_t partition, const vid_index_entry &entry) {
+    return write_line(file_, partition + 1, line_of(entry));
+}

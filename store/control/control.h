@@ -1,0 +1,68 @@
+// A realm's control file, "vidctrl.dat": what each of its partition files holds, one line a file.
+// Lines have 64 bytes, so that each is changed as a whole whatever a power cut does; a file is only
+// ever written over. docs/formats/video-control.md describes it.
+//
+// For threads. Errors are minus an error number.
+#pragma once
+
+#include "fs/posix/descriptor.h"
+#include "runtime/numbers/numbers.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// One partition's line. Seconds since 1970.
+struct vid_index_entry {
+    std::uint32_t start_time = 0; // of its first record; 0: it holds nothing
+    std::uint32_t end_time = 0;
+    std::uint32_t expiry_time = 0; // a vid_protection, or protected until then
+    std::uint32_t entries = 0;     // records; 0 with a start time: it is being written
+    mask64 cam_mask = 0;
+
+    bool is_open() const { return start_time != 0 && entries == 0; }
+};
+enum vid_protection : std::uint32_t {
+    VID_UNPROTECTED = 0,
+    VID_PROTECTION_CLEARED = 1,
+    VID_RESERVED = 2, // for archiving
+    VID_PROTECTED_FOR_EVER = 2147483647,
+};
+
+inline constexpr std::size_t most_control_partitions = 1 << 16;
+
+// The first line.
+struct control_header {
+    std::uint32_t nfiles = 0; // 0: the partition files are still being made
+    std::uint32_t file_size = 0;
+    std::uint32_t file_no = 0;    // of the partition written last
+    std::uint32_t last_write = 0; // where recording went on when the clock was set back
+    std::uint32_t index_size = 0;
+};
+
+struct control_contents {
+    control_header header;
+    std::vector<vid_index_entry> entries; // as many as the header says
+    std::vector<bool> is_damaged;         // lines that can't be read
+    bool is_old_style = false;            // it has to be written anew
+};
+// -OS_ENOENT without a file, -OS_EBADFORMAT when its header can't be read.
+int control_read(const std::string &folder, control_contents *contents);
+
+// Makes the file, or makes it anew in the present style.
+int control_build(const std::string &folder, const control_header &header,
+                  const std::vector<vid_index_entry> &entries);
+
+// A control file whose lines change one by one. Who writes must flush the drive.
+class control_file {
+  public:
+    explicit control_file(const std::string &folder);
+    // False once the drive was unmounted.
+    bool is_alive() const { return posix::fcntl(file_.fd(), posix::F_GETFLAGS) >= 0; }
+
+    int write(const control_header &header);
+    int write(std::size_t partition, const vid_index_entry &entry);
+
+  private:
+    posix::descriptor file_;
+};

@@ -1,0 +1,104 @@
+// Erasing: one partition on request, and by a task whatever has become too old.
+#include "store/protect/internal.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "store/protect/protect.h"
+#include "store/realms/settings.h"
+
+#include <ctime>
+
+namespace {
+
+constexpr std::uint32_t day = 86400;
+
+os_sem &something_changed() {
+    static os_sem *const wake = [] {
+        auto *const made = new os_sem;
+        OS_SEM_CREATE(made, "e_time", 0);
+        return made;
+    }();
+    return *wake;
+}
+
+// The partition's header goes before its line, so that no power cut brings the video back.
+int clear_header(const std::string &path) {
+    int status = 0;
+    const auto file = partition_file::open(path, posix::RDWR, &status);
+    if (file == nullptr) return status;
+    constexpr std::array<std::uint8_t, 4096> nothing{};
+    status = file->write(0, nothing);
+    return status == 0 ? file->flush() : status;
+}
+
+std::vector<fs_partition_id> older_than(std::uint32_t cutoff, rec_domain domain) {
+    std::vector<fs_partition_id> found;
+    const store_state store;
+    for (const tlist_entry &each : store->list(domain)) {
+        if (each.start_time >= cutoff) break;
+        if (each.start_time != 0 && !store->realm_of(each.id)->read_only) found.push_back(each.id);
+    }
+    return found;
+}
+
+void erase_older(std::uint32_t age, rec_domain domain, bool force) {
+    const std::uint32_t now = timer_wall_seconds();
+    if (age == 0 || age > now) return;
+    int count = 0;
+    for (const fs_partition_id &each : older_than(now - age, domain))
+        if (fs_erase_partition(each, force) == FS_ERASED) ++count;
+    if (count != 0) log_printf(LOG_DEBUG, "FSIMAGEP: %d partitions invalidated\n", count);
+}
+
+void bg_erase_task(std::intptr_t, void *) {
+    constexpr std::int64_t pause = 12'000;
+    std::uint32_t last_day = 0;
+    for (;;) {
+        fs_count_protected();
+        const std::uint32_t today = timer_wall_seconds() / day;
+        const bool is_new_day = std::exchange(last_day, today) != today;
+        for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+            if (is_new_day) erase_older(store_set.max_video_age * day, domain, true);
+            erase_older(store_set.unprotected_video_age, domain, false);
+        }
+        os_sem_timedwait(&something_changed(), pause);
+        while (os_sem_trywait(&something_changed()) == 0) {
+        }
+    }
+}
+
+} // namespace
+
+int fs_erase_partition(fs_partition_id partition, bool force) {
+    std::string path;
+    fs_erased erased{partition, 0, 0};
+    {
+        const store_state store;
+        fs_partition *const found = store->find(partition);
+        if (found == nullptr) return FS_ERASE_FAILED;
+        const std::uint32_t expiry = found->entry.expiry_time;
+        if (found->use == partition_use::taken || expiry == VID_RESERVED ||
+            (!force && expiry > std::max<std::uint32_t>(timer_wall_seconds(), VID_RESERVED)))
+            return FS_ERASE_PROTECTED;
+        erased.start_time = found->entry.start_time;
+        erased.end_time = found->entry.end_time;
+        store->forget(*found);
+        found->use = partition_use::taken;
+        store->move_in_list(partition, erased.start_time);
+        path = store->realm_of(partition)->file_path(partition.file);
+    }
+    fs_tell_erased(erased);
+    int status = clear_header(path);
+    if (status == 0) status = control_write_partition(partition);
+    const store_state store;
+    if (fs_partition *const found = store->find(partition)) found->use = partition_use::idle;
+    return status == 0 ? FS_ERASED : FS_ERASE_FAILED;
+}
+
+void fs_protection_changed() {
+    os_sem_post(&something_changed());
+}
+
+void fs_protect_start() {
+    create_task("bg_erase", bg_erase_task, 0, nullptr, 0x4000, 10);
+}

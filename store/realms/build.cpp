@@ -1,0 +1,128 @@
+// Makes a realm's partition files: of one length, each in one piece, from the realm's place on the
+// drive on.
+#include "store/realms/load.h"
+
+#include "fs/api/api.h"
+#include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "store/realms/settings.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr std::uint64_t offset_unit = 65536;
+constexpr std::uint32_t smallest_file = 1024 * 1024;
+constexpr std::size_t files_in_folder = 64;
+
+struct volume {
+    std::uint64_t start = 0; // of the data on the device
+    std::uint64_t size = 0;
+    std::uint32_t cluster = 0;
+};
+
+int look_at(const fs_realm &realm, volume &found) {
+    fs_volume_info info;
+    const std::string drive = realm.mount();
+    if (const int status = fs_control(drive.c_str(), FS_VOL_INFO, &info); status < 0) return status;
+    found.start = info.data_start;
+    found.size = info.capacity;
+    return fs_control(drive.c_str(), FS_VOL_CLUSTER_SIZE, &found.cluster);
+}
+
+// How many partitions fit behind the realm's place, with folders and control file.
+std::size_t estimate_files(const fs_realm &realm, const volume &drive) {
+    const std::uint64_t skipped = realm.disk_offset * offset_unit;
+    if (drive.size <= skipped) return 0;
+    const std::uint64_t files = (drive.size - skipped) / realm.filesize;
+    const std::uint64_t folders = (files + files_in_folder - 1) / files_in_folder;
+    const auto whole = [&](std::uint64_t size) {
+        return (size + drive.cluster - 1) / drive.cluster * drive.cluster;
+    };
+    const std::uint64_t other = whole(64 * folders) + folders * whole(4096) + 2 * whole(64 * files);
+    const std::uint64_t room = drive.size - skipped;
+    return room > other ? (room - other) / realm.filesize : 0;
+}
+
+// Where the next partition goes. Another realm on the same drive continues behind the last one.
+struct building_site {
+    std::string mount, path;
+    std::uint64_t next = 0;
+};
+std::uint64_t first_address(const fs_realm &realm, const volume &drive, building_site &last) {
+    if (last.mount != realm.mount() || last.path == realm.path)
+        last.next = drive.start + realm.disk_offset * offset_unit;
+    last.mount = realm.mount();
+    last.path = realm.path;
+    return last.next;
+}
+
+int clear_header(const std::string &path) {
+    int status = 0;
+    const auto file = partition_file::open(path, posix::RDWR, &status);
+    constexpr std::array<std::uint8_t, par_sector> nothing{};
+    return file != nullptr ? file->write(0, nothing) : status;
+}
+
+int make_file(const fs_realm &realm, int number, std::uint64_t &address, const store_drive &drive,
+              bool new_realm) {
+    const std::string path = realm.file_path(number);
+    posix::stat_record record;
+    if (posix::stat(path.c_str(), &record) == 0) return new_realm ? clear_header(path) : 0;
+    if (number % static_cast<int>(files_in_folder) == 0) build_tree_for_file(path.c_str());
+    fs_contig_request request{realm.filesize, address, 0};
+    if (const int status = fs_control(path.c_str(), FS_VOL_CREATE_CONTIG, &request); status < 0)
+        return status;
+    address = request.address + realm.filesize;
+    // Whatever the place held before must not come back as video.
+    return drive.clear_sector(request.address);
+}
+
+void show_progress(const fs_realm &realm, std::size_t files) {
+    const sv_guard hold;
+    strncpy_term(store_set.build_path, realm.path);
+    store_set.build_files = static_cast<std::uint32_t>(files);
+    store_set.build_done = 0;
+    store_set.build_active = 1;
+}
+
+} // namespace
+
+int realm_build(fs_realm &realm, bool new_realm) {
+    static os_guarded<building_site> sites("rlm_build"); // one realm at a time
+    const auto site = sites.lock();
+
+    volume drive;
+    if (const int status = look_at(realm, drive); status < 0) {
+        fs_set_error(STORE_INVALID_PARAMETER);
+        return status;
+    }
+    realm.filesize = std::max(realm.filesize, smallest_file);
+    realm.filesize = (realm.filesize + drive.cluster - 1) / drive.cluster * drive.cluster;
+    std::size_t wanted = std::max(estimate_files(realm, drive), realm.partitions.size());
+    if (realm.max_blocks > 0) wanted = std::min(wanted, static_cast<std::size_t>(realm.max_blocks));
+    log_printf(LOG_DEBUG, "FSIMAGEP: creating realm %s, %zu files of %u bytes\n",
+               realm.path.c_str(), wanted, realm.filesize);
+    show_progress(realm, wanted);
+
+    fs_control(realm.mount().c_str(), FS_VOL_MARK_DIRTY, nullptr);
+    const store_drive device(realm.mount());
+    std::uint64_t address = first_address(realm, drive, *site);
+    int status = 0;
+    std::size_t made = 0;
+    for (; made < wanted; ++made) {
+        status = make_file(realm, static_cast<int>(made), address, device, new_realm);
+        if (status < 0) break;
+        store_set.build_done = static_cast<std::uint32_t>(made + 1);
+    }
+    site->next = address;
+    if (device.flush() < 0 && status >= 0) status = -OS_EIO;
+    fs_control(realm.mount().c_str(), FS_VOL_MARK_CLEAN, nullptr);
+    store_set.build_active = 0;
+    realm.partitions.resize(std::max(realm.partitions.size(), made));
+    log_printf(LOG_DEBUG, "FSIMAGEP: realm %s has %zu files, %s\n", realm.path.c_str(), made,
+               status == -OS_ENOSPC ? "the drive is full" : os_error_text(-std::min(status, 0)));
+    return status == -OS_ENOSPC && made > 0 ? 0 : std::min(status, 0);
+}

@@ -1,0 +1,207 @@
+// Reads a realm: its control file, what is damaged in it from the partitions themselves, and what a
+// power cut left open.
+#include "store/realms/load.h"
+
+#include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
+#include "store/realms/settings.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <string_view>
+
+namespace {
+
+std::array<char, 40> file_name(int file) {
+    std::array<char, 40> name{};
+    std::snprintf(name.data(), name.size(), "/DIR%05d/VID%05d.PAR", file / 64, file);
+    return name;
+}
+
+// ---------------------------------------------------------------- one partition file
+
+vid_index_entry entry_of(const partition_writer &writer) {
+    return {writer.start_time(), std::max(writer.start_time(), writer.end_time()), 0,
+            writer.entries(), writer.cameras()};
+}
+
+vid_index_entry entry_of(const partition_index &index) {
+    if (index.entries.empty()) return {};
+    vid_index_entry entry{index.entries.front().seconds, index.entries.back().seconds, 0,
+                          static_cast<std::uint32_t>(index.entries.size()), 0};
+    for (const idx_entry &each : index.entries)
+        if ((each.flags & (IDX_AUDIO | IDX_LAYOUT)) == 0)
+            mask64_set_bit(entry.cam_mask, each.camera & 0xFF);
+    return entry;
+}
+
+// The metadata that was recorded among the pictures, as one document.
+std::vector<std::uint8_t> collect_xml(const partition_writer &writer) {
+    constexpr std::size_t most = 10'240;
+    std::vector<std::uint8_t> document;
+    for (const idx_entry &each : writer.index()->lock()->entries) {
+        if ((each.flags & IDX_XML) == 0 || each.length > most) continue;
+        std::vector<std::uint8_t> record(each.length);
+        if (writer.file().read(par_data_offset + each.offset, record) != 0) continue;
+        const auto info = record_examine(record);
+        if (!info || document.size() + record.size() > most) continue;
+        const auto text = record.begin() + pic_header_size + info->comment_length;
+        document.insert(document.end(), text, record.end());
+    }
+    return document;
+}
+
+// Closes what a power cut left open. `started` is when the control file says that it began; 0 for
+// anything. Nothing when the file holds no such recording.
+vid_index_entry recover(const std::string &path, std::uint32_t started) {
+    int status = 0;
+    auto file = partition_file::open(path, posix::RDWR, &status);
+    std::array<std::uint8_t, par_sector> sector;
+    const auto header =
+        file != nullptr && file->read(0, sector) == 0 ? par_header_load(sector) : std::nullopt;
+    if (!header) return {};
+    // Older units wrote the header before the first record, and not again until they closed it.
+    const bool has_no_size =
+        header->start_time == 0 && header->sections[PAR_DATA].size == par_first_record;
+    if (!has_no_size && started != 0 && header->start_time != started) return {};
+    partition_contents contents;
+    if (header->sections[PAR_INDEX].offset != 0 && partition_read(*file, &contents))
+        return entry_of(*contents.index->lock()); // only its line was missing
+    const auto writer = partition_writer::resume(file, has_no_size);
+    if (writer == nullptr || (started != 0 && writer->start_time() != started)) return {};
+    const vid_index_entry found = entry_of(*writer);
+    const std::vector<std::uint8_t> xml = collect_xml(*writer);
+    if (writer->close({{}, xml}) != 0) return {};
+    log_printf(LOG_DEBUG, "FSIMAGEP: recovered %u records of %s\n", found.entries, path.c_str());
+    return found;
+}
+
+// ---------------------------------------------------------------- the control file
+
+// Partition files and their length, for a realm whose control file is gone.
+bool survey(fs_realm &realm) {
+    posix::open_directory folders(realm.path);
+    if (!folders) return false;
+    std::size_t count = 0;
+    while (const posix::dir_entry *folder = folders.next()) {
+        if (!std::string_view(folder->name).starts_with("DIR")) continue;
+        posix::open_directory files(realm.path + "/" + folder->name);
+        while (const posix::dir_entry *file = files ? files.next() : nullptr) {
+            const std::string_view name = file->name;
+            std::size_t number = 0;
+            if (!name.starts_with("VID") ||
+                std::from_chars(name.data() + 3, name.data() + name.size(), number).ec !=
+                    std::errc() ||
+                number >= most_control_partitions)
+                continue;
+            if (count == 0) realm.filesize = static_cast<std::uint32_t>(file->size);
+            count = std::max(count, number + 1);
+        }
+    }
+    realm.partitions.resize(count);
+    return count != 0;
+}
+
+void take_lines(fs_realm &realm, const control_contents &found) {
+    if (realm.filesize != found.header.file_size)
+        log_printf(LOG_DEBUG,
+                   "FSIMAGEP: Error drive has incorrect par filesizes, change realm to match "
+                   "drive, old(%u), new(%u)\n",
+                   realm.filesize, found.header.file_size);
+    realm.header = found.header;
+    realm.filesize = found.header.file_size;
+    realm.partitions.assign(found.entries.size(), {});
+    for (std::size_t i = 0; i < found.entries.size(); ++i)
+        realm.partitions[i].entry = found.entries[i];
+}
+
+// True when the control file has to be written anew.
+bool read_control(fs_realm &realm, int &status) {
+    control_contents found;
+    status = control_read(realm.path, &found);
+    if (status == 0 && found.header.nfiles != 0) {
+        take_lines(realm, found);
+        bool is_damaged = false;
+        for (std::size_t i = 0; i < found.entries.size(); ++i) {
+            if (!found.is_damaged[i]) continue;
+            is_damaged = true;
+            realm.partitions[i].entry = entry_of_file(realm, static_cast<int>(i));
+        }
+        if (is_damaged && store_set.auto_disable_video != 0) status = -OS_EBADFORMAT;
+        return is_damaged || found.is_old_style;
+    }
+    const bool was_building = status == 0;
+    if (status == -OS_EBADFORMAT && store_set.auto_disable_video != 0) return false;
+    status = 0;
+    const bool has_files = survey(realm);
+    if (has_files && !was_building) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: realm %s, control file from %zu partitions\n",
+                   realm.path.c_str(), realm.partitions.size());
+        for (std::size_t i = 0; i < realm.partitions.size(); ++i)
+            realm.partitions[i].entry = entry_of_file(realm, static_cast<int>(i));
+        return true;
+    }
+    // A line of its own says that building has begun: whatever the files hold then is no video.
+    build_tree(realm.path.c_str());
+    status = control_build(realm.path, {0, realm.filesize}, {});
+    if (status == 0) status = realm_build(realm, true);
+    return true;
+}
+
+int write_control(fs_realm &realm) {
+    realm.header.nfiles = static_cast<std::uint32_t>(realm.partitions.size());
+    realm.header.file_size = realm.filesize;
+    std::vector<vid_index_entry> entries;
+    for (const fs_partition &each : realm.partitions) entries.push_back(each.entry);
+    return control_build(realm.path, realm.header, entries);
+}
+
+} // namespace
+
+std::string fs_realm::file_path(int file) const {
+    return path + file_name(file).data();
+}
+
+vid_index_entry entry_of_file(const fs_realm &realm, int file) {
+    const std::string path = realm.file_path(file);
+    int status = 0;
+    const auto opened = partition_file::open(path, posix::RDONLY, &status);
+    partition_contents contents;
+    if (opened == nullptr || !partition_read(*opened, &contents)) return {};
+    if (contents.header.sections[PAR_INDEX].offset == 0) return recover(path, 0);
+    return entry_of(*contents.index->lock());
+}
+
+int realm_load(fs_realm &realm) {
+    realm.partitions.clear();
+    realm.header = {};
+    int status = 0;
+    const bool is_new = read_control(realm, status);
+    if (status < 0 || realm.partitions.empty()) {
+        realm.reason = status == -OS_EBADFORMAT ? "Corrupted" : "Realm create failed";
+        return std::min(status, -OS_ENOSPC);
+    }
+    std::vector<int> recovered;
+    if (!realm.read_only) {
+        for (std::size_t i = 0; i < realm.partitions.size(); ++i) {
+            vid_index_entry &entry = realm.partitions[i].entry;
+            if (!entry.is_open()) continue;
+            const std::uint32_t expiry = entry.expiry_time;
+            const int file = static_cast<int>(i);
+            entry = recover(realm.file_path(file), entry.start_time);
+            if (entry.entries != 0) entry.expiry_time = expiry;
+            recovered.push_back(file);
+        }
+        if (is_new) status = write_control(realm);
+    }
+    realm.control =
+        std::make_shared<realm_control>(control_file(realm.path), store_drive(realm.mount()));
+    if (!is_new)
+        for (const int file : recovered)
+            realm.control->file.write(static_cast<std::size_t>(file),
+                                      realm.partitions[static_cast<std::size_t>(file)].entry);
+    if (!recovered.empty()) realm.control->drive.flush();
+    realm.reason = is_new ? "Created" : "Read/create 2 added";
+    return status;
+}

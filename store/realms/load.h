@@ -1,0 +1,17 @@
+// Inside store/realms: a realm's files, without any lock of the store.
+#pragma once
+
+#include "store/realms/state.h"
+
+#include <cstdint>
+
+// Reads what a realm's drive has, or builds what it hasn't. What a power cut left open is closed.
+// 0 or minus an error number, with the reason in the realm.
+int realm_load(fs_realm &realm);
+
+// Makes the partition files that are missing, up to as many as fit or the realm wants. What is
+// there stays; in a realm that is `new_realm`, without what it holds. 0 or minus an error number.
+int realm_build(fs_realm &realm, bool new_realm);
+
+// A partition as its own file tells it.
+vid_index_entry entry_of_file(const fs_realm &realm, int file);

@@ -1,0 +1,210 @@
+// Questions about the store, and its smaller services.
+#include "store/realms/state.h"
+
+#include "fs/paths/paths.h"
+#include "fs/posix/posix.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+
+#include <algorithm>
+#include <atomic>
+#include <set>
+
+const char *rec_domain_name(int domain) {
+    if (domain == REC_DOMAIN_ALL) return "All";
+    return domain == REC_DOMAIN_SECONDARY ? "Secondary" : "Primary";
+}
+
+// ---------------------------------------------------------------- errors
+
+static std::atomic<int> last_error{STORE_OK};
+
+void fs_set_error(store_error code) {
+    last_error = code;
+}
+int fs_last_error() {
+    return last_error;
+}
+const char *fs_error_text(int code) {
+    constexpr std::array texts{
+        "No errors",        "File open error", "Memory allocation error", "File read error",
+        "File write error", "Invalid data",    "No usable partitions",    "Invalid parameter"};
+    return code >= 0 && code < static_cast<int>(texts.size())
+               ? texts[static_cast<std::size_t>(code)]
+               : "unlisted fsimage error";
+}
+
+// ---------------------------------------------------------------- realms
+
+int fs_find_realm(const char *path) {
+    const store_state store;
+    const auto found = std::ranges::find(store->realms, path, &fs_realm::path);
+    return path[0] == '\0' || found == store->realms.end()
+               ? -1
+               : static_cast<int>(found - store->realms.begin());
+}
+
+static bool lies_on(const fs_realm &realm, std::string_view drive) {
+    return stricmp(realm.path, drive) == 0 || stricmp(realm.mount(), drive) == 0 ||
+           (!realm.device.empty() && stricmp(realm.device, drive) == 0);
+}
+
+bool fs_path_is_realm(const char *drive) {
+    const store_state store;
+    return std::ranges::any_of(store->realms, [&](const fs_realm &realm) {
+        return realm.enabled && lies_on(realm, drive);
+    });
+}
+
+bool fs_realm_present(int realm) {
+    if (realm < 0 || realm >= fs_most_realms) return false;
+    std::string path;
+    {
+        const store_state store;
+        path = store->realms[static_cast<std::size_t>(realm)].path;
+    }
+    posix::stat_record record;
+    return !path.empty() && posix::stat(path.c_str(), &record) == 0 &&
+           (record.mode & posix::MODE_DIR) != 0;
+}
+
+std::uint32_t fs_domain_partitions(rec_domain domain) {
+    const store_state store;
+    return static_cast<std::uint32_t>(store->list(domain).size());
+}
+
+// ---------------------------------------------------------------- partitions
+
+std::string fs_partition_path(fs_partition_id partition) {
+    const store_state store;
+    return store->find(partition) != nullptr ? store->realm_of(partition)->file_path(partition.file)
+                                             : std::string();
+}
+
+rec_domain fs_partition_domain(fs_partition_id partition) {
+    const store_state store;
+    const fs_realm *const realm = store->realm_of(partition);
+    return realm != nullptr ? realm->domain : REC_DOMAIN_PRIMARY;
+}
+
+bool fs_get_partition(fs_partition_id partition, vid_index_entry *entry) {
+    const store_state store;
+    const fs_partition *const found = store->find(partition);
+    if (found != nullptr) *entry = found->entry;
+    return found != nullptr;
+}
+
+std::vector<fs_partition_record> fs_list_partitions(std::uint32_t from, std::uint32_t to,
+                                                    std::size_t most) {
+    std::vector<fs_partition_record> found;
+    const store_state store;
+    for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
+        if (each.start_time == 0 || each.start_time < from) continue;
+        if (each.start_time > to || found.size() >= most) break;
+        found.push_back({each.id, store->find(each.id)->entry});
+    }
+    return found;
+}
+
+// ---------------------------------------------------------------- control files
+
+static int write_lines(int number, const std::vector<int> &files) {
+    rec_domain domain{};
+    std::shared_ptr<realm_control> control;
+    {
+        const store_state store;
+        const fs_realm *const realm = store->realm_of({number, 0});
+        if (realm == nullptr) return -OS_ENODEV;
+        domain = realm->domain;
+        control = realm->control;
+    }
+    const store_guard hold(lock_control(domain));
+    int status = 0;
+    for (const int file : files) {
+        control_header header;
+        vid_index_entry entry;
+        {
+            const store_state store;
+            const fs_realm *const realm = store->realm_of({number, 0});
+            if (realm == nullptr || realm->control != control) return -OS_ENODEV;
+            header = realm->header;
+            if (file >= 0) {
+                const fs_partition &partition = realm->partitions[static_cast<std::size_t>(file)];
+                entry = partition.entry;
+                // What is being written has no count yet: that is how the next start knows.
+                if (partition.growing != nullptr) entry.entries = entry.end_time = 0;
+                if (partition.growing != nullptr) entry.cam_mask = 0;
+            }
+        }
+        const int written = file < 0 ? control->file.write(header)
+                                     : control->file.write(static_cast<std::size_t>(file), entry);
+        if (status == 0) status = written;
+    }
+    return status == 0 ? control->drive.flush() : status;
+}
+
+int control_write_partition(fs_partition_id id) {
+    return write_lines(id.realm, {id.file});
+}
+
+int control_write_header(int realm) {
+    return write_lines(realm, {-1});
+}
+
+int control_write_partitions(const std::vector<fs_partition_id> &ids) {
+    std::set<int> realms;
+    for (const fs_partition_id &each : ids) realms.insert(each.realm);
+    int status = 0;
+    for (const int realm : realms) {
+        std::vector<int> files;
+        for (const fs_partition_id &each : ids)
+            if (each.realm == realm) files.push_back(each.file);
+        const int written = write_lines(realm, files);
+        if (status == 0) status = written;
+    }
+    return status;
+}
+
+// ---------------------------------------------------------------- listeners
+
+namespace {
+
+constexpr std::size_t most_listeners = 10;
+
+struct listeners {
+    std::vector<fs_erase_callback> erased;
+    std::array<std::vector<fs_domain_callback>, rec_domains> changed;
+};
+os_guarded<listeners> &all_listeners() {
+    static os_guarded<listeners> the_listeners("fs_told");
+    return the_listeners;
+}
+
+template <typename callback> int add_once(std::vector<callback> &list, callback added) {
+    if (added == nullptr) return -1;
+    if (std::ranges::find(list, added) != list.end()) return 0;
+    if (list.size() >= most_listeners) return -1;
+    list.push_back(added);
+    return 0;
+}
+
+} // namespace
+
+int fs_erase_listener_add(fs_erase_callback callback) {
+    return add_once(all_listeners().lock()->erased, callback);
+}
+
+int fs_domain_listener_add(fs_domain_callback callback, rec_domain domain) {
+    if (domain != REC_DOMAIN_PRIMARY && domain != REC_DOMAIN_SECONDARY) return -1;
+    return add_once(all_listeners().lock()->changed[static_cast<std::size_t>(domain)], callback);
+}
+
+void fs_tell_erased(const fs_erased &erased) {
+    const auto told = all_listeners().lock()->erased;
+    for (const fs_erase_callback each : told) each(erased);
+}
+
+void fs_tell_change(const fs_partition_change &change) {
+    const auto told = all_listeners().lock()->changed[static_cast<std::size_t>(change.domain)];
+    for (const fs_domain_callback each : told) each(change);
+}

@@ -1,0 +1,307 @@
+// The store's start, and the realms that come and go with their drives.
+#include "store/realms/config.h"
+#include "store/realms/figures.h"
+#include "store/realms/load.h"
+#include "store/realms/settings.h"
+
+#include "drives/setup/setup.h"
+#include "fs/api/api.h"
+#include "fs/paths/paths.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "store/protect/internal.h"
+#include "store/services/services.h"
+#include "sysvars/clock/clock.h"
+
+#include <algorithm>
+
+void (*store_leave_realm)(int realm) = [](int) {};
+
+namespace {
+
+fs_realm &slot(store_data &store, int number) {
+    return store.realms[static_cast<std::size_t>(number)];
+}
+
+int find_path(const store_data &store, std::string_view path) {
+    for (int number = 0; number < fs_most_realms; ++number)
+        if (store.realms[static_cast<std::size_t>(number)].path == path) return number;
+    return -1;
+}
+
+// ---------------------------------------------------------------- reading a realm
+
+// Held by who reads, builds or resets realms. An unmount doesn't wait for it: what was read of a
+// drive that has gone meanwhile isn't used.
+os_mutex &realm_work() {
+    static os_mutex *const lock = [] {
+        auto *const made = new os_mutex;
+        os_mutex_create(made, "fs_realms");
+        return made;
+    }();
+    return *lock;
+}
+
+bool read_realm(int number) {
+    fs_realm realm;
+    {
+        const store_state store;
+        realm = slot(*store, number);
+    }
+    char physical[os_name_size] = {};
+    fs_volume_info volume;
+    if (fs_control(realm.mount().c_str(), FS_VOL_INFO, &volume) == 0)
+        fs_get_phys_devname(volume.device, physical);
+    realm.device = physical;
+    log_printf(LOG_DEBUG, "FSIMAGEP: check configuration of realm: %s\n", realm.path.c_str());
+    const int status = realm_load(realm);
+    if (status < 0)
+        log_printf(LOG_DEBUG, "FSIMAGEP: realm %s can't be used, %s: %s\n", realm.path.c_str(),
+                   realm.reason.c_str(), os_error_text(-status));
+    realm.enabled = status == 0;
+    realm.errors = 0;
+    if (!realm.enabled) realm.partitions.clear();
+
+    const store_state store;
+    if (slot(*store, number).times_left != realm.times_left) return false;
+    for (fs_partition &each : realm.partitions) each.generation = ++store->generations;
+    slot(*store, number) = std::move(realm);
+    store->rebuild_lists();
+    return status == 0;
+}
+
+void leave_realm(int number, const char *reason) {
+    store_leave_realm(number);
+    const store_state store;
+    fs_realm &realm = slot(*store, number);
+    ++realm.times_left;
+    realm.enabled = false;
+    realm.reason = reason;
+    realm.partitions.clear();
+    realm.control = nullptr;
+    store->rebuild_lists();
+}
+
+// ---------------------------------------------------------------- mounts and unmounts
+//
+// What is mounted is read by a thread of the store, since that may take long. An unmount waits
+// until the store's files are closed.
+
+os_sem mounted;
+
+// Whether the realm's drive was mounted anew since it was read.
+bool has_old_files(const fs_realm &realm) {
+    return !realm.enabled || realm.control == nullptr || !realm.control->file.is_alive();
+}
+
+void read_mounted_realms(std::intptr_t, void *) {
+    for (;;) {
+        OS_SEM_WAIT(&mounted);
+        const os_mutex_guard hold(realm_work());
+        for (int number = 0; number < fs_most_realms; ++number) {
+            std::string drive;
+            {
+                const store_state store;
+                const fs_realm &realm = slot(*store, number);
+                if (!realm.path.empty() && has_old_files(realm)) drive = realm.mount();
+            }
+            if (drive.empty() || !fs_is_covered((drive + "/").c_str())) continue;
+            const bool is_there = read_realm(number);
+            log_printf(LOG_DEBUG, "FSIMAGEP: realm %d on %s %s\n", number, drive.c_str(),
+                       is_there ? "enabled" : "can't be used");
+        }
+        store_publish_figures();
+    }
+}
+
+void mount_callback(const fs_mount_record &mount, bool is_mounted) {
+    if (is_mounted) {
+        os_sem_post(&mounted);
+        return;
+    }
+    for (int number = 0; number < fs_most_realms; ++number) {
+        std::string path;
+        {
+            const store_state store;
+            const fs_realm &realm = slot(*store, number);
+            if (realm.enabled && stricmp(realm.mount(), mount.mount_point) == 0) path = realm.path;
+        }
+        if (path.empty()) continue;
+        log_printf(LOG_DEBUG, "FSIMAGEP: mount_callback, disabling realm %d %s\n", number,
+                   path.c_str());
+        leave_realm(number, "Generic disable");
+        store_calls.drive_failed(path.c_str());
+    }
+    store_publish_figures();
+}
+
+void set_clock_forward() {
+    std::uint32_t last = 0;
+    {
+        const store_state store;
+        for (const fs_realm &realm : store->realms)
+            for (const fs_partition &each : realm.partitions)
+                last = std::max(last, each.entry.end_time);
+    }
+    if (last <= timer_wall_seconds()) return;
+    log_printf(LOG_DEBUG, "FSIMAGEP: *********Set RTC to last recorded image time************\n");
+    clock_set(last);
+}
+
+int usable_realms() {
+    const store_state store;
+    return static_cast<int>(
+        std::ranges::count_if(store->realms, [](const fs_realm &each) { return each.enabled; }));
+}
+
+} // namespace
+
+int fs_init_realms(const char *config_path, bool set_clock) {
+    if (fs_is_initialised()) return usable_realms();
+    parse_domain_file();
+    const std::string path = config_path != nullptr ? config_path : drv_vidcfg_path();
+    std::vector<fs_realm> configured;
+    const int count = parse_vidcfg(path, configured, fs_most_realms);
+    if (count <= 0) return -1;
+    log_printf(LOG_DEBUG, "FSIMAGEP: Found %d configured realms\n", count);
+    std::vector<int> domains;
+    {
+        const store_state store;
+        store->configured = count;
+        std::ranges::move(configured, store->realms.begin());
+        for (const fs_realm &each : store->realms)
+            if (!each.path.empty()) domains.push_back(rec_domain_number(each.domain));
+    }
+    check_required_record_domains(domains);
+    for (int number = 0; number < count; ++number) read_realm(number);
+    if (set_clock) set_clock_forward();
+    store_publish_figures();
+
+    OS_SEM_CREATE(&mounted, "fs_mounts", 0);
+    fs_protect_start();
+    create_task("FS_REALMS", read_mounted_realms, 0, nullptr, 0x4000, 10);
+    {
+        const store_state store;
+        store->is_initialised = true;
+    }
+    fs_mount_monitor(mount_callback, nullptr, nullptr, nullptr, true);
+    const int usable = usable_realms();
+    log_printf(LOG_DEBUG, "FSIMAGEP: %d total realms, %d usable video realms\n", count, usable);
+    return usable;
+}
+
+bool fs_is_initialised() {
+    const store_state store;
+    return store->is_initialised;
+}
+
+// ---------------------------------------------------------------- by hand
+
+namespace {
+
+// Sizes that suit the drive: about 1 % of it is left to others.
+void size_for_drive(fs_realm &realm) {
+    fs_volume_info volume;
+    if (fs_control(realm.mount().c_str(), FS_VOL_INFO, &volume) != 0) return;
+    constexpr std::uint32_t mb = 1024 * 1024;
+    const auto size = static_cast<std::uint32_t>(volume.capacity / mb);
+    const std::uint32_t gb = size / 1024;
+    realm.filesize = (gb <= 60 ? 10 : gb <= 120 ? 50 : gb <= 250 ? 100 : 200) * mb;
+    realm.disk_offset = std::clamp(size / 100 * 16, 1024U, 16384U);
+}
+
+// The realm's slot, or a free one that gets the path; -1 when there is none.
+int take_slot(const char *path, bool &is_new) {
+    const store_state store;
+    const int number = find_path(*store, path);
+    is_new = number < 0;
+    if (!is_new) return number;
+    const int free = find_path(*store, "");
+    if (free < 0) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: cannot add %s, no realm available\n", path);
+        return -1;
+    }
+    fs_realm &realm = slot(*store, free);
+    realm = {};
+    realm.path = std::string(path).substr(0, 63);
+    ++store->configured;
+    return free;
+}
+
+} // namespace
+
+bool fs_add_realm(const char *path, rec_domain domain) {
+    const os_mutex_guard hold(realm_work());
+    bool is_new = false;
+    const int number = take_slot(path, is_new);
+    if (number < 0) return false;
+    if (!is_new) leave_realm(number, "Reconfigure");
+    fs_realm sized;
+    {
+        const store_state store;
+        sized = slot(*store, number);
+    }
+    if (!fs_realm_present(number)) size_for_drive(sized);
+    {
+        const store_state store;
+        fs_realm &realm = slot(*store, number);
+        realm.filesize = sized.filesize;
+        realm.disk_offset = sized.disk_offset;
+        realm.is_buffered = true;
+        realm.domain = domain;
+    }
+    read_realm(number);
+    store_publish_figures();
+    return true;
+}
+
+bool fs_update_realm(const char *path, bool removed) {
+    log_printf(LOG_DEBUG, "FSIMAGEP: fs_update_realm, locate realm: %s, removed=%d\n", path,
+               removed);
+    if (removed) return fs_blank_realm(path), true;
+    const os_mutex_guard hold(realm_work());
+    bool is_new = false;
+    const int number = take_slot(path, is_new);
+    if (number < 0) return false;
+    if (is_new) return fs_add_realm(path, REC_DOMAIN_PRIMARY);
+    bool enabled = false;
+    {
+        const store_state store;
+        enabled = slot(*store, number).enabled;
+    }
+    if (!enabled) read_realm(number);
+    store_publish_figures();
+    return true;
+}
+
+bool fs_blank_realm(const char *path) {
+    const int number = fs_find_realm(path);
+    if (number < 0) return false;
+    log_printf(LOG_DEBUG, "FSIMAGEP: blanking video realm for: %s\n", path);
+    leave_realm(number, "Blank realm");
+    store_publish_figures();
+    return true;
+}
+
+void fs_reinitialise_realms() {
+    const os_mutex_guard hold(realm_work());
+    for (int number = 0; number < fs_most_realms; ++number) {
+        fs_realm realm;
+        {
+            const store_state store;
+            realm = slot(*store, number);
+        }
+        if (!realm.enabled || realm.read_only) continue;
+        log_printf(LOG_DEBUG, "FSIMAGEP: reinitialise %s\n", realm.path.c_str());
+        leave_realm(number, "Initialise");
+        // Headers first: whatever stops this, no line leads to video that shall be gone.
+        realm_build(realm, true);
+        control_build(realm.path,
+                      {static_cast<std::uint32_t>(realm.partitions.size()), realm.filesize},
+                      std::vector<vid_index_entry>(realm.partitions.size()));
+        read_realm(number);
+    }
+    store_calls.events_forget_video();
+    store_publish_figures();
+}

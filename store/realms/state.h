@@ -1,0 +1,144 @@
+// Inside the store: the realms with their partitions, and the lists in which each domain's
+// partitions stand by time. Everything here is reached through `store_state`, which holds the list
+// lock: look, change, and let go; the drive is used before or after.
+#pragma once
+
+#include "store/control/control.h"
+#include "store/partition/partition.h"
+#include "store/realms/locks.h"
+#include "store/realms/realms.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+enum class partition_use : std::uint8_t {
+    idle,
+    taken,  // opened, being written or being closed
+    failed, // its file can't be used
+};
+
+struct fs_partition {
+    vid_index_entry entry;
+    // Another number means that the video that was there is gone.
+    std::uint32_t generation = 0;
+    partition_use use = partition_use::idle;
+    // While it is written, and until what closes it is safe on the drive.
+    shared_index growing;
+};
+
+// A control file that is written now and then. Under the domain's control lock.
+struct realm_control {
+    control_file file;
+    store_drive drive;
+};
+
+struct fs_realm {
+    // As configured.
+    std::string path;              // "/mdd0/video"; empty: the slot is free
+    int max_blocks = 0;            // above 0: at most so many partitions
+    std::uint32_t filesize = 0;    // of a partition
+    std::uint32_t disk_offset = 0; // in 64 KiB: where on the drive partitions may begin
+    int cluster_offset = 0;
+    int day_mask = 0;
+    int month_mask = 0;
+    bool is_buffered = false;
+    bool read_only = false;
+    rec_domain domain = REC_DOMAIN_PRIMARY;
+
+    // As found.
+    std::string device; // the physical one: "DM0"
+    bool enabled = false;
+    std::string reason = "Initialise"; // why it is as it is
+    unsigned times_left = 0;           // by unmounts and by hand
+    int errors = 0;                    // partitions in a row that couldn't be written
+    control_header header;
+    std::vector<fs_partition> partitions;
+    std::shared_ptr<realm_control> control;
+
+    std::string mount() const { return path.substr(0, path.find('/', 1)); } // "/mdd0"
+    std::string file_path(int file) const;
+};
+
+struct tlist_entry {
+    std::uint32_t start_time = 0;
+    fs_partition_id id;
+
+    // Never written ones first.
+    auto operator<=>(const tlist_entry &other) const {
+        return std::pair(start_time, std::pair(id.realm, id.file)) <=>
+               std::pair(other.start_time, std::pair(other.id.realm, other.id.file));
+    }
+    bool operator==(const tlist_entry &) const = default;
+};
+
+struct store_data {
+    std::array<fs_realm, fs_most_realms> realms;
+    std::array<std::vector<tlist_entry>, rec_domains> lists;
+    // Where a domain's recording went on when the clock was set back; 0: never.
+    std::array<std::uint32_t, rec_domains> set_back{};
+    std::array<std::uint32_t, rec_domains> last_start{}; // of the partition written last
+    std::array<fs_partition_id, rec_domains> writing{};
+    // What is recorded up to a time is protected until another one.
+    std::uint32_t protect_end = 0;
+    std::uint32_t protect_expiry = 0;
+    std::uint32_t generations = 0;
+    int configured = 0;
+    bool is_initialised = false;
+
+    // Null when it isn't there or its realm isn't enabled.
+    fs_partition *find(fs_partition_id id);
+    fs_realm *realm_of(fs_partition_id id);
+    const std::vector<tlist_entry> &list(rec_domain domain) const {
+        return lists[static_cast<std::size_t>(domain)];
+    }
+
+    // After realms came or went.
+    void rebuild_lists();
+    // After a partition's start time changed.
+    void move_in_list(fs_partition_id id, std::uint32_t old_start);
+    // The place of a partition in its domain's list; -1 without it.
+    int list_position(fs_partition_id id);
+    // The partition holds nothing any more.
+    void forget(fs_partition &partition);
+};
+
+class store_state {
+  public:
+    explicit store_state(int line = __builtin_LINE()) : hold_(lock_tslist(), line) {}
+    store_data *operator->() const { return &data(); }
+    store_data &operator*() const { return data(); }
+
+  private:
+    static store_data &data();
+    store_guard hold_;
+};
+
+// ---------------------------------------------------------------- what the modules share
+
+enum store_error : int {
+    STORE_OK = 0,
+    STORE_OPEN_ERROR = 1,
+    STORE_NO_MEMORY = 2,
+    STORE_READ_ERROR = 3,
+    STORE_WRITE_ERROR = 4,
+    STORE_INVALID_DATA = 5,
+    STORE_NO_PARTITIONS = 6,
+    STORE_INVALID_PARAMETER = 7,
+};
+void fs_set_error(store_error code);
+
+// Writes the present state of a partition's line, or of a realm's first line, and waits until the
+// drive has it. 0 or minus an error number.
+int control_write_partition(fs_partition_id id);
+int control_write_header(int realm);
+// Several lines of any realms, with one flush for each realm.
+int control_write_partitions(const std::vector<fs_partition_id> &ids);
+
+void fs_tell_erased(const fs_erased &erased);
+void fs_tell_change(const fs_partition_change &change);
+
+// Called before a realm's drive is unmounted: whoever writes there closes its files.
+extern void (*store_leave_realm)(int realm);

@@ -1,0 +1,66 @@
+// Inside store/search: a read handle.
+#pragma once
+
+#include "store/realms/state.h"
+#include "store/records/records.h"
+#include "store/search/search.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+inline constexpr std::size_t most_read_cameras = 64;
+
+// A partition that is open for reading.
+struct read_partition {
+    tlist_entry key; // its place in its domain's list when it was opened
+    rec_domain domain = REC_DOMAIN_PRIMARY;
+    std::uint32_t generation = 0;
+    std::unique_ptr<partition_file> file;
+    shared_index index;
+    std::uint32_t data_offset = par_data_offset;
+
+    // Whether it still holds what was read of it.
+    bool is_current() const;
+    int read(const idx_entry &entry, std::span<std::uint8_t> into) const;
+};
+// Without an index when it can't be read.
+read_partition open_partition(fs_partition_id id);
+
+struct fs_read_control {
+    read_partition at;
+
+    // The record. Late pictures may come to stand before it, so it is known by what it says.
+    std::uint32_t offset = 0; // 0: before the partition's first one
+    idx_entry record;
+
+    std::array<std::uint16_t, most_read_cameras> read_mode{};
+    std::array<std::uint8_t, most_read_cameras> rec_mode{}; // of the camera's last picture
+    mask64 pretrig_cams = 0; // cameras inside a run of pictures from before an event
+
+    std::array<std::vector<std::uint8_t>, most_layout_monitors> layouts;
+    std::uint32_t layouts_found = 0;
+
+    void stand_on(const idx_entry &entry) {
+        record = entry;
+        offset = entry.offset;
+    }
+};
+
+// Has the handle's partition open, with the handle on its record. False when that can't be read.
+bool reopen(fs_read_control &ctl);
+
+struct record_query {
+    mask64 cameras = 0; // 0: all
+    bool wants_audio = false;
+    bool wants_every_frame = false; // whatever the read modes say
+    std::uint32_t end_time = 0;     // 0: none
+    std::uint32_t stream_mask = 0;
+    int most_partitions = 3; // without a match, unless there is an end time
+};
+// 0 with the handle on the next record, or a fs_read_status.
+int step_read_index(fs_read_control &ctl, int direction, const record_query &query);
+// 0 in the next partition that has such records; else the handle stays where it is.
+int step_partition(fs_read_control &ctl, int direction, const record_query &query, int &steps);

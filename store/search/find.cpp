@@ -1,0 +1,177 @@
+// From a time to a partition, and to a record in it.
+#include "store/search/control.h"
+
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+namespace {
+
+struct answer {
+    int result = FS_READ_NOTHING;
+    rec_domain domain = REC_DOMAIN_PRIMARY;
+    std::size_t position = 0; // in the domain's list
+};
+
+// One search. Domains are looked at in turn, and the best of their answers counts.
+class time_search {
+  public:
+    time_search(store_data &store, int camera, std::uint32_t time, bool skips_oldest,
+                bool steps_over_gaps)
+        : store_(store), camera_(camera), time_(time), skips_oldest_(skips_oldest),
+          steps_over_gaps_(steps_over_gaps) {}
+
+    // True when the time lies inside the partition that was found.
+    bool look_at(rec_domain domain);
+
+    answer result() const {
+        return best_.result == FS_READ_NOTHING && closest_distance_ >= 0 ? closest_ : best_;
+    }
+
+  private:
+    const vid_index_entry &entry(const tlist_entry &each) const {
+        return store_.find(each.id)->entry;
+    }
+    bool has_camera(const tlist_entry &each) const {
+        return each.start_time != 0 &&
+               (camera_ == 0 ||
+                mask64_test_bit(entry(each).cam_mask, static_cast<unsigned>(camera_ - 1)));
+    }
+    std::size_t first_from(const std::vector<tlist_entry> &list, std::size_t from) const {
+        while (from < list.size() && !has_camera(list[from])) ++from;
+        return from;
+    }
+    void take_oldest(const std::vector<tlist_entry> &list, rec_domain domain, std::size_t oldest);
+    bool look_inside(const std::vector<tlist_entry> &list, rec_domain domain);
+
+    store_data &store_;
+    int camera_;
+    std::uint32_t time_;
+    bool skips_oldest_;
+    bool steps_over_gaps_;
+
+    answer best_;
+    std::uint32_t best_oldest_ = std::numeric_limits<std::uint32_t>::max();
+    answer closest_;
+    std::int64_t closest_distance_ = -1;
+};
+
+// The very oldest partitions are about to be overwritten: who isn't after them begins a little
+// later.
+void time_search::take_oldest(const std::vector<tlist_entry> &list, rec_domain domain,
+                              std::size_t oldest) {
+    constexpr std::size_t soon_gone = 5;
+    if (skips_oldest_ && oldest == 0 && soon_gone + 1 < list.size()) {
+        const std::size_t later = first_from(list, soon_gone);
+        if (later < list.size()) oldest = later;
+    }
+    if (list[oldest].start_time >= best_oldest_) return;
+    best_oldest_ = list[oldest].start_time;
+    best_ = {-1, domain, oldest};
+}
+
+bool time_search::look_inside(const std::vector<tlist_entry> &list, rec_domain domain) {
+    const auto behind = std::ranges::upper_bound(list, time_, {}, &tlist_entry::start_time);
+    auto found = static_cast<std::size_t>(behind - list.begin());
+    if (found > 0) --found;
+    const vid_index_entry *here = &entry(list[found]);
+    if (steps_over_gaps_ && here->start_time != 0 && here->start_time < time_ &&
+        here->end_time < time_ && found + 1 < list.size())
+        here = &entry(list[++found]);
+    if (found > 0 && entry(list[found - 1]).end_time == time_) here = &entry(list[--found]);
+
+    if (here->start_time <= time_ && time_ <= here->end_time) {
+        best_ = {0, domain, found};
+        return true;
+    }
+    const std::int64_t start = time_ > here->end_time && found + 1 < list.size()
+                                   ? list[found + 1].start_time
+                                   : here->start_time;
+    const std::int64_t distance = start - time_;
+    if (closest_distance_ < 0 || (distance >= 0 && distance < closest_distance_)) {
+        closest_ = {0, domain, found};
+        closest_distance_ = std::max<std::int64_t>(distance, 0);
+    }
+    return false;
+}
+
+bool time_search::look_at(rec_domain domain) {
+    const std::vector<tlist_entry> &list = store_.list(domain);
+    const std::size_t oldest = first_from(list, 0);
+    if (oldest == list.size()) return false;
+    std::size_t newest = list.size() - 1;
+    while (newest > oldest && !has_camera(list[newest])) --newest;
+
+    if (time_ < list[oldest].start_time) {
+        take_oldest(list, domain, oldest);
+        return false;
+    }
+    if (time_ >= list[newest].start_time) {
+        if (best_.result != 1) best_ = {1, domain, newest};
+        return false;
+    }
+    return look_inside(list, domain);
+}
+
+} // namespace
+
+int fs_find_by_sorted_time_and_camera(int camera, rec_domain *domain, std::uint32_t time,
+                                      int *realm_no, int *file_no, int *list_index,
+                                      bool no_oldest_skip, bool no_gap_step) {
+    if (camera < 0 || camera > static_cast<int>(most_read_cameras)) return FS_READ_NOTHING;
+    const store_state store;
+    time_search search(*store, camera, time, !no_oldest_skip, !no_gap_step);
+    for (const rec_domain each : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+        const bool is_wanted =
+            *domain == each || (*domain != REC_DOMAIN_PRIMARY && *domain != REC_DOMAIN_SECONDARY);
+        if (is_wanted && search.look_at(each)) break;
+    }
+    const answer found = search.result();
+    if (found.result == FS_READ_NOTHING) return FS_READ_NOTHING;
+    const fs_partition_id id = store->list(found.domain)[found.position].id;
+    const mask64 cameras = store->find(id)->entry.cam_mask;
+    if (camera != 0 && !mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
+        return FS_READ_NOTHING;
+    *domain = found.domain;
+    *realm_no = id.realm;
+    *file_no = id.file;
+    if (list_index != nullptr) *list_index = static_cast<int>(found.position);
+    return found.result;
+}
+
+// ---------------------------------------------------------------- a record
+
+std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseconds, int camera,
+                         rec_domain *domain) {
+    rec_domain where = domain != nullptr ? *domain : REC_DOMAIN_ALL;
+    fs_partition_id id;
+    const int result = fs_find_by_sorted_time_and_camera(camera, &where, time, &id.realm, &id.file,
+                                                         nullptr, true, true);
+    if (result == FS_READ_NOTHING) return FS_READ_NOTHING;
+    if (domain != nullptr) *domain = where;
+    if (ctl->at.key.id != id || ctl->at.index == nullptr || !ctl->at.is_current())
+        ctl->at = open_partition(id);
+    if (ctl->at.index == nullptr) return FS_READ_NOTHING;
+    ctl->stand_on({});
+
+    // Who gives milliseconds wants to begin there: with a picture that needs no other one.
+    constexpr std::uint32_t no_picture = IDX_AUDIO | IDX_LAYOUT | 0x4;
+    const std::uint32_t unwanted =
+        milliseconds < 0 ? no_picture : no_picture | IDX_MPEG4_P | IDX_P_FRAME;
+    const std::int64_t wanted = std::int64_t{time} * 1000 + std::max(milliseconds, 0) % 1000;
+    std::int64_t best = std::numeric_limits<std::int64_t>::max();
+    const auto index = ctl->at.index->lock();
+    for (const idx_entry &each : index->entries) {
+        if ((each.flags & unwanted) != 0 || !index->can_read(each) ||
+            (camera != 0 && (each.camera & 0xFF) + 1 != static_cast<std::uint32_t>(camera)))
+            continue;
+        const std::int64_t taken = std::int64_t{each.seconds} * 1000 + each.milliseconds;
+        const std::int64_t distance = std::abs(taken - wanted);
+        if (distance > best || (distance == best && taken >= wanted)) continue;
+        best = distance;
+        ctl->stand_on(each);
+    }
+    return ctl->offset != 0 ? std::int64_t{ctl->offset} : std::int64_t{FS_READ_FAILED};
+}

@@ -1,0 +1,175 @@
+// From record to record through the index, and from partition to partition.
+#include "store/search/control.h"
+
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int nothing_more_here = 1;
+
+enum record_mode : std::uint32_t { mode_normal, mode_alarm, mode_pretrig, mode_async };
+
+// Whether the reader wants a picture, with what its kind of recording means for those that follow:
+// a run of pictures from before an event replaces the normal ones of its time.
+class picture_filter {
+  public:
+    picture_filter(fs_read_control &ctl, int direction, const record_query &query)
+        : ctl_(ctl), is_backward_(direction < 0), query_(query) {}
+
+    bool wants(const idx_entry &entry) {
+        const std::uint32_t camera = entry.camera & 0xFF;
+        if (camera >= most_read_cameras) return false;
+        const std::uint32_t mode = entry.flags >> IDX_MODE_SHIFT & 7;
+        const std::uint32_t transition = entry.flags >> IDX_TRANSITION_SHIFT;
+        follow_run(camera, mode, transition);
+        if ((entry.flags & not_a_picture) != 0) return false;
+        follow_mode(camera, mode);
+        return is_chosen(entry, camera) && has_frame_kind(entry, camera) &&
+               belongs(camera, mode, transition);
+    }
+
+  private:
+    static constexpr std::uint32_t not_a_picture = IDX_AUDIO | IDX_LAYOUT | 0x14;
+
+    bool is_in_run(std::uint32_t camera) const {
+        return mask64_test_bit(ctl_.pretrig_cams, camera);
+    }
+
+    void follow_run(std::uint32_t camera, std::uint32_t mode, std::uint32_t transition) {
+        const std::uint32_t begins = is_backward_ ? 2 : 1;
+        const std::uint32_t ends = is_backward_ ? 1 : 2;
+        if (transition == begins) mask64_set_bit(ctl_.pretrig_cams, camera);
+        if (transition == ends || mode == mode_alarm) mask64_clear_bit(ctl_.pretrig_cams, camera);
+    }
+    void follow_mode(std::uint32_t camera, std::uint32_t mode) {
+        if (mode == ctl_.rec_mode[camera]) return;
+        ctl_.read_mode[camera] = 0;
+        ctl_.rec_mode[camera] = static_cast<std::uint8_t>(mode);
+    }
+    bool is_chosen(const idx_entry &entry, std::uint32_t camera) const {
+        return (query_.cameras == 0 || mask64_test_bit(query_.cameras, camera)) &&
+               (query_.stream_mask == 0 ||
+                mask32_test_bit(query_.stream_mask, entry.camera >> 8 & 0xFF));
+    }
+    bool has_frame_kind(const idx_entry &entry, std::uint32_t camera) const {
+        const std::uint32_t wanted = ctl_.read_mode[camera];
+        if (query_.wants_every_frame) return true;
+        return wanted == 0 ? (entry.flags & (IDX_MPEG4_P | IDX_P_FRAME)) == 0
+                           : (entry.flags & wanted) != 0;
+    }
+    bool belongs(std::uint32_t camera, std::uint32_t mode, std::uint32_t transition) const {
+        return is_in_run(camera) ? mode != mode_normal : mode != mode_pretrig || transition == 2;
+    }
+
+    fs_read_control &ctl_;
+    bool is_backward_;
+    const record_query &query_;
+};
+
+bool wants_audio(const idx_entry &entry, const record_query &query) {
+    return (entry.flags & IDX_AUDIO) != 0 &&
+           (query.cameras == 0 || mask64_test_bit(query.cameras, entry.camera & 0xFF));
+}
+
+bool is_beyond(std::uint32_t seconds, int direction, std::uint32_t end_time) {
+    return end_time != 0 && (direction < 0 ? seconds < end_time : seconds > end_time);
+}
+
+// Where the walk through the index begins; its size or more for nowhere.
+std::size_t first_position(const fs_read_control &ctl, const std::vector<idx_entry> &entries,
+                           int direction, bool is_fresh) {
+    if (is_fresh) return direction < 0 ? entries.size() - 1 : 0;
+    if (ctl.offset == 0) return direction < 0 ? entries.size() : 0;
+    auto here = std::ranges::lower_bound(entries, ctl.record, idx_is_before);
+    while (here != entries.end() && here->offset != ctl.offset) ++here;
+    return static_cast<std::size_t>(here - entries.begin() + direction);
+}
+
+// The next record in the open partition. `passed` gets the monitors whose layout was passed.
+int search_index(fs_read_control &ctl, int direction, const record_query &query, bool is_fresh,
+                 std::uint32_t &passed) {
+    const auto index = ctl.at.index->lock();
+    const std::vector<idx_entry> &entries = index->entries;
+    picture_filter filter(ctl, direction, query);
+    for (std::size_t i = first_position(ctl, entries, direction, is_fresh); i < entries.size();
+         i += static_cast<std::size_t>(direction)) {
+        const idx_entry &entry = entries[i];
+        if (!index->can_read(entry)) {
+            if (direction < 0) continue;
+            return FS_READ_END; // soon
+        }
+        if (direction == 0) return ctl.stand_on(entry), FS_READ_OK;
+        if (is_beyond(entry.seconds, direction, query.end_time)) return FS_READ_END;
+        if ((entry.flags & IDX_LAYOUT) != 0) mask32_set_bit(passed, entry.camera);
+        const bool is_wanted = query.wants_audio ? wants_audio(entry, query) : filter.wants(entry);
+        if (!is_wanted) continue;
+        ctl.stand_on(entry);
+        return FS_READ_OK;
+    }
+    return nothing_more_here;
+}
+
+// The neighbour in the domain's list, if it may have such records; nothing at the list's end.
+std::optional<tlist_entry> neighbour(const tlist_entry &from, rec_domain domain, int direction,
+                                     const record_query &query, bool &is_wanted) {
+    const store_state store;
+    const auto &list = store->list(domain);
+    auto next =
+        direction < 0 ? std::ranges::lower_bound(list, from) : std::ranges::upper_bound(list, from);
+    if (next == (direction < 0 ? list.begin() : list.end())) return {};
+    if (direction < 0) --next;
+    const vid_index_entry &entry = store->find(next->id)->entry;
+    const std::uint32_t nearest = direction < 0 ? entry.end_time : entry.start_time;
+    if (entry.start_time != 0 && is_beyond(nearest, direction, query.end_time)) return {};
+    is_wanted = entry.entries != 0 && entry.expiry_time != VID_RESERVED &&
+                (query.wants_audio || query.cameras == 0 || (query.cameras & entry.cam_mask) != 0);
+    return *next;
+}
+
+} // namespace
+
+int step_partition(fs_read_control &ctl, int direction, const record_query &query, int &steps) {
+    tlist_entry from = ctl.at.key;
+    for (;;) {
+        bool is_wanted = false;
+        const auto next = neighbour(from, ctl.at.domain, direction, query, is_wanted);
+        if (!next) return FS_READ_END;
+        from = *next;
+        if (is_wanted) {
+            read_partition opened = open_partition(next->id);
+            if (opened.index != nullptr) {
+                ctl.at = std::move(opened);
+                ctl.stand_on({});
+                return FS_READ_OK;
+            }
+        }
+        if (query.end_time == 0 && query.most_partitions != 0 && ++steps >= query.most_partitions) {
+            const rec_domain domain = ctl.at.domain;
+            ctl.at = {};
+            ctl.at.key = from;
+            ctl.at.domain = domain;
+            ctl.stand_on({});
+            return FS_READ_LIMIT;
+        }
+    }
+}
+
+int step_read_index(fs_read_control &ctl, int direction, const record_query &query) {
+    bool can_look = reopen(ctl) && ctl.at.is_current();
+    bool is_fresh = false;
+    int steps = 0;
+    for (;;) {
+        std::uint32_t layouts = 0;
+        int status =
+            can_look ? search_index(ctl, direction, query, is_fresh, layouts) : nothing_more_here;
+        for (int monitor = 1; layouts != 0; ++monitor, layouts >>= 1)
+            if ((layouts & 1) != 0) update_replay_layout(&ctl, monitor);
+        if (status != nothing_more_here) return status;
+        if (direction == 0) return FS_READ_FAILED;
+        status = step_partition(ctl, direction, query, steps);
+        if (status != FS_READ_OK) return status;
+        can_look = is_fresh = true;
+    }
+}

@@ -1,0 +1,152 @@
+// Which partition is written next.
+#include "store/writer/taken.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "store/services/services.h"
+
+#include <algorithm>
+#include <compare>
+
+namespace {
+
+// What is overwritten first. After the clock was set back, recordings from before bear times that
+// are still to come: they are older than what was recorded since.
+struct overwrite_order {
+    int era;
+    std::uint32_t start;
+    auto operator<=>(const overwrite_order &) const = default;
+};
+overwrite_order order_of(std::uint32_t start, std::uint32_t set_back, std::uint32_t now) {
+    if (set_back == 0 || start == 0) return {0, start};
+    return {start < set_back ? 0 : start > now ? 1 : 2, start};
+}
+
+bool may_overwrite(const vid_index_entry &entry, std::uint32_t now) {
+    return entry.expiry_time != VID_RESERVED &&
+           (entry.expiry_time <= VID_RESERVED || entry.expiry_time <= now);
+}
+
+// With `tries_failed`, also in realms whose drive refused the last partitions.
+fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool tries_failed) {
+    constexpr int most_errors = 2;
+    const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t set_back = store.set_back[static_cast<std::size_t>(domain)];
+    fs_partition_id best;
+    overwrite_order best_order{};
+    for (const tlist_entry &each : store.list(domain)) {
+        const fs_realm &realm = *store.realm_of(each.id);
+        const fs_partition &partition = *store.find(each.id);
+        if (realm.read_only || partition.use != partition_use::idle ||
+            !may_overwrite(partition.entry, now) || (realm.errors > most_errors && !tries_failed))
+            continue;
+        const overwrite_order order = order_of(each.start_time, set_back, now);
+        if (best && order >= best_order) continue;
+        best = each.id;
+        best_order = order;
+        if (set_back == 0) break; // the list has this order
+    }
+    return best;
+}
+
+// The partition with its file, or null after it was marked as failed.
+taken open_partition(fs_partition_id id, const std::string &path) {
+    int status = 0;
+    auto file = partition_file::open(path, posix::RDWR, &status);
+    if (file != nullptr)
+        return std::make_shared<taken_partition>(
+            id, std::make_unique<partition_writer>(std::move(file)));
+    log_printf(LOG_DEBUG, "FSIMAGEP: open_par_write_task, Failed to open par (%s) status %d\n",
+               path.c_str(), status);
+    const store_state store;
+    if (fs_partition *const partition = store->find(id)) partition->use = partition_use::failed;
+    return nullptr;
+}
+
+} // namespace
+
+taken_partition::taken_partition(fs_partition_id own, std::unique_ptr<partition_writer> opened)
+    : id(own), writer(std::move(opened)) {
+    OS_SEM_CREATE(&closed, "par_closed", 0);
+    os_mutex_create(&working, "par_file");
+}
+
+taken take_next_partition(rec_domain domain) {
+    for (;;) {
+        fs_partition_id id;
+        std::string path;
+        std::string drive;
+        std::uint32_t generation = 0;
+        {
+            const store_state store;
+            id = find_next_write_file(*store, domain, false);
+            if (!id) id = find_next_write_file(*store, domain, true);
+            if (!id) {
+                fs_set_error(STORE_NO_PARTITIONS);
+                return nullptr;
+            }
+            store->find(id)->use = partition_use::taken;
+            generation = store->find(id)->generation;
+            path = store->realm_of(id)->file_path(id.file);
+            drive = store->realm_of(id)->mount();
+        }
+        log_printf(LOG_DEBUG, "FSIMAGE: next write file %s (%d/%d)\n", path.c_str(), id.realm,
+                   id.file);
+        store_calls.drive_access(drive.c_str(), true);
+        if (taken opened = open_partition(id, path)) {
+            opened->generation = generation;
+            return opened;
+        }
+    }
+}
+
+taken take_last_partition(rec_domain domain) {
+    fs_partition_id id;
+    std::string path;
+    {
+        const store_state store;
+        std::uint32_t latest = 0;
+        for (int number = 0; number < fs_most_realms; ++number) {
+            const fs_partition_id last{
+                number,
+                static_cast<int>(store->realms[static_cast<std::size_t>(number)].header.file_no)};
+            const fs_partition *const partition = store->find(last);
+            if (partition == nullptr || store->realm_of(last)->domain != domain ||
+                store->realm_of(last)->read_only || partition->use != partition_use::idle ||
+                partition->entry.entries == 0 || partition->entry.start_time <= latest)
+                continue;
+            latest = partition->entry.start_time;
+            id = last;
+        }
+        if (!id) return nullptr;
+        store->last_start[static_cast<std::size_t>(domain)] = latest;
+        if (timer_wall_seconds() < store->find(id)->entry.end_time) return nullptr;
+        store->find(id)->use = partition_use::taken;
+        path = store->realm_of(id)->file_path(id.file);
+    }
+    int status = 0;
+    auto file = partition_file::open(path, posix::RDWR, &status);
+    // Text belongs to the recording up to there, and would be overwritten.
+    const bool goes_on = file != nullptr && partition_read_block(*file, PAR_TEXT).empty();
+    auto writer = goes_on ? partition_writer::resume(file, false) : nullptr;
+    const store_state store;
+    fs_partition *const partition = store->find(id);
+    if (partition == nullptr) return nullptr;
+    if (writer == nullptr) {
+        partition->use = partition_use::idle;
+        return nullptr;
+    }
+    partition->growing = writer->index();
+    return std::make_shared<taken_partition>(id, std::move(writer));
+}
+
+taken take_reserved_partition(fs_partition_id id) {
+    const taken opened = open_partition(id, fs_partition_path(id));
+    if (opened != nullptr) opened->is_reserved = true;
+    return opened;
+}
+
+void give_back(const taken &partition) {
+    const store_state store;
+    if (fs_partition *const found = store->find(partition->id)) found->use = partition_use::idle;
+}

@@ -1,0 +1,149 @@
+// What happens to a partition while it is written: in memory at once, on the drive a little later
+// and in an order that a power cut can't confuse.
+#include "store/writer/taken.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "store/protect/internal.h"
+#include "store/services/services.h"
+
+#include <algorithm>
+
+namespace {
+
+// The clock was set back when a partition begins before the one that was written before it. Every
+// realm of the domain notes it, since the order of overwriting depends on it.
+void note_clock(store_data &store, fs_partition_id id, std::uint32_t time) {
+    const rec_domain domain = store.realm_of(id)->domain;
+    const auto index = static_cast<std::size_t>(domain);
+    const std::uint32_t previous = std::exchange(store.last_start[index], time);
+    if (time >= previous) return;
+    store.set_back[index] = time;
+    for (fs_realm &realm : store.realms)
+        if (realm.enabled && realm.domain == domain) realm.header.last_write = time;
+}
+
+std::uint32_t next_start(const store_data &store, rec_domain domain, int position) {
+    const auto &list = store.list(domain);
+    const auto next = static_cast<std::size_t>(position + 1);
+    return next < list.size() ? list[next].start_time : timer_wall_seconds();
+}
+
+// Line and header say that the partition is being written, and only then its old records go.
+int begin_on_drive(taken_partition &partition) {
+    if (partition.is_begun) return 0;
+    int status = partition.is_reserved
+                     ? 0
+                     : control_write_partitions({{partition.id.realm, -1}, partition.id});
+    if (status == 0) status = partition.writer->write_beginning();
+    if (status == 0) status = partition.writer->flush();
+    partition.is_begun = status == 0;
+    return status;
+}
+
+int counted(taken_partition &partition, int status) {
+    if (status == 0) {
+        partition.faults = 0;
+    } else {
+        ++partition.faults;
+        fs_set_error(STORE_WRITE_ERROR);
+        log_printf(LOG_DEBUG, "FSIMAGEP: realm %d, file %d can't be written: %s\n",
+                   partition.id.realm, partition.id.file, os_error_text(-status));
+    }
+    return status;
+}
+
+} // namespace
+
+bool enter_partition(const taken &partition, std::uint32_t time) {
+    if (partition->is_reserved) return true;
+    fs_erased erased{partition->id, 0, 0};
+    {
+        const store_state store;
+        fs_partition *const found = store->find(partition->id);
+        if (found == nullptr || found->generation != partition->generation) return false;
+        // It may have been protected since it was chosen.
+        if (found->entry.expiry_time > std::max<std::uint32_t>(time, VID_RESERVED)) {
+            found->use = partition_use::idle;
+            return false;
+        }
+        fs_realm &realm = *store->realm_of(partition->id);
+        erased.start_time = found->entry.start_time;
+        erased.end_time = next_start(*store, realm.domain, store->list_position(partition->id));
+        store->forget(*found);
+        found->entry.start_time = found->entry.end_time = time;
+        found->entry.expiry_time = fs_expiry_of_new(*store, realm.domain, time);
+        found->growing = partition->writer->index();
+        realm.header.file_no = static_cast<std::uint32_t>(partition->id.file);
+        store->move_in_list(partition->id, erased.start_time);
+        note_clock(*store, partition->id, time);
+    }
+    if (erased.start_time != 0) fs_tell_erased(erased);
+    return true;
+}
+
+void note_records(const taken &partition) {
+    const partition_writer &writer = *partition->writer;
+    const vid_index_entry now{0, writer.end_time(), 0, writer.entries(), writer.cameras()};
+    const store_state store;
+    fs_partition *const found = store->find(partition->id);
+    if (found == nullptr || found->growing != writer.index()) return;
+    found->entry.end_time = std::max(found->entry.end_time, now.end_time);
+    found->entry.entries = now.entries;
+    found->entry.cam_mask = now.cam_mask;
+}
+
+int store_records(const taken &partition, bool at_once) {
+    const os_mutex_guard hold(partition->working);
+    partition_writer &writer = *partition->writer;
+    int status = 0;
+    if (writer.waiting_bytes() != 0) {
+        status = begin_on_drive(*partition);
+        if (status == 0) status = writer.hand_over();
+        if (status == 0) status = writer.flush();
+        if (status == 0) status = writer.write_header();
+        partition->header_waits = status == 0;
+    } else if (partition->header_waits) {
+        at_once = true;
+    }
+    if (status == 0 && at_once && partition->header_waits) {
+        status = writer.flush();
+        partition->header_waits = status != 0;
+    }
+    return counted(*partition, status);
+}
+
+// In memory: it can be overwritten again. What couldn't be closed stays open for the next start,
+// and for readers meanwhile.
+static void release(const taken &partition, bool is_closed) {
+    const store_state store;
+    fs_partition *const found = store->find(partition->id);
+    if (found == nullptr || found->growing != partition->writer->index()) return;
+    found->use = partition_use::idle;
+    if (is_closed) found->growing = nullptr;
+    int &errors = store->realm_of(partition->id)->errors;
+    if (is_closed && errors > 2)
+        log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d\n", partition->id.realm);
+    errors = is_closed ? 0 : errors + 1;
+}
+
+int close_partition(const taken &partition, std::span<const std::uint8_t> text) {
+    const os_mutex_guard hold(partition->working);
+    partition_writer &writer = *partition->writer;
+    const bool is_changed = partition->is_begun || writer.waiting_bytes() != 0;
+    int status = 0;
+    if (is_changed) {
+        status = begin_on_drive(*partition);
+        const std::string xml = store_calls.metadata_xml(writer.cameras());
+        const std::span<const std::uint8_t> document(
+            reinterpret_cast<const std::uint8_t *>(xml.data()), xml.size());
+        if (status == 0) status = writer.close({text, document});
+        counted(*partition, status);
+    }
+    release(partition, status == 0);
+    if (is_changed && status == 0 && !partition->is_reserved)
+        status = control_write_partition(partition->id);
+    partition->close_status = status;
+    os_sem_post(&partition->closed);
+    return status;
+}

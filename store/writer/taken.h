@@ -1,0 +1,50 @@
+// Inside store/writer: one partition on its way from being opened to being closed, and what that
+// means on the drive. docs/formats/partition.md tells the order of the writes.
+#pragma once
+
+#include "store/realms/state.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+struct taken_partition {
+    taken_partition(fs_partition_id own, std::unique_ptr<partition_writer> opened);
+
+    const fs_partition_id id;
+    const std::unique_ptr<partition_writer> writer;
+    std::uint32_t generation = 0; // of the partition when it was taken
+    bool is_reserved = false;     // for archiving: the store keeps no record of what it holds
+    std::atomic<int> faults{0};   // writes in a row that the drive refused
+
+    // For who waits until it is closed.
+    os_sem closed;
+    std::atomic<int> close_status{-1};
+
+    // Under `working`, which whoever uses the file holds.
+    os_mutex working;
+    bool is_begun = false;     // the drive knows that it is being written
+    bool header_waits = false; // for a flush
+};
+using taken = std::shared_ptr<taken_partition>;
+
+// The domain's next partition, opened; null when there is none.
+taken take_next_partition(rec_domain domain);
+// The partition that the domain wrote last, to go on in it; null when it should be left as it is.
+taken take_last_partition(rec_domain domain);
+// One that is kept for archiving; null when it can't be opened.
+taken take_reserved_partition(fs_partition_id id);
+// Not needed after all.
+void give_back(const taken &partition);
+
+// Its old video is gone, and it holds what is recorded from `time` on. False when it can't be had
+// any more.
+bool enter_partition(const taken &partition, std::uint32_t time);
+// The figures of what it holds, after a record was added.
+void note_records(const taken &partition);
+
+// What was recorded so far goes to the drive and survives a power cut, with `at_once` when this
+// returns, else after the next call. 0 or minus an error number.
+int store_records(const taken &partition, bool at_once);
+int close_partition(const taken &partition, std::span<const std::uint8_t> text);
