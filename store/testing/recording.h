@@ -49,10 +49,9 @@ inline int number_of(std::span<const std::uint8_t> bytes) {
     if (bytes.size() < pic_header_size + size) return -1;
     const std::string data =
         testing_fat::pattern(size, static_cast<std::uint32_t>(header.request_tag));
-    const bool is_whole = std::equal(data.begin(), data.end(), bytes.begin() + pic_header_size,
-                                     [](char a, std::uint8_t b) {
-                                         return static_cast<std::uint8_t>(a) == b;
-                                     });
+    const bool is_whole =
+        std::equal(data.begin(), data.end(), bytes.begin() + pic_header_size,
+                   [](char a, std::uint8_t b) { return static_cast<std::uint8_t>(a) == b; });
     return is_whole ? header.request_tag : -1;
 }
 
@@ -84,15 +83,21 @@ inline std::vector<int> numbers(int first, int last) {
     return all;
 }
 
-// Starts the store with so many partitions of 1 MiB in "/hdd0/video". Once in a test program: when
-// another drive is mounted at "/hdd0", its store is read.
-inline int start_store(int partitions) {
-    const std::string config = "/hdd0/vidcfg.ini";
-    EXPECT_EQ(testing_fat::write_file(config, "[partition 0]\npath=/hdd0/video\nmax_blocks=" +
-                                                  std::to_string(partitions) +
-                                                  "\nfile_size=1048576\ndisk_offset=0\n"),
-              0);
-    return fs_init_realms(config.c_str(), false);
+inline constexpr int partitions = 5;
+
+// The store of the drive that was just mounted at "/hdd0", with its partitions of 1 MiB in
+// "/hdd0/video". The first call of a test program starts the store.
+inline void start_store() {
+    if (!fs_is_initialised()) {
+        const std::string config = "/hdd0/vidcfg.ini";
+        ASSERT_EQ(testing_fat::write_file(config, "[partition 0]\npath=/hdd0/video\nmax_blocks=" +
+                                                      std::to_string(partitions) +
+                                                      "\nfile_size=1048576\ndisk_offset=0\n"),
+                  0);
+        ASSERT_EQ(fs_init_realms(config.c_str(), false), 1);
+    }
+    kernel::settle();
+    ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), static_cast<unsigned>(partitions));
 }
 
 } // namespace testing_store

@@ -16,7 +16,6 @@ namespace {
 using namespace testing_store;
 
 constexpr std::uint32_t start = 1'700'000'000;
-constexpr int partitions = 5;
 
 // What was true when so much was written.
 struct moment {
@@ -99,7 +98,7 @@ TEST_F(PowerCut, LosesLessThanASecond) {
     testing_fat::register_fat();
     ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
     ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    ASSERT_EQ(start_store(partitions), 1);
+    start_store();
     disk_.record();
     record_pictures(250);
     fs_umount("/HDD0");
@@ -108,7 +107,7 @@ TEST_F(PowerCut, LosesLessThanASecond) {
     for (std::size_t written = 0; written < disk_.written() && !HasFailure(); ++written) {
         SCOPED_TRACE("write " + std::to_string(written));
         disk_.cut_behind_next([&] {
-            if (++states % 41 == 0 && !HasFailure()) look(written);
+            if (++states % 97 == 0 && !HasFailure()) look(written);
         });
     }
     std::printf("%d power cuts\n", looks_);

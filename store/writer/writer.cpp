@@ -161,6 +161,7 @@ void leave_realm(int realm) {
         wc->close_waiting();
         std::erase_if(wc->partitions.lock()->ahead,
                       [&](const taken &each) { return each->id.realm == realm; });
+        os_sem_post(&wc->open_close);
         publish(*wc);
     }
 }

@@ -1,6 +1,9 @@
 #include "store/writer/writer.h"
 
+#include "fs/testing/cut_disk.h"
+#include "store/protect/protect.h"
 #include "store/testing/recording.h"
+#include "tests/support/in_task.h"
 
 #include <gtest/gtest.h>
 
@@ -12,13 +15,23 @@ constexpr std::uint32_t start = 1'700'000'000;
 
 class Writer : public testing::Test {
   protected:
-    static void SetUpTestSuite() {
+    void SetUp() override {
         set_clock(start);
-        disk_ = new testing_fat::disk(64 << 20);
-        ASSERT_EQ(disk_->format(), 0);
-        ASSERT_EQ(disk_->mount(), 0);
-        ASSERT_EQ(start_store(12), 1);
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        mount();
+        start_store();
+        open();
     }
+    void TearDown() override {
+        close();
+        fs_umount("/HDD0");
+    }
+    static void mount() { ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0); }
+
+    void open() { wc_ = fs_open_write(true, REC_DOMAIN_PRIMARY); }
+    void close() { fs_close_write(std::exchange(wc_, nullptr)); }
+
     // So many pictures, one a second.
     void write_pictures(int count) {
         for (; count > 0; --count) {
@@ -27,19 +40,66 @@ class Writer : public testing::Test {
             kernel::advance(1000);
         }
     }
-    static testing_fat::disk *disk_;
-    fs_write_control *wc_ = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    static int per_partition() { return 51; }
+
+    testing_fat::cut_disk disk_{8 << 20};
+    fs_write_control *wc_ = nullptr;
     std::uint32_t next_ = 0;
 };
-testing_fat::disk *Writer::disk_;
 
-TEST_F(Writer, KeepsWhatItWroteAndGoesRound) {
-    ASSERT_NE(wc_, nullptr);
-    EXPECT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), 12U);
+TEST_F(Writer, GoesRoundAndKeepsWhatIsProtected) {
     write_pictures(20);
     EXPECT_EQ(read_all(), numbers(0, 19));
-    write_pictures(280); // about 50 in a partition
-    EXPECT_EQ(read_all(), numbers(0, 299));
+    write_pictures(180);
+    EXPECT_EQ(read_all(), numbers(0, 199));
+    ASSERT_EQ(fs_protect(start + 60, start + 61, fs_protect_for_ever), 0);
+    write_pictures(200);
+    const std::vector<int> found = read_all();
+    EXPECT_EQ(found.front(), per_partition());
+    EXPECT_EQ(found[static_cast<std::size_t>(per_partition())], 204);
+    EXPECT_EQ(found.back(), 399);
+}
+
+TEST_F(Writer, GoesOnInTheSamePartition) {
+    write_pictures(20);
+    close();
+    EXPECT_EQ(read_all(), numbers(0, 19));
+    open();
+    write_pictures(20);
+    EXPECT_EQ(read_all(), numbers(0, 39));
+    EXPECT_EQ(fs_list_partitions(1, ~0U, 10).size(), 1U);
+}
+
+TEST_F(Writer, RecordsOnWhenACardIsPulledAndPutBack) {
+    write_pictures(20);
+    fs_umount("/HDD0");
+    int result = 0; // the first one waits a while for another partition
+    in_task([&] { result = fs_write_pic(wc_, make_picture(99, start + 20)); });
+    kernel::advance(6000);
+    EXPECT_EQ(result, FS_WRITE_FAILED);
+    mount();
+    kernel::advance(2000);
+    write_pictures(20);
+    EXPECT_EQ(read_all(), numbers(0, 39));
+}
+
+TEST_F(Writer, OverwritesTheOldestAfterTheClockWasSetBack) {
+    write_pictures(230); // every partition holds something
+    set_clock(start - 86'400);
+    for (std::uint32_t number = 1000; number < 1150; ++number) {
+        EXPECT_EQ(fs_write_pic(wc_, make_picture(number, start - 86'400 + number)), FS_WRITTEN);
+        kernel::advance(1000);
+    }
+    const std::vector<int> found = read_all();
+    EXPECT_EQ(std::vector<int>(found.begin(), found.begin() + 150), numbers(1000, 1149));
+    EXPECT_EQ(found.back(), 229);
+}
+
+TEST_F(Writer, RefusesWhatNoPartitionHolds) {
+    write_pictures(5);
+    EXPECT_EQ(fs_write_pic(wc_, make_picture(5, start + 5, 1, 1 << 20)), FS_WRITE_FAILED);
+    EXPECT_EQ(fs_write_pic(wc_, record(1000)), FS_WRITE_FAILED);
+    EXPECT_EQ(read_all(), numbers(0, 4));
 }
 
 } // namespace
