@@ -43,6 +43,17 @@ void boot_word_write(unsigned word, std::uint32_t value) {
     rtc_var_write(word, value);
 }
 
+bool boot_flag_is_set(boot_flag flag) {
+    return (boot_word_read(BOOT_WORD_GEN_FLAGS) & flag) != 0;
+}
+
+void boot_flag_set(boot_flag flag, bool on) {
+    const std::lock_guard guard(changing);
+    const std::uint32_t flags = boot_word_read(BOOT_WORD_GEN_FLAGS);
+    const std::uint32_t changed = on ? flags | flag : flags & ~flag;
+    if (changed != flags) boot_word_write(BOOT_WORD_GEN_FLAGS, changed);
+}
+
 // ---------------------------------------------------------------- the last halt
 
 void boot_store_halt(std::uint32_t reason, std::uint32_t time) {

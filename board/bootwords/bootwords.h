@@ -37,6 +37,17 @@ enum boot_word : unsigned {
 std::uint32_t boot_word_read(unsigned word);
 void boot_word_write(unsigned word, std::uint32_t value);
 
+// The general flags.
+enum boot_flag : std::uint32_t {
+    BOOT_FLAG_RESTARTS_UNCOUNTED = 0x1,
+    // What protects the unit, which must not open when the drive that holds it can't be read.
+    BOOT_FLAG_TELNET_USERS = 0x100,
+    BOOT_FLAG_SERIAL_USERS = 0x200,
+    BOOT_FLAG_WEB_REALMS = 0x400,
+};
+bool boot_flag_is_set(boot_flag flag);
+void boot_flag_set(boot_flag flag, bool on);
+
 // ---------------------------------------------------------------- the reboot check
 
 // Once at each start: counts restarts that come within an hour of the last one and says how to

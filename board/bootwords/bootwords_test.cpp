@@ -2,7 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
-#include "board/rtc/rtc.h"
+#include "tests/support/clock.h"
 
 #include <array>
 #include <cstring>
@@ -14,37 +14,11 @@ namespace {
 
 constexpr std::uint32_t hour = 3600;
 
-// A clock chip whose battery memory and time the tests set.
-std::array<std::uint8_t, 256> memory;
-std::uint32_t clock_seconds;
-
-const rtc_ops test_clock{
-    .init = [] { return 0; },
-    .memory_size = memory.size(),
-    .reserve = [](std::uint32_t, std::uint32_t) { return 0; },
-    .set = [](int, int, int, int, int, int) {},
-    .get = [](int *, int *, int *, int *, int *, int *) {},
-    .write_memory =
-        [](std::uint32_t offset, const void *data, std::uint32_t length) {
-            std::memcpy(&memory.at(offset), data, length);
-            return 0;
-        },
-    .read_memory =
-        [](std::uint32_t offset, void *data, std::uint32_t length) {
-            std::memcpy(data, &memory.at(offset), length);
-            return 0;
-        },
-    .seconds = [](std::uint32_t *) { return clock_seconds; },
-};
-
 class BootWords : public testing::Test {
   protected:
     void SetUp() override {
-        memory.fill(0xa5);
-        clock_seconds = 1'700'000'000;
+        test_clock::install();
         eeprom_cal.max_reboots = 0;
-        rtc_install_ops(&test_clock);
-        rtc_var_partition(BOOT_WORDS);
         ASSERT_EQ(check_reboot(), SAFE_MODE_INIT); // blank memory
         ASSERT_EQ(boot_word_read(0), 0U);
         ASSERT_EQ(check_reboot(), SAFE_MODE_NONE);
@@ -52,7 +26,7 @@ class BootWords : public testing::Test {
     }
 
     static int restart_after(std::uint32_t seconds) {
-        clock_seconds += seconds;
+        test_clock::seconds += seconds;
         return check_reboot();
     }
 };
@@ -76,7 +50,7 @@ TEST_F(BootWords, AQuietHourForgetsTheRestarts) {
     EXPECT_EQ(boot_word_read(BOOT_WORD_BOOT_COUNT), 10U);
     EXPECT_EQ(restart_after(hour + 1), SAFE_MODE_NONE);
     EXPECT_EQ(boot_word_read(BOOT_WORD_BOOT_COUNT), 0U);
-    clock_seconds -= 2 * hour; // a clock that went backwards is no quiet hour
+    test_clock::seconds -= 2 * hour; // a clock that went backwards is no quiet hour
     restart_after(0);
     EXPECT_EQ(boot_word_read(BOOT_WORD_BOOT_COUNT), 1U);
 }
@@ -109,7 +83,7 @@ TEST_F(BootWords, TellsTheLastHaltAndAssertion) {
     std::uint32_t time = 9;
     rtc_nv_get_halt_info(&reason, &time);
     EXPECT_EQ(reason, 0U);
-    EXPECT_EQ(time, clock_seconds);
+    EXPECT_EQ(time, test_clock::seconds);
     boot_store_halt(201, 77);
     rtc_nv_get_halt_info(&reason, &time);
     EXPECT_EQ(reason, 201U);

@@ -7,8 +7,7 @@
 namespace {
 
 constexpr std::uint32_t initialised = 0x12345678;
-constexpr std::uint32_t dont_count = 1; // bit of the general flags
-constexpr std::uint32_t forced = 240;   // a count that only an operator's request sets
+constexpr std::uint32_t forced = 240; // a count that only an operator's request sets
 constexpr std::uint32_t quick_seconds = 3601;
 constexpr std::uint32_t default_limit = 15;
 
@@ -49,7 +48,7 @@ int check_reboot() {
     log_printf(LOG_DEBUG, "RTC_COMMON: check_reboot, GEN_FLAGS = 0x%X\n", flags);
 
     previous_start = last;
-    const bool counts = (flags & dont_count) == 0;
+    const bool counts = (flags & BOOT_FLAG_RESTARTS_UNCOUNTED) == 0;
     if (counts) boot_word_write(BOOT_WORD_LAST_BOOT_TIME, now);
     if (magic != initialised) return first_start();
     if (counts) boot_counter_increment(BOOT_COUNTER_REBOOTS);

@@ -28,6 +28,7 @@
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "web/realms/realms.h"
@@ -102,6 +103,10 @@ void wait_for_disk_checks() {
 
 void start_access_control() {
     useracc_init();
+    drv_on_application_drive([] {
+        sv_drive_arrived();
+        useracc_drive_arrived();
+    });
     realm_register_variables();
     web_server_init();
 }

@@ -2,13 +2,16 @@
 #include "drives/setup/plan.h"
 #include "drives/setup/setup.h"
 
+#include "board/eeprom/eeprom.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
 #include "fs/partitions/partitions.h"
 #include "fs/paths/paths.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 
 namespace {
@@ -17,6 +20,8 @@ constexpr std::int64_t mib = 1024 * 1024;
 constexpr std::int64_t largest_partition = 0x1FFFFFF0000; // 2 TiB less 64 KiB
 constexpr std::uint64_t smallest_medium = 4096;
 constexpr std::int64_t system_part = 128 * mib;
+
+std::atomic<void (*)()> application_drive_hook{nullptr};
 
 bool is_partition_name(const std::string &device) {
     return !device.empty() && std::isalpha(static_cast<unsigned char>(device.back())) != 0;
@@ -105,6 +110,10 @@ std::string drv_mount_point(const std::string &device, const drv_config &config)
     return letter == 'a' ? mount : mount + letter;
 }
 
+void drv_on_application_drive(void (*hook)()) {
+    application_drive_hook = hook;
+}
+
 int mount_drive(const std::string &device, const drv_config &config) {
     const std::string mount = drv_mount_point(device, config);
     if (const int status = fs_mount(device.c_str(), mount.c_str(), "FAT"); status != 0)
@@ -112,6 +121,10 @@ int mount_drive(const std::string &device, const drv_config &config) {
     const std::string logical = drv_logname_lookup(mount);
     if (!logical.empty()) fs_set_logname(logical.c_str(), mount.c_str());
     setup_bootdata_lognames(mount, logical);
+    const std::string application = "/" + std::string(eeprom_boot.appdrive);
+    void (*const hook)() = application_drive_hook;
+    if (hook != nullptr && (stricmp(mount, application) == 0 || stricmp(logical, application) == 0))
+        hook();
     return 0;
 }
 

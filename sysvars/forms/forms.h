@@ -31,6 +31,9 @@ void system_find_sfm_files();
 
 // Has the master form written soon. Setting a stored variable does the same.
 void sv_defer_save();
+// The application drive was mounted while the unit runs. One that brings no settings gets the
+// unit's.
+void sv_drive_arrived();
 // The previous setting. Without it changes wait.
 bool enable_disable_master_formfile_writing(bool on);
 

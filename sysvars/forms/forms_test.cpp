@@ -140,6 +140,21 @@ TEST_F(FormFiles, ADriveThatComesLateKeepsItsSettings) {
     EXPECT_NE(file(safevars).find("service_b=7\r\n"), std::string::npos);
 }
 
+TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
+    sv_load_master();
+    set_sysvar_changed("number", "7");
+    kernel::advance(1'000);
+    memfs::the_volume().nodes.clear(); // a new card
+    sv_drive_arrived();
+    kernel::advance(1'000);
+    EXPECT_NE(file(safevars).find("number=7\r\n"), std::string::npos);
+
+    put_file(safevars, "frm_write_time=1\r\nnumber=5\r\n"); // another unit's
+    sv_drive_arrived();
+    kernel::advance(1'000);
+    EXPECT_NE(file(safevars).find("number=5\r\n"), std::string::npos);
+}
+
 TEST_F(FormFiles, FactorySettingsAndFormsFromOutside) {
     sv_load_master();
     kernel::advance(1'000);

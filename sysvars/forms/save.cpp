@@ -171,6 +171,15 @@ void sv_defer_save() {
     os_event_flag_set(&sysvars::save_events, sysvars::save_master, OS_EVENT_OR);
 }
 
+void sv_drive_arrived() {
+    const auto state = forms::master().lock();
+    if (!state->may_write) return; // the start, or a restore of factory settings, sees to it
+    const bool brings_settings =
+        sfm_file_exists(forms::safe_form) != 0 || sfm_file_exists(forms::master_form) != 0;
+    // Settings that the unit has been missing since its start are loaded by the save.
+    if (!brings_settings || !state->has_form) sv_defer_save();
+}
+
 bool enable_disable_master_formfile_writing(bool on) {
     const auto state = forms::master().lock();
     log_printf(LOG_DEBUG, "SYS_VARS: enable_disable_master_formfile_writing(%d), previously %d\n",

@@ -112,6 +112,9 @@ bool validate_user(const char *user, const char *password, int socket, std::stri
         if (check_user_password(realm, credentials, credential_kind::text, camera_kind::neither,
                                 nullptr, nullptr) == password_result::match)
             return accept(realm);
+    for (const char *realm : realms)
+        if (realm_has_unreadable_users(realm) && is_built_in_password(password))
+            return accept(realm);
     return false;
 }
 

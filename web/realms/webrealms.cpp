@@ -1,6 +1,8 @@
 // The web server's realms: which one covers a path, and which cameras it shows.
 #include "web/realms/realms.h"
 
+#include "board/bootwords/bootwords.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
@@ -26,6 +28,8 @@ struct web_realm {
 
 // Filled while the web server starts and only read afterwards.
 std::vector<web_realm> realms;
+// There were some, and their file can't be read. The built-in login stands for all of them.
+bool realms_are_lost = false;
 
 std::uint32_t local_live_cameras[2];
 std::uint32_t local_replay_cameras[2];
@@ -113,12 +117,18 @@ void realm_register_variables() {
 
 bool realm_read_file(const char *path) {
     const std::string ini = std::string(path) + ".ini";
-    if (parse_realm_ini_file(ini.c_str(), parse_web_realm_access)) return true;
-    log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", ini.c_str());
-    log_printf(LOG_DEBUG, "REALM: Attempt to open old name format %s\n", path);
-    if (parse_realm_ini_file(path, parse_web_realm_access)) return true;
-    log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", path);
-    return false;
+    bool found = parse_realm_ini_file(ini.c_str(), parse_web_realm_access);
+    if (!found) {
+        log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", ini.c_str());
+        log_printf(LOG_DEBUG, "REALM: Attempt to open old name format %s\n", path);
+        found = parse_realm_ini_file(path, parse_web_realm_access);
+    }
+    if (found)
+        boot_flag_set(BOOT_FLAG_WEB_REALMS, !realms.empty());
+    else
+        log_printf(LOG_DEBUG, "REALM: Couldn't open realm database file %s\n", path);
+    realms_are_lost = !found && boot_flag_is_set(BOOT_FLAG_WEB_REALMS);
+    return found;
 }
 
 bool parse_web_realm_access(const std::string &realm_name, const std::string &line) {
@@ -212,8 +222,19 @@ class contest {
 
 } // namespace
 
+static realm_match check_built_in_login(const char *credentials) {
+    realm_match match{"Built-in login", access_result::credentials_needed,
+                      static_cast<int>(auth_type::basic)};
+    const std::string login = web_base64_decode(credentials != nullptr ? credentials : "");
+    const std::size_t colon = login.find(':');
+    if (colon != std::string::npos && is_built_in_password(login.substr(colon + 1)))
+        match.result = access_result::allowed;
+    return match;
+}
+
 realm_match realm_find(const ip_address &peer, const char *path, const char *credentials,
                        const char *requested) {
+    if (realms_are_lost) return check_built_in_login(credentials);
     const char *const asked_for = requested != nullptr ? requested : path;
     realm_match best = contest(peer, path, credentials, asked_for).decide();
     if (best.realm.empty()) log_printf(LOG_DEBUG, "REALM: object %s is not authenticated\n", path);

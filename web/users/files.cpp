@@ -44,6 +44,11 @@ bool write_file(const std::string &path, const std::string &text) {
     return false;
 }
 
+bool exists(const std::string &path) {
+    posix::stat_record record;
+    return posix::stat(path.c_str(), &record) == 0;
+}
+
 // Lines end in CR, LF or both; a zero byte ends the text.
 std::vector<std::string> split_lines(std::string_view text) {
     text = text.substr(0, text.find('\0'));
@@ -74,10 +79,12 @@ void load_store(const accounts &held) {
             restored = true;
         }
     }
+    state.store_read =
+        text || (exists("/" + std::string(eeprom_boot.appdrive)) && !exists(etc_path("USER.DB")));
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
                    etc_path("USER.DB").c_str());
-        state.only_defaults = true;
+        state.only_defaults = state.store_read && !state.loaded;
         return;
     }
     int users = 0;
@@ -89,7 +96,9 @@ void load_store(const accounts &held) {
                        etc_path("USER.DB").c_str());
             continue;
         }
-        user_realm_find(held, found->realm, true)->users.push_back(std::move(found->user));
+        user_realm &realm = *user_realm_find(held, found->realm, true);
+        if (user_find(realm, found->user.name) != nullptr) continue; // changed since the start
+        realm.users.push_back(std::move(found->user));
         ++users;
     }
     // What was restored is written again.
@@ -111,11 +120,6 @@ void load_old_passwords() {
         for (const char *realm : {"FTP", "Telnet", "Serial"}) add_upw(realm, user);
         ++users;
     }
-}
-
-bool exists(const std::string &path) {
-    posix::stat_record record;
-    return posix::stat(path.c_str(), &record) == 0;
 }
 
 // The drive may still be mounting.
@@ -171,6 +175,10 @@ bool parse_realm_ini_file(const char *path, realm_line_handler handler) {
                    path);
         return false;
     }
+    {
+        const accounts held;
+        account_data(held).ini_files[path] = *text;
+    }
     std::string realm;
     for (const std::string &line : split_lines(*text)) {
         if (line.starts_with('#')) continue;
@@ -220,6 +228,13 @@ bool write_users() {
     std::string text;
     {
         const accounts held;
+        // A drive that came late keeps the users that it brings.
+        if (!account_data(held).store_read) load_store(held);
+        if (!account_data(held).store_read) {
+            log_printf(LOG_ERROR, "USERACC: %s can't be read, so it isn't replaced\n",
+                       etc_path("USER.DB").c_str());
+            return false;
+        }
         text = user_store::build(held.realms());
         if (text == account_data(held).stored) {
             log_printf(LOG_DEBUG, "USERACC: No change to %s, no write required\n",
@@ -233,6 +248,8 @@ bool write_users() {
     {
         const accounts held;
         account_data(held).stored = text;
+        account_data(held).store_read = true;
+        remember_users(held);
     }
     posix::unlink(etc_path("USERDB.BAK").c_str());
     log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");
@@ -251,5 +268,24 @@ void useracc_init() {
         write_users();
     }
     const accounts held;
+    remember_users(held);
     account_data(held).loaded = true;
+}
+
+void useracc_drive_arrived() {
+    {
+        const accounts held;
+        account_state &state = account_data(held);
+        if (!state.loaded) return;
+        // Without their realms' limits the users could do more than before.
+        for (const auto &[path, text] : state.ini_files)
+            if (!exists(path)) write_file("/SAFE_UPD" + path, text);
+        if (!exists(etc_path("USER.DB"))) {
+            state.stored.clear();
+        } else if (!state.store_read) {
+            load_store(held);
+            remember_users(held);
+        }
+    }
+    write_users();
 }

@@ -144,10 +144,7 @@ bool realm_has_users(std::string_view name) {
 }
 
 bool realm_requires_login(std::string_view name) {
-    const accounts held;
-    if (!held.loaded()) return true;
-    const user_realm *realm = user_realm_find(held, name, false);
-    return realm != nullptr && !realm->users.empty();
+    return !accounts().loaded() || realm_has_users(name) || realm_has_unreadable_users(name);
 }
 
 // ---------------------------------------------------------------- digests

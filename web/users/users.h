@@ -75,6 +75,9 @@ void useracc_init();
 // Stores the accounts when they differ from what is stored. True when something was written.
 bool write_users();
 
+// The application drive was mounted while the unit runs: a new one gets the accounts.
+void useracc_drive_arrived();
+
 // Takes a line of a realm's section; true when it did.
 using realm_line_handler = bool (*)(const std::string &realm, const std::string &line);
 // False when the file can't be opened.
@@ -91,9 +94,14 @@ bool parse_ftp_realm_access(const std::string &realm, const std::string &line);
 bool add_upw(const std::string &realm, const std::string &line);
 bool realm_has_users(std::string_view realm);
 
-// Whether a console of this realm must ask for a login: there are users, or the accounts aren't
-// loaded yet.
+// Whether a console of this realm must ask for a login: there are users, readable or not, or the
+// accounts aren't loaded yet.
 bool realm_requires_login(std::string_view realm);
+
+// The drive with the accounts was taken out or is broken. Until they are there again the built-in
+// login is the way in: any name, with the password of the boot record.
+bool realm_has_unreadable_users(std::string_view realm);
+bool is_built_in_password(std::string_view password);
 
 // ---------------------------------------------------------------- digests
 

@@ -1,8 +1,12 @@
 #include "web/users/users.h"
 
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "fs/testing/memfs.h"
 #include "fs/update/update.h"
+#include "tests/support/clock.h"
+#include "tests/support/in_task.h"
+#include "web/realms/realms.h"
 #include "web/users/state.h"
 
 #include <cstring>
@@ -16,6 +20,9 @@ class Users : public testing::Test {
   protected:
     void SetUp() override {
         std::strcpy(eeprom_boot.appdrive, "hdd0");
+        test_clock::install();
+        ASSERT_EQ(check_reboot(), SAFE_MODE_INIT);
+        memfs::the_volume().nodes.clear();
         ASSERT_EQ(memfs::mount("/hdd0"), 0);
         static const int registered = update_fs_register();
         ASSERT_EQ(registered, 0);
@@ -40,7 +47,8 @@ class Users : public testing::Test {
             const accounts held;
             account_data(held) = {};
         }
-        useracc_init();
+        in_task(useracc_init);
+        kernel::advance(3'000); // it waits for a drive that is missing
         return users_of(realm);
     }
     static std::string users_of(const char *name) {
@@ -75,6 +83,46 @@ TEST_F(Users, AccountsSurviveAPowerCutOfOlderFirmware) {
         EXPECT_LT(posix::open("/hdd0/ETC/USERDB.BAK", posix::RDONLY), 0);
         EXPECT_EQ(start("Telnet"), "ann eve ");
     }
+}
+
+TEST_F(Users, AccountsThatCannotBeReadOpenNothing) {
+    std::strcpy(eeprom_boot.password, "letmein");
+    const auto enter = [](const char *password) { return validate_user("ann", password, -1); };
+    EXPECT_EQ(start("Serial"), "");
+    EXPECT_FALSE(realm_requires_login("Serial")); // a unit that never had accounts
+    EXPECT_FALSE(enter("letmein"));
+    put("USERS.INI", "[Serial]\r\nann = secret\r\n");
+    EXPECT_EQ(start("Serial"), "ann ");
+    EXPECT_FALSE(enter("letmein"));
+
+    fs_umount("/hdd0"); // the card is pulled
+    EXPECT_EQ(start("Serial"), "");
+    EXPECT_TRUE(realm_requires_login("Serial"));
+    EXPECT_FALSE(realm_requires_login("Telnet"));
+    EXPECT_FALSE(enter("secret"));
+    EXPECT_TRUE(enter("letmein"));
+
+    ASSERT_EQ(fs_mount("", "/hdd0", "MEM_FS"), 0); // and put in again
+    useracc_drive_arrived();
+    EXPECT_EQ(users_of("Serial"), "ann ");
+    EXPECT_TRUE(enter("secret"));
+    EXPECT_FALSE(enter("letmein"));
+
+    {
+        const accounts held;
+        user_realm_find(held, "Serial", false)->users.clear();
+    }
+    EXPECT_TRUE(write_users());
+    EXPECT_FALSE(realm_requires_login("Serial")); // whoever deletes the last one opens it
+}
+
+TEST_F(Users, ANewDriveGetsTheAccounts) {
+    put("USERS.INI", "[FTP]\r\npath = hdd0/video -r\r\nann = secret\r\n");
+    EXPECT_EQ(start("FTP"), "ann ");
+    memfs::the_volume().nodes.clear();
+    useracc_drive_arrived();
+    EXPECT_EQ(start("FTP"), "ann ");
+    EXPECT_FALSE(ftp_check_path_access("FTP", "/hdd0/etc/x", ftp_access::read));
 }
 
 } // namespace
