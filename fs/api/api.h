@@ -147,6 +147,7 @@ enum fs_volume_code : std::uint32_t {
     FS_VOL_PARAMETER = 0xC008F007,     // fs_volume_parameter
     FS_VOL_CREATE_CONTIG = 0xC014F004, // fs_contig_request; makes the file
     FS_VOL_FREE_LIST = 0xC014F006,     // fs_free_list
+    FS_VOL_REAL_PATH = 0x8008F00B,     // std::string; see fs_real_path
 };
 
 // For posix::fcntl and fs_fcntl, on an open file.
@@ -252,6 +253,10 @@ int fs_mkdir(const char *path, std::uint32_t mode);
 int fs_rmdir(const char *path);
 int fs_rename(const char *from, const char *to);
 int fs_control(const char *path, std::uint32_t code, void *argument);
+// The one name of what a path leads to, for checks that no other spelling may get past: logical and
+// short names are resolved, and what drives ignore at the end of a name is gone. Names that nobody
+// has yet stay as they are. Compare without regard to case; empty when it is no path.
+std::string fs_real_path(const char *path);
 // The free regions of at least `minimum` bytes of the volume below a path; the number found.
 std::int64_t fs_get_free_list(const char *path, fs_region *regions, std::size_t capacity,
                               std::uint64_t minimum);

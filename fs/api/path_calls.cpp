@@ -1,6 +1,8 @@
 #include "fs/api/tables.h"
 #include "fs/paths/paths.h"
 
+#include <array>
+
 namespace {
 
 // Routes a path and calls `operation(call)`.
@@ -57,6 +59,16 @@ int fs_control(const char *path, std::uint32_t code, void *argument) {
     return on_path(path, [=](const mount_call &call) {
         return call.ops().control(*call.mount(), call.rest(), code, argument);
     });
+}
+
+std::string fs_real_path(const char *path) {
+    std::array<char, fs_path_size> normalised{};
+    if (fs_normalise_path(normalised.data(), path) < 0) return {};
+    std::string real;
+    const int status = on_path(normalised.data(), [&](const mount_call &call) {
+        return call.ops().control(*call.mount(), call.rest(), FS_VOL_REAL_PATH, &real);
+    });
+    return status == 0 ? real : normalised.data();
 }
 
 std::int64_t fs_get_free_list(const char *path, fs_region *regions, std::size_t capacity,

@@ -113,6 +113,23 @@ int create_contig(mte &mount, const char *path, fs_contig_request &request) {
     return status;
 }
 
+std::string real_path(volume &drive, std::string_view path) {
+    std::string real;
+    int status = 0;
+    directory *here = drive.open_directory(0, status);
+    while (!path.empty()) {
+        path.remove_prefix(1);
+        const std::string_view name = path.substr(0, path.find('/'));
+        path.remove_prefix(name.size());
+        const auto found = here != nullptr ? here->find(name) : std::nullopt;
+        real.append("/").append(found ? found->name : significant(name));
+        if (here == nullptr) continue;
+        const bool leads_on = found && here->at(found->last).is_directory();
+        here = leads_on ? drive.open_directory(here->at(found->last).start(), status) : nullptr;
+    }
+    return real;
+}
+
 int list_free_regions(volume &drive, drive_hold &hold, fs_free_list &list) {
     const std::int64_t found = free_regions(drive, hold, list.regions, list.capacity, list.minimum);
     if (found < 0) return -OS_ENOSPC;
@@ -150,6 +167,9 @@ int rtfs_fsctl(mte &mount, const char *path, std::uint32_t code, void *argument)
     case FS_VOL_INFO: describe_volume(mount, *static_cast<fs_volume_info *>(argument)); return 0;
     case FS_VOL_PARAMETER:
         return read_parameter(drive, *static_cast<fs_volume_parameter *>(argument));
+    case FS_VOL_REAL_PATH:
+        *static_cast<std::string *>(argument) = mount.mount_point + real_path(drive, path);
+        return 0;
     case FS_VOL_FREE_LIST:
         return list_free_regions(drive, hold, *static_cast<fs_free_list *>(argument));
     default: return -OS_ENOTSUP;

@@ -163,6 +163,12 @@ constexpr fs_ops update_ops{
         },
     .opendir = opendir,
     .stat = stat,
+    .control =
+        [](mte &, const char *path, std::uint32_t code, void *argument) {
+            if (code != FS_VOL_REAL_PATH) return -OS_EINVAL;
+            *static_cast<std::string *>(argument) = fs_real_path(path);
+            return 0;
+        },
 };
 
 } // namespace

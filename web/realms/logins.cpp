@@ -3,13 +3,14 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
-#include "fs/paths/paths.h"
+#include "fs/api/api.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/users/users.h"
 
-#include <array>
+#include <algorithm>
 #include <cstring>
+#include <optional>
 #include <span>
 
 #include <netinet/in.h>
@@ -52,14 +53,7 @@ bool is_known(const char *realm_name, std::string_view user) {
 
 // ---------------------------------------------------------------- FTP paths
 
-std::string_view first_component(std::string_view path) {
-    return path.substr(0, path.find('/'));
-}
-
-std::string_view behind_first(std::string_view path) {
-    const std::size_t slash = path.find('/');
-    return slash == std::string_view::npos ? std::string_view() : path.substr(slash + 1);
-}
+constexpr std::string_view any_drive = "*:";
 
 // "webdrive" stands for the drive that has this role.
 std::string drive_of(std::string_view name) {
@@ -75,15 +69,45 @@ std::string drive_of(std::string_view name) {
     };
     for (const role &each : roles)
         if (stricmp(each.name, name) == 0) return each.drive;
-    while (name.ends_with(':') && name != "*:") name.remove_suffix(1);
-    return std::string(name);
+    return std::string(name.substr(0, name.find(':')));
 }
 
-// "a/b" covers "a/b" and "a/b/c", not "a/bc".
+// "/hdd0/video" for an entry "ftpdrive/video" or "hdd0:/video".
+std::string path_of(std::string_view entry) {
+    const std::size_t slash = std::min(entry.find('/'), entry.size());
+    return "/" + drive_of(entry.substr(0, slash)) + std::string(entry.substr(slash));
+}
+
+std::string_view behind_drive(std::string_view path) {
+    const std::size_t slash = path.find('/', 1);
+    return slash == std::string_view::npos ? std::string_view() : path.substr(slash);
+}
+
+// Devices, pipes and what else looks like a file belong to no drive.
+bool is_on_drive(std::string_view path) {
+    const std::string first(path.substr(0, path.find('/', 1)));
+    if (stricmp(first, "/nvd0") == 0) return true;
+    const auto mounts = fs_get_mount_list(nullptr, first.c_str());
+    return !mounts.empty() && !mounts.front().device.empty();
+}
+
+// "/a/b" covers "/a/b" and "/a/b/c", not "/a/bc".
 bool covers(std::string_view right, std::string_view path) {
     while (right.ends_with('/')) right.remove_suffix(1);
     return strnicmp(path, right, right.size()) == 0 &&
            (right.empty() || path.size() == right.size() || path[right.size()] == '/');
+}
+
+// How much of the path below its drive the entry names; nothing when it doesn't cover the path.
+std::optional<std::size_t> coverage(const ftp_path_entry &entry, std::string_view path) {
+    if (entry.path.starts_with(any_drive)) {
+        const std::string_view right = std::string_view(entry.path).substr(any_drive.size());
+        if (!is_on_drive(path) || !covers(right, behind_drive(path))) return std::nullopt;
+        return right.size();
+    }
+    const std::string right = fs_real_path(path_of(entry.path).c_str());
+    if (right.size() < 2 || !covers(right, path)) return std::nullopt;
+    return behind_drive(right).size();
 }
 
 } // namespace
@@ -120,20 +144,19 @@ bool validate_user(const char *user, const char *password, int socket, std::stri
 
 bool ftp_check_path_access(const char *realm_name, const char *path, ftp_access mode) {
     if (realm_name == nullptr || *realm_name == '\0') return true;
-    std::array<char, fs_path_size> resolved{};
-    if (fs_normalise_path(resolved.data(), path) != 0) return false;
-    const std::string_view wanted(resolved.data() + 1);
+    const std::string wanted = fs_real_path(path);
+    if (wanted.empty()) return false;
 
     const accounts held;
     const ftp_realm *realm = ftp_realm_find(held, realm_name, false);
     if (realm == nullptr || realm->paths.empty()) return true;
     const ftp_path_entry *best = nullptr;
+    std::size_t longest = 0;
     for (const ftp_path_entry &each : realm->paths) {
-        const std::string drive = drive_of(first_component(each.path));
-        const std::string_view rest = behind_first(each.path);
-        if (drive != "*:" && stricmp(drive, first_component(wanted)) != 0) continue;
-        if (!covers(rest, behind_first(wanted))) continue;
-        if (best == nullptr || rest.size() > behind_first(best->path).size()) best = &each;
+        const auto covered = coverage(each, wanted);
+        if (!covered || (best != nullptr && *covered <= longest)) continue;
+        best = &each;
+        longest = *covered;
     }
     const char letter = mode == ftp_access::read ? 'r' : 'w';
     return best != nullptr && best->permissions.find(letter) != std::string::npos;
@@ -144,7 +167,6 @@ int ftp_realm_home_path(const char *realm_name, std::string *path) {
     const ftp_realm *realm =
         realm_name != nullptr ? ftp_realm_find(held, realm_name, false) : nullptr;
     if (realm == nullptr || realm->paths.empty()) return -1;
-    const std::string &home = realm->paths.front().path;
-    *path = "/" + drive_of(first_component(home)) + "/" + std::string(behind_first(home));
+    *path = path_of(realm->paths.front().path);
     return 0;
 }

@@ -1,5 +1,9 @@
 #include "web/realms/realms.h"
 
+#include "fs/devfs/devfs.h"
+#include "fs/paths/paths.h"
+#include "fs/testing/fat_disk.h"
+#include "fs/update/update.h"
 #include "runtime/timers/timers.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
@@ -42,7 +46,10 @@ TEST_F(Realms, UserStoreReadsWhatItWrites) {
     user_realm &telnet = *user_realm_find(held, "telnet", false);
     telnet.users[0].live_cameras = "1-8";
     telnet.users[0].replay_cameras = "2,70";
+    user_realm_find(held, "Guards\tx", true)->users = {
+        {"eve", "", "", "1,70\r\nTelnet\teve\t" + std::string(32, 'a'), ""}};
     const std::string text = user_store::build(held.realms());
+    EXPECT_NE(text.find("\r\nGuards x\teve\t\tnone\t1,70\t0|0\r\n"), std::string::npos) << text;
     EXPECT_NE(text.find("\t0|ff\t2,70\r\n"), std::string::npos);
 
     const auto line = user_store::parse(text.substr(0, text.find("\r\n")));
@@ -190,6 +197,42 @@ TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {
     std::string home;
     EXPECT_EQ(ftp_realm_home_path("ftp", &home), 0);
     EXPECT_EQ(home, "/hdd1/video");
+}
+
+// Drives ignore some characters, and know each file by a second name.
+TEST_F(Realms, FtpRightsHoldForWhateverSpellingOpensAFile) {
+    testing_fat::disk card(32 << 20);
+    ASSERT_EQ(card.format() + card.mount(), 0);
+    ASSERT_EQ(fs_mkdir("/hdd0/confidential", 0), 0);
+    ASSERT_EQ(fs_set_logname("/C", "/hdd0"), 0);
+    static const int registered = update_fs_register() + dev_fs_register();
+    ASSERT_EQ(registered + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+    ASSERT_EQ(fs_mount("", "/DEVICE", "DEV_FS"), 0);
+    for (const char *line : {"path = *: -rw", "path = C:/confidential -", "path = C:/video -r"})
+        ASSERT_TRUE(parse_ftp_realm_access("Video FTP", line));
+    struct {
+        const char *path;
+        bool writable;
+    } const cases[] = {
+        {"/hdd0/x", true},
+        {"/nvd0/x", true},
+        {"/hdd0/confidential", false},
+        {"/hdd0/confidential./x", false},
+        {"/hdd0/CONFID~1/x", false},
+        {"/hdd0/confid~1. /new/x", false},
+        {"/C/confidential/x", false},
+        {"/SAFE_UPD/hdd0/confidential/x", false},
+        {"/SAFE_UPD/hdd0/x", true},
+        {"/hdd0/video. /x", false}, // isn't there yet
+        {"/DEVICE/DI0", false},
+        {"/tool/spipe/cmdinpipe", false},
+        {"/spipe/cmdinpipe", false},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(ftp_check_path_access("Video FTP", each.path, ftp_access::write), each.writable)
+            << each.path;
+    EXPECT_TRUE(ftp_check_path_access("Video FTP", "/hdd0/video/x", ftp_access::read));
+    fs_umount("/SAFE_UPD");
 }
 
 } // namespace

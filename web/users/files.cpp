@@ -189,6 +189,7 @@ bool parse_realm_ini_file(const char *path, realm_line_handler handler) {
             const std::size_t last = line.find_last_not_of(" \t", shut - 1);
             realm = first < shut ? line.substr(first, last - first + 1) : "";
             if (realm.empty()) continue;
+            std::ranges::replace(realm, '\t', ' '); // as in the store
             const accounts held;
             user_realm_find(held, realm, true);
         } else if (!realm.empty()) {

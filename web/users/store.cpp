@@ -2,6 +2,7 @@
 
 #include "runtime/text/text.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 
@@ -21,10 +22,18 @@ std::vector<std::string_view> split_tabs(std::string_view text) {
     return fields;
 }
 
+// Whatever a caller let in, a name takes one field of one line.
+std::string one_field(std::string text) {
+    std::ranges::replace_if(
+        text, [](char c) { return c >= 0 && c < ' '; }, ' ');
+    return text;
+}
+
 } // namespace
 
 std::string cameras_to_field(const std::string &list) {
-    if (list_string_max(list.c_str()) > 64) return list;
+    if (list_string_max(list.c_str()) > 64)
+        return list.substr(0, list.find_first_not_of("0123456789-, "));
     const std::uint64_t set = list_string_to_mask64(list.c_str());
     std::array<char, 24> field{};
     std::snprintf(field.data(), field.size(), "%x|%x", static_cast<unsigned>(set >> 32),
@@ -47,7 +56,7 @@ std::string build(const std::vector<std::unique_ptr<user_realm>> &realms) {
     for (const auto &realm : realms) {
         for (const user_record &user : realm->users) {
             const bool salted = user.salt.size() == salt_length;
-            text += realm->name + '\t' + user.name + '\t' + user.hash + '\t' +
+            text += one_field(realm->name) + '\t' + one_field(user.name) + '\t' + user.hash + '\t' +
                     (salted ? user.salt : "none") + '\t' + cameras_to_field(user.live_cameras) +
                     '\t' + cameras_to_field(user.replay_cameras) + "\r\n";
         }
