@@ -79,7 +79,8 @@ enum chain_status : int {
     chain_too_long = -15,
 };
 // Follows a chain, marks its clusters and ends it where it goes wrong or gets longer than `limit`.
-// Returns the number of good clusters.
+// Returns the number of good clusters. With chain_fat_failed the check has to end: what can't be
+// read now may be whole.
 std::uint32_t flag_FAT_entry(check &run, cluster first, std::uint32_t limit, int &status);
 
 int lost_clusters_check(check &run);

@@ -99,9 +99,9 @@ int check_volume(check &run) {
     status = write_FAT32_shutdown_flag(run, false);
     if (status >= 0) status = file_dir_checks(run);
     if (status < 0) return status;
-    const int lost = lost_clusters_check(run);
-    status = post_process_FAT(run);
-    if (status < 0 || lost < 0) return std::min(status, lost);
+    status = lost_clusters_check(run);
+    if (status >= 0) status = post_process_FAT(run);
+    if (status < 0) return status;
     return run.disk.settle() < 0 ? CHKDSK_FAT_FAILED : write_FAT32_shutdown_flag(run, true);
 }
 
@@ -113,6 +113,8 @@ int check_device(dte *device, std::FILE *out) {
     }
     int status = look_at_medium(run);
     if (status >= 0) status = check_volume(run);
+    if (status == CHKDSK_FAT_FAILED)
+        run.say(" - the allocation table can't be read or written, nothing more was changed\r\n");
     run.say("term_checkdisk\r\n");
     let_go(device);
     return status;

@@ -232,6 +232,34 @@ TEST_F(Chkdsk, MendsAnUnreadableSector) {
     EXPECT_EQ(read_file("/hdd0/B"), pattern(2000, 2));
 }
 
+TEST_F(Chkdsk, ABriefReadFailureCostsNoFile) {
+    start(36 << 20);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    // Their chains lie on several pages of the table.
+    ASSERT_EQ(write_file("/hdd0/D/E", pattern(1 << 20, 7)), 0);
+    ASSERT_EQ(fs_mkdir("/hdd0/VIDEO2", 0), 0);
+    ASSERT_EQ(write_file("/hdd0/VIDEO2/G", pattern(1 << 20, 8)), 0);
+    ASSERT_EQ(fs_umount("/HDD0"), 0);
+    int failures = 0;
+    bool is_over = false; // a whole check takes fewer reads
+    for (int reads = 0; !is_over && !HasFailure(); ++reads) {
+        SCOPED_TRACE("read " + std::to_string(reads));
+        disk->attempt([&] {
+            disk->reads_left = reads;
+            const std::string said =
+                printed([&](std::FILE *out) { failures += init_checkdisk("DC0", out) < 0; });
+            is_over = disk->reads_left > 0;
+            disk->reads_left = -1;
+            EXPECT_EQ(complaints(check()), "") << said;
+            ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+            EXPECT_EQ(read_file("/hdd0/D/E").size() + read_file("/hdd0/VIDEO2/G").size(), 2U << 20);
+            EXPECT_EQ(read_file("/hdd0/B").size(), 2000U);
+            ASSERT_EQ(fs_umount("/HDD0"), 0);
+        });
+    }
+    EXPECT_GT(failures, 0);
+}
+
 TEST_F(Chkdsk, TakesTheBackupOfADamagedBootSector) {
     start(36 << 20);
     disk->damage(0)[13] = 128;

@@ -143,6 +143,7 @@ int check_file(check &run, directory &scanned, const entry &found) {
     int status = 0;
     const std::uint32_t good = flag_FAT_entry(run, own.start(), wanted, status);
     report_chain(run, found.name.c_str(), status);
+    if (status == chain_fat_failed) return CHKDSK_FAT_FAILED;
     if (good == wanted) return 0;
     if (good > 0) {
         own.set_size(good * cluster_bytes);
@@ -206,7 +207,9 @@ int scan_directory(check &run, const place &here) {
     const bool is_fixed_root = here.depth == 1 && here.start == 0;
     if (!is_fixed_root) {
         int status = 0;
-        if (flag_FAT_entry(run, here.start, run.where.highest, status) == 0) return CHKDSK_NO_CHAIN;
+        const std::uint32_t good = flag_FAT_entry(run, here.start, run.where.highest, status);
+        if (status == chain_fat_failed) return CHKDSK_FAT_FAILED;
+        if (good == 0) return CHKDSK_NO_CHAIN;
     }
     int status = 0;
     const auto scanned = directory::load(run.disk, run.table, run.where, here.start, status);

@@ -183,6 +183,7 @@ std::uint32_t flag_FAT_entry(check &run, cluster first, std::uint32_t limit, int
         } else if (!read_FAT_entry(run, number, next)) {
             run.say("flag_FAT_entry failed for entry %u\r\n", number);
             status = chain_fat_failed;
+            return good; // nobody knows where it ends
         } else {
             status = run.marks[number]           ? chain_collides
                      : next == fat::bad_cluster  ? chain_bad_cluster
@@ -209,13 +210,12 @@ std::uint32_t flag_FAT_entry(check &run, cluster first, std::uint32_t limit, int
 int lost_clusters_check(check &run) {
     run.say("lost_clusters_check\r\n");
     std::uint32_t lost = 0;
-    int status = 0;
     progress shown(run, run.where.highest);
     for (cluster number = fat::first_cluster; number <= run.where.highest; ++number) {
         cluster value = 0;
-        if (!read_FAT_entry(run, number, value)) status = CHKDSK_FAT_FAILED;
+        if (!read_FAT_entry(run, number, value)) return CHKDSK_FAT_FAILED;
         if (value != fat::free_cluster && value != fat::bad_cluster && !run.marks[number]) {
-            if (!write_FAT_entry(run, number, fat::free_cluster)) status = CHKDSK_FAT_FAILED;
+            if (!write_FAT_entry(run, number, fat::free_cluster)) return CHKDSK_FAT_FAILED;
             ++lost;
         }
         shown.reached(number);
@@ -223,7 +223,7 @@ int lost_clusters_check(check &run) {
     if (lost > 0)
         run.say("Found %u lost clusters, recovered %u kB disk space\r\n", lost,
                 run.cluster_kbytes(lost));
-    return status;
+    return 0;
 }
 
 int write_fsinfo_sector(check &run, std::uint32_t sector, std::uint32_t free_count,

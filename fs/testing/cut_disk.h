@@ -34,6 +34,7 @@ class cut_disk {
     int writes_left = -1; // then they fail; -1: no limit
     std::uint16_t media_changes = 0;
     std::uint64_t bad_sector = 0; // can't be read until it is written; 0: none
+    int reads_left = -1;          // then three in a row fail; -1: no limit
     void cut_short(std::uint64_t size) { now_.resize(size / 512); }
 
     std::size_t sectors() const { return now_.size(); }
@@ -82,6 +83,7 @@ class cut_disk {
         scratch_.clear();
     }
 
+    unsigned failed_reads_ = 0;
     static constexpr block zeros{};
     std::vector<const block *> now_;
     std::deque<block> stored_;
@@ -103,7 +105,12 @@ inline void cut_disk::plug_in() {
     static constexpr blkdev_ops ops{
         .read = [](dte &device, std::int64_t offset, std::size_t count, void *buffer,
                    int) -> std::int64_t {
-            const auto &disk = of(device);
+            auto &disk = of(device);
+            if (disk.reads_left == 0) {
+                if (++disk.failed_reads_ % 3 == 0) disk.reads_left = -1;
+                return -OS_EIO;
+            }
+            if (disk.reads_left > 0) --disk.reads_left;
             const auto first = static_cast<std::size_t>(offset) / 512;
             count = std::min(count, (disk.now_.size() - std::min(first, disk.now_.size())) * 512);
             if (disk.bad_sector != 0 && disk.bad_sector - first < count / 512) return -OS_EIO;
