@@ -1,6 +1,8 @@
 #include "fs/disktest/disktest.h"
 
 #include "fs/disktest/internal.h"
+#include "fs/testing/cut_disk.h"
+#include "fs/testing/fat_disk.h"
 #include "fs/testing/memfs.h"
 #include "runtime/logger/logger.h"
 
@@ -50,6 +52,25 @@ TEST(DiskTest, TestsDisksThatAreMountedUntilItIsHalted) {
     kernel::advance(2'000);
     EXPECT_TRUE(kernel::settle());
     EXPECT_EQ(memfs::the_volume().open_files, 0);
+}
+
+TEST(DiskTest, LeavesOtherFilesAloneOnAFragmentedDisk) {
+    testing_fat::register_fat();
+    testing_fat::cut_disk disk(4 << 20);
+    fs_umount("/hdd0");
+    ASSERT_EQ(fs_format("DC0", "FAT", "") + fs_mount("DC0", "/HDD0", "FAT"), 0);
+    const auto name = [](int number) { return "/hdd0/f" + std::to_string(number); };
+    const auto text = [](int number) { return testing_fat::pattern(512, unsigned(number)); };
+    constexpr int files = 100;
+    for (int i = 0; i < files; ++i) ASSERT_EQ(testing_fat::write_file(name(i), text(i)), 0);
+    std::uint64_t room = 0;
+    ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &room), 0);
+    ASSERT_EQ(testing_fat::write_file("/hdd0/rest", std::string(room, ' ')), 0);
+    for (int i = 0; i < files; i += 2) ASSERT_EQ(fs_unlink(name(i).c_str()), 0);
+    disk_test_run("/HDD0", [] { return true; });
+    ASSERT_EQ(fs_umount("/HDD0") + fs_mount("DC0", "/HDD0", "FAT"), 0);
+    for (int i = 1; i < files; i += 2) EXPECT_EQ(testing_fat::read_file(name(i)), text(i)) << i;
+    fs_umount("/HDD0");
 }
 
 } // namespace

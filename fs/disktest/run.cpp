@@ -122,17 +122,22 @@ void check_alignment(const std::string &name, std::size_t sectors) {
         }
         const buffer zeros(size);
         fs_file_location location;
-        const bool found = posix::write(file.fd(), zeros.data(), size) == static_cast<int>(size) &&
-                           posix::fsync(file.fd()) == 0 &&
-                           posix::fcntl(file.fd(), FS_FILE_LOCATION,
-                                        reinterpret_cast<std::intptr_t>(&location)) >= 0;
+        fs_region first;
+        fs_free_list pieces{.regions = &first, .capacity = 1};
+        const bool found =
+            posix::write(file.fd(), zeros.data(), size) == static_cast<int>(size) &&
+            posix::fsync(file.fd()) == 0 &&
+            posix::fcntl(file.fd(), FS_FILE_LOCATION, reinterpret_cast<std::intptr_t>(&location)) >=
+                0 &&
+            posix::fcntl(file.fd(), FS_FILE_EXTENTS, reinterpret_cast<std::intptr_t>(&pieces)) >= 1;
         if (!found || location.device == nullptr) {
             log_printf(LOG_DEBUG, "DISK_TEST: failed to get raw access to file %s\n", own.c_str());
             return;
         }
         log_printf(LOG_DEBUG, "DISK_TEST: file %s, raw access start pos %lld\n", own.c_str(),
                    static_cast<long long>(location.address));
-        check_buffer_offsets(location, offset, size);
+        // What lies behind its first piece belongs to other files.
+        check_buffer_offsets(location, offset, std::min<std::size_t>(size, first.length));
     }
 }
 
