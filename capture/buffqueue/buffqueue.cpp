@@ -19,7 +19,10 @@ class picture_ring {
 
     std::size_t size() const { return places_.size(); }
     std::size_t count() const { return count_; }
-    const img_struct *&operator[](std::size_t i) { return places_[(first_ + i) % size()]; }
+    const img_struct *&operator[](std::size_t i) {
+        const std::size_t place = first_ + i;
+        return places_[place < size() ? place : place - size()];
+    }
 
     void push(const img_struct *img) { (*this)[count_++] = img; }
     const img_struct *take(std::size_t which) {
