@@ -1,5 +1,6 @@
 // Which codec compresses which camera: settings that an installer may change at any time.
 #include "board/hwconfig/hwconfig.h"
+#include "capture/allocation/allocation.h"
 #include "capture/requests/internal.h"
 #include "capture/resolution/resolution.h"
 #include "runtime/commands/commands.h"
@@ -98,10 +99,15 @@ namespace imgrequest {
 
 void create_settings() {
     assign(count_cameras(), (std::uint32_t{1} << std::clamp(hw_config.codecs, 1, most_codecs)) - 1);
+    const auto allocated = feature_codec_allocation();
+    if (allocated)
+        for (std::size_t i = 0; i < allocated->size(); ++i)
+            settings.own[i] = static_cast<std::uint32_t>((*allocated)[i] + 1);
+    const int own_is_stored = allocated ? SV_NO_STORE : 0; // the file decides, at each start
     const int cameras = std::max(count_cameras(), 1);
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
-        {"rec_chan", array, &settings.own, 4, cameras, nullptr,
+        {"rec_chan", array | own_is_stored, &settings.own, 4, cameras, nullptr,
          "The codec of each camera, from 1; 0: none, so it gives no pictures"},
         {"recoder_chan", array, &settings.recoder, 4, cameras, nullptr,
          "The codec that compresses a camera's pictures once more; 0: the camera's own"},
