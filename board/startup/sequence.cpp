@@ -9,6 +9,7 @@
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
 #include "capture/resolution/resolution.h"
+#include "capture/statusline/statusline.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
@@ -49,7 +50,7 @@ constexpr startup_step steps[] = {
     {"monitor configuration"},
     {"upgrade on USB drives"},
     {"video", start_video},
-    {"status line"},
+    {"status line", status_line_init},
     {"codec and framestore versions", start_codecs},
     {"browser settings", create_browser_variables},
     {"start-up time", report_start_time},

@@ -7,6 +7,7 @@
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "capture/capabilities/capabilities.h"
 #include "capture/decompress/decompress.h"
 #include "capture/jfif/jfif.h"
 #include "capture/requests/imgrequest.h"
@@ -126,6 +127,7 @@ void start_video() {
     log_printf(LOG_DEBUG, "MAIN: Init video\n");
     imgrequest_init();
     vidfncs_init();
+    capability_str_init();
     jfif_init();
 }
 
