@@ -3,6 +3,7 @@
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
 #include "platform/dsp/dsp.h"
+#include "platform/imagers/imagers.h"
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
@@ -107,6 +108,7 @@ int main(int argc, char **argv) {
     dsp::attach();
     dma::attach();
     videoin::attach();
+    imagers::attach();
     unit_main();
     if (!settings_page.empty()) write_settings_page(settings_page);
     // Linux calls a process without its first thread dead, so this one stays.

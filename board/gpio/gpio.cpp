@@ -11,6 +11,10 @@ constexpr std::uint32_t set_bits = 4;
 constexpr std::uint32_t clear_bits = 8;
 constexpr std::uint32_t direction = 12;
 constexpr std::uint32_t source_of_pin = 0x80;
+// Beside the source in a pin's byte.
+constexpr std::uint8_t source_bits = 0x3f;
+constexpr std::uint8_t with_falling = 0x40;
+constexpr std::uint8_t without_rising = 0x80;
 
 // The interrupt controller's sources that no other block of the chip uses.
 constexpr int first_source = 50;
@@ -25,6 +29,9 @@ std::uint32_t bank_of(int pin) {
 }
 std::uint32_t mask_of(int pin) {
     return 1U << pin % 32;
+}
+std::uint32_t source_place(int pin) {
+    return chip::gpio_base + source_of_pin + static_cast<std::uint32_t>(pin);
 }
 
 } // namespace
@@ -54,14 +61,22 @@ int gpio_irq_vector(int pin) {
     static int next_source = first_source;
     if (!is_chip_pin(pin)) return -1;
     kernel::interrupt_mask masked;
-    const std::uint32_t place = chip::gpio_base + source_of_pin + static_cast<std::uint32_t>(pin);
-    if (const int source = chip::read8(place); source != 0) return source;
+    if (const int source = chip::read8(source_place(pin)) & source_bits; source != 0) return source;
     if (next_source == end_of_sources) {
         log_printf(LOG_ERROR, "GPIO_DRV: No interrupt source left for pin %d\n", pin);
         return -1;
     }
-    chip::write8(place, static_cast<std::uint8_t>(next_source));
+    chip::write8(source_place(pin), static_cast<std::uint8_t>(next_source));
     return next_source++;
+}
+
+void gpio_irq_edges(int pin, int edges) {
+    if (!is_chip_pin(pin)) return;
+    kernel::interrupt_mask masked;
+    std::uint8_t value = chip::read8(source_place(pin)) & source_bits;
+    if ((edges & GPIO_FALLING) != 0) value |= with_falling;
+    if ((edges & GPIO_RISING) == 0) value |= without_rising;
+    chip::write8(source_place(pin), value);
 }
 
 int gpio_describe(int pin, gpio_register *place) {

@@ -13,9 +13,11 @@ void gpio_set_output(int pin, int output); // 1 output, 0 input
 int gpio_read(int pin);
 
 bool gpio_has_irq(int pin);
-// The vector that a rising edge on the pin raises; -1 when it has none. A pin gets one when it is
-// first asked for, and keeps it.
+// The vector that the pin's edges raise; -1 when it has none. A pin gets one when it is first asked
+// for, and keeps it. Until gpio_irq_edges says something else, rising edges count.
 int gpio_irq_vector(int pin);
+enum gpio_edges { GPIO_NO_EDGE = 0, GPIO_RISING = 1, GPIO_FALLING = 2 };
+void gpio_irq_edges(int pin, int edges);
 
 // Where the pin's level can be read and written directly, for readers that clock a line themselves.
 struct gpio_register {

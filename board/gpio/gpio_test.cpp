@@ -39,7 +39,7 @@ TEST_F(Gpio, DrivesAndReadsPins) {
     EXPECT_EQ(gpio_read(200), 0);
 }
 
-TEST_F(Gpio, ARisingEdgeInterrupts) {
+TEST_F(Gpio, TheWantedEdgesInterrupt) {
     static int served = 0;
     pins.drive(39, false);
     EXPECT_TRUE(gpio_has_irq(39));
@@ -55,6 +55,18 @@ TEST_F(Gpio, ARisingEdgeInterrupts) {
     pins.drive(39, false);
     pins.drive(38, true);
     EXPECT_EQ(served, 1);
+
+    const auto served_with = [](int edges) {
+        gpio_irq_edges(39, edges);
+        served = 0;
+        pins.drive(39, true);
+        const int rising = served;
+        pins.drive(39, false);
+        return 10 * rising + served;
+    };
+    EXPECT_EQ(served_with(GPIO_NO_EDGE), 0);
+    EXPECT_EQ(served_with(GPIO_FALLING), 1);
+    EXPECT_EQ(served_with(GPIO_RISING | GPIO_FALLING), 12);
 }
 
 } // namespace

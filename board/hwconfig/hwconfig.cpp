@@ -31,7 +31,14 @@ int get_num_cameras() {
 }
 
 void hw_config_detect() {
-    hw_config.camera_inputs = static_cast<int>(machine::number("board.cameras", 4));
+    hw_config.front_end = machine::front_end();
+    hw_config.image_sensors = hw_config.front_end != "tw9910";
+    hw_config.camera_inputs =
+        hw_config.image_sensors
+            ? 1
+            : static_cast<int>(std::clamp<std::int64_t>(machine::number("board.cameras", 4), 0, 4));
+    hw_config.codecs =
+        static_cast<int>(std::clamp<std::int64_t>(machine::number("board.codecs", 1), 1, 16));
     hw_config.ethernet_ports = static_cast<int>(machine::number("board.network_ports", 1));
     hw_config.drive_settle_seconds = static_cast<int>(machine::number("board.drive_settle", 5));
 }

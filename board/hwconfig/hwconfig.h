@@ -14,14 +14,17 @@ struct hw_config_record {
     std::string console_prompt = "Karto > ";
     std::string default_form_name = "default";
 
-    int platform = 0;      // 0 to 8: which drives the board has
-    int camera_inputs = 4; // of the board
-    int cameras = 0;       // configured: 0 all inputs, -1 none
+    int platform = 0;                 // 0 to 8: which drives the board has
+    int camera_inputs = 4;            // of the board
+    std::string front_end = "tw9910"; // the chip that the cameras come through
+    int decoders = 1;                 // chips of that kind
+    int cameras = 0;                  // configured: 0 all inputs, -1 none
     int recordable_cameras = 0;
     int ip_cameras = 0;
     bool ntsc = false;
     bool cameras_disabled = false;
-    bool image_sensors = false;      // cameras are sensors on this board, not inputs of a decoder
+    // The camera is a sensor, which sends whole pictures, not an input of a decoder.
+    bool image_sensors = false;
     bool second_window_mode = false; // pictures end at the frame's bottom instead of its middle
     int codecs = 1;                  // that compress cameras
     int max_outstanding_grabs = 10;  // pictures on their way from the cameras to their users

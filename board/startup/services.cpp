@@ -9,6 +9,8 @@
 #include "board/watchdog/watchdog.h"
 #include "capture/capabilities/capabilities.h"
 #include "capture/decompress/decompress.h"
+#include "capture/grab/img_grab.h"
+#include "capture/iproc/iproc.h"
 #include "capture/jfif/jfif.h"
 #include "capture/requests/imgrequest.h"
 #include "capture/resolution/resolution.h"
@@ -129,6 +131,9 @@ void start_video() {
     vidfncs_init();
     capability_str_init();
     jfif_init();
+    if (const int status = img_grab_init(hw_config.ntsc ? 1 : 0); status != 0)
+        log_printf(LOG_DEBUG, "VIDINIT: Error initialising grab driver (%s)\r\n",
+                   fsto_strerror(status));
 }
 
 void start_codecs() {

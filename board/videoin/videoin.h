@@ -36,7 +36,8 @@ int vi_setup_port(int port);
 struct vi_result {
     int status; // 0, or -3 when the transfer failed
     std::byte *buffer;
-    unsigned number; // of the collection, counted from 0
+    unsigned number;     // of the collection, counted from 0
+    std::uint32_t field; // its number: even ones are a frame's first
 };
 // Called with interrupts masked for every collection that wasn't aborted.
 using vi_callback = void (*)(int port, const vi_result &result);

@@ -16,10 +16,9 @@ struct dmsd_ops {
     void (*output_enable)(int decoder, int enable, dmsd_completion done, void *argument) = nullptr;
     void (*set_image_format)(int decoder, int standard, int input, const dmsd_format &format,
                              dmsd_completion done, void *argument) = nullptr;
-    int (*camera_select)(int decoder, int camera, int value) = [](int, int, int) { return 1; };
 
     dmsd_handler (*int_attach)(int decoder, int event, dmsd_handler handler) = nullptr;
-    int (*int_control)(int decoder, int event, int action) = nullptr;
+    int (*int_control)(int decoder, int event, int enable) = nullptr;
     int (*check_video_present)(int decoder, int input, int flag) = nullptr;
     void (*get_settling_details)(dmsd_settling &details) = nullptr;
     int (*get_max_res)(int decoder, int standard, int &width, int &height) = nullptr;

@@ -1,6 +1,7 @@
 #include "capture/frontend/frontend.h"
 
-#include "capture/frontend/driver.h"
+#include "board/hwconfig/hwconfig.h"
+#include "capture/frontend/drivers.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
@@ -60,11 +61,20 @@ int dmsd_register(int camera, int type, const dmsd_ops *ops) {
     return 0;
 }
 
+int board_get_hw_type() {
+    if (board_type != DMSD_BOARD_UNKNOWN) return board_type;
+    for (const front_end_driver &each : front_end_drivers)
+        if (hw_config.front_end == each.name) dmsd_register(0, each.board_type, each.ops);
+    return board_type;
+}
+
 int vid_get_board_type() {
-    return 0;
+    constexpr int grab_service_boards[] = {5, 6};
+    return std::ranges::count(grab_service_boards, board_get_hw_type()) > 0 ? 1 : 0;
 }
 
 int dmsd_probe(int decoder, int standard) {
+    board_get_hw_type();
     const dmsd_ops *const ops = find_driver(decoder);
     if (ops != nullptr) return ops->init(decoder, standard);
     log_printf(LOG_DEBUG, "DMSD_DRV: ERROR, no DMSD hardware detected\n");
@@ -122,19 +132,14 @@ void dmsd_set_image_format_cb(int decoder, int standard, int input, const dmsd_f
     ops->set_image_format(decoder, standard, input, *format, done, argument);
 }
 
-int dmsd_camera_select(int decoder, int camera, int value) {
-    const dmsd_ops *const ops = driver_for(decoder, "dmsd_camera_select");
-    return ops != nullptr ? ops->camera_select(decoder, camera, value) : 1;
-}
-
 dmsd_handler dmsd_int_attach(int decoder, int event, dmsd_handler handler) {
     const dmsd_ops *const ops = driver_for(decoder, "dmsd_int_attach");
     return ops != nullptr ? ops->int_attach(decoder, event, handler) : nullptr;
 }
 
-int dmsd_int_control(int decoder, int event, int action) {
+int dmsd_int_control(int decoder, int event, int enable) {
     const dmsd_ops *const ops = driver_for(decoder, "dmsd_int_control");
-    return ops != nullptr ? ops->int_control(decoder, event, action) : -1;
+    return ops != nullptr ? ops->int_control(decoder, event, enable) : -1;
 }
 
 // ---------------------------------------------------------------- settings

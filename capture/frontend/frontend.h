@@ -20,6 +20,9 @@ enum dmsd_board_type {
     DMSD_BOARD_OV10633 = 17,
 };
 
+// Installs the driver of the board's front end when called first.
+int board_get_hw_type();
+
 // 1 on boards whose pictures come through the camera grab service (board/grab), 0 where the grab
 // engines (capture/grab) take them.
 int vid_get_board_type();
@@ -38,17 +41,11 @@ int dmsd_check_video_present(int decoder, int input, int flag);
 // Bit n: camera n + 1 is delivered through the camera grab service.
 std::uint32_t dmsd_get_chan_mask();
 
-// How long a decoder takes after its input was switched.
+// Milliseconds.
 struct dmsd_settling {
-    int first = 0;
-    int second = 0;
-    int third = 0;
-    int fourth = 0;
-    int fifth = 0;
-    int sixth = 0;
-    int seventh = 0;
-    int eighth = 0;
-    int ninth = 0;
+    int settle_ms = 0;  // from another input to a picture that stands still
+    int timeout_ms = 0; // without a field for so long there is no signal
+    int field_ms = 0;   // from the begin of a field, or of a sensor's picture, to its end
 };
 void dmsd_get_settling_details(dmsd_settling *details);
 
@@ -69,25 +66,26 @@ struct dmsd_format {
     int horizontal_active = 0;
     int vertical_scale = 0;
     int horizontal_scale = 0;
+    bool operator==(const dmsd_format &) const = default;
 };
 void dmsd_set_image_format(int decoder, int standard, int input, const dmsd_format *format);
 void dmsd_set_image_format_cb(int decoder, int standard, int input, const dmsd_format *format,
                               dmsd_completion done, void *argument);
 
-// Tells the driver whose picture the decoder delivers. 0, or 1 when the driver doesn't care.
-int dmsd_camera_select(int decoder, int camera, int value);
-
 // ---------------------------------------------------------------- events
 
-enum dmsd_event { DMSD_FIELD = 0, DMSD_SETTLE = 1, DMSD_DATA_END = 2 };
-enum dmsd_event_action { DMSD_EVENT_OFF = 0, DMSD_EVENT_ON = 1, DMSD_EVENT_ACKNOWLEDGE = 2 };
+enum dmsd_event {
+    DMSD_FIELD = 0,    // a field's or frame's picture begins
+    DMSD_DATA_END = 2, // ... and ends
+};
 
 // With interrupts masked.
-using dmsd_handler = void (*)(int decoder, int event);
+using dmsd_handler = void (*)(int decoder);
 
 // The handler before, or null.
 dmsd_handler dmsd_int_attach(int decoder, int event, dmsd_handler handler);
-int dmsd_int_control(int decoder, int event, int action);
+// 1, 0 for an event that there isn't, -1 without a driver.
+int dmsd_int_control(int decoder, int event, int enable);
 
 // ---------------------------------------------------------------- picture settings
 

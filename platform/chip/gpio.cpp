@@ -15,6 +15,12 @@ enum bank_register : std::uint32_t { level_word = 0, set_bits = 4, clear_bits = 
 
 } // namespace
 
+bool gpio_block::interrupts(unsigned pin, bool high) const {
+    const std::uint8_t source = sources_[pin];
+    return (source & source_bits) != 0 &&
+           (high ? (source & without_rising) == 0 : (source & with_falling) != 0);
+}
+
 // A listener may change the levels again; that change is told before this one goes on.
 void gpio_block::settle(unsigned bank_number) {
     bank &pins_here = banks_[bank_number];
@@ -26,7 +32,7 @@ void gpio_block::settle(unsigned bank_number) {
         const unsigned bit = static_cast<unsigned>(std::countr_zero(changed));
         const unsigned pin = bank_number * 32 + bit;
         const bool high = (now >> bit & 1) != 0;
-        if (high && sources_[pin] != 0) kernel::interrupt_raise(sources_[pin]);
+        if (interrupts(pin, high)) kernel::interrupt_raise(sources_[pin] & source_bits);
         if (listeners_[pin]) listeners_[pin](high);
     }
 }
@@ -46,7 +52,9 @@ void gpio_block::write(std::uint32_t offset, std::uint32_t value, unsigned) {
     std::lock_guard hold(lock_);
     if (offset >= sources_begin) {
         const std::uint32_t pin = offset - sources_begin;
-        if (pin < pins) sources_[pin] = static_cast<std::uint8_t>(value);
+        if (pin >= pins) return;
+        sources_[pin] = static_cast<std::uint8_t>(value);
+        if (watchers_[pin]) watchers_[pin](interrupts(pin, true) || interrupts(pin, false));
         return;
     }
     const std::uint32_t number = offset / bank_size;
@@ -79,6 +87,11 @@ bool gpio_block::level(unsigned pin) {
 void gpio_block::listen(unsigned pin, std::function<void(bool)> listener) {
     std::lock_guard hold(lock_);
     listeners_[pin] = std::move(listener);
+}
+
+void gpio_block::watch(unsigned pin, std::function<void(bool)> watcher) {
+    std::lock_guard hold(lock_);
+    watchers_[pin] = std::move(watcher);
 }
 
 } // namespace chip

@@ -1,8 +1,8 @@
 // The chip's pins and what the board connects them to.
 //
 // Three banks of 32 pins, 0x20 apart: the level at +0, which can be written as a whole or by +4
-// (set) and +8 (clear), and the direction at +0xc, 1 for an output. From 0x80 on a byte a pin names
-// the interrupt source that its rising edge raises; 0 is none.
+// (set) and +8 (clear), and the direction at +0xc, 1 for an output. From 0x80 on there is a byte a
+// pin: the interrupt source that its edges raise in the low six bits, 0 for none, then which edges.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -17,6 +17,8 @@ namespace chip {
 class gpio_block : public device {
   public:
     static constexpr unsigned pins = 96;
+    static constexpr std::uint8_t source_bits = 0x3f;
+    enum edge : std::uint8_t { with_falling = 0x40, without_rising = 0x80 };
 
     std::uint32_t read(std::uint32_t offset, unsigned width) override;
     void write(std::uint32_t offset, std::uint32_t value, unsigned width) override;
@@ -26,6 +28,9 @@ class gpio_block : public device {
     bool level(unsigned pin);
     // Called whenever the level changes; it may drive pins itself.
     void listen(unsigned pin, std::function<void(bool level)> listener);
+    // Called when the pin's edges begin or cease to interrupt, so that a device needn't make edges
+    // that nobody waits for.
+    void watch(unsigned pin, std::function<void(bool interrupts)> watcher);
 
   private:
     struct bank {
@@ -35,11 +40,13 @@ class gpio_block : public device {
         std::uint32_t levels = ~0U;
     };
     void settle(unsigned bank_number);
+    bool interrupts(unsigned pin, bool high) const;
 
     std::recursive_mutex lock_; // listeners drive pins
     std::array<bank, pins / 32> banks_;
     std::array<std::uint8_t, pins> sources_{};
     std::array<std::function<void(bool)>, pins> listeners_;
+    std::array<std::function<void(bool)>, pins> watchers_;
 };
 
 // The board's own pins.

@@ -37,4 +37,11 @@ inline constexpr std::uint32_t pwm_base = 0x0012e000;
 inline constexpr std::uint32_t dma_base = 0x0012f000;
 inline constexpr unsigned dma_vector = 8;
 
+// ---------------------------------------------------------------- what the board connects to pins
+
+// Of the camera front end. Frame sync is high while a picture comes.
+inline constexpr unsigned frame_sync_pin = 40;
+inline constexpr unsigned imager_reset_pin = 41; // low resets
+inline constexpr unsigned imager_power_down_pin = 42;
+
 } // namespace chip

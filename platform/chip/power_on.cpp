@@ -8,19 +8,9 @@
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
 
-#include <chrono>
-
 namespace chip {
 
 namespace {
-
-// While a test's clock stands still, so does this one.
-std::int64_t host_milliseconds() {
-    constexpr std::int64_t test_begin = 1'700'000'000'000;
-    if (kernel::clock_is_manual()) return test_begin + kernel::now_ms();
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
-}
 
 // The clock chip leaves this byte of the battery memory to the watchdog.
 constexpr std::uint32_t bite_offset = 8;
@@ -38,7 +28,7 @@ void note_watchdog_bite(bool bitten) {
 
 struct board {
     gpio_block pins;
-    clock_chip clock{{machine::battery_read, machine::battery_write, host_milliseconds}};
+    clock_chip clock{{machine::battery_read, machine::battery_write, kernel::wall_ms}};
     i2c_bus bus;
     i2c_controller controller{bus, i2c_vector};
     watchdog dog{{kernel::process_restart, watchdog_has_bitten, note_watchdog_bite}};

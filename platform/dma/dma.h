@@ -45,7 +45,8 @@ void attach();
 // Whether somebody wants the device's data.
 bool is_running(unsigned channel);
 
-// A device delivers a line. What no running transfer wants is lost.
-void feed(unsigned channel, std::span<const std::byte> line);
+// A device delivers a line. What no running transfer wants is lost. False once the transfer has
+// all of its bytes.
+bool feed(unsigned channel, std::span<const std::byte> line);
 
 } // namespace dma

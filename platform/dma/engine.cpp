@@ -37,17 +37,18 @@ class channel {
         }
     }
 
-    void feed(std::span<const std::byte> line) {
+    bool feed(std::span<const std::byte> line) {
         std::lock_guard hold(lock_);
         while (running_ && !line.empty()) {
             const std::size_t part = std::min<std::size_t>(row_bytes_ - filled_, line.size());
             std::copy_n(line.begin(), part, row_ + filled_);
             line = line.subspan(part);
             filled_ += static_cast<std::uint32_t>(part);
-            if (filled_ < row_bytes_ && !row_per_line_) return;
+            if (filled_ < row_bytes_ && !row_per_line_) break;
             end_row();
-            if (row_per_line_) return;
+            if (row_per_line_) break;
         }
+        return running_;
     }
 
   private:
@@ -126,9 +127,9 @@ bool is_running(unsigned channel) {
     return the_engine().channels_[channel].read(control_register) != 0;
 }
 
-void feed(unsigned channel, std::span<const std::byte> line) {
+bool feed(unsigned channel, std::span<const std::byte> line) {
     kernel::interrupt_hold until_the_channel_has_let_go;
-    the_engine().channels_[channel].feed(line);
+    return the_engine().channels_[channel].feed(line);
 }
 
 } // namespace dma

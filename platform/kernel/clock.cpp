@@ -1,5 +1,7 @@
 #include "platform/kernel/internal.h"
 
+#include <chrono>
+
 #include <sched.h>
 #include <time.h>
 
@@ -60,6 +62,13 @@ std::int64_t now_ns() {
 
 std::int64_t now_ms() {
     return now_ns() / ns_per_ms;
+}
+
+std::int64_t wall_ms() {
+    constexpr std::int64_t test_begin = 1'700'000'000'000;
+    if (the_clock.manual) return test_begin + now_ms();
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
 }
 
 void set_clock_interrupt(void (*handler)()) {

@@ -36,6 +36,9 @@ std::int64_t now_ms();
 // The same clock in nanoseconds, for the chip's free-running counter.
 std::int64_t now_ns();
 
+// The host's wall clock: milliseconds since 1970, UTC. A manual clock drives it too.
+std::int64_t wall_ms();
+
 // Called in interrupt context once for every millisecond, none left out. One handler; the
 // software timers own it.
 void set_clock_interrupt(void (*handler)());

@@ -2,6 +2,8 @@
 
 #include "platform/machine/internal.h"
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 
@@ -14,6 +16,7 @@ namespace machine {
 namespace {
 
 constexpr std::string_view drive_section = "drives.";
+constexpr std::array front_ends = {"tw9910", "mt9v136", "mt9d131", "ov10633"};
 
 std::string image_path(std::string_view name) {
     return home() + "/" + std::string(name) + ".img";
@@ -56,6 +59,24 @@ std::vector<drive> drives() {
             {name, path, static_cast<std::uint64_t>(image.st_size), !name.starts_with("hdd")});
     }
     return found;
+}
+
+bool check_cameras() {
+    const std::string chip = front_end();
+    if (std::ranges::count(front_ends, chip) == 0)
+        return complain("machine file: board.front_end: unknown chip \"" + chip + "\"");
+    for (const auto &[key, value] : entries()) {
+        if (!key.starts_with("cameras.camera")) continue;
+        const std::string_view what = value;
+        if (what != "scene" && what != "none" && !what.starts_with("picture ") &&
+            !what.starts_with("video "))
+            return complain("machine file: " + key + ": unknown view \"" + value + "\"");
+    }
+    return true;
+}
+
+std::string front_end() {
+    return text("board.front_end", front_ends[0]);
 }
 
 serial_line serial(int uart) {

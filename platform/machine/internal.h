@@ -26,6 +26,7 @@ std::optional<std::int64_t> parse_number(std::string_view text);
 // Sets up what has a file in the home folder. False with a message on standard error.
 bool open_storage();
 bool open_drives();
+bool check_cameras();
 
 // Says on standard error why the unit can't start.
 bool complain(const std::string &what);

@@ -77,6 +77,9 @@ class image {
     bool write_protected_;
 };
 
+// The chip that the cameras come through: "tw9910", "mt9v136", "mt9d131" or "ov10633".
+std::string front_end();
+
 enum class line_kind { none, pseudo_terminal, tcp, standard };
 struct serial_line {
     line_kind kind = line_kind::none;

@@ -9,8 +9,13 @@ const char *const default_machine_file =
 ; A line that begins with ";" is a comment. The unit reads this file when it starts.
 
 [board]
-; The analogue camera inputs of the board.
+; What the cameras come through: "tw9910", a video decoder with four analogue inputs, or one
+; built-in image sensor, "mt9v136", "mt9d131" or "ov10633".
+front_end = tw9910
+; The analogue camera inputs, up to 4. A sensor is one camera.
 cameras = 4
+; The coprocessors that compress pictures.
+codecs = 1
 ; Network ports, 1 or 2.
 network_ports = 1
 ; Seconds that the drives take to settle after power-on.
@@ -19,11 +24,16 @@ drive_settle = 1
 login_password = quintile
 
 [cameras]
-; What each camera input sees: "scene", a moving test scene; "picture FILE"; "video FILE"; "none".
+; What each camera sees: "scene", a moving test scene; "picture FILE"; "video FILE"; "none". Files lie
+; in the unit's folder or have a whole path. While the unit runs, a camera is unplugged by moving its
+; file away.
 camera1 = scene
 camera2 = scene
 camera3 = scene
 camera4 = scene
+; Percent of daylight. A number in a file "light" in the unit's folder holds instead, and may change
+; while the unit runs.
+light = 100
 
 [drives]
 ; Cards (sd0) and disks (hdd0, hdd1 ...) with their sizes. Each is a file of that name in the unit's

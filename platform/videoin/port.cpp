@@ -1,6 +1,7 @@
 #include "platform/videoin/videoin.h"
 
 #include "platform/chip/chip.h"
+#include "platform/chip/gpio.h"
 #include "platform/dma/dma.h"
 #include "platform/kernel/kernel.h"
 
@@ -23,6 +24,15 @@ window window_of(std::uint32_t value, unsigned limit) {
 
 class port : public chip::device {
   public:
+    port() {
+        chip::board_pins().drive(chip::frame_sync_pin, false);
+        chip::board_pins().watch(chip::frame_sync_pin, [this](bool wanted) {
+            std::lock_guard hold(lock_);
+            sync_wanted_ = wanted;
+            wake();
+        });
+    }
+
     std::uint32_t read(std::uint32_t offset, unsigned) override {
         std::lock_guard hold(lock_);
         return registers_.at(offset / 4);
@@ -33,25 +43,27 @@ class port : public chip::device {
         const bool ran = runs();
         registers_.at(offset / 4) = value;
         if (ran == runs()) return;
-        if (runs()) {
-            next_field_ = field_after(kernel::now_ns());
-            if (thread_ == nullptr)
-                thread_ = kernel::thread_create(
-                    "video in", [](void *self) { static_cast<port *>(self)->deliver_fields(); },
-                    this, 0, 25);
-        }
-        changed_.post();
+        if (runs()) first_field_ = field_after(kernel::now_ns());
+        wake();
     }
 
-    void plug(const standard &signal, scene picture) {
+    void plug(const standard &signal, scene picture, presence present) {
         std::lock_guard hold(lock_);
         signal_ = signal;
         picture_ = picture;
-        next_field_ = field_after(kernel::now_ns());
-        changed_.post();
+        present_ = present;
+        first_field_ = field_after(kernel::now_ns());
+        next_ = {first_field_, false};
+        wake();
     }
 
   private:
+    // What the signal does next: a field's picture begins, or ends.
+    struct moment {
+        std::uint32_t field = 0;
+        bool end = false;
+    };
+
     std::uint32_t &control() { return registers_[0]; }
     bool runs() { return (control() & (run | enable)) == (run | enable); }
 
@@ -60,34 +72,62 @@ class port : public chip::device {
         return (control() & whole_frames) != 0 ? (next + 1) & ~1U : next;
     }
 
-    // Milliseconds until the next field's picture is complete.
-    std::int64_t time_left() {
-        std::lock_guard hold(lock_);
-        if (!runs() || picture_ == nullptr) return kernel::forever;
-        const std::int64_t end = next_field_ * signal_.field_ns + signal_.picture_ns;
-        return std::max<std::int64_t>((end - kernel::now_ns() + 999'999) / 1'000'000, 0);
+    void wake() {
+        if (thread_ == nullptr && (runs() || sync_wanted_))
+            thread_ = kernel::thread_create(
+                "video in", [](void *self) { static_cast<port *>(self)->follow_signal(); }, this, 0,
+                25);
+        changed_.post();
     }
 
-    [[noreturn]] void deliver_fields() {
+    // Milliseconds until the next moment that somebody is interested in.
+    std::int64_t time_left() {
+        if (picture_ == nullptr || !(runs() || sync_wanted_)) return kernel::forever;
+        const std::int64_t now = kernel::now_ns();
+        // Whoever comes too late misses whole frames, so that first and second fields stay in turn.
+        const std::int64_t behind = now / signal_.field_ns - next_.field;
+        if (behind >= 2) next_ = {next_.field + static_cast<std::uint32_t>(behind & ~1), false};
+        if (!sync_wanted_) next_.end = true;
+        const std::int64_t begin = next_.field * signal_.field_ns;
+        const std::int64_t due = next_.end ? begin + signal_.picture_ns : begin;
+        return std::max<std::int64_t>((due - now + 999'999) / 1'000'000, 0);
+    }
+
+    [[noreturn]] void follow_signal() {
         for (;;) {
+            std::unique_lock hold(lock_);
             const std::int64_t left = time_left();
-            if (left == 0)
-                deliver_field();
-            else
+            if (left != 0) {
+                hold.unlock();
                 changed_.wait(left);
+            } else if (next_.end) {
+                end_field(hold);
+            } else {
+                begin_field(hold);
+            }
         }
     }
 
-    void deliver_field() {
-        std::unique_lock hold(lock_);
-        if (!runs() || picture_ == nullptr) return;
-        const std::uint32_t field = next_field_;
-        // Whoever comes too late misses whole frames, so that first and second fields stay in turn.
-        do next_field_ += next_field_ == field ? 1 : 2;
-        while ((next_field_ + 1) * signal_.field_ns < kernel::now_ns());
-        if ((control() & continuous) == 0) control() &= ~std::uint32_t{run};
+    void begin_field(std::unique_lock<std::mutex> &hold) {
+        next_.end = true;
+        const std::uint32_t field = next_.field;
+        const presence present = present_;
+        hold.unlock();
+        if (present == nullptr || present(field))
+            chip::board_pins().drive(chip::frame_sync_pin, true);
+    }
+
+    void end_field(std::unique_lock<std::mutex> &hold) {
+        const std::uint32_t field = next_.field;
+        next_ = {field + 1, false};
+        const bool wanted = runs() && field >= first_field_;
+        if (wanted) {
+            registers_[5] = field;
+            if ((control() & continuous) == 0) control() &= ~std::uint32_t{run};
+        }
         const standard signal = signal_;
         const scene picture = picture_;
+        const presence present = present_;
         window lines = {0, signal.lines};
         window pixels = {0, signal.pixels};
         if ((registers_[1] & cropping_mode) != 0) {
@@ -97,12 +137,21 @@ class port : public chip::device {
         }
         hold.unlock();
 
+        if (wanted && (present == nullptr || present(field)))
+            deliver(field, picture, signal, lines, pixels);
+        chip::board_pins().drive(chip::frame_sync_pin, false);
+    }
+
+    void deliver(std::uint32_t field, scene picture, const standard &signal, window lines,
+                 window pixels) {
         if (pixels.end <= pixels.begin || !dma::is_running(chip::video_in_dma_channel)) return;
         line_.resize(2 * signal.pixels);
         for (unsigned line = lines.begin; line < lines.end; ++line) {
             picture(field, line, line_);
-            dma::feed(chip::video_in_dma_channel,
-                      std::span(line_).subspan(2 * pixels.begin, 2 * (pixels.end - pixels.begin)));
+            if (!dma::feed(
+                    chip::video_in_dma_channel,
+                    std::span(line_).subspan(2 * pixels.begin, 2 * (pixels.end - pixels.begin))))
+                break; // the next transfer begins with the next field
         }
     }
 
@@ -110,7 +159,10 @@ class port : public chip::device {
     std::array<std::uint32_t, 8> registers_{};
     standard signal_ = pal;
     scene picture_ = test_picture;
-    std::uint32_t next_field_ = 0;
+    presence present_ = nullptr;
+    bool sync_wanted_ = false;
+    std::uint32_t first_field_ = 0; // that the running port takes
+    moment next_;
     kernel::thread *thread_ = nullptr;
     kernel::semaphore changed_;
     std::vector<std::byte> line_; // the thread's
@@ -149,8 +201,8 @@ void attach() {
     }();
 }
 
-void plug(const standard &signal, scene picture) {
-    the_port().plug(signal, picture);
+void plug(const standard &signal, scene picture, presence present) {
+    the_port().plug(signal, picture, present);
 }
 
 } // namespace videoin

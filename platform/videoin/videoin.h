@@ -1,5 +1,6 @@
 // The chip's video-input port: fields arrive at the pace of the plugged-in signal, and while the
-// port runs, it hands their lines to its DMA channel.
+// port runs, it hands their lines to its DMA channel. The signal's frame-sync line is high while a
+// field's picture comes; it moves only while somebody takes its interrupts.
 #pragma once
 
 #include "platform/chip/map.h"
@@ -25,6 +26,8 @@ inline constexpr std::uint32_t cropping_mode = 8;
 inline constexpr std::uint32_t line_window_register = chip::video_in_base + 0x08;
 inline constexpr std::uint32_t pixel_window_register = chip::video_in_base + 0x0c;
 inline constexpr std::uint32_t last_line_register = chip::video_in_base + 0x10;
+// The number of the field that was taken last.
+inline constexpr std::uint32_t field_register = chip::video_in_base + 0x14;
 
 // ---------------------------------------------------------------- the machine's side
 
@@ -41,6 +44,9 @@ inline constexpr standard ntsc = {240, 720, 16'683'333, 15'253'333};
 // Paints a line, two bytes a pixel: Cb Y Cr Y.
 using scene = void (*)(std::uint32_t field, unsigned line, std::span<std::byte> pixels);
 
+// Asked once for each field before it is painted. False: there is no signal.
+using presence = bool (*)(std::uint32_t field);
+
 // Colour bars. The luma of the first two pixels is the line's and the field's number, modulo 256.
 void test_picture(std::uint32_t field, unsigned line, std::span<std::byte> pixels);
 
@@ -48,6 +54,6 @@ void test_picture(std::uint32_t field, unsigned line, std::span<std::byte> pixel
 void attach();
 
 // Null unplugs the signal: no more fields.
-void plug(const standard &signal, scene picture);
+void plug(const standard &signal, scene picture, presence present = nullptr);
 
 } // namespace videoin
