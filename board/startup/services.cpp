@@ -34,6 +34,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
+#include "web/motion/motion.h"
 #include "web/realms/realms.h"
 #include "web/server/server.h"
 #include "web/users/users.h"
@@ -112,6 +113,7 @@ void start_access_control() {
     });
     realm_register_variables();
     web_server_init();
+    activity_cgi_add();
 }
 
 // In safe mode only the built-in ones.

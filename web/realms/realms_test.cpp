@@ -130,6 +130,8 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
               "display_pic.cgi?res=hi&seq=0&cam=0");
     EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?SEQ=7&res=hi", "2-9"),
               "display_pic.cgi?res=hi&seq=2&cam=0");
+    EXPECT_EQ(realm_filter_camera_params("Cameras", "activity.cgi?cammask=F", "2-9"),
+              "activity.cgi?seq=e&cam=0");
     EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?cam=70", "1-999"),
               "display_pic.cgi?cam=0");
 }

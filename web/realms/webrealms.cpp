@@ -82,8 +82,10 @@ camera_kind kind_of(const std::string &name) {
         return camera_kind::neither;
     if (name.find("display_pic") != std::string::npos || name.find("vmd_pic") != std::string::npos)
         return camera_kind::live;
-    return name.find("replay_pic") != std::string::npos ? camera_kind::replay
-                                                        : camera_kind::neither;
+    if (name.find("replay_pic") != std::string::npos ||
+        name.find("activity.cgi") != std::string::npos)
+        return camera_kind::replay;
+    return camera_kind::neither;
 }
 
 std::string value_behind_equals(const std::string &line, std::size_t from) {
@@ -268,8 +270,8 @@ camera_request split_parameters(std::string_view parameters) {
         if (strnicmp(each, "CAM=", 4) == 0) {
             request.camera = std::atoi(each.c_str() + 4);
             request.names_cameras = true;
-        } else if (strnicmp(each, "SEQ=", 4) == 0) {
-            request.set = std::strtoull(each.substr(4, 16).c_str(), nullptr, 16);
+        } else if (strnicmp(each, "SEQ=", 4) == 0 || strnicmp(each, "CAMMASK=", 8) == 0) {
+            request.set = std::strtoull(each.substr(each.find('=') + 1, 16).c_str(), nullptr, 16);
             request.names_cameras = true;
         } else if (!each.empty()) {
             request.others += each + "&";

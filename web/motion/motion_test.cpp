@@ -1,0 +1,86 @@
+#include "web/motion/motion.h"
+
+#include "fs/testing/cut_disk.h"
+#include "store/testing/recording.h"
+#include "tests/support/in_task.h"
+#include "web/http/internal.h"
+#include "web/motion/periods.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+using namespace testing_store;
+constexpr std::uint32_t start = 1'700'000'000;
+
+// A picture whose text tells that something moves in the first row, or nowhere.
+record picture(std::uint32_t seconds, int camera, bool moves) {
+    std::string text = moves ? "Actmask:0x0001," : "Actmask:0x0000,";
+    for (int row = 1; row < 16; ++row) text += row < 15 ? "0x0000," : "0x0000\n";
+    record made = make_picture(1, start + seconds, camera, 1000);
+    pic_struct header = pic_header_load(std::span(made).first<pic_header_size>());
+    header.comment_length = static_cast<std::int32_t>(text.size());
+    header.utc_offset = 60;
+    pic_header_store(std::span(made).first<pic_header_size>(), header);
+    made.insert(made.begin() + pic_header_size, text.begin(), text.end());
+    return made;
+}
+
+std::string ask(std::vector<std::pair<std::string, std::string>> given) {
+    const cgi_entry *const entry = cgi_find("activity.cgi");
+    int ends[2];
+    if (entry == nullptr || socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return "none";
+    http_request request;
+    request.socket = ends[0];
+    request.arguments = entry->arguments;
+    for (const cgi_argument &each : entry->arguments) {
+        request.values.emplace_back(each.value);
+        for (const auto &[name, value] : given)
+            if (name == each.name) request.values.back() = value;
+    }
+    in_task([&] { entry->function(request); });
+    kernel::settle();
+    close(ends[0]);
+    std::string text(20'000, '\0');
+    text.resize(static_cast<std::size_t>(recv(ends[1], text.data(), text.size(), MSG_WAITALL)));
+    close(ends[1]);
+    return text.substr(text.find("\r\n\r\n") + 4);
+}
+
+TEST(Activity, ListsWhenSomethingMoved) {
+    set_clock(start);
+    const testing_fat::cut_disk disk(8 << 20);
+    testing_fat::register_fat();
+    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    start_store();
+    fs_write_control *const store = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    for (std::uint32_t second = 0; second < 60; ++second) {
+        EXPECT_EQ(fs_write_pic(store, picture(second, 1, second / 10 % 2 == 1)), FS_WRITTEN);
+        EXPECT_EQ(fs_write_pic(store, picture(second, 2, second == 33)), FS_WRITTEN);
+    }
+    fs_close_write(store);
+    activity_cgi_add();
+
+    const std::string begin = std::to_string(start);
+    const auto at = [](int second) {
+        return std::to_string(start + static_cast<unsigned>(second));
+    };
+    EXPECT_EQ(ask({{"time", begin}, {"format", "csv"}, {"state", "both"}, {"range", "40"}}),
+              "0, 1, Act_ON, " + at(10) + ", 3600\n1, 1, Act_OFF, " + at(19) +
+                  ", 3600\n2, 1, Act_ON, " + at(30) + ", 3600\n3, 2, Act_ON, " + at(33) +
+                  ", 3600\n4, 2, Act_OFF, " + at(33) + ", 3600\n5, 1, Act_OFF, " + at(39) +
+                  ", 3600\n");
+    EXPECT_EQ(ask({{"time", at(59)}, {"format", "csv"}, {"range", "-40"}, {"cammask", "1"}}),
+              "0, 1, Act_ON, " + at(59) + ", 3600\n1, 1, Act_ON, " + at(39) +
+                  ", 3600\n2, 1, Act_ON, " + at(19) + ", 3600\n");
+    const std::string none = ask({{"time", begin}, {"actmask", "cam1,0002,\ncam2,0000"}});
+    EXPECT_NE(none.find("\tthis[0] = new activity_event(0, ACT_NONE, 0, 0)\n"), std::string::npos);
+    EXPECT_EQ(ask({{"time", begin}, {"format", "csv"}, {"listlength", "1"}}),
+              "0, 1, Act_ON, " + at(10) + ", 3600\n");
+}
+
+} // namespace
