@@ -106,6 +106,7 @@ void ask(const requester_ref &who) {
 int collect_due(std::vector<requester_ref> &due) {
     const auto all = shared().lock();
     int next = first_interval;
+    if (has_stream_manager()) return next;
     for (const requester_ref &each : all->requesters) {
         if (each == nullptr || each->attachments.empty()) continue;
         const auto left = static_cast<std::int32_t>(each->due - timer_get_ticks());

@@ -124,6 +124,7 @@ struct attachment_settings {
     picture_filter filter = nullptr;
     void *filter_argument1 = nullptr;
     void *filter_argument2 = nullptr;
+    std::uint32_t stream_options = 0; // of a stream from elsewhere
 };
 
 // Null when it can't be done. Pictures come from the next collection on, a key picture first.
@@ -188,7 +189,25 @@ int imgrequest_distribute_images(int codec, std::uint32_t number);
 // question. The caller keeps his reference. Milliseconds spent waiting for queues.
 std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argument,
                                                const img_struct *img);
-// The same for a picture of an IP camera, which is copied: header and what follows it. 0 or -1.
+// On a unit whose pictures all come as streams nobody is asked for the next collection. Instead
+// each attachment has its requester describe the stream it wants (IMGREQUEST_STREAM_INFO), and the
+// stream manager opens it, and closes it with the last attachment.
+struct imgrequest_stream {
+    int camera = 0;
+    int stream = 0;
+    bool is_open = true;
+    int resolution = 0;
+    int width = 0;
+    int height = 0;
+    int frame_rate = 0; // 0: by the interval
+    int interval = 0;   // milliseconds
+    std::uint32_t options = 0;
+};
+inline constexpr std::uint32_t STREAM_RESTART = 0x104; // an option: begin with a key picture
+// Before anybody attaches. The manager returns 0 or -1; it may wait.
+void imgrequest_set_stream_manager(int (*request)(const imgrequest_stream &stream));
+
+// Offers a picture of an IP camera, which is copied: header and what follows it. 0 or -1.
 int ip_distribute_images(int camera, const pic_struct *picture,
                          std::span<const std::uint8_t> behind, int argument);
 

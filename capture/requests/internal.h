@@ -109,6 +109,13 @@ void run(const completions &all, const collection_request &request);
 void ask_filters(const requester &owner, const collection_request &request,
                  const pic_struct &picture);
 
+// ---------------------------------------------------------------- streams (manager.cpp)
+
+// True on a unit whose pictures all come as streams.
+bool has_stream_manager();
+// Has the requester's stream opened for an attachment, or closed. Without locks.
+void request_stream(const requester_ref &owner, bool open, std::uint32_t options);
+
 // ---------------------------------------------------------------- settings (codecs.cpp)
 
 void create_settings();

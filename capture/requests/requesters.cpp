@@ -134,13 +134,17 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
                        "%p\n",
                        handle, static_cast<void *>(attached.get()));
     }
-    wake_generator();
+    if (has_stream_manager())
+        request_stream(owner, true, settings.stream_options);
+    else
+        wake_generator();
     return attached.get();
 }
 
 int imgrequest_detach_from_requester(int handle, imgrequest_attachment *attachment) {
     requester_ref owner;
     std::vector<collection_request> dropped;
+    bool was_last = false;
     {
         const auto all = shared().lock();
         owner = find(*all, handle);
@@ -153,29 +157,39 @@ int imgrequest_detach_from_requester(int handle, imgrequest_attachment *attachme
                        handle, static_cast<void *>(attachment));
             return -1;
         }
-        if (owner->attachments.size() == 1) dropped = drop_pending(*all, *owner);
+        was_last = owner->attachments.size() == 1;
+        if (was_last) dropped = drop_pending(*all, *owner);
         const auto place = place_of(*owner, attachment);
         const attachment_ref gone = *place;
         owner->attachments.erase(place);
         if (gone->reserved > 0) buffqueue_free_reserved_space(gone->settings.queue, gone->reserved);
         gone->flags = ATTACH_DISABLED; // for whoever waits for room in its queue
     }
-    const os_mutex_guard last_callback(owner->calls);
-    tell_dropped(*owner, dropped);
+    {
+        const os_mutex_guard last_callback(owner->calls);
+        tell_dropped(*owner, dropped);
+    }
+    if (was_last && has_stream_manager()) request_stream(owner, false, 0);
     return 0;
 }
 
 int imgrequest_restart_attachment(int handle, imgrequest_attachment *attachment) {
-    const auto all = shared().lock();
-    const requester_ref owner = find(*all, handle);
-    if (owner == nullptr || place_of(*owner, attachment) == owner->attachments.end()) {
-        log_printf(LOG_DEBUG,
-                   "IMGREQUEST: imgrequest_restart_attachment failed, image requester %d, "
-                   "attachment %p was not found\n",
-                   handle, static_cast<void *>(attachment));
-        return -1;
+    requester_ref owner;
+    std::uint32_t options = STREAM_RESTART;
+    {
+        const auto all = shared().lock();
+        owner = find(*all, handle);
+        if (owner == nullptr || place_of(*owner, attachment) == owner->attachments.end()) {
+            log_printf(LOG_DEBUG,
+                       "IMGREQUEST: imgrequest_restart_attachment failed, image requester %d, "
+                       "attachment %p was not found\n",
+                       handle, static_cast<void *>(attachment));
+            return -1;
+        }
+        attachment->flags = (attachment->flags | ATTACH_RESTART) & ~std::uint32_t{ATTACH_DISABLED};
+        options |= attachment->settings.stream_options;
     }
-    attachment->flags = (attachment->flags | ATTACH_RESTART) & ~std::uint32_t{ATTACH_DISABLED};
+    if (has_stream_manager()) request_stream(owner, true, options);
     return 0;
 }
 

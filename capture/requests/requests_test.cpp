@@ -44,6 +44,7 @@ struct wisher {
         case IMGREQUEST_PICTURE_OFFERED:
             std::copy(me.offered_text.begin(), me.offered_text.end(), request->alarm_text.begin());
             return me.is_wanted ? 1 : 0;
+        case IMGREQUEST_STREAM_INFO: *request = me.wish; return 0;
         default: return -1;
         }
     }
@@ -341,6 +342,28 @@ TEST_F(Requests, AStreamWaitsForAUserWhoWantsEveryPicture) {
     kernel::thread_join(sender);
     EXPECT_NEAR(waited, 110, 20);
     EXPECT_EQ(slow.read(), "x");
+}
+
+TEST_F(Requests, AStreamManagerOpensWhatAttachmentsWant) {
+    static std::string told;
+    imgrequest_set_stream_manager([](const imgrequest_stream &stream) {
+        told += std::to_string(stream.camera) + (stream.is_open ? "+" : "-") +
+                (stream.options == STREAM_RESTART ? "key " : " ");
+        return 0;
+    });
+    {
+        wisher asks;
+        asks.wish.camera = 3;
+        {
+            user first(asks);
+            user second(asks);
+            imgrequest_restart_attachment(asks.handle, second.attachment);
+            kernel::advance(100);
+            EXPECT_EQ(codec_.take(), -1) << "nobody is asked for collections";
+        }
+    }
+    imgrequest_set_stream_manager(nullptr);
+    EXPECT_EQ(told, "3+ 3+ 3+key 3- ");
 }
 
 // Viewers come and go as they like while a codec works and sometimes fails.
