@@ -37,6 +37,21 @@ struct dmsd_ops {
     setting set_ae_target = [](int, int) {};
 };
 
+// What the lens control needs of a sensor. The calls wait for the I2C bus.
+struct autoiris_ops {
+    int (*get_brightness)() = nullptr; // null: it has to be measured in pictures
+    void (*lens_fixed)() = nullptr;    // the sensor exposes as the light demands
+    void (*lens_auto)() = nullptr;     // the lens does, and the sensor's exposure stays
+    void (*set_gain)(int gain) = [](int) {};
+    int (*get_gain)() = nullptr;
+    // Which of seven exposure limits holds, from the longest exposure to the shortest; -1 unknown.
+    int (*get_speed)() = [] { return -1; };
+    void (*set_speed)(int speed) = [](int) {};
+    void (*set_daynight)(int day) = nullptr; // 1: with the infrared-cut filter, 0: without
+    int night_in = 1500;                     // gains by which it is night, and day again
+    int night_out = 600;
+};
+
 // Gives the camera, counted from 0, to the driver. 0; 22 for bad arguments, -1 when there are too
 // many drivers.
 int dmsd_register(int camera, int board_type, const dmsd_ops *ops);

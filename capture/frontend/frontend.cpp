@@ -49,15 +49,16 @@ void fail(dmsd_completion done, void *argument) {
 int dmsd_register(int camera, int type, const dmsd_ops *ops) {
     if (camera < 0 || camera >= registrable_cameras || type <= 0 || ops == nullptr)
         return bad_argument;
-    board_type = type;
     auto *entry = std::ranges::find(drivers, ops, &installed_driver::ops);
     if (entry == drivers.end()) entry = std::ranges::find(drivers, nullptr, &installed_driver::ops);
     if (entry == drivers.end()) {
         log_printf(LOG_DEBUG, "DMSD_DRV: Exhausted number of driver entries\n");
         return -1;
     }
+    for (installed_driver &each : drivers) each.cameras &= ~(1U << camera);
     entry->ops = ops;
     entry->cameras |= 1U << camera;
+    board_type = type;
     return 0;
 }
 

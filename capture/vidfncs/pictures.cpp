@@ -29,8 +29,8 @@ std::array<setting, 7> settings = {{
     {"cam_colour", dmsd_set_colour, "Colour of each camera's picture"},
     {"cam_flip", dmsd_set_flip, "1: the camera's picture is turned upside down"},
     {"cam_mirror", dmsd_set_mirror, "1: the camera's picture is mirrored"},
-    {"cam_wb_mode", dmsd_set_white_balance, "White balance of each camera"},
-    {"cam_auto_exp_mode", dmsd_set_ae_mode, "Automatic exposure of each camera"},
+    {"cam_wb_mode", dmsd_set_white_balance, "Automatic white balance of each camera", 1},
+    {"cam_auto_exp_mode", dmsd_set_ae_mode, "Automatic exposure of each camera", 1},
     {"cam_auto_exp_target", dmsd_set_ae_target, "The brightness that it aims at", 45},
 }};
 

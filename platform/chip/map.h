@@ -43,5 +43,6 @@ inline constexpr unsigned dma_vector = 8;
 inline constexpr unsigned frame_sync_pin = 40;
 inline constexpr unsigned imager_reset_pin = 41; // low resets
 inline constexpr unsigned imager_power_down_pin = 42;
+inline constexpr unsigned infrared_cut_pin = 43; // high: the filter is before the sensor
 
 } // namespace chip

@@ -1,4 +1,5 @@
 // The TW9910 video decoder: four analogue inputs, one of which becomes the port's signal.
+#include "platform/cameras/cameras.h"
 #include "platform/imagers/internal.h"
 #include "platform/imagers/levels.h"
 #include "platform/imagers/registers.h"

@@ -1,0 +1,206 @@
+// One suite for every front end: the driver, its chip and pictures through the grab engine.
+#include "capture/frontend/frontend.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "board/i2c/i2c.h"
+#include "capture/frontend/drivers.h"
+#include "capture/frontend/sensor.h"
+#include "capture/grab/img_grab.h"
+#include "platform/chip/chip.h"
+#include "platform/dma/dma.h"
+#include "platform/imagers/internal.h"
+#include "platform/kernel/kernel.h"
+#include "platform/videoin/videoin.h"
+#include "runtime/commands/commands.h"
+#include "runtime/timers/timers.h"
+#include "tests/support/home.h"
+#include "tests/support/in_task.h"
+
+#include <atomic>
+#include <cstring>
+#include <fstream>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct front_end {
+    const front_end_driver &driver;
+    void (*attach_chip)();
+    bool is_sensor() const { return driver.lens != nullptr; }
+};
+const front_end front_ends[] = {
+    {front_end_drivers[0], [] { imagers::attach_tw9910(4); }},
+    {front_end_drivers[1], imagers::attach_mt9v136},
+    {front_end_drivers[2], imagers::attach_mt9d131},
+    {front_end_drivers[3], imagers::attach_ov10633},
+};
+
+std::string home_path;
+
+void set_light(double percent) {
+    std::ofstream(home_path + "/light") << percent << "\n";
+}
+
+// Runs what waits for the chip.
+void run(std::function<void()> work, std::int64_t ms = 20'000) {
+    static std::atomic<bool> done;
+    done = false;
+    in_task([work = std::move(work)] {
+        work();
+        done = true;
+    });
+    kernel::advance(ms);
+    EXPECT_TRUE(done);
+}
+
+struct shot {
+    int width = 0, height = 0;
+    std::vector<std::byte> bytes;
+    const std::byte *line(int y) const {
+        return bytes.data() + std::size_t{2} * static_cast<std::size_t>(y * width);
+    }
+    double brightness() const {
+        double sum = 0;
+        for (std::size_t at = 1; at < bytes.size(); at += 2)
+            sum += std::to_integer<int>(bytes[at]) - 16;
+        return 2 * sum / static_cast<double>(bytes.size());
+    }
+};
+
+// One field of a decoder, the whole picture of a sensor.
+shot grab() {
+    shot taken;
+    EXPECT_EQ(dmsd_get_max_res(0, 0, &taken.width, &taken.height), 0);
+    taken.bytes.resize(std::size_t{2} * static_cast<std::size_t>(taken.width * taken.height));
+    auto *const memory = static_cast<std::byte *>(chip::arena_allocate(taken.bytes.size()));
+    img_grab request;
+    request.fields = IMG_GRAB_FIRST_FIELD;
+    request.lines = taken.height;
+    request.pixels = taken.width;
+    request.line_bytes = 2 * taken.width;
+    request.buffers[0] = memory;
+    int answers = 0;
+    request.context = &answers;
+    request.callback = [](img_grab *done) { ++*static_cast<int *>(done->context); };
+    EXPECT_EQ(img_grab_request(&request, 1), 0);
+    kernel::advance(1500);
+    EXPECT_EQ(answers, 1);
+    EXPECT_EQ(request.result, IMG_GRAB_DONE);
+    std::memcpy(taken.bytes.data(), memory, taken.bytes.size());
+    chip::arena_free(memory);
+    return taken;
+}
+
+class FrontEnd : public testing::TestWithParam<front_end> {
+  protected:
+    static void SetUpTestSuite() {
+        if (!home_path.empty()) return;
+        static test_home home("[cameras]\ncamera1 = scene\n");
+        home_path = home.path();
+        timer_init();
+        chip::power_on();
+        dma::attach();
+        videoin::attach();
+        i2c_setup(1);
+        ASSERT_EQ(i2c_start_queue(1), 0);
+        chip::attach_device(chip::pwm_base, 0x10, imagers::lens());
+    }
+
+    // The first time of each front end.
+    void SetUp() override {
+        static const front_end_driver *present = nullptr;
+        const front_end_driver &driver = GetParam().driver;
+        if (std::exchange(present, &driver) == &driver) return;
+        hw_config.image_sensors = GetParam().is_sensor();
+        set_light(100);
+        ASSERT_EQ(dmsd_register(0, driver.board_type, driver.ops), 0);
+        EXPECT_EQ(board_get_hw_type(), driver.board_type);
+        run([] { EXPECT_NE(dmsd_probe(0, 0), 0); }); // nobody answers yet
+        GetParam().attach_chip();
+        run([this] { EXPECT_EQ(GetParam().is_sensor() ? sensor_reset() : dmsd_probe(0, 0), 0); });
+        run([] { EXPECT_EQ(img_grab_init(0), 0); });
+    }
+};
+
+TEST_P(FrontEnd, ShowsItsCamera) {
+    const shot taken = grab();
+    // The wall's colour down to the floor, and the number in another one.
+    const int floor = taken.height * 2 / 3;
+    for (int y = 0; y < floor; ++y) ASSERT_EQ(taken.line(y)[0], taken.line(0)[0]) << y;
+    const std::byte *const middle = taken.line(taken.height / 3);
+    bool has_number = false;
+    for (int x = 0; x < taken.width; x += 2) has_number |= middle[2 * x] != middle[0];
+    EXPECT_TRUE(has_number);
+}
+
+TEST_P(FrontEnd, CompletionsRunOnce) {
+    int answers = 0;
+    const auto count = [](void *counter, int status) {
+        EXPECT_EQ(status, 0);
+        ++*static_cast<int *>(counter);
+    };
+    const dmsd_format format = {0, 240, 0, 640, 0x100, 0x100};
+    for (int n = 0; n < 2; ++n) { // the second time nothing changes
+        dmsd_select_input_cb(0, 0, count, &answers);
+        dmsd_decoder_output_enable_cb(0, 1, count, &answers);
+        dmsd_set_image_format_cb(0, 0, 0, &format, count, &answers);
+    }
+    kernel::advance(50);
+    EXPECT_EQ(answers, 6);
+}
+
+TEST_P(FrontEnd, TurnsThePicture) {
+    if (!GetParam().is_sensor()) return; // a decoder can't
+    const shot straight = grab();
+    run([] { dmsd_set_flip(1, 1); });
+    const shot flipped = grab();
+    run([] { dmsd_set_mirror(1, 1); });
+    const shot both = grab();
+    run([] {
+        dmsd_set_flip(1, 0);
+        dmsd_set_mirror(1, 0);
+    });
+    const int last = straight.width - 1;
+    const auto near = [](std::byte a, std::byte b) {
+        return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 1;
+    };
+    for (int y = straight.height / 4; y < straight.height / 2; ++y) {
+        const std::byte *const line = straight.line(y);
+        const std::byte *const turned = both.line(straight.height - 1 - y);
+        for (const int x : {0, 11, 102, last}) {
+            ASSERT_TRUE(near(flipped.line(straight.height - 1 - y)[2 * x + 1], line[2 * x + 1]));
+            ASSERT_TRUE(near(turned[2 * (last - x) + 1], line[2 * x + 1]));
+        }
+        ASSERT_EQ(turned[0], line[0]);
+        ASSERT_EQ(turned[2], line[2]);
+    }
+}
+
+TEST_P(FrontEnd, BrightnessReturnsAfterAChangeOfLight) {
+    const double usual = grab().brightness();
+    set_light(10);
+    kernel::advance(2000);
+    const double later = grab().brightness();
+    if (!GetParam().is_sensor()) {
+        EXPECT_NEAR(later, usual / 10, 2);
+    } else {
+        EXPECT_NEAR(later, usual, usual / 10);
+        run([] { tn_cmd_run_line("dmsd_reset"); });
+        EXPECT_NEAR(grab().brightness(), usual, usual / 10);
+        run([] { dmsd_set_ae_target(1, 22); });
+        run([] { tn_cmd_run_line("dmsd_reset"); });
+        EXPECT_NEAR(grab().brightness(), usual / 2, usual / 10);
+        run([] { dmsd_set_ae_target(1, 45); });
+    }
+    set_light(100);
+}
+
+// One after the other: the board has one front end at a time.
+INSTANTIATE_TEST_SUITE_P(Tw9910, FrontEnd, testing::Values(front_ends[0]));
+INSTANTIATE_TEST_SUITE_P(Mt9v136, FrontEnd, testing::Values(front_ends[1]));
+INSTANTIATE_TEST_SUITE_P(Mt9d131, FrontEnd, testing::Values(front_ends[2]));
+INSTANTIATE_TEST_SUITE_P(Ov10633, FrontEnd, testing::Values(front_ends[3]));
+
+} // namespace
