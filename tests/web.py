@@ -26,9 +26,10 @@ ann = secret
 }
 
 
-def curl(path, *options, port=80, scheme="http"):
+def curl(path, *options):
     """The answer: its first line, its header lines and its text."""
     command = ["curl", "--silent", "--show-error", "--include", "--path-as-is", "--max-time", "20"]
+    scheme, port = ("https", 443) if "--insecure" in options else ("http", 80)
     url = f"{scheme}://127.0.0.1:{port + unit.offset}{path}"
     done = subprocess.run([*command, *options, url], capture_output=True)
     answers = done.stdout.decode("latin-1").split("HTTP/1.0 ")
@@ -51,6 +52,7 @@ write_files(unit, FILES)
 unit.start()
 unit.wait_for("system up")
 
+expect("/", "200", "<title>Karto", "--insecure")
 expect("/", "200", "<title>Karto")
 headers = expect("/maps/plan.txt", "200", "first floor")[1]
 unit.expect(headers["Content-type"] == "text/plain", f"a text is sent as {headers}")
@@ -75,3 +77,13 @@ expect("/maps/basic/a.txt", "200", "basic", "--user", "ann:secret")
 expect("/maps/basic/a.txt", "401", "", "--user", "ann:wrong")
 expect("/maps/digest/a.txt", "200", "digest", "--digest", "--user", "ann:secret")
 expect("/maps/digest/a.txt", "401", "", "--digest", "--user", "ann:wrong")
+expect("/seclog.cgi", "200", "GET Authentication fail, Foreign IP 127.0.0.1")
+
+# A certificate that a person put there is used, or HTTPS stays off.
+unit.cut_power()
+write_files(unit, {"etc/server.pem": "no certificate"})
+unit.start()
+unit.wait_for("HTTPS: stays off")
+unit.wait_for("system up")
+expect("/", "200")
+unit.expect(curl("/", "--insecure")[0] == "", "HTTPS is served without a certificate")

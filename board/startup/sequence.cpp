@@ -18,6 +18,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
+#include "web/https/https.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ constexpr startup_step steps[] = {
     {"alarm receiver"},
     {"syslog collector"},
     {"telnet device"},
-    {"HTTPS"},
+    {"HTTPS", [] { https_init(); }},
     {"daemons", start_daemons},
     {"debug paths"},
     {"event database"},

@@ -36,6 +36,7 @@
 #include "sysvars/serialset/serialset.h"
 #include "web/motion/motion.h"
 #include "web/realms/realms.h"
+#include "web/seclog/seclog.h"
 #include "web/server/server.h"
 #include "web/users/users.h"
 
@@ -114,6 +115,7 @@ void start_access_control() {
     realm_register_variables();
     web_server_init();
     activity_cgi_add();
+    sec_log_init();
 }
 
 // In safe mode only the built-in ones.

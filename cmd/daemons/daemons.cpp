@@ -10,6 +10,7 @@
 #include "runtime/sync/guarded.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
+#include "web/https/https.h"
 #include "web/server/server.h"
 
 #include <algorithm>
@@ -56,12 +57,12 @@ std::vector<daemon_entry> built_in_daemons() {
         daemon_handler handler;
         std::size_t stack_size;
     };
-    constexpr row rows[] = {
+    const row rows[] = {
         {"debug", 5201, debug_server, small_stack},
         {"telnet", 23, telnet_server, large_stack},
         {"sshd", 22, nullptr, large_stack},
         {"www", 80, www_server, large_stack},
-        {"https", 443, nullptr, large_stack},
+        {"https", 443, https_is_ready() ? https_server : nullptr, large_stack},
         {"notify_srv", 5202, notify_server, small_stack},
         {"rtsp", 554, nullptr, large_stack},
     };

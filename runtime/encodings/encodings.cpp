@@ -117,3 +117,18 @@ std::string html_escape(std::string_view text) {
     }
     return escaped;
 }
+
+std::string script_text(std::string_view text) {
+    std::string literal = "\"";
+    for (const char each : text) {
+        const auto byte = static_cast<unsigned char>(each);
+        if (byte < ' ' || byte == 127 || each == '"' || each == '\\' || each == '<') {
+            literal += "\\x";
+            literal += "0123456789ABCDEF"[byte >> 4];
+            literal += "0123456789ABCDEF"[byte & 15];
+        } else {
+            literal += each;
+        }
+    }
+    return literal + '"';
+}

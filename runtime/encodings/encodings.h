@@ -14,5 +14,8 @@ std::string web_base64_encode(std::string_view bytes);
 // padding.
 std::string web_base64_decode(std::string_view text);
 
+// The text as a literal of a script, quotes included. It can't end the script around it.
+std::string script_text(std::string_view text);
+
 // What a page shows as this text, also inside an attribute's quotes.
 std::string html_escape(std::string_view text);

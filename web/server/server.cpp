@@ -121,13 +121,16 @@ void W_SERVER(int socket) {
 
 // An answer whose last bytes are still on their way would be lost if the connection were closed
 // while something of the request is unread.
-void www_server(int socket, const daemon_entry &) {
-    W_SERVER(socket);
-    shutdown(socket, SHUT_WR);
+void web_finish(int socket) {
     constexpr int patience_ms = 1000;
+    shutdown(socket, SHUT_WR);
     const std::int64_t until = kernel::now_ms() + patience_ms;
     std::array<char, 4096> rest{};
-    while (kernel::now_ms() < until && sock_read(socket, rest.data(), rest.size(),
-                                                 static_cast<int>(until - kernel::now_ms())) > 0) {
-    }
+    for (std::int64_t left = patience_ms; left > 0; left = until - kernel::now_ms())
+        if (sock_read(socket, rest.data(), rest.size(), static_cast<int>(left)) <= 0) break;
+}
+
+void www_server(int socket, const daemon_entry &) {
+    W_SERVER(socket);
+    web_finish(socket);
 }

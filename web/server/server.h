@@ -13,5 +13,7 @@ int web_server_init();
 // Serves a connection of port 80.
 void www_server(int socket, const daemon_entry &entry);
 
-// The same for a connection that speaks TLS already (net/sockets).
+// For a connection that speaks TLS (net/sockets): the request and its answer, then the orderly end
+// of the connection. The caller closes it.
 void W_SERVER(int socket);
+void web_finish(int socket);

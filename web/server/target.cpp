@@ -172,8 +172,9 @@ std::string loggable(std::string_view request) {
     for (char before = '?'; !parts.query.empty(); before = '&') {
         const std::string_view each = next_parameter(parts.query, false);
         text += before;
-        text += names_secret(each, is_form) ? std::string(each.substr(0, each.find('='))) + "=********"
-                                   : std::string(each);
+        text += names_secret(each, is_form)
+                    ? std::string(each.substr(0, each.find('='))) + "=********"
+                    : std::string(each);
     }
     std::ranges::replace_if(text, is_control, ' ');
     return text;

@@ -1,0 +1,161 @@
+#include "web/https/https.h"
+
+#include "board/eeprom/eeprom.h"
+#include "fs/posix/descriptor.h"
+#include "fs/tree/tree.h"
+#include "net/sockets/sockets.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
+#include "web/https/certificate.h"
+#include "web/server/server.h"
+
+#include <array>
+#include <memory>
+#include <string>
+
+#include <fcntl.h>
+#include <poll.h>
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/ssl.h>
+
+namespace {
+
+template <auto release> struct released_by {
+    template <typename Object> void operator()(Object *object) const { release(object); }
+};
+using bio_owner = std::unique_ptr<BIO, released_by<BIO_free>>;
+using chain_owner = std::unique_ptr<BIO, released_by<BIO_free_all>>;
+using key_owner = std::unique_ptr<EVP_PKEY, released_by<EVP_PKEY_free>>;
+using certificate_owner = std::unique_ptr<X509, released_by<X509_free>>;
+
+// Made once, and shared by all connections.
+SSL_CTX *context = nullptr;
+
+constexpr int patience_ms = 10'000;
+
+const char *last_error() {
+    thread_local std::array<char, 256> text;
+    ERR_error_string_n(ERR_get_error(), text.data(), text.size());
+    return text.data();
+}
+
+bio_owner reader_of(const std::string &text) {
+    return bio_owner(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+}
+
+// ---------------------------------------------------------------- the certificate
+
+// Through the file system that replaces files as a whole.
+std::string etc_file(const char *name) {
+    return "/SAFE_UPD/" + std::string(eeprom_boot.appdrive) + "/etc/" + name;
+}
+
+std::string new_certificate(const std::string &path) {
+    log_printf(LOG_DEBUG, "HTTPS: making a certificate for this unit\n");
+    std::string text = make_certificate();
+    posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    if (!file || posix::write(file.fd(), text.data(), text.size()) < 0 || file.close() != 0)
+        log_printf(LOG_ERROR, "HTTPS: %s can't be stored, the next start makes another one\n",
+                   path.c_str());
+    return text;
+}
+
+bool use_certificate(SSL_CTX *made, const std::string &text) {
+    const key_owner key(PEM_read_bio_PrivateKey(reader_of(text).get(), nullptr, nullptr, nullptr));
+    const bio_owner reader = reader_of(text);
+    const certificate_owner own(PEM_read_bio_X509(reader.get(), nullptr, nullptr, nullptr));
+    if (key == nullptr || own == nullptr || SSL_CTX_use_certificate(made, own.get()) != 1 ||
+        SSL_CTX_use_PrivateKey(made, key.get()) != 1)
+        return false;
+    while (X509 *issuer = PEM_read_bio_X509(reader.get(), nullptr, nullptr, nullptr))
+        SSL_CTX_add0_chain_cert(made, issuer);
+    ERR_clear_error(); // the end of the file
+    return true;
+}
+
+// Groups that OpenSSL finds too weak are left out: clients have better ways today.
+void use_dh_group(SSL_CTX *made) {
+    SSL_CTX_set_dh_auto(made, 1);
+    const auto text = fs_read_text(etc_file("dh1024.pem").c_str());
+    if (!text) return;
+    EVP_PKEY *group = PEM_read_bio_Parameters(reader_of(*text).get(), nullptr);
+    if (group != nullptr && SSL_CTX_set0_tmp_dh_pkey(made, group) == 1) return;
+    EVP_PKEY_free(group);
+    log_printf(LOG_DEBUG, "HTTPS: dh1024.pem isn't used (%s)\n", last_error());
+}
+
+// ---------------------------------------------------------------- a connection
+
+// Repeats a step of the session until the peer has answered. False when it failed.
+template <typename Step> bool complete(SSL *session, int socket, int patience, Step step) {
+    const std::int64_t until = kernel::now_ms() + patience;
+    for (;;) {
+        ERR_clear_error();
+        const int result = step(session);
+        if (result > 0) return true;
+        const int error = SSL_get_error(session, result);
+        const std::int64_t left = until - kernel::now_ms();
+        if ((error != SSL_ERROR_WANT_READ && error != SSL_ERROR_WANT_WRITE) || left <= 0)
+            return false;
+        const short events = error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT;
+        pollfd wanted{socket, events, 0};
+        const kernel::outside_kernel waiting;
+        if (poll(&wanted, 1, static_cast<int>(left)) == 0) return false;
+    }
+}
+
+// Small writes are gathered in front of the session, so that they don't become a record each.
+chain_owner make_chain(SSL *session) {
+    chain_owner buffer(BIO_new(BIO_f_buffer()));
+    BIO *tls = BIO_new(BIO_f_ssl());
+    BIO_set_ssl(tls, session, BIO_CLOSE);
+    BIO_set_write_buffer_size(buffer.get(), 16 * 1024);
+    BIO_push(buffer.get(), tls);
+    return buffer;
+}
+
+} // namespace
+
+bool https_is_ready() {
+    return context != nullptr;
+}
+
+bool https_init() {
+    const std::string path = etc_file("server.pem");
+    posix::stat_record status;
+    const bool is_there = posix::stat(path.c_str(), &status) == 0;
+    const std::string text =
+        is_there ? fs_read_text(path.c_str()).value_or("") : new_certificate(path);
+    std::unique_ptr<SSL_CTX, released_by<SSL_CTX_free>> made(SSL_CTX_new(TLS_server_method()));
+    if (made == nullptr || !use_certificate(made.get(), text)) {
+        log_printf(LOG_ERROR, "HTTPS: stays off, %s holds no certificate with its key (%s)\n",
+                   path.c_str(), last_error());
+        return false;
+    }
+    SSL_CTX_set_mode(made.get(), SSL_MODE_ENABLE_PARTIAL_WRITE |
+                                     SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
+                                     SSL_MODE_RELEASE_BUFFERS);
+    use_dh_group(made.get());
+    context = made.release();
+    return true;
+}
+
+void https_server(int socket, const daemon_entry &) {
+    fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
+    SSL *session = SSL_new(context);
+    if (session == nullptr) return;
+    SSL_set_fd(session, socket); // the chain takes up the way to the socket from the session
+    const chain_owner chain = make_chain(session);
+    if (!complete(session, socket, patience_ms, SSL_accept)) {
+        log_printf(LOG_DEBUG, "HTTPS: no session (%s)\n", last_error());
+        return;
+    }
+    {
+        const sock_ssl_binding binding(socket, session, chain.get());
+        if (binding) W_SERVER(socket);
+    }
+    SSL_shutdown(session); // the peer needn't answer
+    web_finish(socket);
+}
