@@ -31,6 +31,7 @@
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "store/realms/realms.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
@@ -38,6 +39,7 @@
 #include "web/realms/realms.h"
 #include "web/seclog/seclog.h"
 #include "web/server/server.h"
+#include "web/storeinfo/storeinfo.h"
 #include "web/users/users.h"
 
 #include <string>
@@ -144,6 +146,22 @@ void start_codecs() {
     constexpr int decoding_priority = 7;
     compress_versions_init();
     decomp_start(decoding_priority);
+}
+
+void create_image_store() {
+    store_vars_create();
+    storeinfo_init();
+}
+
+// A new drive takes a while, for which nobody waits.
+void start_image_store() {
+    if (safe_mode != SAFE_MODE_NONE) return;
+    const auto read_realms = [](std::intptr_t, void *) {
+        constexpr std::uint32_t year_2020 = 1'577'836'800;
+        const bool clock_lost_its_time = timer_wall_seconds() < year_2020;
+        fs_init_realms(nullptr, clock_lost_its_time);
+    };
+    create_task("FS_INIT", read_realms, 0, nullptr, 0x4000, 10);
 }
 
 void create_serial_variables() {

@@ -17,6 +17,8 @@ void start_codecs();
 void create_browser_variables();
 void report_start_time();
 void report_application_drive();
+void create_image_store();
+void start_image_store();
 void create_serial_variables();
 void create_general_variables();
 void run_startup_script();

@@ -89,7 +89,7 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
     }
     fs_tell_erased(erased);
     int status = clear_header(path);
-    if (status == 0) status = control_write_partition(partition);
+    if (status == 0) status = control_store({partition});
     const store_state store;
     if (fs_partition *const found = store->find(partition)) found->use = partition_use::idle;
     return status == 0 ? FS_ERASED : FS_ERASE_FAILED;

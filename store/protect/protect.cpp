@@ -104,7 +104,7 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
             changed.push_back(each.id);
         }
     }
-    const int status = control_write_partitions(changed);
+    const int status = control_store(changed);
     if (status < 0) fs_set_error(STORE_WRITE_ERROR);
     log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() %s %zu partitions\n",
                protects ? "protected" : "cleared", changed.size());
@@ -149,7 +149,7 @@ void fs_reserve_partitions(std::uint32_t count) {
             }
         }
     }
-    control_write_partitions(changed);
+    control_store(changed);
     if (kept.size() < count) kept.clear();
     store_set.reserved = static_cast<std::uint32_t>(kept.size());
     *reserved().lock() = std::move(kept);

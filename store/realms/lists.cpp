@@ -25,6 +25,7 @@ fs_partition *store_data::find(fs_partition_id id) {
 
 void store_data::rebuild_lists() {
     for (auto &each : lists) each.clear();
+    set_back = {};
     for (int number = 0; number < fs_most_realms; ++number) {
         const fs_realm &realm = realms[static_cast<std::size_t>(number)];
         if (!realm.enabled) continue;

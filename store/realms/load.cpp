@@ -149,14 +149,6 @@ bool read_control(fs_realm &realm, int &status) {
     return true;
 }
 
-int write_control(fs_realm &realm) {
-    realm.header.nfiles = static_cast<std::uint32_t>(realm.partitions.size());
-    realm.header.file_size = realm.filesize;
-    std::vector<vid_index_entry> entries;
-    for (const fs_partition &each : realm.partitions) entries.push_back(each.entry);
-    return control_build(realm.path, realm.header, entries);
-}
-
 } // namespace
 
 std::string fs_realm::file_path(int file) const {
@@ -171,6 +163,14 @@ vid_index_entry entry_of_file(const fs_realm &realm, int file) {
     if (opened == nullptr || !partition_read(*opened, &contents)) return {};
     if (contents.header.sections[PAR_INDEX].offset == 0) return recover(path, 0);
     return entry_of(*contents.index->lock());
+}
+
+int realm_write_control(fs_realm &realm) {
+    realm.header.nfiles = static_cast<std::uint32_t>(realm.partitions.size());
+    realm.header.file_size = realm.filesize;
+    std::vector<vid_index_entry> entries;
+    for (const fs_partition &each : realm.partitions) entries.push_back(each.entry);
+    return control_build(realm.path, realm.header, entries);
 }
 
 int realm_load(fs_realm &realm) {
@@ -193,7 +193,7 @@ int realm_load(fs_realm &realm) {
             if (entry.entries != 0) entry.expiry_time = expiry;
             recovered.push_back(file);
         }
-        if (is_new) status = write_control(realm);
+        if (is_new) status = realm_write_control(realm);
     }
     realm.control =
         std::make_shared<realm_control>(control_file(realm.path), store_drive(realm.mount()));

@@ -1,7 +1,7 @@
 // Inside store/realms: a realm's files, without any lock of the store.
 #pragma once
 
-#include "store/realms/state.h"
+#include "store/realms/rebuild.h"
 
 #include <cstdint>
 
@@ -13,5 +13,5 @@ int realm_load(fs_realm &realm);
 // there stays; in a realm that is `new_realm`, without what it holds. 0 or minus an error number.
 int realm_build(fs_realm &realm, bool new_realm);
 
-// A partition as its own file tells it.
-vid_index_entry entry_of_file(const fs_realm &realm, int file);
+// Writes the control file anew.
+int realm_write_control(fs_realm &realm);

@@ -1,4 +1,5 @@
 // Questions about the store, and its smaller services.
+#include "store/realms/settings.h"
 #include "store/realms/state.h"
 
 #include "fs/paths/paths.h"
@@ -106,9 +107,86 @@ std::vector<fs_partition_record> fs_list_partitions(std::uint32_t from, std::uin
     return found;
 }
 
+std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint32_t from,
+                                                    std::uint32_t to) {
+    std::vector<fs_partition_record> found;
+    const store_state store;
+    for (const rec_domain each_domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+        if (domain != REC_DOMAIN_ALL && domain != each_domain) continue;
+        for (const tlist_entry &each : store->list(each_domain)) {
+            const vid_index_entry &entry = store->find(each.id)->entry;
+            if (entry.start_time != 0 && entry.start_time <= to && entry.end_time >= from)
+                found.push_back({each.id, entry});
+        }
+    }
+    std::ranges::stable_sort(found, {},
+                             [](const fs_partition_record &each) { return each.entry.start_time; });
+    return found;
+}
+
+void vparts_idx(std::uint32_t from, std::uint32_t span, void *argument, int domain,
+                vparts_callback callback) {
+    const std::uint32_t to = span > ~from ? ~std::uint32_t{0} : from + span;
+    const rec_domain wanted = domain < 0 ? REC_DOMAIN_ALL : static_cast<rec_domain>(domain);
+    for (const fs_partition_record &each : fs_find_partitions(wanted, from, to)) {
+        std::string path = fs_partition_path(each.id);
+        path.resize(std::min(path.rfind('.'), path.size()));
+        if (!path.empty()) callback(argument, path.c_str(), each.id.realm, each.id.file);
+    }
+}
+
+// ---------------------------------------------------------------- lists and figures
+
+std::vector<fs_realm_record> fs_list_realms() {
+    std::vector<fs_realm_record> list;
+    const store_state store;
+    for (const fs_realm &realm : store->realms) {
+        fs_realm_record &row = list.emplace_back(fs_realm_record{
+            realm.path, realm.mount(), realm.enabled, static_cast<int>(realm.partitions.size()),
+            realm.filesize, realm.domain});
+        for (const fs_partition &each : realm.partitions) {
+            if (each.entry.start_time == 0) continue;
+            if (row.earliest == 0 || each.entry.start_time < row.earliest)
+                row.earliest = each.entry.start_time;
+            row.latest = std::max(row.latest, each.entry.end_time);
+        }
+    }
+    return list;
+}
+
+std::string fsimage_drive_string() {
+    std::set<std::string> drives;
+    for (const fs_realm_record &each : fs_list_realms())
+        if (each.enabled) drives.insert(each.drive);
+    std::string list;
+    for (const std::string &each : drives) list += (list.empty() ? "" : ",") + each;
+    return list;
+}
+
+fs_store_figures fs_get_figures() {
+    const store_settings &now = store_set;
+    fs_store_figures figures{.partitions = now.partitions,
+                             .reserved = now.reserved,
+                             .protected_now = now.protected_now,
+                             .most_protected = now.max_protected,
+                             .storage = now.storage[0]};
+    for (std::size_t domain = 0; domain < rec_domains; ++domain) {
+        figures.domain_partitions[domain] = now.domain_partitions[domain];
+        figures.domain_storage[domain] = now.storage[domain + 1];
+    }
+    const store_state store;
+    for (const fs_realm &realm : store->realms)
+        for (const fs_partition &each : realm.partitions)
+            if (each.entry.expiry_time > VID_RESERVED && each.entry.start_time != 0 &&
+                (figures.earliest_protected == 0 ||
+                 each.entry.start_time < figures.earliest_protected))
+                figures.earliest_protected = each.entry.start_time;
+    return figures;
+}
+
 // ---------------------------------------------------------------- control files
 
-static int write_lines(int number, const std::vector<int> &files) {
+static int write_lines(int number, const std::vector<int> &files, bool flushes) {
     rec_domain domain{};
     std::shared_ptr<realm_control> control;
     {
@@ -140,29 +218,28 @@ static int write_lines(int number, const std::vector<int> &files) {
                                      : control->file.write(static_cast<std::size_t>(file), entry);
         if (status == 0) status = written;
     }
-    return status == 0 ? control->drive.flush() : status;
+    return status == 0 && flushes ? control->drive.flush() : status;
 }
 
-int control_write_partition(fs_partition_id id) {
-    return write_lines(id.realm, {id.file});
-}
-
-int control_write_header(int realm) {
-    return write_lines(realm, {-1});
-}
-
-int control_write_partitions(const std::vector<fs_partition_id> &ids) {
+static int write_all(const std::vector<fs_partition_id> &lines, bool flushes) {
     std::set<int> realms;
-    for (const fs_partition_id &each : ids) realms.insert(each.realm);
+    for (const fs_partition_id &each : lines) realms.insert(each.realm);
     int status = 0;
     for (const int realm : realms) {
         std::vector<int> files;
-        for (const fs_partition_id &each : ids)
+        for (const fs_partition_id &each : lines)
             if (each.realm == realm) files.push_back(each.file);
-        const int written = write_lines(realm, files);
+        const int written = write_lines(realm, files, flushes);
         if (status == 0) status = written;
     }
     return status;
+}
+
+int control_write(const std::vector<fs_partition_id> &lines) {
+    return write_all(lines, false);
+}
+int control_store(const std::vector<fs_partition_id> &lines) {
+    return write_all(lines, true);
 }
 
 // ---------------------------------------------------------------- listeners

@@ -40,6 +40,9 @@ struct fs_partition_id {
 
 // ---------------------------------------------------------------- start
 
+// Creates the store's settings. Once, before the stored ones are loaded.
+void store_vars_create();
+
 // Reads which realms there are, and reads or builds each, which takes a while on a new drive. A
 // null path is the configuration that was chosen for the unit. `set_clock` sets a clock that lost
 // its time to the last recording's. The number of usable realms, or -1. Later calls only return it.
@@ -89,6 +92,39 @@ struct fs_partition_record {
 // The primary domain's partitions that begin within the range, oldest first.
 std::vector<fs_partition_record> fs_list_partitions(std::uint32_t from, std::uint32_t to,
                                                     std::size_t most);
+
+// A domain's, or all domains', that hold something between two times, oldest first.
+std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint32_t from,
+                                                    std::uint32_t to);
+// Calls back for each of them with its path, without the extension. A `domain` of -1 is any.
+using vparts_callback = void (*)(void *argument, const char *path, int realm, int file);
+void vparts_idx(std::uint32_t from, std::uint32_t span, void *argument, int domain,
+                vparts_callback callback);
+
+struct fs_realm_record {
+    std::string path;  // "/mdd0/video"; empty: the slot is free
+    std::string drive; // "/mdd0"
+    bool enabled = false;
+    int files = 0;
+    std::uint32_t filesize = 0;
+    rec_domain domain = REC_DOMAIN_PRIMARY;
+    std::uint32_t earliest = 0; // of its recordings; 0 without any
+    std::uint32_t latest = 0;
+};
+// Every slot, by its number.
+std::vector<fs_realm_record> fs_list_realms();
+// The drives with usable realms: "/hdd0,/mdd0".
+std::string fsimage_drive_string();
+
+struct fs_store_figures {
+    std::uint32_t partitions = 0, reserved = 0;
+    std::uint32_t protected_now = 0, most_protected = 0;
+    std::uint32_t earliest_protected = 0; // 0: none
+    std::uint32_t storage = 0;            // MB
+    std::uint32_t domain_partitions[rec_domains] = {};
+    std::uint32_t domain_storage[rec_domains] = {};
+};
+fs_store_figures fs_get_figures();
 
 // What a domain records, as configured.
 mask64 rec_domain_cameras(rec_domain domain);

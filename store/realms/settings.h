@@ -35,6 +35,3 @@ struct store_settings {
     char build_path[64] = {};
 };
 extern store_settings store_set;
-
-// Registers them. Once, before the stored settings are loaded.
-void store_vars_create();

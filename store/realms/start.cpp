@@ -10,6 +10,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "store/check/check.h"
 #include "store/protect/internal.h"
 #include "store/services/services.h"
 #include "sysvars/clock/clock.h"
@@ -158,6 +159,7 @@ int usable_realms() {
 } // namespace
 
 int fs_init_realms(const char *config_path, bool set_clock) {
+    const os_mutex_guard hold(realm_work());
     if (fs_is_initialised()) return usable_realms();
     parse_domain_file();
     const std::string path = config_path != nullptr ? config_path : drv_vidcfg_path();
@@ -180,6 +182,7 @@ int fs_init_realms(const char *config_path, bool set_clock) {
 
     OS_SEM_CREATE(&mounted, "fs_mounts", 0);
     fs_protect_start();
+    store_check_init();
     create_task("FS_REALMS", read_mounted_realms, 0, nullptr, 0x4000, 10);
     {
         const store_state store;
@@ -282,6 +285,27 @@ bool fs_blank_realm(const char *path) {
     leave_realm(number, "Blank realm");
     store_publish_figures();
     return true;
+}
+
+bool fs_rebuild_realm(int number) {
+    const os_mutex_guard hold(realm_work());
+    fs_realm realm;
+    {
+        const store_state store;
+        realm = slot(*store, number);
+    }
+    if (realm.path.empty() || realm.read_only) return false;
+    leave_realm(number, "Reconfigure");
+    for (std::size_t file = 0; file < realm.partitions.size(); ++file) {
+        vid_index_entry &entry = realm.partitions[file].entry;
+        const std::uint32_t expiry = entry.expiry_time;
+        entry = entry_of_file(realm, static_cast<int>(file));
+        entry.expiry_time = expiry;
+    }
+    const bool is_built = realm_build(realm, false) == 0 && realm_write_control(realm) == 0;
+    const bool is_read = read_realm(number);
+    store_publish_figures();
+    return is_built && is_read;
 }
 
 void fs_reinitialise_realms() {

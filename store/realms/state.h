@@ -130,12 +130,11 @@ enum store_error : int {
 };
 void fs_set_error(store_error code);
 
-// Writes the present state of a partition's line, or of a realm's first line, and waits until the
-// drive has it. 0 or minus an error number.
-int control_write_partition(fs_partition_id id);
-int control_write_header(int realm);
-// Several lines of any realms, with one flush for each realm.
-int control_write_partitions(const std::vector<fs_partition_id> &ids);
+// Writes the present state of partitions' lines. {realm, -1} is a realm's first line. 0 or minus an
+// error number; the drive may still keep them to itself.
+int control_write(const std::vector<fs_partition_id> &lines);
+// The same, safe on the drive when it returns.
+int control_store(const std::vector<fs_partition_id> &lines);
 
 void fs_tell_erased(const fs_erased &erased);
 void fs_tell_change(const fs_partition_change &change);

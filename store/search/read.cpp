@@ -84,16 +84,28 @@ int fs_skip_seq(fs_read_control *ctl, mask64 cam_mask, int direction) {
     return step_read_index(*ctl, direction, {.cameras = cam_mask});
 }
 
+static fs_record_info info_of(const idx_entry &record) {
+    return {static_cast<int>(record.camera & 0xFF),
+            record.offset,
+            record.length,
+            record.seconds,
+            record.milliseconds,
+            record.flags};
+}
+
 int fs_get_record_info(fs_read_control *ctl, fs_record_info *info) {
     if (!reopen(*ctl) || ctl->offset == 0) return FS_READ_FAILED;
-    const idx_entry &record = ctl->record;
-    *info = {static_cast<int>(record.camera & 0xFF),
-             record.offset,
-             record.length,
-             record.seconds,
-             record.milliseconds,
-             record.flags};
+    *info = info_of(ctl->record);
     return FS_READ_OK;
+}
+
+std::optional<std::vector<fs_record_info>> fs_list_records(int realm_no, int file_no) {
+    const read_partition opened = open_partition({realm_no, file_no});
+    if (opened.index == nullptr) return {};
+    std::vector<fs_record_info> list;
+    const auto index = opened.index->lock();
+    for (const idx_entry &each : index->entries) list.push_back(info_of(each));
+    return list;
 }
 
 // ---------------------------------------------------------------- blocks and layouts

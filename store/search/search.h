@@ -9,8 +9,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
-#include <string>
+#include <vector>
 
 struct fs_read_control;
 
@@ -97,6 +98,8 @@ struct fs_record_info {
     std::uint32_t flags = 0; // idx_flags of store/index
 };
 int fs_get_record_info(fs_read_control *ctl, fs_record_info *info);
+// Of all records of a partition, by time; nothing when it can't be read.
+std::optional<std::vector<fs_record_info>> fs_list_records(int realm_no, int file_no);
 
 // The text block of the handle's partition; the handle moves on by a partition. Its length.
 std::int64_t fs_read_textblock(fs_read_control *ctl, std::span<std::uint8_t> buffer, int direction,

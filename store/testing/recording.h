@@ -13,8 +13,6 @@
 #include <string>
 #include <vector>
 
-#include <gtest/gtest.h>
-
 namespace testing_store {
 
 using record = std::vector<std::uint8_t>;
@@ -85,19 +83,21 @@ inline std::vector<int> numbers(int first, int last) {
 
 inline constexpr int partitions = 5;
 
-// The store of the drive that was just mounted at "/hdd0", with its partitions of 1 MiB in
-// "/hdd0/video". The first call of a test program starts the store.
-inline void start_store() {
-    if (!fs_is_initialised()) {
-        const std::string config = "/hdd0/vidcfg.ini";
-        ASSERT_EQ(testing_fat::write_file(config, "[partition 0]\npath=/hdd0/video\nmax_blocks=" +
-                                                      std::to_string(partitions) +
-                                                      "\nfile_size=1048576\ndisk_offset=0\n"),
-                  0);
-        ASSERT_EQ(fs_init_realms(config.c_str(), false), 1);
-    }
+// Says which partitions "/hdd0/video" has, and starts the store; once in a program. False when
+// there are none.
+inline bool configure_store(int count, std::uint32_t size) {
+    const std::string config = "/hdd0/vidcfg.ini";
+    return testing_fat::write_file(
+               config, "[partition 0]\npath=/hdd0/video\nmax_blocks=" + std::to_string(count) +
+                           "\nfile_size=" + std::to_string(size) + "\ndisk_offset=0\n") == 0 &&
+           fs_init_realms(config.c_str(), false) == 1;
+}
+
+// The store of the drive that was just mounted at "/hdd0", with partitions of 1 MiB.
+inline bool start_store() {
+    if (!fs_is_initialised() && !configure_store(partitions, 1 << 20)) return false;
     kernel::settle();
-    ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), static_cast<unsigned>(partitions));
+    return fs_domain_partitions(REC_DOMAIN_PRIMARY) == static_cast<unsigned>(partitions);
 }
 
 } // namespace testing_store

@@ -118,8 +118,8 @@ taken take_last_partition(rec_domain domain) {
             latest = partition->entry.start_time;
             id = last;
         }
-        if (!id) return nullptr;
         store->last_start[static_cast<std::size_t>(domain)] = latest;
+        if (!id) return nullptr;
         if (timer_wall_seconds() < store->find(id)->entry.end_time) return nullptr;
         store->find(id)->use = partition_use::taken;
         path = store->realm_of(id)->file_path(id.file);
@@ -137,7 +137,9 @@ taken take_last_partition(rec_domain domain) {
         return nullptr;
     }
     partition->growing = writer->index();
-    return std::make_shared<taken_partition>(id, std::move(writer));
+    const auto resumed = std::make_shared<taken_partition>(id, std::move(writer));
+    resumed->is_resumed = true;
+    return resumed;
 }
 
 taken take_reserved_partition(fs_partition_id id) {

@@ -31,9 +31,9 @@ class PowerCut : public testing::Test {
         log_set_direct_output([](const char *, std::size_t) {});
     }
 
-    // A picture every 100 ms, of different sizes.
+    // A picture every 100 ms, of different sizes, and an orderly restart now and then.
     void record_pictures(int count) {
-        fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        fs_write_control *wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
         ASSERT_NE(wc, nullptr);
         for (int number = 0; number < count; ++number) {
             const std::uint32_t tenths = static_cast<std::uint32_t>(number);
@@ -41,6 +41,10 @@ class PowerCut : public testing::Test {
                                              10'000 + tenths * 7919 % 50'000, tenths % 10 * 100));
             ASSERT_EQ(fs_write_pic(wc, pictures_.back()), FS_WRITTEN);
             kernel::advance(100);
+            if (number % 35 == 34) {
+                fs_close_write(wc);
+                wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+            }
             const auto held = fs_list_partitions(1, ~0U, 1);
             const int oldest = static_cast<int>((held.at(0).entry.start_time - start) * 10);
             moments_.push_back({disk_.written(), number + 1, oldest});
@@ -98,7 +102,7 @@ TEST_F(PowerCut, LosesLessThanASecond) {
     testing_fat::register_fat();
     ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
     ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    start_store();
+    ASSERT_TRUE(start_store());
     disk_.record();
     record_pictures(250);
     fs_umount("/HDD0");

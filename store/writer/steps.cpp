@@ -29,12 +29,14 @@ std::uint32_t next_start(const store_data &store, rec_domain domain, int positio
     return next < list.size() ? list[next].start_time : timer_wall_seconds();
 }
 
-// Line and header say that the partition is being written, and only then its old records go.
+// Line and header say that the partition is being written, and only then its old records go. Where
+// recording goes on behind others, the header must not lose its index before the line tells why.
 int begin_on_drive(taken_partition &partition) {
     if (partition.is_begun) return 0;
-    int status = partition.is_reserved
-                     ? 0
-                     : control_write_partitions({{partition.id.realm, -1}, partition.id});
+    const std::vector<fs_partition_id> lines{{partition.id.realm, -1}, partition.id};
+    int status = 0;
+    if (!partition.is_reserved)
+        status = partition.is_resumed ? control_store(lines) : control_write(lines);
     if (status == 0) status = partition.writer->write_beginning();
     if (status == 0) status = partition.writer->flush();
     partition.is_begun = status == 0;
@@ -142,7 +144,7 @@ int close_partition(const taken &partition, std::span<const std::uint8_t> text) 
     }
     release(partition, status == 0);
     if (is_changed && status == 0 && !partition->is_reserved)
-        status = control_write_partition(partition->id);
+        status = control_write({partition->id});
     partition->close_status = status;
     os_sem_post(&partition->closed);
     return status;

@@ -16,6 +16,7 @@ struct taken_partition {
     const std::unique_ptr<partition_writer> writer;
     std::uint32_t generation = 0; // of the partition when it was taken
     bool is_reserved = false;     // for archiving: the store keeps no record of what it holds
+    bool is_resumed = false;      // recording goes on behind what it holds
     std::atomic<int> faults{0};   // writes in a row that the drive refused
 
     // For who waits until it is closed.

@@ -20,7 +20,7 @@ class Writer : public testing::Test {
         testing_fat::register_fat();
         ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
         mount();
-        start_store();
+        ASSERT_TRUE(start_store());
         open();
     }
     void TearDown() override {

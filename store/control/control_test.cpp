@@ -1,0 +1,71 @@
+#include "store/control/control.h"
+
+#include "fs/testing/cut_disk.h"
+#include "fs/testing/fat_disk.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Control : public testing::Test {
+  protected:
+    void SetUp() override {
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    }
+    void TearDown() override { fs_umount("/HDD0"); }
+    testing_fat::cut_disk disk_{1 << 20};
+};
+
+std::string padded(std::string text) {
+    text.resize(63, ' ');
+    return text + "\n";
+}
+
+TEST_F(Control, WritesLinesOf64Bytes) {
+    ASSERT_EQ(control_build("/hdd0", {3, 10485760}, std::vector<vid_index_entry>(3)), 0);
+    control_file file("/hdd0");
+    EXPECT_EQ(file.write(1, {1000, 2000, 0, 50, 0x100000001}), 0);
+    const std::string empty = padded("0, 0, 0, 0, 0000000000000000");
+    EXPECT_EQ(testing_fat::read_file("/hdd0/vidctrl.dat"),
+              padded("3, 10485760, 0, 0, 0, 210") + empty +
+                  padded("1000, 2000, 0, 50, 0000000100000001") + empty);
+    control_contents found;
+    ASSERT_EQ(control_read("/hdd0", &found), 0);
+    EXPECT_EQ(found.entries[1].cam_mask, 0x100000001U);
+    EXPECT_EQ(found.entries[1].entries, 50U);
+}
+
+TEST_F(Control, ReadsWhatOthersWrote) {
+    struct sample {
+        const char *what;
+        std::string text;
+        int status;
+        bool is_old, second_damaged;
+    };
+    const std::string header = padded("2, 1048576, 0, 0, 0, 210");
+    const std::string line = padded("1000, 2000, 0, 5, 000000000000000F");
+    const sample samples[]{
+        {"fresh lines", header + padded("0, 0, 0, 0, 0") + padded("0, 0, 0, 0, 0"), 0, false,
+         false},
+        {"old style", "2 1048576 0 0 0\n1000 2000 0 5 F\n0 0 0 0 0\n", 0, true, false},
+        {"a damaged line", header + line + padded("1000, x"), 0, false, true},
+        {"a missing line", header + line, 0, false, true},
+        {"an end before the beginning", header + line + padded("1000, 900, 0, 5, F"), 0, false,
+         true},
+        {"no numbers", "abc", -OS_EBADFORMAT, false, false},
+        {"too many files", padded("99999999, 1048576, 0, 0, 0, 210"), -OS_EBADFORMAT, false, false},
+    };
+    for (const sample &each : samples) {
+        SCOPED_TRACE(each.what);
+        ASSERT_EQ(testing_fat::write_file("/hdd0/vidctrl.dat", each.text), 0);
+        control_contents found;
+        ASSERT_EQ(control_read("/hdd0", &found), each.status);
+        if (each.status != 0) continue;
+        EXPECT_EQ(found.is_old_style, each.is_old);
+        EXPECT_EQ(found.is_damaged, (std::vector<bool>{false, each.second_damaged}));
+    }
+}
+
+} // namespace

@@ -1,0 +1,240 @@
+#include "store/search/search.h"
+
+#include "fs/testing/cut_disk.h"
+#include "store/testing/recording.h"
+
+#include <array>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_store;
+
+constexpr std::uint32_t start = 1'700'000'000;
+// Each partition covers 50 seconds, with a pause of 50 behind it.
+constexpr std::uint32_t span = 50;
+
+class Search : public testing::Test {
+  protected:
+    void SetUp() override {
+        set_clock(start);
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        ASSERT_TRUE(start_store());
+        wc_ = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        ctl_ = fs_open_read();
+    }
+    void TearDown() override {
+        fs_close_read(ctl_);
+        fs_close_write(wc_);
+        fs_umount("/HDD0");
+    }
+
+    void write(std::uint32_t number, std::uint32_t seconds, int camera = 1, std::uint32_t flags = 0,
+               std::int32_t format = 0) {
+        record picture = make_picture(number, seconds, camera, 2000);
+        pic_struct header =
+            pic_header_load(std::span<const std::uint8_t>(picture).first<pic_header_size>());
+        header.flags = flags;
+        header.vid_format = format;
+        pic_header_store(std::span<std::uint8_t>(picture).first<pic_header_size>(), header);
+        EXPECT_EQ(fs_write_pic(wc_, picture), FS_WRITTEN);
+    }
+    // Pictures 0, 1, ... of cameras 1 and 2 in turn.
+    void fill(int partitions_wanted) {
+        for (int partition = 0; partition < partitions_wanted; ++partition) {
+            const std::uint32_t begin = start + static_cast<std::uint32_t>(partition) * 2 * span;
+            for (std::uint32_t second = 0; second <= span; second += 10, ++next_)
+                write(next_, begin + second, next_ % 2 == 0 ? 2 : 1);
+            if (partition + 1 < partitions_wanted) move_on();
+        }
+        store();
+    }
+    void move_on() { EXPECT_EQ(fs_move_to_next_write_partition(wc_), 0); }
+    void store() { EXPECT_EQ(fs_flush_write(wc_), 0); }
+
+    int read(mask64 cameras = 0, int direction = 1, const fs_read_limits &limits = {}) {
+        buffer_.resize(64 * 1024);
+        const int status = fs_read_pic(ctl_, buffer_, cameras, direction, limits);
+        return status == FS_READ_OK ? number_of(buffer_) : status;
+    }
+
+    testing_fat::cut_disk disk_{8 << 20};
+    fs_write_control *wc_ = nullptr;
+    fs_read_control *ctl_ = nullptr;
+    std::uint32_t next_ = 0;
+    record buffer_;
+};
+
+TEST_F(Search, FindsThePartitionOfATime) {
+    fill(3);
+    struct search {
+        const char *what;
+        std::uint32_t time;
+        bool no_gap_step;
+        int result, file;
+    };
+    constexpr search searches[]{
+        {"before everything", start - 1, true, -1, 0},
+        {"inside", start + 20, true, 0, 0},
+        {"at its end", start + span, false, 0, 0},
+        {"in a gap", start + span + 10, false, 0, 1},
+        {"in a gap, from the partition before it", start + span + 10, true, 0, 0},
+        {"in the newest", start + 4 * span + 5, true, 1, 2},
+        {"after everything", start + 1000, true, 1, 2},
+    };
+    for (const search &each : searches) {
+        SCOPED_TRACE(each.what);
+        rec_domain domain = REC_DOMAIN_ALL;
+        int realm = -1;
+        int file = -1;
+        EXPECT_EQ(fs_find_by_sorted_time_and_camera(0, &domain, each.time, &realm, &file, nullptr,
+                                                    true, each.no_gap_step),
+                  each.result);
+        EXPECT_EQ(file, each.file);
+        EXPECT_EQ(fs_find_by_sorted_time_and_camera(3, &domain, each.time, &realm, &file, nullptr,
+                                                    true, each.no_gap_step),
+                  FS_READ_NOTHING);
+    }
+}
+
+TEST_F(Search, StepsThroughPartitionsBothWays) {
+    fill(3);
+    ASSERT_GT(fs_find_pic(ctl_, start + 2 * span, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 6);
+    EXPECT_EQ(read(), 7);
+    EXPECT_EQ(read(0, -1), 6);
+    EXPECT_EQ(read(0, -1), 5);
+    EXPECT_EQ(read(2), 6); // of camera 2: its pictures have even numbers here
+    EXPECT_EQ(read(2), 8);
+    EXPECT_EQ(read(2, 1, {.end_time = start + 2 * span + 30}), FS_READ_END);
+    // A place is kept, and is the record's own.
+    int realm = 0;
+    int file = 0;
+    int place = 0;
+    fs_get_read_pos(ctl_, &realm, &file, &place);
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    EXPECT_EQ(read(), 0);
+    fs_set_read_pos(ctl_, realm, file, place);
+    EXPECT_EQ(read(0, 0), 8);
+}
+
+TEST_F(Search, FollowsARecordingThatGoesOn) {
+    fill(1);
+    ASSERT_GT(fs_find_pic(ctl_, start + span, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(), FS_READ_END);
+    write(6, start + 60);
+    EXPECT_EQ(read(), FS_READ_END); // its data isn't on the drive yet
+    kernel::advance(500);
+    EXPECT_EQ(read(), 6);
+    write(7, start + 55); // late
+    move_on();
+    write(8, start + 70);
+    store();
+    EXPECT_EQ(read(), 8);
+    EXPECT_EQ(read(0, -1), 6);
+    EXPECT_EQ(read(0, -1), 7);
+}
+
+TEST_F(Search, SkipsWhatWasOverwrittenUnderTheReader) {
+    fill(1);
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    EXPECT_EQ(read(), 0);
+    move_on();
+    for (int more = 1; more <= partitions; ++more) { // round once
+        write(100 + static_cast<std::uint32_t>(more), start + 1000 * static_cast<unsigned>(more));
+        if (more < partitions) move_on();
+    }
+    store();
+    EXPECT_EQ(read(), 101);
+}
+
+TEST_F(Search, PicksTheFramesThatTheReadModeWants) {
+    constexpr std::array<std::int32_t, 4> formats{PIC_MODE_H264_I, PIC_MODE_H264_P,
+                                                  PIC_MODE_JPEG_411, PIC_MODE_MPEG4_P};
+    for (const std::int32_t format : formats) {
+        write(next_, start + next_, 1, 0, format);
+        ++next_;
+    }
+    store();
+    const std::array<std::vector<int>, 4> wanted{{{0, 2}, {0}, {0, 1, 3}, {0, 1}}};
+    for (int mode = 0; mode < 4; ++mode) {
+        SCOPED_TRACE(mode);
+        fs_set_read_pos(ctl_, 0, 0, 0);
+        fs_set_cam_read_mode(ctl_, 0, mode);
+        EXPECT_EQ(fs_get_cam_read_mode(ctl_, 0), mode);
+        std::vector<int> found;
+        for (int number = read(); number >= 0; number = read()) found.push_back(number);
+        EXPECT_EQ(found, wanted[static_cast<std::size_t>(mode)]);
+    }
+}
+
+// Pictures from before an event replace the normal ones of their time.
+TEST_F(Search, PlaysARunFromBeforeAnEvent) {
+    constexpr std::uint32_t pretrig = 2 << 5;
+    constexpr std::uint32_t first_of_run = pretrig | 1 << 8;
+    constexpr std::uint32_t behind_run = 1 << 5 | 2 << 8;
+    write(0, start);
+    write(1, start + 1, 1, first_of_run);
+    write(2, start + 2);
+    write(3, start + 3, 1, pretrig);
+    write(4, start + 4, 1, behind_run);
+    write(5, start + 5);
+    store();
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    for (const int number : {0, 1, 3, 4, 5, int{FS_READ_END}}) EXPECT_EQ(read(), number);
+}
+
+TEST_F(Search, TellsTheSizeThatABufferNeeds) {
+    write(0, start);
+    store();
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    record head(pic_header_size);
+    EXPECT_EQ(fs_read_pic(ctl_, head, 0, 0), FS_READ_TRUNCATED);
+    EXPECT_EQ(pic_header_load(std::span<const std::uint8_t>(head).first<pic_header_size>()).size,
+              2000);
+}
+
+TEST_F(Search, HandsOverTheRecordsOfATime) {
+    fill(2);
+    std::vector<int> found;
+    buffer_.resize(64 * 1024);
+    const auto take = [](void *context, const fs_record_info &, std::span<std::uint8_t> bytes) {
+        static_cast<std::vector<int> *>(context)->push_back(number_of(bytes));
+        return 0;
+    };
+    EXPECT_EQ(fs_find_selected_cams(start + 20, start + 2 * span + 10, 0, buffer_, &found, take),
+              FS_READ_OK);
+    EXPECT_EQ(found, numbers(2, 7));
+}
+
+// Audio and layouts stand between the pictures, and each partition begins with the layouts.
+TEST_F(Search, ReadsAudioAndLayouts) {
+    record audio(aud_header_size + 256, 7);
+    aud_header_store({.type = 100, .channel = 2, .length = 256, .seconds = start + 1},
+                     audio.data());
+    record layout(layout_header_size + 40, 9);
+    layout_header_store({.monitor = 3, .size = 40, .seconds = start}, layout.data());
+    EXPECT_EQ(fs_write_layout(wc_, layout), FS_WRITTEN);
+    EXPECT_EQ(fs_write_audio(wc_, audio), FS_WRITTEN);
+    write(0, start + 2);
+    move_on();
+    write(1, start + 10);
+    store();
+
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    EXPECT_EQ(read(), 0);
+    EXPECT_EQ(fs_take_replay_layouts(ctl_), 1U << 2);
+    EXPECT_EQ(fs_replay_layout(ctl_, 3).size(), layout.size());
+    EXPECT_EQ(read(), 1);
+    EXPECT_EQ(fs_take_replay_layouts(ctl_), 1U << 2);
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    buffer_.assign(1000, 0);
+    EXPECT_EQ(fs_read_aud(ctl_, buffer_, 2, 1, 0), FS_READ_OK);
+    EXPECT_EQ(aud_header_load(buffer_.data()).length, 256U);
+    EXPECT_EQ(fs_read_aud(ctl_, buffer_, 1, 1, 0), FS_READ_END);
+}
+
+} // namespace

@@ -1,0 +1,6 @@
+// What the image store tells and does for browsers and other units: "partition_info.cgi",
+// "vrealms.cgi", "vindex.cgi", "vparts.cgi" and "vidcfg_upgrade.cgi".
+#pragma once
+
+// Adds them to the web server's table. Once, while the unit starts.
+void storeinfo_init();
