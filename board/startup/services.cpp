@@ -12,6 +12,7 @@
 #include "capture/grab/img_grab.h"
 #include "capture/iproc/iproc.h"
 #include "capture/jfif/jfif.h"
+#include "capture/local_compress/local_compress.h"
 #include "capture/requests/imgrequest.h"
 #include "capture/resolution/resolution.h"
 #include "capture/vidfncs/vidfncs.h"
@@ -140,6 +141,8 @@ void start_video() {
     if (const int status = img_grab_init(hw_config.ntsc ? 1 : 0); status != 0)
         log_printf(LOG_DEBUG, "VIDINIT: Error initialising grab driver (%s)\r\n",
                    fsto_strerror(status));
+    if (local_compress_init(hw_config.ntsc) != 0)
+        log_printf(LOG_DEBUG, "VIDINIT: Error initialising local_compress\n");
 }
 
 void start_codecs() {

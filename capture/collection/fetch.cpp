@@ -1,5 +1,6 @@
-#include "capture/collection/internal.h"
+#include "capture/collection/source_picture.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "capture/frontend/frontend.h"
 #include "capture/iproc/iproc.h"
 #include "capture/resolution/resolution.h"
@@ -45,6 +46,7 @@ bool take_buffer(collection &one) {
 
 // Only pictures of full height show more than one field has.
 bool wants_both_fields(const pic_info &request) {
+    if (takes_one_field(request.camera)) return false;
     for (int stream = 0; stream < most_streams; ++stream) {
         const int code = request.streams[stream].resolution;
         if (request.streams[stream].picture_count == 0) continue;
@@ -56,13 +58,9 @@ bool wants_both_fields(const pic_info &request) {
 
 void choose_window(collection &one) {
     img_grab &grab = one.grab;
-    int most_pixels = signal_pixels;
-    int most_lines = signal_lines();
-    dmsd_get_max_res(0, shared.ntsc ? 1 : 0, &most_pixels, &most_lines);
-    if (most_lines > signal_lines()) { // a sensor, which sends whole frames
+    if (hw_config.image_sensors) {
+        dmsd_get_max_res(0, shared.ntsc ? 1 : 0, &grab.pixels, &grab.lines);
         grab.fields = IMG_GRAB_FIRST_FIELD;
-        grab.lines = most_lines;
-        grab.pixels = most_pixels;
         return;
     }
     one.both_fields = wants_both_fields(one.request);
@@ -74,13 +72,12 @@ void choose_window(collection &one) {
 }
 
 void grab_done(img_grab *grab) {
-    constexpr int overlapped = -5; // with another request, which did no harm
     auto &one = *static_cast<collection *>(grab->context);
     one.seconds = grab->seconds;
     one.milliseconds = grab->milliseconds;
     if (grab->result == IMG_GRAB_ABANDONED)
         one.status = PICTURE_GRAB_ABANDONED;
-    else if (grab->result != IMG_GRAB_DONE && grab->result != overlapped)
+    else if (grab->result != IMG_GRAB_DONE)
         one.status = PICTURE_GRAB_FAILED;
     leave_grab_place(one.request.camera);
     shared.filled.send(&one);
@@ -122,9 +119,11 @@ void fetch_decoded(collection &one) {
     one.stride = 2 * one.width;
     if (!take_buffer(one)) return fail(one, PICTURE_NO_MEMORY);
     one.decoding = {.data = request.source,
+                    .format = request.source_format,
                     .length = request.source_length,
                     .pixels = request.width,
                     .lines = request.height,
+                    .q_factor = request.source_quality,
                     .output =
                         image_over(one.buffer->img_buff, request.width, one.lines, one.stride),
                     .camera = request.camera,

@@ -1,4 +1,4 @@
-#include "capture/collection/internal.h"
+#include "capture/collection/source_picture.h"
 
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/interrupts/interrupts.h"
@@ -50,6 +50,8 @@ void report_figures() {
     figures = {.last_report = timer_get_ticks()};
 }
 
+os_event_flags work;
+
 void fetch(collection &one) {
     const int camera = one.request.camera;
     if (camera < 1 || camera > most_cameras) return fail(one, PICTURE_GRAB_FAILED);
@@ -71,7 +73,8 @@ void take_requests(std::intptr_t, void *) {
     for (;;) {
         collection *const one = timed(figures.collection, [] { return shared.empty.receive(); });
         *one = {};
-        while (!shared.source.next(one->request)) OS_SLEEP(1);
+        while (!shared.source.next(one->request))
+            OS_EVENT_FLAG_WAIT(&work, 1, OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr);
         fetch(*one);
         report_figures();
     }
@@ -118,10 +121,16 @@ stream_handler register_stream_handler_func(int camera, int stream, stream_handl
     return nullptr;
 }
 
+void img_collection_wake() {
+    os_event_flag_set(&collecting::work, 1, OS_EVENT_OR);
+}
+
 int img_collection_init(bool ntsc, const collection_calls &source) {
     using namespace collecting;
     shared.ntsc = ntsc;
     shared.source = source;
+    register_picture_settings();
+    OS_EVENT_FLAG_CREATE(&work, "imgcollr");
     for (os_sem &each : grab_places)
         if (OS_SEM_CREATE(&each, "grabcnt", grabs_per_camera) != 0) return -1;
     const auto count =

@@ -28,6 +28,9 @@ struct collection_calls {
     void (*finished)(PICREQ &request);
 };
 
+// The source may have something again. Any context.
+void img_collection_wake();
+
 // 0 or -1. Needs the grab engines and the display buffers.
 int img_collection_init(bool ntsc, const collection_calls &source);
 
@@ -40,3 +43,12 @@ stream_handler register_stream_handler_func(int camera, int stream, stream_handl
 
 // From any thread. The request has no image afterwards.
 void img_collection_free_image(PICREQ &request);
+
+// Areas that nobody is to see: a bit for each pixel, the first one in bit 7, in the memory that
+// both processors see. Asked for every picture, in "imgcollp"; null bits cover nothing.
+struct image_cover_mask {
+    const std::byte *bits = nullptr;
+    int stride = 0; // bytes a line
+};
+using cover_source = image_cover_mask (*)(int camera, int width, int height);
+void img_collection_set_covers(cover_source source);

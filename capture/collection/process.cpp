@@ -1,70 +1,93 @@
-#include "capture/collection/internal.h"
+#include "capture/collection/source_picture.h"
 
 #include "capture/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 
-#include <array>
-#include <bit>
+#include <algorithm>
+#include <vector>
 
 namespace collecting {
 
 namespace {
+
+// Whoever shows live pictures on monitors scales them himself.
+constexpr int monitor_stream = 29;
 
 template <typename Visit> void for_each_wanted(const pic_info &request, Visit visit) {
     for (int stream = 0; stream < most_streams; ++stream)
         if (request.streams[stream].picture_count > 0) visit(stream);
 }
 
+struct picture_size {
+    int width = 0;
+    int height = 0;
+    bool operator==(const picture_size &) const = default;
+};
+
+picture_size size_of(const schedule_stream &wanted) {
+    if (wanted.resolution == RES_NONE) return {wanted.width & ~7, wanted.height & ~1};
+    picture_size size;
+    compress_res_size(wanted.resolution, &size.width, &size.height);
+    return size;
+}
+
+picture_size size_of(const collected_image &image) {
+    return {image.picture.width, image.picture.height};
+}
+
 // The raw picture in the sizes that are asked for, each made once.
 class picture_sizes {
   public:
     picture_sizes(visual_context context, const collection &one)
-        : context_(context), source_(wrap_buffer(one)) {}
+        : context_(context), request_(one.request), source_(improved_source(context, one)) {}
     ~picture_sizes() {
-        release_image(source_);
+        release_image(source_.image);
         for (collected_image *each : made_) release_image(each);
     }
     picture_sizes(const picture_sizes &) = delete;
     picture_sizes &operator=(const picture_sizes &) = delete;
 
-    collected_image *source() { return with_use(source_); }
-
     // One use for the caller, or null.
-    collected_image *get(int code) {
-        if (code < 0 || code >= RES_CODES) return nullptr;
-        collected_image *&made = made_[code];
-        if (made == nullptr) made = scale(code);
-        return with_use(made);
-    }
-
-    bool is_source_size(int code) const {
-        int width = 0;
-        int height = 0;
-        compress_res_size(code, &width, &height);
-        return source_->picture.width == width && source_->picture.height == height;
-    }
-
-  private:
-    static collected_image *with_use(collected_image *image) {
+    collected_image *get(int stream) {
+        collected_image *const image =
+            takes_source(stream) ? source_.image : scaled(size_of(request_.streams[stream]));
         if (image != nullptr) use_image(*image);
         return image;
     }
 
-    collected_image *scale(int code) {
-        int width = 0;
-        int height = 0;
-        compress_res_size(code, &width, &height);
-        if (width <= 0 || height <= 0) return nullptr;
-        collected_image *const made = make_image(width, height);
-        if (made == nullptr || image_scale(context_, source_->picture, made->picture) == 0)
-            return made;
+  private:
+    // The encoders take the grabbed picture as it is; when several want it, it is made ready once
+    // for all of them.
+    bool takes_source(int stream) const {
+        if (source_.is_lent) return false;
+        if (stream == monitor_stream) return true;
+        const picture_size size = size_of(request_.streams[stream]);
+        if (!compress_res_accepted(stream) || size != size_of(*source_.image)) return false;
+        int users = 0;
+        for_each_wanted(request_, [&](int other) {
+            const schedule_stream &wanted = request_.streams[other];
+            if (size_of(wanted) == size) users += wanted.picture_count;
+        });
+        return users == 1;
+    }
+
+    collected_image *scaled(picture_size size) {
+        const auto found = std::ranges::find_if(
+            made_, [size](const collected_image *each) { return size_of(*each) == size; });
+        if (found != made_.end()) return *found;
+        if (size.width <= 0 || size.height <= 0) return nullptr;
+        collected_image *const made = make_image(size.width, size.height);
+        if (made == nullptr) return nullptr;
+        if (image_scale(context_, source_.image->picture, made->picture) == 0)
+            return made_.emplace_back(made);
         release_image(made);
         return nullptr;
     }
 
     visual_context context_;
-    collected_image *source_;
-    std::array<collected_image *, RES_CODES> made_{};
+    const pic_info &request_;
+    source_picture source_;
+    std::vector<collected_image *> made_;
 };
 
 PICREQ request_for(const collection &one, int stream) {
@@ -94,31 +117,18 @@ void hand_out(PICREQ &request, stream_handler handler) {
     shared.source.finished(request);
 }
 
-// The encoders take the grabbed picture as it is; when several want it, it is made ready once for
-// all of them.
-bool takes_source(const collection &one, const picture_sizes &sizes, int stream) {
-    const int code = one.request.streams[stream].resolution;
-    if (!compress_res_accepted(stream) || !sizes.is_source_size(code)) return false;
-    int users = 0;
-    for_each_wanted(one.request, [&](int other) {
-        const schedule_stream &wanted = one.request.streams[other];
-        if (wanted.resolution == code) users += wanted.picture_count;
-    });
-    return users == 1;
-}
-
 void hand_out_all(visual_context context, const collection &one) {
     picture_sizes sizes(context, one);
     for_each_wanted(one.request, [&](int stream) {
         PICREQ request = request_for(one, stream);
         const stream_handler handler = handler_of(one.request.camera, stream);
-        if (handler != nullptr)
-            request.image = takes_source(one, sizes, stream) ? sizes.source()
-                                                             : sizes.get(request.wanted.resolution);
-        if (handler != nullptr && request.image == nullptr)
-            log_printf(LOG_DEBUG,
-                       "IMG_COLLECTION: process_thread, NULL image for stream %d, camera %d\n",
-                       stream, one.request.camera);
+        if (handler != nullptr) {
+            request.image = sizes.get(stream);
+            if (request.image == nullptr)
+                log_printf(LOG_DEBUG,
+                           "IMG_COLLECTION: process_thread, NULL image for stream %d, camera %d\n",
+                           stream, one.request.camera);
+        }
         hand_out(request, handler);
     });
 }

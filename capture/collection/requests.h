@@ -31,10 +31,12 @@ struct pic_info {
 
     // COLLECTION_IN_BUFFER: the picture, given away with the request.
     DISP_BUFF *buffer = nullptr;
-    // COLLECTION_RE_COMPRESS: a JPEG picture, given away with the request. The memory is the
-    // chip's arena's, with 8 bytes of room behind the picture.
+    // COLLECTION_RE_COMPRESS: the coded picture, given away with the request. Its memory is the
+    // chip's arena's.
     std::byte *source = nullptr;
     int source_length = 0;
+    int source_format = 0;  // pic_format
+    int source_quality = 0; // of JPEG data without markers
 };
 
 enum picture_status : int {

@@ -15,7 +15,7 @@
 // Once. 0 or -1.
 int common_compress_init(int channels);
 
-// How coded data leaves a codec. Without it the channel's pictures fail.
+// How coded data leaves a codec's memory. Without it the channel's pictures fail.
 struct codec_functions {
     void (*read)(int channel, const std::byte *from, std::span<std::uint8_t> to) = nullptr;
 };
@@ -27,7 +27,11 @@ int common_compress_add_funcs(int channel, const codec_functions &functions);
 bool common_compress_next(int channel, pic_info &request);
 void pic_finished(PICREQ &request);
 
-// What other services add to pictures. Each sets its own entry when it starts.
+// Codes a JPEG picture again, as viewers with that transmission profile (0 to 5) get their
+// pictures: none when it would become larger, or after five seconds. Threads only.
+img_ref set_recompress_request(const img_struct *source, int profile, bool key);
+
+// What the front end has to tell and ask other services. Each sets its own entry when it starts.
 struct picture_services {
     std::string (*title)(int camera) = [](int) { return std::string(); };
     // Lines of text; may add to the header's flags.
@@ -36,8 +40,8 @@ struct picture_services {
     };
     // A picture of the camera has come.
     void (*camera_works)(int camera) = [](int) {};
+    // Resolution and first picture of a transmission profile; false when there is none.
+    bool (*transmission)(int camera, int profile, schedule_stream *stream) =
+        [](int, int, schedule_stream *) { return false; };
 };
 extern picture_services picture_calls;
-
-// Fills in what the header tells about camera and size.
-void build_cif_details(int camera, int resolution, int compression, pic_struct *picture);

@@ -58,7 +58,9 @@ class picture_coder {
         std::size_t room;
 
         int gov_length() const { return request.wanted.gov_length & 0xffff; }
-        bool key_wanted() const { return (request.wanted.gov_length & 0x10000) != 0; }
+        bool key_wanted() const {
+            return request.wanted.new_stream || (request.wanted.gov_length & 0x10000) != 0;
+        }
     };
 
     bool code_picture(PICREQ &request, int which);

@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "capture/compress/coder.h"
 #include "capture/compress/settings.h"
+#include "capture/pretrig/pretrig.h"
 #include "capture/resolution/resolution.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/logger/logger.h"
@@ -113,6 +114,7 @@ void compress_init(bool ntsc, const collection_calls &source) {
         log_printf(LOG_DEBUG, "COMPRESS: Error creating compressReqQ\n");
         return;
     }
+    pretrig_init();
     start_task("Hostwrite", hand_pictures_over, 8);
     start_task("Compress", code_pictures, 7);
     for (int camera = 1; camera <= most_cameras; ++camera)

@@ -35,5 +35,7 @@ int local_compress_init(bool ntsc) {
         result = -1;
     }
     compress_init(ntsc, {.next = next_collection, .finished = pic_finished});
+    imgrequest_set_work_hook(img_collection_wake);
+    img_collection_wake();
     return result;
 }

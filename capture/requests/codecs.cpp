@@ -50,6 +50,12 @@ int codec_from_or_default(const per_camera &chosen, int camera) {
     return setting != 0 ? codec_from(setting) : imgrequest_default_codec_for_camera(camera);
 }
 
+std::atomic<void (*)()> codecs_hook{nullptr};
+
+void tell_codecs_changed() {
+    if (const auto hook = codecs_hook.load()) hook();
+}
+
 // Cameras in turn to the codecs of the mask.
 void assign(int cameras, std::uint32_t codec_mask) {
     int codec = -1;
@@ -107,7 +113,8 @@ void create_settings() {
     const int cameras = std::max(count_cameras(), 1);
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
-        {"rec_chan", array | own_is_stored, &settings.own, 4, cameras, nullptr,
+        {"rec_chan", array | own_is_stored, &settings.own, 4, cameras,
+         [](const sv_change &) { tell_codecs_changed(); },
          "The codec of each camera, from 1; 0: none, so it gives no pictures"},
         {"recoder_chan", array, &settings.recoder, 4, cameras, nullptr,
          "The codec that compresses a camera's pictures once more; 0: the camera's own"},
@@ -148,7 +155,12 @@ void imgrequest_assign_codecs(int codecs, int cameras, std::uint32_t codec_mask)
     assign(cameras, codec_mask);
     log_printf(LOG_DEBUG, "IMGREQUEST: rec_chan (%d,%d,%x) : %s\n", codecs, cameras, codec_mask,
                assignment().c_str());
+    tell_codecs_changed();
     sv_post_change("rec_chan");
+}
+
+void imgrequest_set_codecs_hook(void (*hook)()) {
+    codecs_hook = hook;
 }
 
 // ---------------------------------------------------------------- resolutions

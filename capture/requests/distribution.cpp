@@ -137,7 +137,10 @@ int imgrequest_distribute_images(int codec, std::uint32_t number) {
         for (entry &each : queue.entries)
             if (each.state == entry::state::at_codec && each.number == number)
                 finished.push_back(std::exchange(each, entry{}));
-        if (!finished.empty()) --queue.in_flight;
+        if (!finished.empty()) {
+            --queue.in_flight;
+            wake_codecs();
+        }
     }
     if (finished.empty()) {
         log_printf(LOG_DEBUG,

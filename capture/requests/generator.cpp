@@ -188,6 +188,7 @@ bool submit(table &all, const requester_ref &owner, collection_request &request,
                       .request = request,
                       .index = static_cast<int>(i),
                       .at_once = at_once};
+    wake_codecs();
     return true;
 }
 

@@ -178,6 +178,9 @@ struct imgrequest_schedule {
 // taken ends in exactly one call of imgrequest_distribute_images, whatever became of it.
 int imgrequest_get_next_schedule(int codec, imgrequest_schedule *schedule, std::uint32_t now,
                                  int source);
+// Called when there may be something to schedule again. Any thread, and the scheduler's tables are
+// locked: it may only wake somebody.
+void imgrequest_set_work_hook(void (*hook)());
 // The images go to everybody who asked; those without a picture tell so with a size of -1. 0, or -1
 // when there is no such collection.
 int imgrequest_distribute_images(int codec, std::uint32_t number);
@@ -218,6 +221,8 @@ int imgrequest_default_codec_for_camera(int camera);
 int imgrequest_recoder_codec_for_camera(int camera);
 int imgrequest_analytics_codec_for_camera(int camera);
 void imgrequest_assign_codecs(int codecs, int cameras, std::uint32_t codec_mask);
+// Called when other codecs have the cameras.
+void imgrequest_set_codecs_hook(void (*hook)());
 
 // From a name like "CIF", or "HI", "MED", "LO" and "REC", which stand for the camera's profiles.
 int imgrequest_resolution_code(std::string_view name, bool mpeg, int camera);

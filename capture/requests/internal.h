@@ -86,6 +86,9 @@ void wake_generator();
 // Queues a request for the owner's pictures, and keeps places for them. False when it can't be.
 bool submit(table &all, const requester_ref &owner, collection_request &request, bool at_once);
 
+// Whoever serves the codecs looks again.
+void wake_codecs();
+
 // ---------------------------------------------------------------- handing out (distribution.cpp)
 
 // Gives the places back that an entry has in its owner's queues, and the entry itself.

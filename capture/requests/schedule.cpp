@@ -4,6 +4,7 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <atomic>
 #include <tuple>
 
 using namespace imgrequest;
@@ -145,7 +146,17 @@ void tell_started(started &picture) {
     wake_generator();
 }
 
+std::atomic<void (*)()> work_hook{nullptr};
+
 } // namespace
+
+void imgrequest_set_work_hook(void (*hook)()) {
+    work_hook = hook;
+}
+
+void imgrequest::wake_codecs() {
+    if (const auto hook = work_hook.load()) hook();
+}
 
 int imgrequest_get_next_schedule(int codec, imgrequest_schedule *schedule, std::uint32_t now,
                                  int source) {

@@ -1,0 +1,182 @@
+#include "capture/compress/compress.h"
+
+#include "capture/bitstream/bitstream.h"
+#include "capture/resolution/resolution.h"
+#include "tests/support/coprocessor.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+// What became of a stream. The data is gone with the call, so it is copied.
+struct outcome {
+    int stream = 0;
+    int status = 0;
+    std::vector<std::vector<std::uint8_t>> pictures;
+    bool is_key = false;
+};
+
+// The request source of these tests, and where everything ends.
+struct {
+    std::mutex lock;
+    std::deque<pic_info> requests;
+    std::vector<outcome> finished;
+    kernel::semaphore go_on{0};
+    bool stalls = false;
+} source;
+
+bool next_request(pic_info &request) {
+    std::lock_guard hold(source.lock);
+    if (source.requests.empty()) return false;
+    request = source.requests.front();
+    source.requests.pop_front();
+    return true;
+}
+
+void take(PICREQ &request) {
+    outcome one;
+    one.stream = request.stream;
+    one.status = request.status;
+    for (int n = 0; n < request.wanted.picture_count; ++n) {
+        const coded_picture &coded = request.coded.at(n);
+        const auto *const data = reinterpret_cast<const std::uint8_t *>(coded.data);
+        one.pictures.emplace_back(data, data + std::max(coded.size, 0));
+        one.is_key = coded.is_key;
+    }
+    const bool waits = source.stalls && request.status == PICTURE_GOOD;
+    if (waits) source.go_on.wait();
+    std::lock_guard hold(source.lock);
+    source.finished.push_back(one);
+}
+
+std::vector<outcome> collect(const std::vector<pic_info> &requests) {
+    {
+        std::lock_guard hold(source.lock);
+        source.requests.assign(requests.begin(), requests.end());
+        source.finished.clear();
+    }
+    img_collection_wake();
+    kernel::advance(200);
+    std::lock_guard hold(source.lock);
+    return source.finished;
+}
+
+int segments_in_use() {
+    int count = 0;
+    dispbuff_get_stats(nullptr, &count, nullptr);
+    return count;
+}
+
+constexpr int width = 704;
+constexpr int height = 512;
+
+// A raw picture with a ramp that is lighter on the right.
+DISP_BUFF *make_picture() {
+    DISP_BUFF *const buffer = dispbuff_allocate_size(std::size_t{2} * width * height);
+    for (int at = 0; at < width * height; ++at) {
+        buffer->img_buff[2 * at] = std::byte{128};
+        buffer->img_buff[2 * at + 1] = static_cast<std::byte>(16 + at % width / 4);
+    }
+    return buffer;
+}
+
+pic_info request_for(const std::map<int, schedule_stream> &streams) {
+    pic_info request{.kind = COLLECTION_IN_BUFFER,
+                     .camera = 1,
+                     .width = width,
+                     .height = height,
+                     .buffer = make_picture()};
+    for (const auto &[number, stream] : streams) request.streams.at(number) = stream;
+    return request;
+}
+
+schedule_stream stream_of(int resolution, int compression, int target) {
+    return {.picture_count = 1,
+            .resolution = resolution,
+            .gov_length = 3,
+            .pictures = {
+                schedule_picture{.compression = compression, .target = target, .interval = 40}}};
+}
+
+class Compress : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        ASSERT_EQ(start_coprocessor(), 0);
+        compress_init(false, {.next = next_request, .finished = take});
+        ASSERT_EQ(compress_ready(), 1);
+    }
+    void TearDown() override { EXPECT_EQ(segments_in_use(), 0); }
+};
+
+TEST_F(Compress, EveryStreamGetsThePictureInItsSizeAndFormat) {
+    static int raw_width;
+    register_stream_handler_func(1, 28, [](PICREQ &request) {
+        raw_width = request.image->picture.width;
+        img_collection_free_image(request);
+    });
+    const std::map<int, schedule_stream> streams = {
+        {0, stream_of(RES_4CIF, COMPRESS_JPEG, 30'000)},
+        {1, stream_of(RES_CIF, COMPRESS_H264, 500'000)},
+        {2, stream_of(RES_CIF, COMPRESS_MPEG4_GOV, 500'000)},
+        {28, stream_of(RES_QCIF, COMPRESS_JPEG, 0)},
+    };
+    for (int round = 0; round < 4; ++round) {
+        const std::vector<outcome> all = collect({request_for(streams)});
+        ASSERT_EQ(all.size(), streams.size());
+        for (const outcome &each : all) {
+            EXPECT_EQ(each.status, PICTURE_GOOD) << each.stream;
+            if (each.stream == 28) continue;
+            ASSERT_FALSE(each.pictures[0].empty()) << each.stream;
+            if (each.stream == 0) continue;
+            EXPECT_EQ(each.is_key, round % 3 == 0) << each.stream << " " << round;
+            EXPECT_EQ(each.stream == 1 ? h264_is_key_frame(each.pictures[0])
+                                       : mp4_is_key_frame(each.pictures[0]),
+                      each.is_key);
+        }
+    }
+    EXPECT_EQ(raw_width, 176);
+}
+
+TEST_F(Compress, WhatFailsEndsOnceWithoutAPicture) {
+    const schedule_stream jpeg = stream_of(RES_CIF, COMPRESS_JPEG, 10'000);
+    std::vector<pic_info> requests;
+    for (const int camera : {0, 33, 5'000'000}) {
+        requests.push_back({.camera = camera});
+        requests.back().streams[1] = jpeg;
+    }
+    requests.push_back({.kind = 77, .camera = 1});
+    requests.back().streams[1] = jpeg;
+    requests.push_back(request_for({{1, stream_of(RES_NONE, COMPRESS_JPEG, 1000)}}));
+    requests.push_back(request_for({{28, jpeg}})); // nobody takes them
+    register_stream_handler_func(1, 28, nullptr);
+    const std::vector<outcome> all = collect(requests);
+    EXPECT_EQ(all.size(), requests.size());
+    for (const outcome &each : all) {
+        EXPECT_NE(each.status, PICTURE_GOOD);
+        EXPECT_TRUE(each.pictures[0].empty());
+    }
+}
+
+TEST_F(Compress, AUserWhoStallsLosesPicturesAndNothingElse) {
+    constexpr int pictures = 40;
+    std::vector<pic_info> requests;
+    for (int n = 0; n < pictures; ++n)
+        requests.push_back(request_for({{1, stream_of(RES_CIF, COMPRESS_JPEG, 10'000)}}));
+    source.stalls = true;
+    const std::vector<outcome> early = collect(requests);
+    EXPECT_GT(early.size(), 0U) << "what finds no place is told at once";
+    source.stalls = false;
+    for (int n = 0; n < pictures; ++n) source.go_on.post();
+    kernel::settle();
+    std::lock_guard hold(source.lock);
+    EXPECT_EQ(source.finished.size(), std::size_t{pictures});
+}
+
+} // namespace

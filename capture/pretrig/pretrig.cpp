@@ -1,0 +1,149 @@
+#include "capture/pretrig/pretrig.h"
+
+#include "capture/buffqueue/buffqueue.h"
+#include "capture/requests/imgrequest.h"
+#include "runtime/assertions/assertions.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/pipes/pipes.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <array>
+#include <atomic>
+#include <deque>
+#include <utility>
+
+namespace {
+
+constexpr int cameras = 32;
+constexpr int recording_codec = 1; // only this one's cameras have buffers
+
+// What the header of a picture from before an event says, beside the events' own pictures.
+enum run_marks : std::uint32_t {
+    run_bits = 0x7e0,
+    run_picture = 0x40,
+    run_first = 0x100,
+    run_last = 0x200,
+};
+
+using picture_run = std::deque<img_ref>;
+
+os_guarded<std::array<picture_run, cameras>> &buffers() {
+    static os_guarded<std::array<picture_run, cameras>> all("pretrig");
+    return all;
+}
+std::array<std::atomic<int>, 2> queues{-1, -1};
+
+std::array<sv_int, cameras> wanted_pictures;
+sv_int save_last_image;
+
+std::size_t capacity(int index) {
+    const bool has_buffer = wanted_pictures[index] > 0 &&
+                            imgrequest_default_codec_for_camera(index + 1) == recording_codec;
+    return has_buffer ? static_cast<std::size_t>(wanted_pictures[index]) : 0;
+}
+
+void fit_buffers() {
+    const auto all = buffers().lock();
+    for (int index = 0; index < cameras; ++index) {
+        picture_run &run = (*all)[index];
+        if (run.empty()) continue;
+        const std::size_t most = capacity(index);
+        while (run.size() > most) run.pop_front();
+    }
+}
+
+const sv_definition settings[] = {
+    {"rec_prof_pretrig_pictures", SV_SIGNED | SV_INDEXED, wanted_pictures.data(), 4, cameras,
+     [](const sv_change &) { fit_buffers(); },
+     "Pictures of each camera that are kept for events; 0: none. Codec 2 has them"},
+    {"rep_save_last_image", SV_SIGNED, &save_last_image, 4},
+};
+
+// ---------------------------------------------------------------- "Archiver"
+
+constexpr std::size_t most_waiting = 128;
+os_queue requests;
+std::array<int, most_waiting> request_places;
+
+void send(const img_ref &picture, std::uint32_t marks) {
+    img_struct *const copy = img_copy(picture.get());
+    if (copy == nullptr) return;
+    const img_ref held(copy);
+    pic_struct *const header = img_header(copy);
+    header->flags = (header->flags & ~std::uint32_t{run_bits}) | marks;
+    for (const int queue : queues)
+        if (queue >= 0) buffqueue_write(queue, copy);
+}
+
+void archive(int camera) {
+    log_printf(LOG_DEBUG, "PRETRIG_CODEC: archiver, starting archive for camera %d\n", camera);
+    const picture_run run = std::exchange((*buffers().lock())[camera - 1], {});
+    if (run.empty()) {
+        log_printf(LOG_DEBUG, "PRETRIG_CODEC: archiver, No pretrigger data for camera %d\n",
+                   camera);
+        return;
+    }
+    constexpr int pause_after = 100; // the recording has live pictures to store as well
+    const std::uint32_t begin = timer_get_ticks();
+    int sent = 0;
+    for (const img_ref &each : run) {
+        std::uint32_t marks = run_picture;
+        if (run.size() > 1 && &each == &run.front()) marks |= run_first;
+        if (run.size() > 1 && &each == &run.back()) marks |= run_last;
+        send(each, marks);
+        if (++sent % pause_after == 0) OS_SLEEP(os_ticks_per_second() / 5);
+    }
+    log_printf(LOG_DEBUG, "PRETRIG_CODEC: Total pretrig pictures %d sent to host(%u mS)\n", sent,
+               timer_ticks_since(begin));
+}
+
+void run_archiver(std::intptr_t, void *) {
+    for (;;) {
+        int camera = 0;
+        OS_QUEUE_RECV_WAIT(&requests, &camera, sizeof camera);
+        archive(camera);
+    }
+}
+
+} // namespace
+
+void pretrig_init() {
+    sv_register(SV_SYSTEM, settings);
+    imgrequest_set_codecs_hook(fit_buffers);
+    OS_QUEUE_CREATE(&requests, "pretrig_q", request_places.data(), most_waiting, sizeof(int));
+    OS_ASSERT(create_task("Archiver", run_archiver, 0, nullptr, 0x4000, 10) != nullptr, 0);
+}
+
+int pretrig_codec_data_write(const img_ref &picture) {
+    const int index = picture->picture->camera - 1;
+    const std::size_t most = index >= 0 && index < cameras ? capacity(index) : 0;
+    if (most == 0) return -1;
+    const auto all = buffers().lock();
+    picture_run &run = (*all)[index];
+    run.push_back(picture);
+    while (run.size() > most) run.pop_front();
+    return 0;
+}
+
+std::size_t pretrig_bytes_held(mask64 wanted) {
+    std::size_t bytes = 0;
+    const auto all = buffers().lock();
+    for (int index = 0; index < cameras; ++index)
+        if (mask64_test_bit(wanted, index))
+            for (const img_ref &each : (*all)[index])
+                bytes += each->comment.size() + each->data.size();
+    return bytes;
+}
+
+int pretrig_archive(int camera) {
+    if (camera < 1 || camera > cameras) return -1;
+    return OS_QUEUE_SEND_TRYWAIT(&requests, &camera, sizeof camera) >= 0 ? 0 : -1;
+}
+
+void pretrig_set_queue(int domain, int queue) {
+    queues.at(domain) = queue;
+}

@@ -1,0 +1,28 @@
+// Pre-trigger buffers: the last pictures of cameras that the unit's second codec compresses, for
+// events that want to show what was before them.
+//
+// Pictures are held, not copied; only those that an event asks for are, since they get headers of
+// their own. Any thread may call.
+#pragma once
+
+#include "capture/images/images.h"
+#include "runtime/numbers/numbers.h"
+
+#include <cstddef>
+
+// Creates the settings and the task "Archiver". Once, before "stored settings".
+void pretrig_init();
+
+// Keeps the picture, and forgets the camera's oldest one when there are too many. 0, or -1 for a
+// camera without a buffer.
+int pretrig_codec_data_write(const img_ref &picture);
+
+// Bytes of text and coded data that are held for the cameras.
+std::size_t pretrig_bytes_held(mask64 cameras);
+
+// Sends the pictures of the camera, oldest first, to the queues below. In every context. 0, or -1
+// when too many cameras wait.
+int pretrig_archive(int camera);
+
+// Where they go: up to two buffer queues, of the record domains. -1 takes one away.
+void pretrig_set_queue(int domain, int queue);

@@ -1,0 +1,91 @@
+#include "capture/pretrig/pretrig.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "capture/buffqueue/buffqueue.h"
+#include "capture/requests/imgrequest.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/heap/heap.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::uint32_t free_picture_memory() {
+    std::uint32_t size = 0;
+    std::uint32_t available = 0;
+    heap_img_usage(&size, &available);
+    return available;
+}
+
+int keep(int camera, char name) {
+    img_struct *const image = imgrequest_alloc_image_structure();
+    img_make_room(image, "text", 100)[0] = static_cast<std::uint8_t>(name);
+    img_header(image)->camera = camera;
+    img_header(image)->flags = 0x7e1;
+    return pretrig_codec_data_write(img_ref(image));
+}
+
+class Pretrig : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        hw_config.cameras = 4;
+        hw_config.codecs = 2;
+        ASSERT_EQ(imgrequest_init(), 0);
+        pretrig_init();
+        queue = buffqueue_create(20);
+        pretrig_set_queue(1, queue);
+        free_memory = free_picture_memory();
+    }
+    void SetUp() override {
+        imgrequest_assign_codecs(2, 4, 3); // the second one has cameras 2 and 4
+        set_sysvar("rec_prof_pretrig_pictures", "3,3,3,0");
+    }
+    void TearDown() override { EXPECT_EQ(free_picture_memory(), free_memory); }
+
+    // Names and marks of what an event gets.
+    static std::string archive(int camera) {
+        EXPECT_EQ(pretrig_archive(camera), 0);
+        kernel::advance(1000);
+        std::string all;
+        img_ref image;
+        while (buffqueue_read(queue, &image, nullptr) >= 0) {
+            all += static_cast<char>(image->data[0]);
+            all += std::to_string(image->picture->flags & 0xfff) + " ";
+        }
+        return all;
+    }
+
+    static inline int queue;
+    static inline std::uint32_t free_memory;
+};
+
+TEST_F(Pretrig, AnEventGetsTheLastPicturesOldestFirst) {
+    for (const char name : {'a', 'b', 'c', 'd', 'e'}) EXPECT_EQ(keep(2, name), 0);
+    EXPECT_EQ(pretrig_bytes_held(0b1111), 3U * 104);
+    EXPECT_EQ(archive(2), "c321 d65 e577 ") << "marked as the first, one of them and the last";
+    EXPECT_EQ(archive(2), "") << "they went with the first event";
+    keep(2, 'f');
+    EXPECT_EQ(archive(2), "f65 ");
+}
+
+TEST_F(Pretrig, OnlyCamerasOfTheSecondCodecHaveBuffers) {
+    EXPECT_EQ(keep(1, 'a'), -1);
+    EXPECT_EQ(keep(4, 'a'), -1) << "none are wanted";
+    EXPECT_EQ(keep(0, 'a'), -1);
+    EXPECT_EQ(pretrig_archive(33), -1);
+}
+
+TEST_F(Pretrig, ChangedSettingsForgetPictures) {
+    for (const char name : {'a', 'b', 'c'}) keep(2, name);
+    set_sysvar("rec_prof_pretrig_pictures[1]", "1");
+    EXPECT_EQ(pretrig_bytes_held(2), 104U);
+    EXPECT_EQ(archive(2), "c65 ");
+    keep(2, 'd');
+    set_sysvar("rec_chan[1]", "1");
+    EXPECT_EQ(pretrig_bytes_held(2), 0U);
+}
+
+} // namespace

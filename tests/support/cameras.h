@@ -1,0 +1,43 @@
+// For tests of what needs pictures of cameras: starts the services up to coded pictures, as the
+// unit does.
+#pragma once
+
+#include "board/hwconfig/hwconfig.h"
+#include "board/i2c/i2c.h"
+#include "capture/decompress/decompress.h"
+#include "capture/grab/img_grab.h"
+#include "capture/jfif/jfif.h"
+#include "capture/local_compress/local_compress.h"
+#include "capture/requests/imgrequest.h"
+#include "capture/vidfncs/vidfncs.h"
+#include "platform/dma/dma.h"
+#include "platform/imagers/imagers.h"
+#include "platform/videoin/videoin.h"
+#include "runtime/timers/timers.h"
+#include "tests/support/coprocessor.h"
+#include "tests/support/in_task.h"
+
+// Once in a test program, on the machine that is open. The default one has four numbered scenes.
+inline void start_cameras() {
+    hw_config_detect();
+    hw_config.cameras = hw_config.camera_inputs;
+    timer_init();
+    chip::power_on();
+    dma::attach();
+    videoin::attach();
+    imagers::attach();
+    start_coprocessor();
+    i2c_setup(1);
+    i2c_start_queue(1);
+    static bool started = false;
+    in_task([] {
+        imgrequest_init();
+        vidfncs_init();
+        jfif_init();
+        img_grab_init(0);
+        local_compress_init(false);
+        decomp_start(7);
+        started = true;
+    });
+    while (!started) kernel::advance(100);
+}
