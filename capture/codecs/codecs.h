@@ -51,25 +51,19 @@ visual_context visualContextCreate(); // 0 when it failed
 
 using dsp::codec;
 
-// Bits of cw_frame::flags.
-enum cw_flags : std::uint32_t {
-    CW_FIELD = 1,      // the picture is one field of a frame
-    CW_MP4_GOV = 4,    // a stream: a key picture with its headers begins every GOV
-    CW_MP4_SINGLE = 8, // single pictures: the first is a key picture, all others are predicted
-    CW_MP4_RATE = 2,   // with CW_MP4_SINGLE: the bit rate chooses the qualities
-    CW_JPEG = 32,
-};
-
 // How to encode a picture; afterwards, how it was encoded.
 struct cw_frame {
     // JPEG: the Q factor, 1 to 255. H.264 (0 to 51) and MPEG-4 (1 to 31): the quantiser of key
     // pictures, then that of all others; a lower one gives a better and larger picture.
     int quality = 50;
     int second_quality = 50;
-    std::uint32_t flags = 0;
-    int bit_rate = 0; // CW_MP4_RATE: bits a second
-    int frame_rate = 25;
     bool key = false; // in: a key picture is wanted whatever the GOV says; out: it is one
+
+    // MPEG-4 without groups: only the first picture, and those that are asked for, are key
+    // pictures. A bit rate then chooses the qualities.
+    bool single = false;
+    int bit_rate = 0; // bits a second; 0: the qualities count
+    int frame_rate = 25;
 };
 
 struct cw_encoder;

@@ -147,7 +147,7 @@ TEST_F(Codecs, JpegIsBareDataWithTheTablesOfItsQFactor) {
     int last = 0;
     for (const auto &[q_factor, bound] :
          {std::pair(255, 35), std::pair(50, 39), std::pair(5, 43)}) {
-        cw_frame frame = {.quality = q_factor, .flags = CW_JPEG};
+        cw_frame frame = {.quality = q_factor};
         const int length = pictures.encode(frame);
         EXPECT_GT(length, last) << q_factor;
         last = length;
@@ -174,7 +174,7 @@ TEST_F(Codecs, StreamsHaveKeyPicturesWhereTheyAreDueOrWanted) {
     for (const codec kind : stream_codecs) {
         stream pictures(kind, context, 4);
         for (const char expected : std::string_view("K...K.K...K...K.")) {
-            cw_frame frame = {.quality = 4, .second_quality = 6, .flags = CW_MP4_GOV};
+            cw_frame frame = {.quality = 4, .second_quality = 6};
             frame.key = pictures.number() == 6;
             ASSERT_GT(pictures.encode(frame), 0);
             EXPECT_EQ(frame.key, expected == 'K') << pictures.number();
@@ -195,8 +195,7 @@ TEST_F(Codecs, BothQualitiesCount) {
         const auto sizes = [kind = kind](int quality, int second_quality) {
             stream pictures(kind, context, 1000);
             const auto encode = [&] {
-                cw_frame frame = {
-                    .quality = quality, .second_quality = second_quality, .flags = CW_MP4_GOV};
+                cw_frame frame = {.quality = quality, .second_quality = second_quality};
                 return pictures.encode(frame);
             };
             const int key = encode();
@@ -215,10 +214,7 @@ TEST_F(Codecs, ARateDecidesTheQualityOfSingleMpeg4Pictures) {
     constexpr int rate = 150'000;
     int bytes = 0;
     for (int n = 0; n < 75; ++n) {
-        cw_frame frame = {.quality = 31,
-                          .second_quality = 31,
-                          .flags = CW_MP4_SINGLE | CW_MP4_RATE,
-                          .bit_rate = rate};
+        cw_frame frame = {.quality = 31, .second_quality = 31, .single = true, .bit_rate = rate};
         bytes += pictures.encode(frame);
         EXPECT_EQ(frame.key, n == 0);
     }
@@ -228,11 +224,11 @@ TEST_F(Codecs, ARateDecidesTheQualityOfSingleMpeg4Pictures) {
 TEST_F(Codecs, APictureThatFindsNoRoomIsFollowedByAKeyPicture) {
     for (const codec kind : {codec::jpeg, codec::h264, codec::mpeg4}) {
         stream pictures(kind, context, 100);
-        cw_frame frame = {.quality = 2, .second_quality = 2, .flags = CW_MP4_GOV};
+        cw_frame frame = {.quality = 2, .second_quality = 2};
         EXPECT_GT(pictures.encode(frame), 500);
-        frame = {.quality = 2, .second_quality = 2, .flags = CW_MP4_GOV, .key = true};
+        frame = {.quality = 2, .second_quality = 2, .key = true};
         EXPECT_EQ(pictures.encode(frame, 500), -2);
-        frame = {.quality = 2, .second_quality = 2, .flags = CW_MP4_GOV};
+        frame = {.quality = 2, .second_quality = 2};
         EXPECT_GT(pictures.encode(frame), 500);
         EXPECT_TRUE(frame.key);
     }
@@ -242,7 +238,7 @@ TEST_F(Codecs, SessionsThatRestedBeginAnewWithAKeyPicture) {
     for (const codec kind : stream_codecs) {
         stream pictures(kind, context, 100);
         const auto encode = [&] {
-            cw_frame frame = {.quality = 10, .second_quality = 10, .flags = CW_MP4_GOV};
+            cw_frame frame = {.quality = 10, .second_quality = 10};
             EXPECT_GT(pictures.encode(frame), 0);
             return frame.key;
         };

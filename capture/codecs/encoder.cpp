@@ -35,7 +35,7 @@ int cw_encode_frame(cw_encoder *encoder, const image_descriptor &picture, void *
     dsp::set_word(record, field::limit, limit);
     dsp::set_word(record, field::quality, frame.quality);
     dsp::set_word(record, field::second_quality, frame.second_quality);
-    dsp::set_word(record, field::flags, frame.flags);
+    dsp::set_word(record, field::single, frame.single ? 1 : 0);
     dsp::set_word(record, field::bit_rate, frame.bit_rate);
     dsp::set_word(record, field::frame_rate, frame.frame_rate);
     dsp::set_word(record, field::key, frame.key ? 1 : 0);

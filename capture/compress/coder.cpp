@@ -116,7 +116,7 @@ int picture_coder::encode(job &work, cw_frame &frame) {
 int picture_coder::code_jpeg(job &work) {
     if (!prepare(work, codec::jpeg, 1, false)) return error;
     int &quality = work.state.jpeg_quality;
-    cw_frame frame{.quality = quality, .flags = CW_JPEG};
+    cw_frame frame{.quality = quality};
     const int size = encode(work, frame);
     if (size == error) return error;
     const int target = std::max(work.wanted.target - jpeg_header, 1);
@@ -162,7 +162,6 @@ int picture_coder::code_mp4_stream(job &work) {
     const int coarsest = compress_coarsest_mp4(work.request.wanted.resolution);
     cw_frame frame{.quality = std::min(rate.first, coarsest),
                    .second_quality = std::min(rate.second, coarsest),
-                   .flags = CW_MP4_GOV,
                    .key = work.key_wanted()};
     const int size = encode(work, frame);
     if (size == no_room) {
@@ -202,11 +201,10 @@ int picture_coder::code_mp4_single(job &work) {
     }
     if (!prepare(work, codec::mpeg4, gov_length, key && !is_additional)) return error;
 
-    cw_frame frame{.flags = CW_MP4_SINGLE, .key = key};
+    cw_frame frame{.key = key, .single = true};
     if (work.wanted.quality > 0) {
         state.single_key_quality = state.single_quality = std::min(work.wanted.quality, 31);
     } else {
-        frame.flags |= CW_MP4_RATE;
         frame.bit_rate = std::max(work.wanted.target - 3616, 1);
         frame.frame_rate = work.wanted.interval > 0 ? std::max(1000 / work.wanted.interval, 1) : 25;
     }

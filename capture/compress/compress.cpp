@@ -155,7 +155,7 @@ int compress_frame_to_jpeg(const image_descriptor &image, int quality, void *des
     const std::unique_ptr<cw_encoder, decltype(&cw_encoder_close)> encoder(
         cw_encoder_open(codec::jpeg, image.width, image.height, context), cw_encoder_close);
     if (encoder == nullptr) return -1;
-    cw_frame frame{.quality = std::clamp(quality, 1, 255), .flags = CW_JPEG};
+    cw_frame frame{.quality = std::clamp(quality, 1, 255)};
     const int size = cw_encode_frame(encoder.get(), image, destination, limit, frame);
     if (size <= 0) log_printf(LOG_DEBUG, "COMPRESS: Error encoding to JPEG (%d)\r\n", size);
     return size;

@@ -59,7 +59,7 @@ class Decompress : public testing::Test {
         cw_encoder *const encoder = cw_encoder_open(kind, width, height, context, 4);
         for (std::size_t n = 0; n < pictures.size(); ++n) {
             const image source = gray_picture(width, height, 50 + 10 * static_cast<int>(n));
-            cw_frame frame = {.quality = 5, .second_quality = 5, .flags = CW_MP4_GOV};
+            cw_frame frame = {.quality = 5, .second_quality = 5};
             coded &each = pictures[n];
             each.length = cw_encode_frame(encoder, *source, each.data, room, frame);
             each.key = frame.key;

@@ -18,7 +18,7 @@ int write_data(const decoded_picture &last, std::span<std::uint8_t> output, int 
         cw_encoder_open(codec::jpeg, last.image->width, last.image->height, last.context),
         cw_encoder_close);
     if (data == nullptr || encoder == nullptr) return -1;
-    cw_frame frame = {.quality = q_factor, .flags = CW_JPEG};
+    cw_frame frame = {.quality = q_factor};
     const int length =
         cw_encode_frame(encoder.get(), *last.image, data.get(), output.size(), frame);
     if (length > 0)

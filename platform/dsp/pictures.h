@@ -57,7 +57,7 @@ inline constexpr std::size_t output = 16; // address
 inline constexpr std::size_t limit = 20;  // bytes
 inline constexpr std::size_t quality = 24;
 inline constexpr std::size_t second_quality = 28;
-inline constexpr std::size_t flags = 32;
+inline constexpr std::size_t single = 32; // no groups of pictures
 inline constexpr std::size_t bit_rate = 36;
 inline constexpr std::size_t frame_rate = 40;
 inline constexpr std::size_t key = 44;
@@ -67,13 +67,6 @@ inline constexpr std::size_t chroma_lines_halved = 48;
 
 inline constexpr std::size_t image = 64;
 } // namespace session_field
-
-// Of an encoder's flags.
-namespace encoder_flag {
-inline constexpr std::uint32_t rate = 2;
-inline constexpr std::uint32_t gov = 4;
-inline constexpr std::uint32_t single = 8;
-} // namespace encoder_flag
 
 // What an encoder answers instead of a length.
 inline constexpr std::int32_t encoding_failed = -1;

@@ -56,12 +56,12 @@ void codec_open_encoder(std::span<std::byte> request) {
 }
 
 void codec_encode(std::span<std::byte> request) {
-    auto &sessions = find_context(argument(request, 1))->encoders;
-    const auto session = sessions.find(argument(request, 0));
+    context &here = *find_context(argument(request, 1));
+    const auto session = here.encoders.find(argument(request, 0));
     const std::optional<picture> image = picture_argument(request, 2);
     std::int32_t length = encoding_failed;
-    if (session != sessions.end() && image)
-        length = session->second.encode(*image, session_record(request));
+    if (session != here.encoders.end() && image)
+        length = session->second.encode(*image, here.pictures, session_record(request));
     set_result(request, 3, static_cast<std::uint32_t>(length));
 }
 

@@ -22,7 +22,7 @@ class encoder {
     virtual ~encoder() = default;
     // The bytes written, encoding_failed or output_full. After a failure the encoder isn't used
     // again.
-    virtual int encode(const picture &image, std::span<std::uint8_t> output,
+    virtual int encode(const picture &planes, std::span<std::uint8_t> output,
                        const encoder_order &order) = 0;
 };
 

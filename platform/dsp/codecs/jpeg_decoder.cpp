@@ -154,11 +154,11 @@ class jpeg_decoder final : public decoder {
         }
     }
 
-    template <std::uint8_t (*level)(int)>
+    template <std::uint8_t (*level)(std::uint8_t)>
     static void narrow(const std::uint8_t *from, const picture &image, std::size_t plane, int y) {
         const int width = plane == 0 ? image.width : (image.width + 1) / 2;
-        std::transform(from, from + width,
-                       image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane], level);
+        convert_levels<level>(from, image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane],
+                              width);
     }
 
     jpeg_decompress_struct library_{};

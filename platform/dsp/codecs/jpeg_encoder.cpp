@@ -70,14 +70,15 @@ class strip {
 
     // From that line of the picture on; the last line is repeated below it.
     void load(const picture &image, int first) {
-        const bool planar = image.format == image_format::ycc420;
-        for (int y = 0; y < strip_lines; y += 2) {
-            const int upper = std::min(first + y, image.height - 1);
-            const int lower = std::min(upper + 1, image.height - 1);
-            planar ? load_planar(image, y, upper, lower) : load_interleaved(image, y, upper, lower);
-            for (std::uint8_t *const line : {luma(y), luma(y + 1)}) extend(line, width_, stride_);
-            for (int which : {0, 1}) extend(chroma(y / 2, which), (width_ + 1) / 2, stride_ / 2);
-        }
+        for (int y = 0; y < strip_lines; ++y)
+            load_line<widen_luma>(image, 0, std::min(first + y, image.height - 1), luma(y), width_,
+                                  stride_);
+        const int last_chroma = (image.height + 1) / 2 - 1;
+        for (int y = 0; y < strip_lines / 2; ++y)
+            for (int which : {0, 1})
+                load_line<widen_chroma>(image, static_cast<std::size_t>(1 + which),
+                                        std::min(first / 2 + y, last_chroma), chroma(y, which),
+                                        (width_ + 1) / 2, stride_ / 2);
     }
 
   private:
@@ -85,40 +86,13 @@ class strip {
     std::uint8_t *chroma(int y, int which) {
         return &bytes_[static_cast<std::size_t>((strip_lines + y) * stride_ + which * stride_ / 2)];
     }
-    static const std::uint8_t *line_of(const picture &image, std::size_t plane, int y) {
-        return image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane];
-    }
-    static void extend(std::uint8_t *line, int width, int stride) {
-        std::fill(line + width, line + stride, line[width - 1]);
-    }
 
-    void load_planar(const picture &image, int y, int upper, int lower) {
-        std::transform(line_of(image, 0, upper), line_of(image, 0, upper) + width_, luma(y),
-                       widen_luma);
-        std::transform(line_of(image, 0, lower), line_of(image, 0, lower) + width_, luma(y + 1),
-                       widen_luma);
-        for (int which : {0, 1}) {
-            const std::uint8_t *const from =
-                line_of(image, static_cast<std::size_t>(1 + which), upper / 2);
-            std::transform(from, from + (width_ + 1) / 2, chroma(y / 2, which), widen_chroma);
-        }
-    }
-
-    void load_interleaved(const picture &image, int y, int upper, int lower) {
-        const std::uint8_t *const above = line_of(image, 0, upper);
-        const std::uint8_t *const below = line_of(image, 0, lower);
-        std::uint8_t *const first = luma(y);
-        std::uint8_t *const second = luma(y + 1);
-        std::uint8_t *const cb = chroma(y / 2, 0);
-        std::uint8_t *const cr = chroma(y / 2, 1);
-        for (int x = 0; x < width_; ++x) {
-            first[x] = widen_luma(above[2 * x + 1]);
-            second[x] = widen_luma(below[2 * x + 1]);
-        }
-        for (int x = 0; x < width_ / 2; ++x) {
-            cb[x] = widen_chroma((above[4 * x] + below[4 * x] + 1) / 2);
-            cr[x] = widen_chroma((above[4 * x + 2] + below[4 * x + 2] + 1) / 2);
-        }
+    template <std::uint8_t (*level)(std::uint8_t)>
+    static void load_line(const picture &image, std::size_t plane, int y, std::uint8_t *to,
+                          int width, int stride) {
+        convert_levels<level>(image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane], to,
+                              width);
+        std::fill(to + width, to + stride, to[width - 1]);
     }
 
     int width_, stride_;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 extern "C" {
 #include <libswscale/swscale.h>
@@ -83,27 +84,38 @@ void scaler::release::operator()(SwsContext *context) const {
     sws_freeContext(context);
 }
 
+SwsContext *scaler::context_for(const pair &wanted) {
+    constexpr std::size_t most_pairs = 32; // cameras and streams rarely need as many
+    if (const auto known = contexts_.find(wanted); known != contexts_.end())
+        return known->second.get();
+    const auto [width, height, format, new_width, new_height, new_format, all_levels] = wanted;
+    const bool same_size = width == new_width && height == new_height;
+    std::unique_ptr<SwsContext, release> made(
+        sws_getContext(width, height, static_cast<AVPixelFormat>(format), new_width, new_height,
+                       static_cast<AVPixelFormat>(new_format),
+                       same_size ? SWS_FAST_BILINEAR : SWS_BILINEAR, nullptr, nullptr, nullptr));
+    if (made == nullptr) return nullptr;
+    // Gray pictures have the same levels as all others.
+    const int *const colours = sws_getCoefficients(SWS_CS_ITU601);
+    constexpr int one = 1 << 16;
+    sws_setColorspaceDetails(made.get(), colours, all_levels, colours, 0, 0, one, one);
+    if (contexts_.size() >= most_pairs) contexts_.clear();
+    return (contexts_[wanted] = std::move(made)).get();
+}
+
 bool scaler::scale(const picture &from, const picture &to) {
-    const std::array<int, 7> wanted = {from.width,
-                                       from.height,
-                                       row_of(from.format)->library,
-                                       to.width,
-                                       to.height,
-                                       row_of(to.format)->library,
-                                       from.all_levels ? 1 : 0};
-    if (context_ == nullptr || wanted != made_for_) {
-        context_.reset(sws_getContext(wanted[0], wanted[1], static_cast<AVPixelFormat>(wanted[2]),
-                                      wanted[3], wanted[4], static_cast<AVPixelFormat>(wanted[5]),
-                                      SWS_BILINEAR, nullptr, nullptr, nullptr));
-        if (context_ == nullptr) return false;
-        made_for_ = wanted;
-        // Gray pictures have the same levels as all others.
-        const int *const colours = sws_getCoefficients(SWS_CS_ITU601);
-        sws_setColorspaceDetails(context_.get(), colours, wanted[6], colours, 0, 0, 1 << 16,
-                                 1 << 16);
-    }
-    return sws_scale(context_.get(), from.planes.data(), from.strides.data(), 0, from.height,
+    SwsContext *const context =
+        context_for({from.width, from.height, row_of(from.format)->library, to.width, to.height,
+                     row_of(to.format)->library, from.all_levels ? 1 : 0});
+    return context != nullptr &&
+           sws_scale(context, from.planes.data(), from.strides.data(), 0, from.height,
                      to.planes.data(), to.strides.data()) == to.height;
+}
+
+const picture *scaler::as_planes(const picture &image) {
+    if (image.format == image_format::ycc420) return &image;
+    const picture &copy = planes_.resize(image.width, image.height);
+    return scale(image, copy) ? &copy : nullptr;
 }
 
 const picture &own_picture::resize(int width, int height) {

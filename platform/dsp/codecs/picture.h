@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -30,19 +31,6 @@ bool is_interleaved(const picture &image);
 // whole in the memory that both processors see.
 std::optional<picture> described_picture(const std::byte *description);
 
-// Brings pictures to other sizes and formats. It remembers how, since the next one is mostly alike.
-class scaler {
-  public:
-    bool scale(const picture &from, const picture &to);
-
-  private:
-    struct release {
-        void operator()(SwsContext *context) const;
-    };
-    std::unique_ptr<SwsContext, release> context_;
-    std::array<int, 7> made_for_{};
-};
-
 // A picture with planes of its own.
 class own_picture {
   public:
@@ -53,6 +41,28 @@ class own_picture {
   private:
     std::vector<std::uint8_t> bytes_;
     picture view_;
+};
+
+// Brings pictures to other sizes and formats. The library works out how for each pair of pictures,
+// which takes as long as scaling one, so that is kept.
+class scaler {
+  public:
+    bool scale(const picture &from, const picture &to);
+
+    // The picture as the encoders take it: itself, or a copy that is valid until the next one. Null
+    // when that fails.
+    const picture *as_planes(const picture &image);
+
+  private:
+    struct release {
+        void operator()(SwsContext *context) const;
+    };
+    // Sizes and formats of both, and whether the first has all levels.
+    using pair = std::array<int, 7>;
+    SwsContext *context_for(const pair &wanted);
+
+    std::map<pair, std::unique_ptr<SwsContext, release>> contexts_;
+    own_picture planes_;
 };
 
 // Every pixel whose bit is set gets the colour: Cr Y Cb from bit 16 down.

@@ -21,10 +21,6 @@ std::span<std::uint8_t> output_of(const std::byte *record) {
     return {begin, limit};
 }
 
-bool has_flags(const std::byte *record, std::uint32_t flags) {
-    return (word_of(record, field::flags) & flags) == flags;
-}
-
 } // namespace
 
 // ---------------------------------------------------------------- encoding
@@ -36,29 +32,25 @@ encoder_session::encoder_session(const std::byte *record)
 
 bool encoder_session::is_key(const std::byte *record) const {
     if (library_ == nullptr || number_of(record, field::key) != 0) return true;
-    return !has_flags(record, encoder_flag::single) && since_key_ >= gov_length_;
+    return number_of(record, field::single) == 0 && since_key_ >= gov_length_;
 }
 
-int encoder_session::encode(const picture &image, std::byte *record) {
+int encoder_session::encode(const picture &image, scaler &pictures, std::byte *record) {
     if (image.width != setup_.width || image.height != setup_.height) return encoding_failed;
     const std::span<std::uint8_t> output = output_of(record);
     encoder_order order = {.key = is_key(record),
                            .quality = number_of(record, field::quality),
                            .second_quality = number_of(record, field::second_quality)};
-    const bool by_rate = has_flags(record, encoder_flag::single | encoder_flag::rate) &&
-                         number_of(record, field::bit_rate) > 0;
+    const bool by_rate =
+        number_of(record, field::single) != 0 && number_of(record, field::bit_rate) > 0;
     if (by_rate) {
         if (rate_quality_ == 0) rate_quality_ = std::max(order.second_quality, 1);
         order.quality = order.second_quality = static_cast<int>(std::lround(rate_quality_));
     }
     if (library_ == nullptr) library_ = make_encoder(kind_, setup_);
-    const picture *source = &image;
-    if (kind_ != codec::jpeg && image.format != image_format::ycc420) {
-        source = &planes_.resize(image.width, image.height);
-        if (!to_planes_.scale(image, *source)) return encoding_failed;
-    }
-    const int length =
-        library_ == nullptr ? encoding_failed : library_->encode(*source, output, order);
+    const picture *const source = pictures.as_planes(image);
+    if (library_ == nullptr || source == nullptr) return encoding_failed;
+    const int length = library_->encode(*source, output, order);
     used_ms_ = kernel::now_ms();
     if (length < 0) {
         rest();

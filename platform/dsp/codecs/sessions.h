@@ -19,7 +19,7 @@ class encoder_session {
 
     // Encodes as the record says, and tells there how. The bytes written, or what encoders return
     // instead.
-    int encode(const picture &image, std::byte *record);
+    int encode(const picture &image, scaler &pictures, std::byte *record);
 
     // When it may rest; 0 while it does.
     std::int64_t rest_at() const;
@@ -37,8 +37,6 @@ class encoder_session {
     int since_key_ = 0;       // pictures, the key picture included
     double rate_quality_ = 0; // 0: none yet
     double surplus_ = 0;      // bytes beyond the bit rate so far
-    scaler to_planes_;
-    own_picture planes_;
 };
 
 class decoder_session {
