@@ -12,6 +12,7 @@
 #include "capture/grab/img_grab.h"
 #include "capture/iproc/iproc.h"
 #include "capture/jfif/jfif.h"
+#include "capture/lens/lens.h"
 #include "capture/local_compress/local_compress.h"
 #include "capture/requests/imgrequest.h"
 #include "capture/resolution/resolution.h"
@@ -143,6 +144,7 @@ void start_video() {
                    fsto_strerror(status));
     if (local_compress_init(hw_config.ntsc) != 0)
         log_printf(LOG_DEBUG, "VIDINIT: Error initialising local_compress\n");
+    autoiris_init();
 }
 
 void start_codecs() {

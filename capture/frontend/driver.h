@@ -48,7 +48,13 @@ struct autoiris_ops {
     int (*get_speed)() = [] { return -1; };
     void (*set_speed)(int speed) = [](int) {};
     void (*set_daynight)(int day) = nullptr; // 1: with the infrared-cut filter, 0: without
-    int night_in = 1500;                     // gains by which it is night, and day again
+    // What makes the picture brighter once the lens is fully open.
+    enum {
+        CONTROL_SETS_GAIN,
+        SENSOR_SETS_GAIN,
+        SENSOR_SETS_EXPOSURE
+    } when_open = CONTROL_SETS_GAIN;
+    int night_in = 1500; // gains by which it is night, and day again
     int night_out = 600;
 };
 

@@ -322,6 +322,7 @@ const autoiris_ops mt9d131_lens = [] {
     lens.set_gain = [](int gain) { mt9d131::set(mt9d131::virtual_gain, gain * 112 / 1000 + 16); };
     lens.get_speed = mt9d131::get_speed;
     lens.set_speed = mt9d131::set_speed;
+    lens.when_open = autoiris_ops::SENSOR_SETS_EXPOSURE;
     lens.night_in = 750;
     lens.night_out = 300;
     return lens;

@@ -204,6 +204,7 @@ const autoiris_ops ov10633_lens = [] {
         const int raw = (read(gain_high) & 3) << 8 | read(gain_low);
         return 43 * (raw - 24) / 100;
     });
+    lens.when_open = autoiris_ops::SENSOR_SETS_GAIN;
     lens.night_in = 380;
     lens.night_out = 200;
     return lens;

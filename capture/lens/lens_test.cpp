@@ -1,0 +1,125 @@
+// The loop of light, sensor, lens and control, driven by the clock.
+#include "capture/lens/lens.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "board/i2c/i2c.h"
+#include "board/systemstate/systemstate.h"
+#include "capture/frontend/frontend.h"
+#include "platform/chip/chip.h"
+#include "platform/chip/gpio.h"
+#include "platform/chip/map.h"
+#include "platform/imagers/imagers.h"
+#include "platform/imagers/internal.h"
+#include "platform/kernel/kernel.h"
+#include "platform/videoin/videoin.h"
+#include "runtime/commands/commands.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/home.h"
+#include "tests/support/in_task.h"
+
+#include <cstdlib>
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Lens : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static test_home home("[board]\nfront_end = mt9v136\n[cameras]\ncamera1 = scene\n");
+        light_file = home.path() + "/light";
+        timer_init();
+        hw_config_detect();
+        chip::power_on();
+        videoin::attach();
+        imagers::attach();
+        i2c_setup(1);
+        ASSERT_EQ(i2c_start_queue(1), 0);
+        in_task([] { dmsd_probe(0, 0); });
+        kernel::advance(5000);
+        autoiris_init();
+        set_system_up_state(SYSTEM_UP, "test");
+        kernel::advance(20'000); // the filter has been out and in
+    }
+    void SetUp() override {
+        set_light(100);
+        set_sysvar("cam_daynight_mode", "0");
+        set_sysvar("cam_lens_type", "0");
+        kernel::advance(30'000);
+    }
+
+    static void set_light(double percent) { std::ofstream(light_file) << percent << "\n"; }
+    static int value(const char *name) { return std::atoi(ssi_var_text(name).c_str()); }
+    static bool filter_is_in() { return chip::board_pins().level(chip::infrared_cut_pin); }
+    // As the sensor measures it.
+    static int brightness() {
+        static int read = 0;
+        in_task([] {
+            std::uint8_t bytes[2] = {};
+            i2c_get_wait(0x90, 2, 0xa816, 2, bytes);
+            read = bytes[0] << 8 | bytes[1];
+        });
+        kernel::advance(1);
+        return read;
+    }
+    static inline std::string light_file;
+};
+
+TEST_F(Lens, DuskBringsNightAndDawnDay) {
+    set_sysvar("cam_daynight_mode", "1");
+    for (int day = 0; day < 2; ++day) {
+        set_light(1);
+        kernel::advance(9'000);
+        EXPECT_TRUE(filter_is_in()); // a shadow isn't the night
+        kernel::advance(6'000);
+        EXPECT_FALSE(filter_is_in());
+        EXPECT_EQ(value("cam_daynight_state"), 0);
+        kernel::advance(60'000);
+        EXPECT_FALSE(filter_is_in()); // though the sensor sees more without the filter
+        in_task([] { tn_cmd_run_line("dmsd_reset"); });
+        kernel::advance(20'000);
+        EXPECT_FALSE(filter_is_in());
+        EXPECT_NEAR(brightness(), 45, 5);
+        set_light(20);
+        kernel::advance(15'000);
+        EXPECT_TRUE(filter_is_in());
+        EXPECT_NEAR(brightness(), 45, 5);
+    }
+}
+
+TEST_F(Lens, TheSunDecidesByTheClock) {
+    set_sysvar("cam_daynight_mode", "3");
+    // The test's clock begins on 2023-11-14 at 22:13 UTC.
+    kernel::advance(1000);
+    EXPECT_FALSE(filter_is_in());
+    set_sysvar("cam_lng", "150"); // where it is morning
+    kernel::advance(1000);
+    EXPECT_TRUE(filter_is_in());
+    EXPECT_EQ(ssi_var_text("cam_sunrise").size(), 5u);
+    set_sysvar("cam_lng", "");
+}
+
+TEST_F(Lens, TheIrisKeepsTheBrightness) {
+    set_sysvar("cam_lens_type", "1");
+    kernel::advance(60'000);
+    EXPECT_NEAR(brightness(), 45, 5);
+    const double by_day = imagers::lens().opening();
+    EXPECT_LT(by_day, 0.9);
+    set_light(500);
+    kernel::advance(60'000);
+    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_LT(imagers::lens().opening(), by_day / 3);
+    // Less light than an open lens lets in: gain takes over, and gives way again.
+    set_light(10);
+    kernel::advance(60'000);
+    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_GT(value("cam_sensor_gain"), 32);
+    set_light(100);
+    kernel::advance(60'000);
+    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_LT(imagers::lens().opening(), 0.9);
+}
+
+} // namespace
