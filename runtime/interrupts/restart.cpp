@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include <sys/socket.h>
+#include <poll.h>
 
 namespace {
 
@@ -28,7 +28,6 @@ void os_restart() {
 }
 
 int OS_SOCK_IS_CONNECTED(int socket) {
-    sockaddr_storage peer{};
-    socklen_t length = sizeof peer;
-    return getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0 ? 1 : 0;
+    pollfd state{socket, POLLRDHUP, 0};
+    return poll(&state, 1, 0) == 0 ? 1 : 0;
 }

@@ -1,11 +1,14 @@
-// The server push over TCP: parts of a multipart answer, paced to a bit rate.
-#include "web/http/http.h"
+// The server push: parts of a multipart answer or packets, paced to a bit rate.
+#include "web/http/internal.h"
 
 #include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
+#include "web/http/push_udp.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <numeric>
 #include <vector>
 
@@ -18,6 +21,7 @@ struct http_push {
     std::int64_t bit_rate = 0;
     std::int64_t deadline = 0; // when the next bytes may go, in ms
     bool suppress_boundaries = false;
+    std::unique_ptr<udp_push> packets; // null: over TCP
 };
 
 namespace {
@@ -28,7 +32,12 @@ constexpr std::string_view part_boundary = "\n--" BOUNDARY "\n";
 constexpr std::string_view last_boundary = "\n--" BOUNDARY "--\n";
 constexpr std::string_view status_line = "HTTP/1.0 200 Document follows\r\n";
 
-constexpr int patience_ms = 10'000;
+// A viewer who takes nothing for so long has gone.
+int patience_ms() {
+    constexpr int without_mode = 2000;
+    return web_settings.push_mode != 0 ? static_cast<int>(web_settings.push_timeout * 1000)
+                                       : without_mode;
+}
 
 std::size_t total_length(std::span<const sock_block> blocks) {
     return std::accumulate(
@@ -46,20 +55,45 @@ void pace(http_push &push, std::size_t bytes) {
                     (8000 * static_cast<std::int64_t>(bytes) + rate + 15999) / rate;
 }
 
+int write_packets(http_push &push, const sock_block &block) {
+    std::span<const std::uint8_t> rest(static_cast<const std::uint8_t *>(block.data), block.length);
+    while (!rest.empty()) {
+        const auto packet = rest.first(std::min(rest.size(), push.packets->packet_size()));
+        pace(push, packet.size());
+        if (!push.packets->send(packet)) return -1;
+        rest = rest.subspan(packet.size());
+    }
+    return 0;
+}
+
+int write_all(http_push &push, std::span<const sock_block> blocks) {
+    if (push.packets == nullptr) {
+        pace(push, total_length(blocks));
+        return sock_write(push.socket, blocks, patience_ms());
+    }
+    const bool is_sent = std::ranges::all_of(
+        blocks, [&](const sock_block &each) { return write_packets(push, each) == 0; });
+    return is_sent ? 0 : -1;
+}
+
 } // namespace
 
 http_push_owner http_begin_controlled_push(int socket, const http_push_options &options) {
-    if (options.udp_port != 0) return nullptr;
     http_push_owner push(new http_push);
     push->socket = socket;
     push->bit_rate = options.bit_rate;
     push->suppress_boundaries = options.suppress_boundaries;
     push->deadline = kernel::now_ms();
+    log_printf(LOG_DEBUG, "WEBAPI: http_begin_controlled_push, bit rate = %d, pkt_size = %d\n",
+               options.bit_rate, options.packet_size);
+    if (options.udp_port != 0) {
+        push->suppress_boundaries = true;
+        push->packets = udp_push::open(socket, options.udp_port, options.packet_size);
+        return push->packets != nullptr ? std::move(push) : nullptr;
+    }
     const int yes = 1;
     if (setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes) != 0)
         log_printf(LOG_DEBUG, "WEBAPI: error setting TCP_NODELAY (%d)\n", errno);
-    log_printf(LOG_DEBUG, "WEBAPI: http_begin_controlled_push, bit rate = %d, pkt_size = %d\n",
-               options.bit_rate, options.packet_size);
     if (!options.suppress_boundaries &&
         http_send_header(socket,
                          {.content_type = "multipart/x-mixed-replace;boundary=" BOUNDARY}) != 0)
@@ -83,6 +117,10 @@ std::string http_part_header(std::string_view content_type, std::size_t length) 
 }
 
 int http_push_part(http_push &push, std::string_view header, std::span<const sock_block> blocks) {
+    if (push.packets != nullptr) {
+        push.packets->begin_image();
+        return write_all(push, blocks);
+    }
     std::vector<sock_block> all;
     all.reserve(blocks.size() + 2);
     if (push.suppress_boundaries) {
@@ -91,7 +129,7 @@ int http_push_part(http_push &push, std::string_view header, std::span<const soc
     }
     all.emplace_back(header);
     all.insert(all.end(), blocks.begin(), blocks.end());
-    return http_write_blocks(push, all);
+    return write_all(push, all);
 }
 
 int http_push_blocks(http_push &push, std::string_view content_type,
@@ -100,6 +138,5 @@ int http_push_blocks(http_push &push, std::string_view content_type,
 }
 
 int http_write_blocks(http_push &push, std::span<const sock_block> blocks) {
-    pace(push, total_length(blocks));
-    return sock_write(push.socket, blocks, patience_ms);
+    return write_all(push, blocks);
 }

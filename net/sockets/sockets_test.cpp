@@ -1,0 +1,61 @@
+#include "net/sockets/sockets.h"
+
+#include "runtime/interrupts/interrupts.h"
+#include "tests/support/tcp_pair.h"
+
+#include <memory>
+#include <vector>
+
+#include <gtest/gtest.h>
+#include <openssl/bio.h>
+#include <openssl/ssl.h>
+
+namespace {
+
+TEST(Sockets, BlocksArriveWholeAndInOrder) {
+    const tcp_pair peers;
+    std::vector<std::string> texts;
+    std::string all;
+    for (int i = 0; i < 40; ++i) {
+        texts.emplace_back(static_cast<std::size_t>(i % 7), static_cast<char>('a' + i % 26));
+        all += texts.back();
+    }
+    const std::vector<sock_block> blocks(texts.begin(), texts.end());
+    EXPECT_EQ(sock_write(peers.server, blocks, 1000), 0);
+    EXPECT_EQ(peers.heard(), all);
+}
+
+TEST(Sockets, WhoStopsReadingOrGoesIsGivenUp) {
+    tcp_pair peers;
+    const std::string much(64 << 20, 'x');
+    const sock_block block = much;
+    EXPECT_EQ(sock_write(peers.server, {&block, 1}, 20), -1);
+    EXPECT_EQ(OS_SOCK_IS_CONNECTED(peers.server), 1);
+    peers.close_client();
+    EXPECT_EQ(OS_SOCK_IS_CONNECTED(peers.server), 0);
+    EXPECT_EQ(sock_write(peers.server, {&block, 1}, 10'000), -1);
+}
+
+// Without a place for its session a connection would go on in the clear.
+TEST(Sockets, TheLastSessionThatFitsIsNumber128) {
+    const std::unique_ptr<SSL_CTX, void (*)(SSL_CTX *)> context(SSL_CTX_new(TLS_method()),
+                                                                SSL_CTX_free);
+    const std::unique_ptr<SSL, void (*)(SSL *)> session(SSL_new(context.get()), SSL_free);
+    const std::unique_ptr<BIO, int (*)(BIO *)> chain(BIO_new(BIO_s_mem()), BIO_free);
+    const auto bind = [&](int socket) {
+        return std::make_unique<sock_ssl_binding>(socket, session.get(), chain.get());
+    };
+    std::vector<std::unique_ptr<sock_ssl_binding>> bindings;
+    for (int socket = 1000; socket < 1128; ++socket) {
+        bindings.push_back(bind(socket));
+        ASSERT_TRUE(*bindings.back());
+    }
+    EXPECT_FALSE(*bind(1128));
+    EXPECT_FALSE(sock_is_ssl(1128));
+    bindings.erase(bindings.begin());
+    EXPECT_FALSE(sock_is_ssl(1000));
+    EXPECT_TRUE(*bind(1128));
+    EXPECT_TRUE(sock_is_ssl(1127));
+}
+
+} // namespace
