@@ -42,6 +42,7 @@
 #include "web/seclog/seclog.h"
 #include "web/server/server.h"
 #include "web/storeinfo/storeinfo.h"
+#include "web/useradmin/useradmin.h"
 #include "web/users/users.h"
 
 #include <string>
@@ -120,6 +121,7 @@ void start_access_control() {
     web_server_init();
     activity_cgi_add();
     sec_log_init();
+    useradmin_init();
 }
 
 // In safe mode only the built-in ones.

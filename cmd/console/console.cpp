@@ -243,7 +243,7 @@ class console {
         ++session_.password_attempts;
         const bool accepted = validate_user(session_.user, session_.line, session_.socket);
         std::memset(session_.line, 0, session_.length);
-        useracc_log_login(session_.user, session_.socket, accepted);
+        useracc_log_login(session_.user, nullptr, session_.socket, accepted);
         if (accepted) {
             vt_newline();
             enter_session();

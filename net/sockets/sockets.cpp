@@ -1,5 +1,7 @@
 #include "net/sockets/sockets.h"
 
+#include "board/hwconfig/hwconfig.h"
+#include "net/sockets/tls.h"
 #include "platform/kernel/kernel.h"
 
 #include <algorithm>
@@ -10,7 +12,6 @@
 #include <sys/socket.h>
 #include <sys/uio.h>
 
-#include "net/sockets/tls.h"
 
 namespace {
 
@@ -120,6 +121,13 @@ int sock_getpeername(int socket, ip_address *peer) {
     const auto *bytes = reinterpret_cast<const std::uint8_t *>(&address.sin_addr.s_addr);
     std::copy_n(bytes, peer->size(), peer->begin());
     return 0;
+}
+
+int sock_service_port(int socket) {
+    sockaddr_in own{};
+    socklen_t length = sizeof own;
+    if (getsockname(socket, reinterpret_cast<sockaddr *>(&own), &length) != 0) return -1;
+    return ntohs(own.sin_port) - hw_port_offset(); // which this machine adds
 }
 
 int sock_read(int socket, void *buffer, std::size_t length, int patience_ms) {

@@ -16,6 +16,8 @@ using ip_address = std::array<std::uint8_t, 4>; // in network order
 
 // 0, or -1 when the peer has gone.
 int sock_getpeername(int socket, ip_address *peer);
+// The unit's port to which the peer connected, as services know it; -1 when he has gone.
+int sock_service_port(int socket);
 
 // What arrives first within `patience_ms`: the count, 0 at the end, or -1 with errno, EAGAIN when
 // nothing came.

@@ -22,8 +22,3 @@ void user_log_init() {
 void user_log_console(const tn_session &session, const std::string &text) {
     user_log_printf(USER_LOG_TELNET, session.user, "\"%s\" %s", session.peer, text.c_str());
 }
-
-void useracc_log_login(const char *user, int socket, bool accepted) {
-    user_log_printf(USER_LOG_TELNET, user, "%s login %s", socket < 0 ? "serial" : "telnet",
-                    accepted ? "accepted" : "refused");
-}

@@ -18,5 +18,9 @@ void user_log_init();
 // Who did it from where, then `text`.
 void user_log_console(const tn_session &session, const std::string &text);
 
-// A login of a telnet or serial user (socket -1), accepted or not.
-void useracc_log_login(const char *user, int socket, bool accepted);
+// A login of a telnet, FTP or serial user (socket -1), accepted or not. `identity` is what a guest
+// of the FTP server gives as his password; null for everybody else, whose password is nobody's
+// business.
+void useracc_log_login(const char *user, const char *identity, int socket, bool accepted);
+// What sends such lines to a syslog server, once that service is there.
+void login_log_set_syslog(void (*send)(int priority, const char *text));

@@ -47,16 +47,6 @@ std::string from_base64(std::string_view text) {
     return out;
 }
 
-// Tells nothing through the time that it takes.
-bool same_digest(std::string a, std::string b) {
-    const auto lower = [](std::string &text) {
-        for (char &c : text) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
-    };
-    lower(a);
-    lower(b);
-    return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
-}
-
 // ---------------------------------------------------------------- Digest fields
 
 using fields = std::map<std::string, std::string, std::less<>>;

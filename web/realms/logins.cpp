@@ -2,8 +2,8 @@
 #include "web/realms/realms.h"
 
 #include "board/eeprom/eeprom.h"
-#include "board/hwconfig/hwconfig.h"
 #include "fs/api/api.h"
+#include "net/sockets/sockets.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/users/users.h"
@@ -12,9 +12,6 @@
 #include <cstring>
 #include <optional>
 #include <span>
-
-#include <netinet/in.h>
-#include <sys/socket.h>
 
 namespace {
 
@@ -25,20 +22,9 @@ constexpr const char *ftp_realms[] = {"Admin FTP", "Video FTP", "FTP"};
 constexpr int telnet_port = 23;
 constexpr int ftp_port = 21;
 
-// The port that the peer connected to, without the offset that this machine adds.
-int service_port(int socket) {
-    sockaddr_in own{};
-    socklen_t length = sizeof own;
-    if (getsockname(socket, reinterpret_cast<sockaddr *>(&own), &length) != 0) {
-        log_printf(LOG_DEBUG, "USERACC: Error on getsockname(%d)\n", socket);
-        return -1;
-    }
-    return ntohs(own.sin_port) - hw_port_offset();
-}
-
 std::span<const char *const> realms_of(int socket) {
     if (socket == -1) return serial_realms;
-    switch (service_port(socket)) {
+    switch (sock_service_port(socket)) {
     case ftp_port: return ftp_realms;
     case telnet_port: return telnet_realms;
     default: return {};

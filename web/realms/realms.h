@@ -4,8 +4,8 @@
 // Users and the realms' settings are those of web/users. Any thread may call.
 #pragma once
 
-#include <array>
-#include <cstdint>
+#include "net/sockets/sockets.h"
+
 #include <string>
 #include <string_view>
 
@@ -33,7 +33,6 @@ int ftp_realm_home_path(const char *realm, std::string *path);
 bool realm_read_file(const char *path);
 bool parse_web_realm_access(const std::string &realm, const std::string &line);
 
-using ip_address = std::array<std::uint8_t, 4>; // in network order
 enum class access_result { allowed = 0, credentials_needed = 2, forbidden = 3 };
 enum class camera_kind { neither = 0, live = 1, replay = 2 };
 enum class credential_kind { text = 0, base64 = 1, digest = 2 };

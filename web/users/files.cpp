@@ -257,6 +257,12 @@ bool write_users() {
     return true;
 }
 
+bool users_are_stored() {
+    const accounts held;
+    const account_state &state = account_data(held);
+    return state.store_read && state.stored == user_store::build(held.realms());
+}
+
 void useracc_init() {
     wait_for_drive();
     {

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
@@ -172,4 +173,9 @@ std::string user_salt_new() {
 
 std::string user_hash_salted(std::string_view password, std::string_view salt) {
     return md5_to_hex(std::string(salt) + std::string(password));
+}
+
+bool same_digest(std::string_view a, std::string_view b) {
+    return a.size() == b.size() &&
+           CRYPTO_memcmp(str_lower_copy(a).data(), str_lower_copy(b).data(), a.size()) == 0;
 }

@@ -74,6 +74,7 @@ void useracc_init();
 
 // Stores the accounts when they differ from what is stored. True when something was written.
 bool write_users();
+bool users_are_stored();
 
 // The application drive was mounted while the unit runs: a new one gets the accounts.
 void useracc_drive_arrived();
@@ -108,3 +109,5 @@ bool is_built_in_password(std::string_view password);
 std::string md5_to_hex(std::string_view text); // 32 lower-case digits
 std::string user_salt_new();
 std::string user_hash_salted(std::string_view password, std::string_view salt);
+// Without regard to case. Tells nothing through the time that it takes.
+bool same_digest(std::string_view a, std::string_view b);

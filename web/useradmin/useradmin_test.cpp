@@ -1,0 +1,80 @@
+#include "web/useradmin/useradmin.h"
+
+#include "fs/testing/memfs.h"
+#include "tests/support/tcp_pair.h"
+#include "web/http/internal.h"
+#include "web/server/internal.h"
+#include "web/users/state.h"
+#include "web/users/users.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// What a page answers, without its header.
+std::string ask(const char *page, const std::string &query) {
+    static const bool added = (useradmin_init(), true);
+    EXPECT_TRUE(added);
+    const tcp_pair peers;
+    web_request request;
+    request.socket = peers.server;
+    cgi_call(*cgi_find(page), query, request);
+    const std::string answer = peers.heard();
+    return answer.substr(answer.find("\r\n\r\n") + 4);
+}
+
+class UserAdmin : public testing::Test {
+  protected:
+    void SetUp() override {
+        static const int mounted = memfs::mount("/SAFE_UPD") + memfs::mount("/appdrive");
+        ASSERT_EQ(mounted, 0);
+        const accounts held;
+        account_data(held) = {};
+        account_data(held).loaded = true;
+        account_data(held).store_read = true;
+        user_realm_find(held, "Web", true)->auth = auth_type::basic;
+        user_realm_find(held, "Digest", true)->auth = auth_type::digest;
+    }
+    void TearDown() override { memfs::the_volume().writes_left = -1; }
+};
+
+TEST_F(UserAdmin, AccountsAreAddedChangedAndDeleted) {
+    const std::string digest(32, 'a');
+    struct {
+        const char *page;
+        std::string query;
+        const char *answer;
+    } const steps[] = {
+        {"useradmin.cgi", "realm=web&username=ann&password=x&livecams=ff&format=csv", "OK"},
+        {"useradmin.cgi", "realm=Web&username=ann&password=x&format=csv", "FAIL"},
+        {"useradmin.cgi", "realm=Web&username=a%09b&password=x&format=csv", "FAIL"},
+        {"useradmin.cgi", "realm=Web&username=bob", "A password must be supplied when adding"},
+        {"useradmin.cgi", "realm=Digest&username=eve&password=plain", "A password must be"},
+        {"useradmin.cgi", "realm=Digest&username=eve&password=" + digest, "has been added."},
+        {"userdetails.cgi", "realm=Web", "1,ann,00000000000000ff,0000000000000000\n"},
+        {"userdetails.cgi", "realm=Web&rangeformat=range", "1,ann,\"1-8\",\"\"\n"},
+        {"useradmin.cgi", "realm=Web&user=ann&username=anna&format=csv", "FAIL"},
+        {"useradmin.cgi", "realm=Web&user=ann&livecamrange=3%0d%0aWeb%09eve", "details have been"},
+        {"userdetails.cgi", "realm=Web&rangeformat=range", "1,ann,\"3\",\"\"\n"},
+        {"pwdchange.cgi", "realm=Web&user=ann&oldpassword=y&newpassword=z", "was invalid."},
+        {"pwdchange.cgi", "realm=Web&user=ann&oldpassword=x&newpassword=z", "has been changed."},
+        {"pwdchange.cgi", "realm=Web&user=ann&oldpassword=z&newpassword=z", "unchanged."},
+        {"useradmin.cgi", "realm=Web&user=\"ann\"&delete=1&format=csv", "OK"},
+        {"userdetails.cgi", "realm=Web", "0,-,0000000000000000,0000000000000000\n"},
+        {"realmdetails.cgi", "listlength=1", "1,Web,1,0,0\n"},
+        {"realmdetails.cgi", "format=js", "this[2] = new realm(\"Digest\",2,0,0)"},
+    };
+    for (const auto &each : steps) {
+        const std::string answer = ask(each.page, each.query);
+        EXPECT_NE(answer.find(each.answer), std::string::npos) << each.query << "\n" << answer;
+    }
+}
+
+TEST_F(UserAdmin, WhatCannotBeStoredChangesNothing) {
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=ann&password=x&format=csv"), "OK");
+    memfs::the_volume().writes_left = 0;
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=ann&delete=1&format=csv"), "FAIL");
+    EXPECT_NE(ask("userdetails.cgi", "realm=Web").find("1,ann,"), std::string::npos);
+}
+
+} // namespace
