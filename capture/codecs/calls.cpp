@@ -84,11 +84,8 @@ int visualDecoderSelect(visual_session *session, codec kind) {
                       {address_of(session), static_cast<std::uint32_t>(kind)});
 }
 
-int visualDecoderOpen(visual_session *session, visual_context context,
-                      std::span<const std::byte> headers) {
-    return codec_call(dsp::call_open_decoder,
-                      {address_of(session), chip::bus_address(headers.data()), 0,
-                       static_cast<std::uint32_t>(headers.size()), context, 0});
+int visualDecoderOpen(visual_session *session, visual_context context) {
+    return codec_call(dsp::call_open_decoder, {address_of(session), 0, 0, 0, context, 0});
 }
 
 int visualDecoderDecode(visual_session *session, visual_context context, const visual_data &coded,

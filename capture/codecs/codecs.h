@@ -101,9 +101,7 @@ struct visual_data {
 
 // In this order. 0, or another number when it failed.
 [[nodiscard]] int visualDecoderSelect(visual_session *session, codec kind);
-// `headers`: of an MPEG-4 stream whose pictures come without them.
-[[nodiscard]] int visualDecoderOpen(visual_session *session, visual_context context,
-                                    std::span<const std::byte> headers = {});
+[[nodiscard]] int visualDecoderOpen(visual_session *session, visual_context context);
 // The picture is scaled into `output`. It fails when the data is damaged, and when a predicted
 // picture comes without those before it.
 [[nodiscard]] int visualDecoderDecode(visual_session *session, visual_context context,

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <jpeglib.h>
 
 namespace {
 
@@ -117,7 +118,15 @@ class stream {
              .q_factor = q_factor},
             *decoded_);
     }
+    int decode_other(std::span<const std::uint8_t> file) {
+        const auto data = shared_memory(file.size());
+        std::memcpy(data.get(), file.data(), file.size());
+        return visualDecoderDecode(decoder_, context_, {.data = {data.get(), file.size()}},
+                                   *decoded_);
+    }
+    int level() const { return sample(*decoded_, 0, 10, 10); }
     int number() const { return number_; }
+    void damage() { std::memset(output_.get() + length_ / 2, 0xff, 40); }
     void fill_output(int value) { std::memset(output_.get(), value, room); }
     bool output_holds(int value) const {
         return std::all_of(output_.get(), output_.get() + room,
@@ -160,6 +169,42 @@ TEST_F(Codecs, JpegIsBareDataWithTheTablesOfItsQFactor) {
     EXPECT_NE(pictures.decode(), 0) << "nobody knows its tables";
 }
 
+// A gray file, as other makers' cameras send them, with Huffman tables of its own.
+std::vector<std::uint8_t> foreign_jpeg(int level) {
+    jpeg_compress_struct library{};
+    jpeg_error_mgr errors;
+    library.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&library);
+    std::uint8_t *file = nullptr;
+    unsigned long length = 0;
+    jpeg_mem_dest(&library, &file, &length);
+    library.image_width = library.image_height = 64;
+    library.input_components = 1;
+    library.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&library);
+    library.optimize_coding = TRUE;
+    jpeg_start_compress(&library, TRUE);
+    std::vector<std::uint8_t> pixels(64, static_cast<std::uint8_t>(level));
+    for (JSAMPROW line = pixels.data(); library.next_scanline < 64;)
+        jpeg_write_scanlines(&library, &line, 1);
+    jpeg_finish_compress(&library);
+    jpeg_destroy_compress(&library);
+    std::vector<std::uint8_t> result(file, file + length);
+    std::free(file);
+    return result;
+}
+
+TEST_F(Codecs, ForeignJpegFilesDontChangeHowTheNextPictureIsRead) {
+    stream pictures(codec::jpeg, context, 1);
+    cw_frame frame = {.quality = 20};
+    ASSERT_GT(pictures.encode(frame), 0);
+    EXPECT_EQ(pictures.decode(20), 0);
+    EXPECT_EQ(pictures.decode_other(foreign_jpeg(255)), 0);
+    EXPECT_EQ(pictures.level(), 235);
+    EXPECT_EQ(pictures.decode(20), 0);
+    EXPECT_GT(pictures.quality(), 39);
+}
+
 // Whether the data begins with the parameters of a sequence.
 bool begins_sequence(codec kind, std::span<const std::uint8_t> coded) {
     constexpr std::uint8_t h264[] = {0, 0, 0, 1, 0x67};
@@ -182,6 +227,17 @@ TEST_F(Codecs, StreamsHaveKeyPicturesWhereTheyAreDueOrWanted) {
             ASSERT_EQ(pictures.decode(), 0) << pictures.number();
             EXPECT_GT(pictures.quality(), 40) << pictures.number();
         }
+    }
+}
+
+TEST_F(Codecs, DamagedPicturesAreTold) {
+    for (const codec kind : {codec::jpeg, codec::h264, codec::mpeg4}) {
+        stream pictures(kind, context, 4);
+        cw_frame frame = {.quality = 4, .second_quality = 4};
+        ASSERT_GT(pictures.encode(frame), 1000);
+        EXPECT_EQ(pictures.decode(4), 0);
+        pictures.damage();
+        EXPECT_NE(pictures.decode(4), 0) << static_cast<int>(kind);
     }
 }
 

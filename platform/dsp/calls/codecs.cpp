@@ -72,17 +72,13 @@ void codec_close_encoder(std::span<std::byte> request) {
 
 // ---------------------------------------------------------------- decoders
 
-// The headers of a stream whose pictures come without them may be given here.
 void codec_open_decoder(std::span<std::byte> request) {
     const std::byte *const record = session_record(request);
     const bool usable = record != nullptr && is_codec(word_of(record, field::kind));
-    if (usable) {
-        auto &sessions = find_context(argument(request, 4))->decoders;
-        decoder_session session(static_cast<codec>(word_of(record, field::kind)));
-        const auto headers = coded_data(argument(request, 1), argument(request, 3));
-        if (!headers.empty()) session.decode(headers, {});
-        sessions.insert_or_assign(argument(request, 0), std::move(session));
-    }
+    if (usable)
+        find_context(argument(request, 4))
+            ->decoders.insert_or_assign(argument(request, 0), decoder_session(static_cast<codec>(
+                                                                  word_of(record, field::kind))));
     set_success(request, 6, usable);
 }
 

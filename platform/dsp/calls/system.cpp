@@ -14,8 +14,8 @@ void system_version(std::span<std::byte> request) {
     set_result(request, 0, running_version());
 }
 
-// The cores' own heap is what their window has left behind the firmware. The calls served so far
-// work in the caller's memory and take nothing from it.
+// The cores' own heap is what their window has left behind the firmware. Nothing is taken from it:
+// calls work in the caller's memory, and the codecs' libraries in the host's.
 void system_heap(std::span<std::byte> request) {
     constexpr std::uint32_t total = program_end - program_begin - firmware_size;
     set_result(request, 0, 0);

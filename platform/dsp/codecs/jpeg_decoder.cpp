@@ -35,33 +35,32 @@ std::array<std::uint8_t, 35> headers_for(const jpeg_details &details) {
 
 class jpeg_decoder final : public decoder {
   public:
-    jpeg_decoder() {
-        library_.err = errors_.handlers();
-        jpeg_create_decompress(&library_);
-    }
+    jpeg_decoder() = default;
     ~jpeg_decoder() override { jpeg_destroy_decompress(&library_); }
     jpeg_decoder(const jpeg_decoder &) = delete;
     jpeg_decoder &operator=(const jpeg_decoder &) = delete;
 
     const picture *decode(std::span<const std::uint8_t> coded,
                           const jpeg_details &details) override {
+        const bool bare = !is_whole_file(coded);
         whole_.clear();
-        if (!is_whole_file(coded)) {
+        if (bare) {
             if (details.width <= 0 || details.height <= 0 || details.q_factor < 1) return nullptr;
             const auto headers = headers_for(details);
             whole_.assign(headers.begin(), headers.end());
         }
         whole_.insert(whole_.end(), coded.begin(), coded.end());
         whole_.insert(whole_.end(), {marker, end_of_image});
-        const bool bare = !is_whole_file(coded);
+        // Begun anew for each picture, or tables that a file brings would hold for the next one.
+        jpeg_destroy_decompress(&library_);
+        library_.err = errors_.handlers();
         const bool done = errors_.guard([&] {
+            jpeg_create_decompress(&library_);
             jpeg_mem_src(&library_, whole_.data(), whole_.size());
             if (bare) set_tables(std::min(details.q_factor, 255));
             jpeg_read_header(&library_, TRUE);
         });
-        if (done && read_picture()) return &image_.get();
-        jpeg_abort_decompress(&library_);
-        return nullptr;
+        return done && read_picture() ? &image_.get() : nullptr;
     }
 
   private:
@@ -71,13 +70,13 @@ class jpeg_decoder final : public decoder {
         jpeg_create_compress(&maker);
         jpeg_set_linear_quality(&maker, 2 * q_factor, TRUE);
         for (std::size_t n = 0; n < 2; ++n) {
-            JQUANT_TBL *&table = library_.quant_tbl_ptrs[n];
-            if (table == nullptr) table = jpeg_alloc_quant_table(common());
+            JQUANT_TBL *const table =
+                jpeg_alloc_quant_table(reinterpret_cast<j_common_ptr>(&library_));
             std::ranges::copy(maker.quant_tbl_ptrs[n]->quantval, table->quantval);
+            library_.quant_tbl_ptrs[n] = table;
         }
         jpeg_destroy_compress(&maker);
     }
-    j_common_ptr common() { return reinterpret_cast<j_common_ptr>(&library_); }
 
     // Colour pictures are read as they lie in the file, gray ones and odd samplings line by line.
     bool read_picture() {

@@ -16,7 +16,6 @@ class stream_decoder final : public decoder {
         context_.reset(avcodec_alloc_context3(library));
         context_->thread_count = 1;
         context_->flags |= AV_CODEC_FLAG_LOW_DELAY; // every picture comes out at once
-        context_->err_recognition = AV_EF_CRCCHECK | AV_EF_BITSTREAM | AV_EF_BUFFER | AV_EF_EXPLODE;
         if (avcodec_open2(context_.get(), library, nullptr) != 0) context_.reset();
     }
 
@@ -33,6 +32,8 @@ class stream_decoder final : public decoder {
     }
 
   private:
+    // The library mends damaged pictures as well as it can and tells. Cameras whose streams break
+    // the standard in small things are nevertheless understood.
     bool take_frame() {
         // A predicted picture shows something even without those before it.
         has_key_ = has_key_ || frame_->pict_type == AV_PICTURE_TYPE_I;
