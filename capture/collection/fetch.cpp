@@ -153,6 +153,8 @@ void fetch_from_buffer(collection &one) {
     one.width = one.request.width;
     one.lines = one.request.height;
     one.stride = (one.width + 7) / 8 * 8 * 2;
+    one.seconds = timer_wall_seconds();
+    one.milliseconds = timer_get_ticks();
     shared.filled.send(&one);
 }
 

@@ -5,9 +5,7 @@
 #include "runtime/logger/logger.h"
 
 #include <array>
-#include <bit>
-#include <memory>
-#include <mutex>
+#include <atomic>
 
 namespace collecting {
 

@@ -145,6 +145,7 @@ void process(visual_context context, collection &one) {
         });
         if (one.buffer != nullptr) dispbuff_free(one.buffer, false);
     }
+    if (one.request.buffer != nullptr) dispbuff_free(one.request.buffer, false);
     chip::arena_free(one.request.source);
 }
 

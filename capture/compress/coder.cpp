@@ -5,7 +5,6 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
-#include <span>
 
 namespace {
 
@@ -68,23 +67,25 @@ int picture_coder::code_by_type(job &work) {
     case COMPRESS_JPEG: return code_jpeg(work);
     case COMPRESS_H264: return code_h264(work);
     case COMPRESS_MPEG4_GOV: return code_mp4_stream(work);
-    default: return code_mp4_single(work);
+    case COMPRESS_MPEG4_P:
+    case COMPRESS_MPEG4_I: return code_mp4_single(work);
+    default: return error;
     }
 }
 
 // ---------------------------------------------------------------- encoders
 
-bool picture_coder::prepare(job &work, codec kind, int gov_length, bool restart) {
+bool picture_coder::prepare(job &work, codec kind, int gov_length) {
     stream_state &state = work.state;
     const encoder_shape shape = {kind, work.request.wanted.resolution, work.image.width,
                                  work.image.height, gov_length};
-    if (state.encoder != nullptr && state.shape == shape && !restart) return true;
+    if (state.encoder != nullptr && state.shape == shape) return true;
     if (state.encoder != nullptr)
         log_printf(LOG_DEBUG,
                    "COMPRESS: compress_%s, starting new session due to mid-stream resolution "
-                   "change or restart (res %d vs %d, w %d vs %d, h %d vs %d, restart %d)\r\n",
+                   "change (res %d vs %d, w %d vs %d, h %d vs %d)\r\n",
                    codec_name(kind), shape.resolution, state.shape.resolution, shape.width,
-                   state.shape.width, shape.height, state.shape.height, restart);
+                   state.shape.width, shape.height, state.shape.height);
     state.encoder.reset();
     state.shape = shape;
     state.encoder.reset(cw_encoder_open(kind, shape.width, shape.height, context_, gov_length));
@@ -114,14 +115,15 @@ int picture_coder::encode(job &work, cw_frame &frame) {
 // ---------------------------------------------------------------- JPEG
 
 int picture_coder::code_jpeg(job &work) {
-    if (!prepare(work, codec::jpeg, 1, false)) return error;
+    if (!prepare(work, codec::jpeg, 1)) return error;
     int &quality = work.state.jpeg_quality;
     cw_frame frame{.quality = quality};
     const int size = encode(work, frame);
-    if (size == error) return error;
-    const int target = std::max(work.wanted.target - jpeg_header, 1);
-    const int counted = size == no_room ? static_cast<int>(work.room) : size;
-    work.coded.quality = std::exchange(quality, cw_jpeg_quality_step(quality, counted, target));
+    if (size <= 0) return size;
+    work.coded.quality = quality;
+    if (work.wanted.target > 0)
+        quality =
+            cw_jpeg_quality_step(quality, size, std::max(work.wanted.target - jpeg_header, 1));
     return size;
 }
 
@@ -136,7 +138,7 @@ int picture_coder::code_h264(job &work) {
     }
     h264_rate &rate = work.state.h264;
     rate.before(work.wanted);
-    if (!prepare(work, codec::h264, gov_length, work.request.wanted.new_stream)) return error;
+    if (!prepare(work, codec::h264, gov_length)) return error;
     cw_frame frame{.quality = rate.first, .second_quality = rate.second, .key = work.key_wanted()};
     int size = encode(work, frame);
     if (size == no_room) {
@@ -158,7 +160,7 @@ int picture_coder::code_mp4_stream(job &work) {
     const int gov_length = std::max(work.gov_length(), 1);
     mp4_rate &rate = work.state.mp4;
     rate.before(work.wanted);
-    if (!prepare(work, codec::mpeg4, gov_length, work.request.wanted.new_stream)) return error;
+    if (!prepare(work, codec::mpeg4, gov_length)) return error;
     const int coarsest = compress_coarsest_mp4(work.request.wanted.resolution);
     cw_frame frame{.quality = std::min(rate.first, coarsest),
                    .second_quality = std::min(rate.second, coarsest),
@@ -199,7 +201,7 @@ int picture_coder::code_mp4_single(job &work) {
         state.encoder.reset();
         return error;
     }
-    if (!prepare(work, codec::mpeg4, gov_length, key && !is_additional)) return error;
+    if (!prepare(work, codec::mpeg4, gov_length)) return error;
 
     cw_frame frame{.key = key, .single = true};
     if (work.wanted.quality > 0) {

@@ -71,7 +71,8 @@ class picture_coder {
     int code_mp4_single(job &work);
     static bool can_predict(const job &work);
 
-    bool prepare(job &work, codec kind, int gov_length, bool restart);
+    // An encoder that fits; it may be the one that the stream has.
+    bool prepare(job &work, codec kind, int gov_length);
     int encode(job &work, cw_frame &frame);
 
     coded_ring &ring_;

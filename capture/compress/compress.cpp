@@ -9,11 +9,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/record_queue.h"
 
-#include <algorithm>
 #include <atomic>
-#include <memory>
-#include <mutex>
-#include <span>
 
 namespace {
 
@@ -135,28 +131,4 @@ int compress_ready() {
 
 void compress_print_ring() {
     compression.ring.log_state();
-}
-
-// ---------------------------------------------------------------- single pictures
-
-int compress_frame_to_jpeg(const image_descriptor &image, int quality, void *destination,
-                           std::size_t limit) {
-    if (destination == nullptr) {
-        log_printf(LOG_DEBUG, "COMPRESS: compress_frame_to_jpeg() - no destination buffer\r\n");
-        return 0;
-    }
-    static kernel::mutex one_at_a_time;
-    static visual_context context = 0;
-    std::lock_guard hold(one_at_a_time);
-    if (context == 0) {
-        context = visualContextCreate();
-        if (visualContextInit(context) != 0) return -1;
-    }
-    const std::unique_ptr<cw_encoder, decltype(&cw_encoder_close)> encoder(
-        cw_encoder_open(codec::jpeg, image.width, image.height, context), cw_encoder_close);
-    if (encoder == nullptr) return -1;
-    cw_frame frame{.quality = std::clamp(quality, 1, 255)};
-    const int size = cw_encode_frame(encoder.get(), image, destination, limit, frame);
-    if (size <= 0) log_printf(LOG_DEBUG, "COMPRESS: Error encoding to JPEG (%d)\r\n", size);
-    return size;
 }

@@ -3,6 +3,7 @@
 #include "capture/bitstream/bitstream.h"
 #include "capture/resolution/resolution.h"
 #include "tests/support/coprocessor.h"
+#include "tests/support/in_task.h"
 
 #include <algorithm>
 #include <deque>
@@ -148,8 +149,8 @@ TEST_F(Compress, WhatFailsEndsOnceWithoutAPicture) {
     const schedule_stream jpeg = stream_of(RES_CIF, COMPRESS_JPEG, 10'000);
     std::vector<pic_info> requests;
     for (const int camera : {0, 33, 5'000'000}) {
-        requests.push_back({.camera = camera});
-        requests.back().streams[1] = jpeg;
+        requests.push_back(request_for({{1, jpeg}}));
+        requests.back().camera = camera;
     }
     requests.push_back({.kind = 77, .camera = 1});
     requests.back().streams[1] = jpeg;
@@ -162,6 +163,47 @@ TEST_F(Compress, WhatFailsEndsOnceWithoutAPicture) {
         EXPECT_NE(each.status, PICTURE_GOOD);
         EXPECT_TRUE(each.pictures[0].empty());
     }
+}
+
+TEST_F(Compress, CoveredAreasAreBlackForEverybody) {
+    constexpr int stride = width / 8;
+    static std::byte *const mask =
+        static_cast<std::byte *>(chip::arena_allocate(std::size_t{stride} * height));
+    for (int at = 0; at < stride * height; ++at) // the right half
+        mask[at] = at % stride < stride / 2 ? std::byte{0} : std::byte{0xff};
+    img_collection_set_covers([](int camera, int, int) {
+        return camera == 1 ? image_cover_mask{mask, stride} : image_cover_mask{};
+    });
+    static std::vector<int> luma;
+    register_stream_handler_func(1, 28, [](PICREQ &request) {
+        const image_descriptor &picture = request.image->picture;
+        const auto *const line = static_cast<const std::uint8_t *>(picture.planes[0]);
+        luma = {line[picture.width / 4], line[picture.width * 3 / 4]};
+        img_collection_free_image(request);
+    });
+    collect({request_for({{28, stream_of(RES_CIF, COMPRESS_JPEG, 0)}})});
+    EXPECT_THAT(luma, testing::ElementsAre(testing::Gt(50), testing::Le(16)));
+    img_collection_set_covers(nullptr);
+    register_stream_handler_func(1, 28, nullptr);
+}
+
+TEST_F(Compress, SinglePicturesAreCodedForThoseWhoHaveARawOne) {
+    DISP_BUFF *const buffer = make_picture();
+    void *const output = chip::arena_allocate(100'000);
+    const image_descriptor picture = image_over(buffer->img_buff, width, height, 2 * width);
+    int good = 0;
+    int coarse = 0;
+    int failed = 0;
+    in_task([&] {
+        good = compress_frame_to_jpeg(picture, 10, output, 100'000);
+        coarse = compress_frame_to_jpeg(picture, 200, output, 100'000);
+        failed = compress_frame_to_jpeg(picture, 10, output, 100);
+    });
+    EXPECT_GT(good, coarse);
+    EXPECT_GT(coarse, 1000);
+    EXPECT_LE(failed, 0);
+    chip::arena_free(output);
+    dispbuff_free(buffer, false);
 }
 
 TEST_F(Compress, AUserWhoStallsLosesPicturesAndNothingElse) {

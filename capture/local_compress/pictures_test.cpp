@@ -4,12 +4,14 @@
 #include "capture/resolution/resolution.h"
 #include "capture/sequence/seqcam.h"
 #include "runtime/heap/heap.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"
 #include "tests/support/home.h"
 #include "tests/support/player.h"
 #include "tests/support/viewer.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <deque>
 #include <filesystem>
 #include <fstream>
@@ -145,8 +147,50 @@ TEST_F(Pictures, APulledCameraFailsAloneAndComesBack) {
             EXPECT_EQ(each->picture->camera, 4);
             EXPECT_EQ(each->picture->size > 0, is_there) << each->picture->size;
         }
-        for (const img_ref &each : sees_other.read()) EXPECT_GT(each->picture->size, 0);
+        const std::vector<img_ref> others = sees_other.read();
+        EXPECT_GT(others.size(), 5U);
+        for (const img_ref &each : others) EXPECT_GT(each->picture->size, 0);
     }
+}
+
+// Places where the lines of two fields show different moments.
+int combs(const player &screen) {
+    int count = 0;
+    for (int y = screen.height() * 3 / 4; y < screen.height() * 7 / 8; ++y)
+        for (int x = 0; x < screen.width(); ++x) {
+            const int here = screen.pixel(x, y)[0];
+            count += std::abs(here - screen.pixel(x, y + 1)[0]) > 60 &&
+                     std::abs(here - screen.pixel(x, y + 2)[0]) < 30;
+        }
+    return count;
+}
+
+TEST_F(Pictures, MovementHasNoCombsWhereUsersDontWantThem) {
+    const watched_stream stream(
+        {.camera = 1, .interval = 100, .resolution = RES_4CIF, .target = 60'000});
+    viewer watching(stream);
+    const struct {
+        const char *deinterlace;
+        const char *blend;
+        bool has_combs;
+    } cases[] = {{"0", "0", true}, {"1", "0", false}, {"1", "1", false}};
+    for (const auto &[deinterlace, blend, has_combs] : cases) {
+        set_sysvar("deinterlace_mask", deinterlace);
+        set_sysvar("deinterlace_type_mask", blend);
+        set_sysvar("filter_3d_ip_en_mask", blend);
+        kernel::advance(500);
+        watching.read();
+        kernel::advance(1000);
+        player screen(AV_CODEC_ID_MJPEG);
+        for (const img_ref &each : watching.read()) {
+            screen.play(jpeg_file(*each));
+            EXPECT_EQ(combs(screen) > 50, has_combs) << deinterlace << blend;
+            EXPECT_EQ(screen.height(), 512);
+        }
+        EXPECT_GT(screen.shown(), 5);
+    }
+    for (const char *name : {"deinterlace_mask", "deinterlace_type_mask", "filter_3d_ip_en_mask"})
+        set_sysvar(name, "0");
 }
 
 TEST_F(Pictures, APictureIsCodedAgainForThoseWhoWantItSmaller) {
