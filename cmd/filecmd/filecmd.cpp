@@ -23,7 +23,7 @@ void debug_info(const file_words &) {
     fs_print_resources(OS_THREAD_STDOUT_GET());
 }
 void write_variables(const file_words &) {
-    sv_defer_save();
+    if (sv_save_now() != 0) tn_printf("The system variables couldn't be written\r\n");
 }
 
 struct file_command {

@@ -78,8 +78,7 @@ int enquire_help(const std::string &) {
 // ---------------------------------------------------------------- the commands themselves
 
 int writeform(const std::string &) {
-    sv_defer_save();
-    return mci_ok();
+    return sv_save_now() == 0 ? mci_ok() : mci_refuse(0, "WRITE FAILED");
 }
 
 int show_time(const std::string &) {

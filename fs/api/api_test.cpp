@@ -1,7 +1,9 @@
 #include "fs/api/api.h"
 
+#include "fs/devices/devices.h"
 #include "fs/testing/memfs.h"
 #include "runtime/threads/threads.h"
+#include "tests/support/in_task.h"
 #include "tests/support/printed.h"
 
 #include <atomic>
@@ -94,6 +96,25 @@ TEST_F(Mounted, TheResourcesDumpNamesWhatIsInUse) {
           "FILESYS TABLE (1 used 31 available):\r\n", "MOUNT TABLE (2 used 254 available):\r\n",
           "FILE TABLE (1 used 2047 available):\r\n", "0     /hdd0/a "})
         EXPECT_NE(dump.find(line), std::string::npos) << line << dump;
+}
+
+TEST_F(Mounted, TheResourcesDumpHoldsNobodyUpWhileItsReaderIsSlow) {
+    static int blocked = 0;
+    const auto write = [](void *, const char *, std::size_t size) {
+        static bool done = false;
+        done = false;
+        in_task([] {
+            fs_get_device_list(FS_TYPE_DISK, true);
+            done = fs_get_mount_list().size() == 2;
+        });
+        blocked += done ? 0 : 1;
+        return static_cast<ssize_t>(size);
+    };
+    std::FILE *const console = fopencookie(nullptr, "w", {nullptr, write, nullptr, nullptr});
+    std::setvbuf(console, nullptr, _IONBF, 0);
+    fs_print_resources(console);
+    std::fclose(console);
+    EXPECT_EQ(blocked, 0);
 }
 
 std::string events;

@@ -1,6 +1,7 @@
 #include "fs/api/root.h"
 #include "fs/api/tables.h"
 #include "fs/devices/table.h"
+#include "runtime/format/held_text.h"
 
 #include <ctime>
 
@@ -74,7 +75,9 @@ void print_files(std::FILE *stream, std::time_t now) {
 
 } // namespace
 
-void fs_print_resources(std::FILE *stream) {
+void fs_print_resources(std::FILE *console) {
+    const held_text text(console);
+    std::FILE *const stream = text.stream();
     const std::time_t now = std::time(nullptr);
     std::fprintf(stream, "FILESYS RESOURCES =>\r\n");
     print_devices(stream, now);

@@ -1,6 +1,7 @@
 // What can be asked of a RAM disk, and how its medium is changed.
 #include "fs/nandram/disk.h"
 
+#include "runtime/format/held_text.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
@@ -101,19 +102,19 @@ void print_summary(std::FILE *output, const backed_memory &memory) {
                  static_cast<unsigned long long>(memory.read_count()));
 }
 
-int diagnose(const dte &device, const ram_disk &disk, fs_diagnosis &wanted) {
+int diagnose(const dte &device, const ram_disk &disk, std::FILE *output, fs_diagnosis &wanted) {
     wanted.result = FS_DIAGNOSIS_GOOD;
     if (wanted.test == 0) {
-        std::fprintf(wanted.output,
+        std::fprintf(output,
                      "%s: Available diagnostics tests =>\r\n"
                      "0 - Show list of available diagnostic tests\r\n"
                      "1 - Show summary of device configuration and status\r\n",
                      device.name);
     } else if (wanted.test == 1) {
         if (disk.memory == nullptr) return -OS_ENOMEDIUM;
-        print_summary(wanted.output, *disk.memory);
+        print_summary(output, *disk.memory);
     } else {
-        std::fprintf(wanted.output, "%s: Invalid test number %d\r\n", device.name, wanted.test);
+        std::fprintf(output, "%s: Invalid test number %d\r\n", device.name, wanted.test);
         wanted.result = FS_DIAGNOSIS_FAULT;
     }
     return 0;
@@ -130,6 +131,12 @@ int control(dte &device, std::uint32_t code, void *argument) {
     ram_disk &disk = disk_of(device);
     if (code == FS_DEV_QOS)
         return disk_qos_get_stats(&disk.stats, static_cast<disk_qos_report *>(argument));
+    if (code == FS_DEV_DIAGNOSE) {
+        auto &wanted = *static_cast<fs_diagnosis *>(argument);
+        const held_text text(wanted.output);
+        const os_mutex_guard hold(disk.writing);
+        return diagnose(device, disk, text.stream(), wanted);
+    }
     const os_mutex_guard hold(disk.writing);
     switch (code) {
     case FS_DEV_READY:
@@ -148,7 +155,6 @@ int control(dte &device, std::uint32_t code, void *argument) {
         *static_cast<fs_device_identity *>(argument) =
             fs_identify(device, "ZRK", "NAND RAMDISK", "1.0", "0000");
         return 0;
-    case FS_DEV_DIAGNOSE: return diagnose(device, disk, *static_cast<fs_diagnosis *>(argument));
     case FS_NAND_RAM_LOAD:
         return load(device, disk, *static_cast<const nand_ramdisk_load *>(argument));
     case FS_NAND_RAM_LOADED: *static_cast<nand_ramdisk_load *>(argument) = loaded(disk); return 0;

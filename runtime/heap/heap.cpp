@@ -1,6 +1,7 @@
 #include "runtime/heap/heap.h"
 
 #include "runtime/commands/commands.h"
+#include "runtime/format/held_text.h"
 #include "runtime/heap/sub_heap.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pools/pools.h"
@@ -55,9 +56,11 @@ int sub_heap_command(tn_session *session) {
 }
 
 void list_heaps(std::FILE *stream) {
-    std::fputs("Available heaps:-\r\n", stream);
+    const held_text text(stream);
+    std::fputs("Available heaps:-\r\n", text.stream());
     std::lock_guard hold(heaps.lock);
-    for (const sub_heap *each : heaps.all) std::fprintf(stream, "\t%s\r\n", each->name.c_str());
+    for (const sub_heap *each : heaps.all)
+        std::fprintf(text.stream(), "\t%s\r\n", each->name.c_str());
 }
 
 // Behind the last block comes the first.

@@ -1,4 +1,5 @@
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "sysvars/forms/text.h"
 #include "sysvars/registry/internal.h"
 
@@ -108,6 +109,14 @@ outcome apply(std::string_view text, const char *source, filter wanted,
         log_printf(LOG_DEBUG, "SYS_VARS: %s, %d more lines left out\n", source,
                    refused - lines_named_in_log);
     return {reader.set(), refused};
+}
+
+void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added) {
+    std::erase_if(kept, [&](const kept_line &old) {
+        return std::ranges::any_of(
+            added, [&](const kept_line &line) { return stricmp(line.name, old.name) == 0; });
+    });
+    kept.insert(kept.end(), added.begin(), added.end());
 }
 
 std::optional<std::uint32_t> write_time(std::string_view text) {

@@ -30,6 +30,14 @@ bool write_file(const char *path, std::string_view contents);
 // Loads the best master form that is there; false when there is none.
 bool load_form(master_state &state);
 
+struct submitted {
+    bool readable = false;
+    outcome lines;
+    std::vector<kept_line> unknown; // kept with the master form until somebody registers them
+};
+// Sets what a form says.
+submitted submit(const char *path);
+
 // Starts what writes the master form, with its commands and variables. Once.
 void start();
 

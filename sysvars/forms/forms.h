@@ -21,7 +21,8 @@ int sv_load_specific(int mode, const char *name);
 // set or loaded meanwhile.
 void sv_load_late();
 
-// Sets what another form file says: 0, or 253 when it can't be read.
+// Sets what another form file says: 0, or 253 when it can't be read. Lines for variables that
+// nobody has registered are kept, as those of the master form.
 int dfile(const char *path);
 int sfm_file_exists(const char *path); // 1 or 0
 // Sets what the forms "sfm..." in the form folder say, in the order of their names.
@@ -31,6 +32,8 @@ void system_find_sfm_files();
 
 // Has the master form written soon. Setting a stored variable does the same.
 void sv_defer_save();
+// Writes it at once: 0, or -1 when the drive is missing or doesn't take it. It is tried again then.
+int sv_save_now();
 // The application drive was mounted while the unit runs. One that brings no settings gets the
 // unit's.
 void sv_drive_arrived();

@@ -1,8 +1,12 @@
+#include "fs/posix/posix.h"
 #include "fs/testing/memfs.h"
+#include "runtime/commands/commands.h"
 #include "runtime/servant/servant.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
+#include "tests/support/in_task.h"
+#include "tests/support/printed.h"
 
 #include <string>
 
@@ -38,6 +42,7 @@ class FormFiles : public testing::Test {
         if (number == nullptr) number = sv_create_numeric(SV_SYSTEM, "number", 1, 0);
         *number = 0;
         forms::master().lock()->times_compared = false;
+        forms::master().lock()->kept.clear();
     }
     void TearDown() override {
         memfs::the_volume().writes_left = -1;
@@ -153,6 +158,33 @@ TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
     sv_drive_arrived();
     kernel::advance(1'000);
     EXPECT_NE(file(safevars).find("number=5\r\n"), std::string::npos);
+}
+
+TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {
+    const auto command = [](const char *line) {
+        return printed([line](std::FILE *console) {
+            in_task([=] {
+                OS_THREAD_STDOUT_SET(console);
+                tn_cmd_run_line(line);
+            });
+        });
+    };
+    posix::mkdir("/appdrive/frm_data");
+    put_file("/frm_data/sfm1", "number=1\r\nother_a=2\r\nother_b=3\r\n"); // of old firmware
+    sv_load_master();
+    put_file("/frm_data/mine.sfm", "number=4\r\nother_b=5\r\nnumber[7]=1\r\n");
+    const std::string said = command("parseform mine.sfm");
+    EXPECT_NE(said.find("unknown variable other_b,"), std::string::npos) << said;
+    EXPECT_NE(said.find("1 lines refused"), std::string::npos) << said;
+    EXPECT_EQ(command("writeform"), "");
+    EXPECT_NE(file(safevars).find("\r\nother_a=2\r\nother_b=5\r\n"), std::string::npos)
+        << file(safevars);
+    const std::int32_t *later = sv_create_numeric(SV_SYSTEM, "other_b", 1, 0);
+    EXPECT_EQ(sv_load_specific(0, "other_b"), 0);
+    EXPECT_EQ(*later, 5);
+
+    memfs::the_volume().writes_left = 0;
+    EXPECT_NE(command("writeform").find("error writing"), std::string::npos);
 }
 
 TEST_F(FormFiles, FactorySettingsAndFormsFromOutside) {

@@ -7,6 +7,8 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
 
+#include <utility>
+
 namespace forms {
 
 namespace {
@@ -117,10 +119,32 @@ void load_master(master_state &state) {
 bool load_form(master_state &state) {
     const std::optional<form> found = find_form(state);
     state.has_form = found.has_value();
-    state.kept.clear();
+    const std::vector<kept_line> submitted_before = std::exchange(state.kept, {});
     if (found) apply(found->text, found->path.c_str(), {}, &state.kept);
+    keep(state.kept, submitted_before);
     return state.has_form;
 }
+
+submitted submit(const char *path) {
+    const std::optional<std::string> text = fs_read_text(path);
+    if (!text) return {};
+    submitted form;
+    form.readable = true;
+    form.lines = apply(*text, path, {}, &form.unknown);
+    keep(master().lock()->kept, form.unknown);
+    sv_commit();
+    return form;
+}
+
+namespace {
+
+std::string text_of(const std::vector<kept_line> &lines) {
+    std::string text;
+    for (const kept_line &line : lines) text += line.text + "\n";
+    return text;
+}
+
+} // namespace
 
 } // namespace forms
 
@@ -143,27 +167,23 @@ int sv_load_specific(int, const char *name) {
                forms::safe_form);
     const auto state = forms::master().lock();
     const std::optional<forms::form> found = forms::find_form(*state);
-    if (!found) return -1;
     const std::string_view whole_name(name);
     const forms::filter wanted{forms::apply_to::one, whole_name.substr(0, whole_name.find('['))};
-    const int set = forms::apply(found->text, found->path.c_str(), wanted, nullptr).set;
+    int set = 0;
+    if (found) set = forms::apply(found->text, found->path.c_str(), wanted, nullptr).set;
+    // A form that was submitted since isn't stored yet.
+    set += forms::apply(forms::text_of(state->kept), "kept settings", wanted, nullptr).set;
     sv_commit();
     return set > 0 ? 0 : -1;
 }
 
 void sv_load_late() {
     const auto state = forms::master().lock();
-    std::string text;
-    for (const forms::kept_line &line : state->kept) text += line.text + "\n";
-    forms::apply(text, "kept settings", {forms::apply_to::late}, nullptr);
+    forms::apply(forms::text_of(state->kept), "kept settings", {forms::apply_to::late}, nullptr);
     sv_commit();
 }
 
 int dfile(const char *path) {
     constexpr int unreadable = 253;
-    const std::optional<std::string> text = fs_read_text(path);
-    if (!text) return unreadable;
-    forms::apply(*text, path, {}, nullptr);
-    sv_commit();
-    return 0;
+    return forms::submit(path).readable ? 0 : unreadable;
 }

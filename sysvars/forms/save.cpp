@@ -44,10 +44,11 @@ bool can_write(master_state &state) {
     return can;
 }
 
-// False when the drive didn't take the form.
-bool save_master() {
+enum class save_result { written, has_to_wait, failed };
+
+save_result save_master() {
     const auto state = master().lock();
-    if (!can_write(*state)) return true; // looked at again soon
+    if (!can_write(*state)) return save_result::has_to_wait;
     // The drive may have come after the settings were needed: they aren't overwritten with
     // defaults.
     if (!state->has_form) load_form(*state);
@@ -58,7 +59,7 @@ bool save_master() {
     const std::string text = build_master(now, state->kept);
     if (!write_file(safe_form, text)) {
         sv_defer_save();
-        return false;
+        return save_result::failed;
     }
     state->has_form = true;
     const std::int64_t written = os_current_time();
@@ -71,7 +72,7 @@ bool save_master() {
     }
     log_printf(LOG_DEBUG, "SYS_VARS: update_svars(%u %u)\n", static_cast<unsigned>(written - begin),
                static_cast<unsigned>(os_current_time() - written));
-    return true;
+    return save_result::written;
 }
 
 // A change is written with those of the next half second, however steadily they come.
@@ -79,7 +80,7 @@ void save_for_ever(std::intptr_t, void *) {
     for (;;) {
         OS_EVENT_FLAG_WAIT(&sysvars::save_events, sysvars::save_master, OS_EVENT_ANY, nullptr);
         OS_SLEEP(save_delay);
-        if (!save_master()) OS_SLEEP(retry_delay);
+        if (save_master() == save_result::failed) OS_SLEEP(retry_delay);
     }
 }
 
@@ -116,8 +117,23 @@ void delete_forms() {
 // ---------------------------------------------------------------- the console's commands
 
 int write_form(tn_session *) {
-    sv_defer_save();
+    if (sv_save_now() != 0)
+        std::fprintf(OS_THREAD_STDOUT_GET(), "Writeform - error writing %s\r\n", safe_form);
     return 0;
+}
+
+void tell_result(std::FILE *console, const char *path, const submitted &form) {
+    if (!form.readable) {
+        std::fprintf(console, "Parseform - error reading file %s (dfile returned %d)\n", path, 253);
+        return;
+    }
+    for (const kept_line &line : form.unknown)
+        std::fprintf(console, "Parseform - unknown variable %s, kept for whoever knows it\r\n",
+                     line.name.c_str());
+    if (form.lines.refused > 0)
+        std::fprintf(console, "Parseform - %d lines refused, the log names them\r\n",
+                     form.lines.refused);
+    std::fputs("Parseform complete\r\n", console);
 }
 
 int parse_form(tn_session *session) {
@@ -128,11 +144,7 @@ int parse_form(tn_session *session) {
         return 0;
     }
     const std::string path = name[0] == '/' ? name : std::string(folder) + "/" + name;
-    if (const int result = dfile(path.c_str()); result != 0)
-        std::fprintf(console, "Parseform - error reading file %s (dfile returned %d)\n",
-                     path.c_str(), result);
-    else
-        std::fputs("Parseform complete\r\n", console);
+    tell_result(console, path.c_str(), submit(path.c_str()));
     sv_defer_save();
     return 0;
 }
@@ -169,6 +181,12 @@ void start() {
 
 void sv_defer_save() {
     os_event_flag_set(&sysvars::save_events, sysvars::save_master, OS_EVENT_OR);
+}
+
+int sv_save_now() {
+    const bool saved = forms::save_master() == forms::save_result::written;
+    if (!saved) sv_defer_save();
+    return saved ? 0 : -1;
 }
 
 void sv_drive_arrived() {
