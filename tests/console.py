@@ -60,6 +60,22 @@ unit.expect("Format DH0 succeeded" in peer.read_until(PROMPT), "fdisk of a blank
 unit.expect(re.search(r"DH0A +1 +DH0 +/HDD0", peer.run("devlist")), "the partition in the list")
 unit.expect("/HDD0" in peer.run("mount list"), "the formatted disk isn't mounted")
 
+# ---------------------------------------------------------------- devices that never end
+for device, interrupt in (("/svars", "\x03"), ("/spipe/x", "\xff\xf4\xff\xfd\x06"),
+                          ("/dbg/255", "\x03"), ("/tool/nil", "\x03")):
+    peer.type(f"list {device}\r\n")
+    time.sleep(0.3)
+    peer.type(interrupt)
+    peer.read_until(PROMPT)
+gone = Telnet(unit)
+gone.read_until(PROMPT)
+gone.type("list /spipe/x\r\n")
+time.sleep(0.3)
+unit.expect("<Thread: LIST" in peer.run("threads"), "LIST reads with a task of its own")
+gone.cut()
+time.sleep(1)
+unit.expect("<Thread: LIST" not in peer.run("threads"), "LIST goes on for a peer who is gone")
+
 # ---------------------------------------------------------------- fifty at once
 crowd = [Telnet(unit) for _ in range(50)]
 for each in crowd:

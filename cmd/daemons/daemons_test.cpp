@@ -41,6 +41,12 @@ TEST(Daemons, ReadsSectionsOfTheIniFile) {
     EXPECT_TRUE(found[1].fields.empty());
 
     EXPECT_EQ(daemon_parse_ini("[a]\n[b]\n[c]\n", 2).size(), 2U);
+
+    const auto odd = daemon_parse_ini("[a]\nn_fields=-5\nport=1\nn_fields=2\nfield=x 1 d\n"
+                                      "field=y 1 d\nn_fields=1\nport=2\n",
+                                      2);
+    EXPECT_EQ(odd[0].port, 1);
+    EXPECT_EQ(odd[0].fields.size(), 1U);
 }
 
 int free_port() {

@@ -32,6 +32,8 @@ struct key {
     void (*take)(daemon_entry &entry, const std::string &value);
 };
 
+constexpr int most_fields = 1000;
+
 int number(const std::string &value) {
     return std::atoi(value.c_str());
 }
@@ -46,7 +48,8 @@ constexpr key keys[] = {
     {"filter_text",
      [](daemon_entry &e, const std::string &v) { e.filter_text = v.substr(0, 127); }},
     {"port", [](daemon_entry &e, const std::string &v) { e.port = number(v); }},
-    {"n_fields", [](daemon_entry &e, const std::string &v) { e.n_fields = number(v); }},
+    {"n_fields", [](daemon_entry &e,
+                    const std::string &v) { e.n_fields = std::clamp(number(v), 0, most_fields); }},
     {"total_field_size",
      [](daemon_entry &e, const std::string &v) { e.total_field_size = number(v); }},
     {"little_endian",
@@ -66,14 +69,16 @@ constexpr key keys[] = {
     {"field", [](daemon_entry &e, const std::string &v) { e.fields.push_back(parse_field(v)); }},
 };
 
-// False when the section names more fields than it announced.
-bool take_line(daemon_entry &entry, const std::string &line) {
+bool has_too_many_fields(const daemon_entry &entry) {
+    return entry.fields.size() > static_cast<std::size_t>(entry.n_fields);
+}
+
+void take_line(daemon_entry &entry, const std::string &line) {
     const std::size_t equals = line.find('=');
-    if (equals == std::string::npos) return true;
+    if (equals == std::string::npos) return;
     const auto found = std::find_if(std::begin(keys), std::end(keys),
                                     [&](const key &each) { return line.find(each.name) < equals; });
     if (found != std::end(keys)) found->take(entry, line.substr(equals + 1));
-    return static_cast<int>(entry.fields.size()) <= entry.n_fields;
 }
 
 } // namespace
@@ -95,10 +100,13 @@ std::vector<daemon_entry> daemon_parse_ini(const std::string &text, std::size_t 
             }
             entries.emplace_back();
             entries.back().name = line.substr(open + 1, std::min<std::size_t>(shut - open - 1, 31));
-        } else if (!entries.empty() && !take_line(entries.back(), line)) {
+        } else if (!entries.empty()) {
+            daemon_entry &entry = entries.back();
+            take_line(entry, line);
+            if (!has_too_many_fields(entry)) continue;
             log_printf(LOG_DEBUG,
                        "IDBASE: mismatch between specified and actual number of fields\n");
-            entries.back().fields.pop_back();
+            entry.fields.resize(static_cast<std::size_t>(entry.n_fields));
             break;
         }
     }

@@ -10,11 +10,13 @@ using file_words = std::vector<std::string>;
 void file_copy(const file_words &words);
 void file_delete(const file_words &words);
 void file_diff(const file_words &words);
-void file_list(const file_words &words);
 void file_rename(const file_words &words);
 void file_get_attributes(const file_words &words);
 void file_set_attributes(const file_words &words);
 void file_check_registry(const file_words &words);
+
+// list.cpp
+void file_list(const file_words &words);
 
 // directories.cpp
 void file_change_directory(const file_words &words);

@@ -1,4 +1,4 @@
-// COPY, DEL, DIFF, LIST, RENAME and attributes.
+// COPY, DEL, DIFF, RENAME and attributes.
 #include "cmd/filecmd/commands.h"
 
 #include "board/eeprom/eeprom.h"
@@ -140,26 +140,6 @@ void file_diff(const file_words &words) {
         }
     }
     tn_printf("(%s) (%s) Files are the same\r\n", words[0].c_str(), words[1].c_str());
-}
-
-void file_list(const file_words &words) {
-    if (words.empty()) {
-        tn_printf("Usage: LIST PATH\r\n");
-        return;
-    }
-    std::FILE *file = posix::fopen(words[0].c_str(), "r");
-    if (file == nullptr) {
-        tn_printf("Can't open input file %s\r\n", words[0].c_str());
-        return;
-    }
-    std::array<char, 1024> line{};
-    while (!tn_output_lost() && std::fgets(line.data(), line.size(), file) != nullptr) {
-        line[std::strcspn(line.data(), "\r\n")] = '\0';
-        tn_printf("%s\r\n", line.data());
-    }
-    if (std::ferror(file) != 0)
-        tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
-    std::fclose(file);
 }
 
 void file_rename(const file_words &words) {

@@ -10,6 +10,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <string>
+#include <string_view>
 
 #include <poll.h>
 
@@ -115,7 +116,11 @@ bool tn_output_lost() {
     return std::ferror(output()) != 0;
 }
 
-int tn_getc() {
+namespace {
+
+thread_local std::string typed_ahead;
+
+int read_key() {
     std::FILE *input = OS_THREAD_STDIN_GET();
     if (input == nullptr) return tn_gone;
     std::clearerr(input);
@@ -123,6 +128,31 @@ int tn_getc() {
     const int key = std::fgetc(input);
     if (key != EOF) return key;
     return os_error() == OS_EPIPE ? tn_gone : tn_nothing;
+}
+
+} // namespace
+
+int tn_getc() {
+    if (typed_ahead.empty()) return read_key();
+    const auto key = static_cast<unsigned char>(typed_ahead.front());
+    typed_ahead.erase(0, 1);
+    return key;
+}
+
+bool tn_interrupted() {
+    constexpr std::size_t most_typed_ahead = 1000;
+    constexpr char control_c = 3;
+    constexpr std::string_view telnet_interrupt = "\xff\xf4"; // what a telnet client makes of it
+    for (;;) {
+        const int key = read_key();
+        if (key < 0) return key == tn_gone;
+        typed_ahead += static_cast<char>(key);
+        if (key == control_c || typed_ahead.ends_with(telnet_interrupt)) {
+            typed_ahead.clear();
+            return true;
+        }
+        if (typed_ahead.size() > most_typed_ahead) typed_ahead.pop_back();
+    }
 }
 
 void tn_wait_input(int socket, int ms) {

@@ -34,6 +34,10 @@ inline constexpr int tn_nothing = -1;
 inline constexpr int tn_gone = -2;
 int tn_getc();
 
+// For commands that may go on for ever: whether the operator typed Ctrl-C or is gone. Whatever else
+// he typed waits for tn_getc.
+bool tn_interrupted();
+
 // Waits for input, but no longer than `ms`. A network peer's next character ends the wait at once.
 void tn_wait_input(int socket, int ms);
 
