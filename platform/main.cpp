@@ -103,6 +103,8 @@ int main(int argc, char **argv) {
     }
     if (!machine::open(chosen)) return exit_usage;
     kernel::process_guard(nullptr);
+    kernel::process_hold_ending();
+    kernel::process_need_threads(true);
     kernel::start();
     chip::power_on();
     dsp::attach();
@@ -111,6 +113,7 @@ int main(int argc, char **argv) {
     imagers::attach();
     unit_main();
     if (!settings_page.empty()) write_settings_page(settings_page);
-    // Linux calls a process without its first thread dead, so this one stays.
-    for (;;) pause();
+    const int signal = kernel::process_wait_for_end();
+    unit_shut_down();
+    kernel::process_end(signal);
 }

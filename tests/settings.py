@@ -53,4 +53,11 @@ for cut in range(CUTS + 1):
     cut_at = time.monotonic()
     unit.cut_power()
 unit.expect(value > 0, "nothing was stored")
+
+peer = connect()
+with open(unit.path("nvd0/eight.sfm"), "w") as form:
+    form.write("alm_rec_duration[0]=" + ",".join([str(value + 1)] * 8) + "\r\n")
+peer.run("parseform /nvd0/eight.sfm")
+unit.end()
+unit.expect(stored(connect()) == value + 1, "what was set right before Ctrl-C is lost")
 print(f"{CUTS} power cuts, the oldest value was {oldest:.2f} s old")

@@ -1,5 +1,6 @@
 #include "board/startup/steps.h"
 
+#include "board/bootwords/bootwords.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/monitor/monitor.h"
@@ -24,6 +25,7 @@
 #include "fs/chkdsk/chkdsk.h"
 #include "fs/posix/posix.h"
 #include "platform/chip/chip.h"
+#include "platform/kernel/process.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
@@ -208,7 +210,20 @@ void run_startup_script() {
 // ---------------------------------------------------------------- the end
 
 void announce_system_up() {
+    kernel::process_need_threads(false);
     set_system_up_state(SYSTEM_UP, "system up");
+}
+
+void unit_shut_down() {
+    constexpr std::int64_t patience_ms = 10'000;
+    static kernel::semaphore done;
+    const auto store = [](std::intptr_t, void *) {
+        set_system_up_state(SYSTEM_STOPPING, "The program was ended");
+        boot_clear_count(); // no failure
+        shutdown_hooks_run(0);
+        done.post();
+    };
+    if (create_task("shutdown", store, 0, nullptr, 32 * 1024, 9) != nullptr) done.wait(patience_ms);
 }
 
 namespace {

@@ -9,3 +9,7 @@ void unit_main();
 
 // Returns when every service has been started.
 void unit_wait_until_started();
+
+// Somebody ends the program: stops recording, and stores what isn't stored yet. Takes ten seconds
+// at most.
+void unit_shut_down();

@@ -83,10 +83,10 @@ void start(bool manual_clock) {
     start_deferred_thread();
     if (manual_clock) return;
     pthread_t clock_thread{};
-    if (pthread_create(&clock_thread, nullptr, clock_main, nullptr) == 0) {
-        pthread_setname_np(clock_thread, "clock");
-        pthread_detach(clock_thread);
-    }
+    if (pthread_create(&clock_thread, nullptr, clock_main, nullptr) != 0)
+        return thread_is_missing("clock");
+    pthread_setname_np(clock_thread, "clock");
+    pthread_detach(clock_thread);
 }
 
 bool settle() {

@@ -80,5 +80,7 @@ void start_deferred_thread();
 
 // So that a thread that has used up its stack can still say so.
 void provide_fault_stack();
+// Returns when the unit can do without it.
+void thread_is_missing(const char *name);
 
 } // namespace kernel

@@ -24,6 +24,15 @@ std::atomic<void (*)()> leave_hook{nullptr};
 constexpr std::array fatal_signals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 constexpr std::array ending_signals{SIGINT, SIGTERM, SIGHUP, SIGQUIT};
 
+std::atomic<bool> needs_every_thread{false};
+
+sigset_t orderly_signals() {
+    sigset_t set;
+    sigemptyset(&set);
+    for (const int each : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&set, each);
+    return set;
+}
+
 void leave() {
     if (auto *put_back = leave_hook.exchange(nullptr)) put_back();
 }
@@ -132,6 +141,39 @@ void process_on_leave(void (*put_back)()) {
     leave_hook = put_back;
     std::atexit(leave);
     for (const int each : ending_signals) std::signal(each, on_ending_signal);
+}
+
+void process_hold_ending() {
+    const sigset_t held = orderly_signals();
+    pthread_sigmask(SIG_BLOCK, &held, nullptr);
+}
+
+int process_wait_for_end() {
+    const sigset_t held = orderly_signals();
+    int signal = 0;
+    while (sigwait(&held, &signal) != 0) {
+    }
+    pthread_sigmask(SIG_UNBLOCK, &held, nullptr);
+    return signal;
+}
+
+void process_end(int signal) {
+    on_ending_signal(signal);
+    _exit(1);
+}
+
+void process_need_threads(bool every_one) {
+    needs_every_thread = every_one;
+}
+
+void thread_is_missing(const char *name) {
+    if (!needs_every_thread) return;
+    safe_line line;
+    line << "karto: no thread for " << name << ", starting again\n";
+    line.write_out();
+    constexpr timespec moment{1, 0};
+    nanosleep(&moment, nullptr);
+    process_restart();
 }
 
 void process_restart() {

@@ -14,6 +14,18 @@ void process_remember(int argc, char **argv);
 // only.
 void process_on_leave(void (*put_back)());
 
+// Ctrl-C, SIGTERM and a closed terminal no longer end the process at once, but wait for whoever
+// calls `process_wait_for_end`. Before any other thread starts.
+void process_hold_ending();
+// Returns with the signal that wants the process to end. The next one ends it at once.
+int process_wait_for_end();
+// Ends the process as the signal would have.
+[[noreturn]] void process_end(int signal);
+
+// While the unit starts, each of its threads is needed: one that can't be had is told, and the
+// process restarts after a moment.
+void process_need_threads(bool every_one);
+
 // Replaces the process by a fresh one with the same arguments. Nothing is flushed or freed:
 // whatever must survive has been stored before. Signal-safe.
 [[noreturn]] void process_restart();

@@ -36,4 +36,20 @@ TEST(Process, SaysWhereItCrashedAndRestarts) {
 #endif
 }
 
+TEST(Process, StartsAgainWhenAThreadIsMissingThatItNeeds) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    constexpr std::size_t more_than_there_is = std::size_t{1} << 46;
+    const auto create = [] {
+        return kernel::thread_create(
+            "MainThread", [](void *) {}, nullptr, more_than_there_is, 10);
+    };
+    EXPECT_EQ(create(), nullptr);
+    EXPECT_EXIT(
+        {
+            kernel::process_need_threads(true);
+            create();
+        },
+        testing::ExitedWithCode(1), "no thread for MainThread, starting again");
+}
+
 } // namespace

@@ -164,6 +164,7 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
     pthread_attr_destroy(&attributes);
     if (status == 0) return block;
     --busy_threads;
+    thread_is_missing(name);
     return nullptr;
 }
 

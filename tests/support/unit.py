@@ -11,6 +11,7 @@ import atexit
 import os
 import random
 import shutil
+import signal
 import socket
 import subprocess
 import sys
@@ -85,6 +86,12 @@ class Unit:
                 if time.monotonic() > end:
                     self.fail(f"nobody listens on port {port}")
                 time.sleep(0.1)
+
+    def end(self):
+        """Ctrl-C."""
+        self.process.send_signal(signal.SIGINT)
+        self.expect(self.process.wait(20) == -signal.SIGINT, "it doesn't end with Ctrl-C")
+        self.process = None
 
     def cut_power(self):
         if self.process is not None:
