@@ -55,5 +55,7 @@ int log_session_close(int handle) {
 
 int log_session_read(int handle, void *buffer, std::size_t length) {
     std::atomic<log_reader *> *session = session_of(handle);
-    return session != nullptr ? logger_read(*session, buffer, length) : -1;
+    const int count = session != nullptr ? logger_read(*session, buffer, length) : -1;
+    if (count < 0) os_error() = OS_EBADF; // closed meanwhile
+    return count;
 }

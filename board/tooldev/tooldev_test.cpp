@@ -7,6 +7,7 @@
 #include "tests/support/in_task.h"
 
 #include <array>
+#include <atomic>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -41,6 +42,20 @@ TEST(ToolDevices, ThreadsPrintIntoTheLog) {
     }
     EXPECT_NE(text.find("4 cameras\r\n"), std::string::npos);
     EXPECT_EQ(posix::close(session), 0);
+}
+
+TEST(ToolDevices, ClosingTheLogEndsTheWaitOfWhoReadsIt) {
+    static const int session = posix::open("/tool/vdbg", posix::RDONLY);
+    static std::atomic<int> result{0};
+    run_in_task([](std::intptr_t, void *) {
+        std::array<char, 4096> part{};
+        while ((result = posix::read(session, part.data(), part.size())) > 0) {
+        }
+    });
+    EXPECT_GT(result, 0) << "it waits for more";
+    EXPECT_EQ(posix::close(session), 0);
+    kernel::settle();
+    EXPECT_EQ(result, -1);
 }
 
 // A stream's text comes quicker than the port sends it.

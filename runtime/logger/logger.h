@@ -49,7 +49,9 @@ struct log_reader;
 // except for LOG_SYSLOG. Null when it can't be had.
 log_reader *logger_attach(int levels);
 int logger_detach(log_reader *reader);
+// Waits for text. The bytes, or -1 once the reader is detached, which also ends a wait.
 int logger_read(log_reader *reader, void *buffer, std::size_t length);
+// 0 when there is none.
 int logger_try_read(log_reader *reader, void *buffer, std::size_t length);
 
 // Bytes as they are, without a stamp: the devices "DBG" and "ERRLOG".

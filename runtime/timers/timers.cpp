@@ -4,6 +4,7 @@
 #include <iterator>
 #include <list>
 #include <mutex>
+#include <utility>
 
 namespace timers {
 
@@ -16,8 +17,10 @@ std::atomic<std::uint64_t> ticks{0};
 // ---------------------------------------------------------------- deferred calls
 
 struct deferred_call {
-    timer_callback function;
+    timer_callback function; // null: nobody wants it any more
     void *argument;
+    bool is_timer;
+    const timer_record *timer; // the caller's record, if it was started from one
 };
 
 // One place stays free, so that equal indexes mean empty.
@@ -27,17 +30,82 @@ struct {
     std::size_t read = 0;
 } ring;
 
-std::optional<deferred_call> next_deferred_call() {
+// The call that is being made, and how many wait for its end.
+struct {
+    std::optional<deferred_call> call;
+    std::uint32_t number = 0;
+    unsigned waiting = 0;
+    kernel::semaphore ended{0};
+} running;
+
+bool take_deferred_call() {
     kernel::interrupt_mask masked;
-    if (ring.read == ring.write) return std::nullopt;
-    const deferred_call call = ring.calls[ring.read];
-    ring.read = (ring.read + 1) % ring.calls.size();
-    return call;
+    while (ring.read != ring.write) {
+        const deferred_call call = ring.calls[ring.read];
+        ring.read = (ring.read + 1) % ring.calls.size();
+        if (call.function == nullptr) continue;
+        running.call = call;
+        ++running.number;
+        return true;
+    }
+    return false;
+}
+
+unsigned finish_deferred_call() {
+    kernel::interrupt_mask masked;
+    running.call.reset();
+    return std::exchange(running.waiting, 0);
 }
 
 kernel::deferred_routine timer_routine{[](std::uint32_t, void *) {
-    while (const auto call = next_deferred_call()) call->function(call->argument);
+    while (take_deferred_call()) {
+        running.call->function(running.call->argument);
+        for (unsigned waiting = finish_deferred_call(); waiting > 0; --waiting)
+            running.ended.post();
+    }
 }};
+
+int defer(const deferred_call &call) {
+    {
+        kernel::interrupt_mask masked;
+        const std::size_t next = (ring.write + 1) % ring.calls.size();
+        if (next == ring.read) return 1;
+        ring.calls[ring.write] = call;
+        ring.write = next;
+    }
+    kernel::deferred_post(timer_routine);
+    return 0;
+}
+
+template <typename Matches> bool forget_calls(Matches matches) {
+    kernel::interrupt_mask masked;
+    bool found = false;
+    for (std::size_t i = ring.read; i != ring.write; i = (i + 1) % ring.calls.size()) {
+        deferred_call &each = ring.calls[i];
+        if (each.function == nullptr || !matches(each)) continue;
+        each.function = nullptr;
+        found = true;
+    }
+    return found;
+}
+
+// Routines can't wait, and those that are deferred run one at a time anyway.
+template <typename Matches> void wait_for_running_call(Matches matches) {
+    const kernel::context here = kernel::current_context();
+    if (here == kernel::context::interrupt || here == kernel::context::deferred ||
+        kernel::interrupts_masked())
+        return;
+    for (std::optional<std::uint32_t> awaited;;) {
+        {
+            kernel::interrupt_mask masked;
+            if (!running.call || !matches(*running.call)) return;
+            if (awaited.value_or(running.number) != running.number) return;
+            awaited = running.number;
+            ++running.waiting;
+        }
+        running.ended.wait_uncancelled();
+    }
+}
 
 // ---------------------------------------------------------------- the timers
 
@@ -84,10 +152,19 @@ void fire(slots::iterator which) {
     const timer_record due = which->timer;
     const bool deferred = due.callback != nullptr && !due.in_interrupt;
     // Without room for its call the timer stays due.
-    if (deferred && timer_defer(due.callback, due.argument) != 0) return;
+    if (deferred && defer({due.callback, due.argument, true, which->id}) != 0) return;
     which->timer.ticks = due.reload;
     if (due.reload == 0) move(pool.active, which, pool.free);
     if (due.callback != nullptr && due.in_interrupt) due.callback(due.argument);
+}
+
+// Takes the timer off the lists and sees to it that its callback neither runs nor will.
+template <typename OfSlot, typename OfCall> bool cancel(OfSlot of_slot, OfCall of_call) {
+    bool found = move_first(pool.active, pool.free, of_slot) ||
+                 move_first(pool.suspended, pool.free, of_slot);
+    found |= forget_calls(of_call);
+    wait_for_running_call(of_call);
+    return found;
 }
 
 } // namespace
@@ -141,15 +218,7 @@ std::uint32_t timer_ticks_since(std::uint32_t then) {
 }
 
 int timer_defer(timer_callback callback, void *argument) {
-    {
-        kernel::interrupt_mask masked;
-        const std::size_t next = (ring.write + 1) % ring.calls.size();
-        if (next == ring.read) return 1;
-        ring.calls[ring.write] = {callback, argument};
-        ring.write = next;
-    }
-    kernel::deferred_post(timer_routine);
-    return 0;
+    return defer({callback, argument, false, nullptr});
 }
 
 int timer_start(const timer_record *timer) {
@@ -162,19 +231,20 @@ bool timer_is_running(const timer_record *timer) {
 }
 
 int timer_cancel(const timer_record *timer) {
-    return move_first(pool.active, pool.free, started_from(timer)) ||
-                   move_first(pool.suspended, pool.free, started_from(timer))
-               ? 0
-               : -1;
+    const auto is_call = [timer](const deferred_call &each) {
+        return each.is_timer && each.timer == timer;
+    };
+    return cancel(started_from(timer), is_call) ? 0 : -1;
 }
 
 int timer_cancel_callback(timer_callback callback, void *argument) {
-    return move_first(pool.active, pool.free,
-                      [&](const slot &each) {
-                          return each.timer.callback == callback && each.timer.argument == argument;
-                      })
-               ? 0
-               : 1;
+    const auto is_slot = [&](const slot &each) {
+        return each.timer.callback == callback && each.timer.argument == argument;
+    };
+    const auto is_call = [&](const deferred_call &each) {
+        return each.is_timer && each.function == callback && each.argument == argument;
+    };
+    return cancel(is_slot, is_call) ? 0 : 1;
 }
 
 int timer_suspend(const timer_record *timer) {

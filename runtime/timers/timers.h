@@ -40,9 +40,12 @@ struct timer_record {
 // 0, or -1 when all 200 timers are taken.
 int timer_start(const timer_record *timer);
 bool timer_is_running(const timer_record *timer);
-// 0, or -1 when it's neither running nor suspended.
+// 0, or -1 when it's neither running nor suspended and no call of it was still to come.
+//
+// On return its callback doesn't run and won't, so that the argument may go: a thread waits for one
+// that runs at this moment. Routines, and whoever has interrupts masked, can't wait for that.
 int timer_cancel(const timer_record *timer);
-// 0, or 1 when no running timer has both.
+// The same for a timer with both: 0, or 1 when there is none.
 int timer_cancel_callback(timer_callback callback, void *argument);
 int timer_suspend(const timer_record *timer);
 int timer_resume(const timer_record *timer);

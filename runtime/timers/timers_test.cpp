@@ -167,6 +167,55 @@ TEST_F(Timers, SecondsOfTheWallClock) {
     timer_set_wall_seconds(0);
 }
 
+TEST_F(Timers, AfterACancelNoCallbackRunsOrWill) {
+    struct state {
+        kernel::semaphore go_on{0};
+        std::atomic<int> calls{0};
+        std::atomic<bool> cancelled{false};
+    };
+    static state first;
+    static state second;
+    const timer_callback callback = [](void *argument) {
+        auto *mine = static_cast<state *>(argument);
+        ++mine->calls;
+        mine->go_on.wait();
+    };
+    static timer_record runs{.ticks = 1, .callback = callback, .argument = &first, .reload = 1};
+    const timer_record waits{.ticks = 2, .callback = callback, .argument = &second};
+    timer_start(&runs);
+    timer_start(&waits);
+    kernel::advance(6);
+    kernel::thread *const canceller = kernel::thread_create(
+        "canceller",
+        [](void *) {
+            EXPECT_EQ(timer_cancel(&runs), 0);
+            first.cancelled = true;
+        },
+        nullptr, 0, 20);
+    EXPECT_EQ(timer_cancel(&waits), 0);
+    kernel::settle();
+    EXPECT_FALSE(first.cancelled) << "its callback still runs";
+    first.go_on.post();
+    kernel::thread_join(canceller);
+    kernel::advance(10);
+    EXPECT_EQ(first.calls, 1);
+    EXPECT_EQ(second.calls, 0);
+}
+
+TEST_F(Timers, ACallbackThatEndsItsTimerIsTheLast) {
+    static std::atomic<int> calls{0};
+    static const timer_record timer{.ticks = 1,
+                                    .callback =
+                                        [](void *) {
+                                            ++calls;
+                                            EXPECT_EQ(timer_cancel(&timer), 0);
+                                        },
+                                    .reload = 1};
+    timer_start(&timer);
+    kernel::advance(10);
+    EXPECT_EQ(calls, 1);
+}
+
 // Mostly for the thread sanitizer.
 TEST_F(Timers, StartAndCancelFromEverywhere) {
     static std::atomic<int> fired{0};
