@@ -22,11 +22,12 @@ constexpr int longest_nap_ticks = 20;
 
 std::string device; // "/tool/com1"
 
-void run_session(bool may_ask) {
+// False when nobody may have one.
+bool run_session(bool may_ask) {
     const auto access = static_cast<debug_access>(eeprom_boot.console_access & 3);
     if (access == debug_access::off) {
         log_printf(LOG_DEBUG, "\nCOMPRS: serial command parser disabled\n");
-        return;
+        return false;
     }
     const auto session = std::make_unique<console_session>();
     session->state = may_ask && access == debug_access::password
@@ -34,6 +35,7 @@ void run_session(bool may_ask) {
                          : console_session::login::done;
     process_telnet_requests(*session);
     log_printf(LOG_DEBUG, "\nCOMPRS: exit serial command parser\n");
+    return true;
 }
 
 std::FILE *open_stream(const char *path, const char *mode) {
@@ -60,20 +62,20 @@ void serve_operator() {
 }
 
 // Commands of other services. Nobody can answer a question for a password here, so the pipe is open
-// to whatever may write into it.
+// to whatever may write into it. A service's "quit" ends its session; others have commands to come.
 void reader_task(std::intptr_t, void *) {
     std::FILE *input = open_stream("/tool/spipe/cmdinpipe", "r");
     std::FILE *output = open_stream("/tool/nil", "w");
     if (input == nullptr || output == nullptr) return;
     OS_THREAD_STDIN_SET(input);
     OS_THREAD_STDOUT_SET(output);
-    run_session(false);
+    while (run_session(false)) {
+    }
 }
 
 void parser_task(std::intptr_t, void *) {
     log_printf(LOG_DEBUG, "COMPRS: Command Parser starting on %s %s\n", device.c_str(),
                device.c_str());
-    create_task("READER", reader_task, 0, nullptr, 8192, 10);
     std::FILE *input = open_stream(device.c_str(), "r");
     if (input == nullptr) return;
     OS_THREAD_STDIN_SET(input);
@@ -104,6 +106,7 @@ void parser_task(std::intptr_t, void *) {
 } // namespace
 
 void debug_console_start() {
+    create_task("READER", reader_task, 0, nullptr, 8192, 10);
     if (hw_config.debug_port == 0) return;
     device = "/tool/com" + std::to_string(hw_config.debug_port);
     create_task("Command parser", parser_task, 3, nullptr, 32 * 1024, 9);

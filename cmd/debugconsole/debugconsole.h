@@ -5,5 +5,5 @@
 // Who may use the console of the debug line.
 enum class debug_access : int { off = 0, open = 1, password = 2, also_open = 3 };
 
-// Starts both on the line that the log uses; nothing on a unit without one.
+// Starts both; on a unit without a debug line only the second.
 void debug_console_start();

@@ -35,7 +35,7 @@ inline constexpr std::int64_t NU_SUSPEND = -1;
 int NU_Create_Task(os_thread_record *task, const char *name, os_thread_entry entry,
                    std::intptr_t argument_count, void *argument, void *stack,
                    std::size_t stack_size, int priority);
-// The task leaves at its next wait.
+// The task leaves at its next wait; OS_THREAD_DELETE_WAIT returns once it has.
 int NU_Delete_Task(os_thread_record *task);
 os_thread_record *NU_Current_Task();
 void NU_Relinquish();

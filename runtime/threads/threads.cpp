@@ -26,9 +26,12 @@ struct departure {
     ~departure() {
         own_record = nullptr; // the deleter frees it from now on
         if (has_deleter) return;
-        std::lock_guard hold(handles);
-        kernel::thread_detach(self.handle);
-        self.handle = nullptr;
+        {
+            std::lock_guard hold(handles);
+            kernel::thread_detach(self.handle);
+            self.handle = nullptr;
+        }
+        self.deletion_ready.post(); // the last touch: whoever waits may free the record
     }
 };
 
@@ -155,6 +158,7 @@ void OS_THREAD_DELETE_WAIT(os_thread_record *record) {
         std::lock_guard created(handles); // a quick thread is ready before its creator is
         handle = std::exchange(record->handle, nullptr);
     }
+    if (handle == nullptr) return; // it had ended by itself or by os_thread_delete
     kernel::thread_cancel(handle);
     kernel::thread_join(handle);
 }

@@ -43,7 +43,7 @@ struct os_thread_record {
     os_thread_entry entry = nullptr;
     void *argument = nullptr;
     std::intptr_t argument_count = 0;
-    kernel::semaphore deletion_ready{0}; // posted once the thread waits to be deleted
+    kernel::semaphore deletion_ready{0}; // posted once the thread waits to be deleted or has ended
     std::FILE *stdin_stream = nullptr;
     std::FILE *stdout_stream = nullptr;
     std::FILE *stderr_stream = nullptr;
@@ -104,10 +104,11 @@ int OS_THREAD_YIELD();
 // The caller is done and waits until another thread deletes it.
 void OS_THREAD_AWAIT_DELETION();
 
-// Waits until the thread is ready for it, then ends and reclaims it; its record may go afterwards.
+// Waits until the thread is ready for it or has ended, and reclaims it: its record may go
+// afterwards, also after os_thread_delete. Once for each thread.
 void OS_THREAD_DELETE_WAIT(os_thread_record *record);
 
-// Asks the thread to leave at its next wait. 0 or -1.
+// Asks the thread to leave at its next wait, and doesn't wait for that. 0 or -1.
 int os_thread_delete(os_thread_record *record);
 
 // One line a thread, in "\r\n".

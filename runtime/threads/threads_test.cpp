@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include <malloc.h>
@@ -100,6 +101,30 @@ TEST(Threads, OneThatNobodyDeletesInTimeCanStillBeJoined) {
     kernel::advance(1);
     EXPECT_EQ(ends, 1);
     OS_THREAD_DELETE_WAIT(&record);
+}
+
+TEST(Threads, TheRecordOfADeletedOneMayGoOnceItHasEnded) {
+    static std::atomic<bool> has_ended{false};
+    static kernel::semaphore go_on{0};
+    const auto record = std::make_unique<os_thread_record>();
+    OS_THREAD_CREATE(
+        record.get(), "tidy",
+        [](std::intptr_t, void *) {
+            struct tidying_up {
+                ~tidying_up() {
+                    go_on.wait_uncancelled();
+                    has_ended = true;
+                }
+            } const at_the_end;
+            OS_THREAD_SUSPEND(OS_THREAD_CURRENT_POINTER());
+        },
+        0, nullptr, record.get(), 4096, 10);
+    kernel::settle();
+    EXPECT_EQ(os_thread_delete(record.get()), 0);
+    kernel::settle();
+    go_on.post();
+    OS_THREAD_DELETE_WAIT(record.get());
+    EXPECT_TRUE(has_ended);
 }
 
 TEST(Threads, HaveStreamsOfTheirOwn) {
