@@ -1,8 +1,14 @@
 #include "board/monitor/monitor.h"
 
+#include "platform/kernel/kernel.h"
 #include "runtime/errorlog/errorlog.h"
 #include "runtime/pools/pools.h"
 #include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <atomic>
+#include <ctime>
+#include <thread>
 
 namespace {
 
@@ -14,7 +20,36 @@ bool memory_is_low() {
     return memory.free < least_free || memory.largest_free < least_block;
 }
 
+std::atomic<int> load{0};
+
+void measure_load() {
+    static std::clock_t used_before = std::clock();
+    static std::int64_t before = kernel::now_ns();
+    const std::clock_t used = std::clock();
+    const std::int64_t now = kernel::now_ns();
+    const double available =
+        static_cast<double>(now - before) / 1e9 * std::max(std::thread::hardware_concurrency(), 1U);
+    if (available <= 0) return;
+    const double spent = static_cast<double>(used - used_before) / CLOCKS_PER_SEC;
+    load = static_cast<int>(std::clamp(spent / available, 0.0, 1.0) * 1000);
+    used_before = used;
+    before = now;
+}
+
+void watch_load() {
+    constexpr int high = 980;
+    constexpr int patience = 60; // seconds
+    static int seconds = 0;
+    measure_load();
+    seconds = load > high ? seconds + 1 : 0;
+    if (seconds == patience) critical_system_warning("Warning: high CPU system load");
+}
+
 } // namespace
+
+int system_load() {
+    return load;
+}
 
 void system_monitor_vars_create() {
     static const sv_definition table[] = {
@@ -33,4 +68,5 @@ void system_monitor(std::uint32_t, void *) {
     if (is_low && !was_low)
         critical_system_warning("Free memory critically low, may restart to recover");
     was_low = is_low;
+    watch_load();
 }

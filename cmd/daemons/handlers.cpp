@@ -10,6 +10,7 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/notify/notify.h"
+#include "sysvars/registry/sysvars.h"
 #include "transfer/telnet/telnet.h"
 
 #include <algorithm>
@@ -82,6 +83,7 @@ void telnet_server(int socket, const daemon_entry &) {
     const auto session = std::make_unique<console_session>();
     session->socket = socket;
     strncpy_term(session->peer, peer_address(socket));
+    session->local_peer = std::string_view(session->peer) == "127.0.0.1";
     process_telnet_requests(*session);
     t_server_close_streams();
     OS_THREAD_STDIN_SET(input);
@@ -128,9 +130,24 @@ void notify_server(int socket, const daemon_entry &) {
 
 namespace {
 
+// Empty for a camera that isn't an IP camera. Those are counted from 1, elements from 0.
+std::string ip_camera_host(int camera) {
+    const std::string name = "ip_cam_url[" + std::to_string(camera - 1) + "]";
+    std::array<char, 32> host{};
+    if (camera < 1 || find_sysvar("ip_cam_url") == nullptr ||
+        sv_sysvar_value(name.c_str(), host.data(), host.size()) != 0)
+        return {};
+    return host.data();
+}
+
 int remote_debug(tn_session *session) {
     std::array<char, 32> host{};
-    if (std::sscanf(session->line, "%*s %31s", host.data()) != 1) {
+    int camera = 0;
+    const int words = std::sscanf(session->line, "%*s %31s %d", host.data(), &camera);
+    if (words == 2 && std::string_view(host.data()) == "-c")
+        if (const std::string found = ip_camera_host(camera); !found.empty())
+            strncpy_term(host, found);
+    if (words < 1) {
         tn_printf("Usage: \r\n"
                   "    remote_dbg <IP or name>\r\n"
                   "    remote_dbg -c camera number\r\n"

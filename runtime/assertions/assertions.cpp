@@ -15,6 +15,12 @@ std::atomic<void (*)(const char *, int)> store_place{nullptr};
 std::atomic<void (*)()> restart{kernel::process_restart};
 
 std::atomic<std::uint32_t> pending_codes{0};
+std::atomic<std::uint32_t> first_codes{0};
+
+void keep_code(std::uint32_t code) {
+    first_codes |= code;
+    pending_codes |= code;
+}
 
 // Whoever reports an exception may be in the middle of something: the restart comes after it.
 kernel::deferred_routine exception_handler{[](std::uint32_t, void *) { restart.load()(); }};
@@ -33,12 +39,16 @@ void set_exception_hooks(const exception_hooks &hooks) {
 
 void system_exception(std::uint32_t code) {
     log_printf(LOG_ERROR, "NUKESTUBS: system_exception(%ld)\n", static_cast<long>(code));
-    pending_codes |= code;
+    keep_code(code);
     kernel::deferred_post(exception_handler);
 }
 
 std::uint32_t get_system_exception() {
     return pending_codes.exchange(0);
+}
+
+std::uint32_t first_system_exception() {
+    return first_codes;
 }
 
 void system_error(int number) {
@@ -59,7 +69,7 @@ void os_assert_failed(const char *expression, long value, const char *path, int 
         store(file, line);
     }
     log_printf(LOG_ERROR, "NUKESTUBS: assert fail, log system exception\n");
-    pending_codes |= assertion_exception;
+    keep_code(assertion_exception);
     // At once and from here: nothing may be done with what the broken code holds.
     restart.load()();
     kernel::thread_exit(); // a test's restart returns

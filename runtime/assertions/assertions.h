@@ -21,6 +21,8 @@ void system_error(int number);
 void system_exception(std::uint32_t code);
 // The codes since the last call.
 std::uint32_t get_system_exception();
+// All codes since the start, whoever asked before.
+std::uint32_t first_system_exception();
 
 // What stores the place of the last assertion, and what restarts the unit, from any context; set by
 // the board. A test's `restart` may return: then the thread that failed ends.

@@ -46,6 +46,7 @@ TEST(Assertions, AnExceptionRestartsTheUnitAfterItsReport) {
     EXPECT_GE(restarts, 1);
     EXPECT_EQ(get_system_exception(), 0x2040U);
     EXPECT_EQ(get_system_exception(), 0U);
+    EXPECT_EQ(first_system_exception() & 0x2040U, 0x2040U);
 }
 
 } // namespace

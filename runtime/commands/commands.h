@@ -16,6 +16,7 @@ inline constexpr std::size_t tn_line_size = 1416;
 struct tn_session {
     int socket = -1;            // -1: a serial line, or nobody
     char peer[16] = "terminal"; // the address that it came from
+    bool local_peer = false;    // this unit's own, such as a shell that its SSH server passes on
     char user[64] = {};
     char line[tn_line_size] = {}; // as typed, the command's name included
 };

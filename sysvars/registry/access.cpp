@@ -84,10 +84,15 @@ sysvar_entry *find_sysvar(const char *name, int *index) {
 
 // ---------------------------------------------------------------- reading
 
-int find_sysvar_value(const char *name, char *text, std::size_t size, bool masked) {
+int find_sysvar_value(const char *name, char *text, std::size_t size, bool masked,
+                      std::string *registered) {
     const sysvars::selection found = sysvars::select_or_tell(name);
     const record *variable = found.variable;
     const int index = std::max(found.index, 0);
+    if (variable != nullptr && registered != nullptr) {
+        *registered = variable->name;
+        if (sysvars::has(*variable, SV_INDEXED)) *registered += "[" + std::to_string(index) + "]";
+    }
     if (variable != nullptr && masked && sysvars::has(*variable, SV_NO_ECHO))
         return sysvars::put("********", text, size);
     // Most are numbers. Those are read in one piece; for the others a setter has to wait.

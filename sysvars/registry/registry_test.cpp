@@ -38,6 +38,18 @@ TEST(Registry, FindsEveryNameWhateverItsCase) {
     EXPECT_EQ(value("reg_number_7"), "7") << "the first one keeps the name";
 }
 
+TEST(Registry, TellsTheNameAsItWasRegistered) {
+    static std::int32_t numbers[3] = {7, 8, 9};
+    sv_create_sysvar("Told_Each", SV_SIGNED | SV_INDEXED, numbers, 4, 3, nullptr, nullptr);
+    sv_create_sysvar("Told_One", SV_SIGNED, numbers, 4, 1, nullptr, nullptr);
+    char text[8];
+    std::string name;
+    EXPECT_EQ(find_sysvar_value("TOLD_EACH[2]", text, sizeof text, false, &name), 0);
+    EXPECT_EQ(name + " " + text, "Told_Each[2] 9");
+    EXPECT_EQ(find_sysvar_value("told_one", text, sizeof text, false, &name), 0);
+    EXPECT_EQ(name, "Told_One");
+}
+
 TEST(Registry, LongNamesAreCutAndStillFound) {
     static std::int32_t number = 5;
     const char *name = "a_name_of_more_than_thirty_characters";

@@ -190,8 +190,10 @@ class sv_guard {
 };
 
 // The element's text, cut to `size` with its end; "undefined" and -1 for an unknown name. With
-// `masked` a secret reads "********".
-int find_sysvar_value(const char *name, char *text, std::size_t size, bool masked);
+// `masked` a secret reads "********". `registered` becomes the name as it was registered, with the
+// index where the variable has one: "cam_titles[3]".
+int find_sysvar_value(const char *name, char *text, std::size_t size, bool masked,
+                      std::string *registered = nullptr);
 // The real text, for the unit's own use.
 int sv_sysvar_value(const char *name, char *text, std::size_t size);
 // All elements, separated by commas, optionally behind "name=". Ends before an element that

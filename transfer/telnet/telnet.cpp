@@ -147,6 +147,21 @@ void t_server_suboption(telnet_state &state) {
                                                 : telnet_state::terminal::other;
 }
 
+void t_server_negotiate(telnet_state &state) {
+    for (int round = 0; round < os_ticks_per_second() / 2; ++round) {
+        const int key = tn_getc();
+        if (key == tn_gone) return;
+        if (key == tn_nothing) OS_SLEEP(1);
+        if (key != TELNET_IAC) continue;
+        const int verb = awaited_byte();
+        if (verb >= TELNET_WILL && verb <= TELNET_DONT)
+            t_server_answer(state, verb, awaited_byte());
+        else if (verb == TELNET_SB)
+            t_server_suboption(state);
+        std::fflush(OS_THREAD_STDOUT_GET());
+    }
+}
+
 void t_server_rubout(const telnet_state &state) {
     std::FILE *output = OS_THREAD_STDOUT_GET();
     if (state.mode == echo_mode::off || output == nullptr) return;

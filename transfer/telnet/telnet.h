@@ -53,5 +53,9 @@ void t_server_answer(telnet_state &state, int verb, int option);
 // Reads what follows IAC SB.
 void t_server_suboption(telnet_state &state);
 
+// Reads and answers what the peer negotiates in the next half second; what else it sends is
+// dropped.
+void t_server_negotiate(telnet_state &state);
+
 // Takes the last character off the peer's screen.
 void t_server_rubout(const telnet_state &state);

@@ -1,5 +1,7 @@
 #include "transfer/telnet/telnet.h"
 
+#include "runtime/interrupts/interrupts.h"
+#include "tests/support/converse.h"
 #include "tests/support/in_task.h"
 #include "tests/support/printed.h"
 
@@ -44,6 +46,17 @@ TEST(Telnet, AgreesOnOptionsWithoutLoops) {
     for (const auto &each : steps)
         EXPECT_EQ(sent([&] { t_server_answer(state, each.verb, each.option); }), each.answer)
             << each.verb << " " << each.option;
+}
+
+TEST(Telnet, NegotiatesForHalfASecond) {
+    telnet_state state;
+    state.network = true;
+    const std::string answer = converse("x\xff\xfb\x1fy\xff\xfb\x18", [&] {
+        const std::int64_t begin = os_current_time();
+        t_server_negotiate(state);
+        EXPECT_LE(os_current_time() - begin, 50);
+    });
+    EXPECT_EQ(answer, "\xff\xfe\x1f\xff\xfd\x18\xff\xfa\x18\x01\xff\xf0");
 }
 
 } // namespace
