@@ -11,7 +11,8 @@ int main(int argc, char **argv) {
     kernel::start(std::getenv("KARTO_REAL_CLOCK") == nullptr);
     kernel::thread_adopt("test", 21);
     const int result = RUN_ALL_TESTS();
-    // Threads of the unit never end: leave without destroying what they use.
-    std::fflush(nullptr);
+    // Threads of the unit never end: leave without destroying what they use, and without waiting for
+    // the streams from which they read.
+    std::fflush(stdout);
     std::_Exit(result);
 }
