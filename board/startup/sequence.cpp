@@ -12,6 +12,7 @@
 #include "capture/statusline/statusline.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
+#include "net/firewall/firewall.h"
 #include "runtime/interrupts/interrupts.h"
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
@@ -44,6 +45,7 @@ constexpr startup_step steps[] = {
     {"drives", wait_for_drives},
     {"disk check", wait_for_disk_checks},
     {"requested upgrade"}, // in place of everything below
+    {"firewall", firewall_init}, // before anybody can reach the unit
     {"network", start_network},
     {"network drives", hardware_phase<3>}, // they answer over the network
     {"users and access realms", start_access_control},

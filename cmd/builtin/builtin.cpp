@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
+#include "net/firewall/firewall.h"
 #include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
 
@@ -15,6 +16,8 @@ void version(std::FILE *output) {
 
 // Looked through in this order.
 constexpr tn_fixed_command fixed_commands[] = {
+    {"FIREWALL", firewall_print, "Show the current firewall information\r\n"},
+    {"FIREWALL LOG", firewall_print_log, "Show the most recent firewall events\r\n"},
     {"LOGICAL NAMES", fs_print_lognames, "Lists the aliases for the mounted drives\r\n"},
     {"MOUNT LIST", fs_print_mount_list, " Display list of mounted drives / filesystems\r\n"},
     {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},

@@ -4,6 +4,8 @@
 #include "cmd/daemons/handlers.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "net/firewall/firewall.h"
+#include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -119,9 +121,18 @@ const char *reason_to_refuse() {
     return nullptr;
 }
 
+bool is_permitted(int socket, int port) {
+    ip_address peer{};
+    return sock_getpeername(socket, &peer) == 0 && firewall_check_connection(peer, port) == 0;
+}
+
 void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const sockaddr_in &peer) {
     if (const char *reason = reason_to_refuse()) {
         log_printf(LOG_DEBUG, "%s", reason);
+        close(socket);
+        return;
+    }
+    if (!is_permitted(socket, entry->port)) {
         close(socket);
         return;
     }
