@@ -39,6 +39,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
+#include "web/hmac/hmac.h"
 #include "web/motion/motion.h"
 #include "web/realms/realms.h"
 #include "web/seclog/seclog.h"
@@ -124,6 +125,7 @@ void start_access_control() {
     activity_cgi_add();
     sec_log_init();
     useradmin_init();
+    hkm_init();
 }
 
 // In safe mode only the built-in ones.

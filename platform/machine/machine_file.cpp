@@ -51,9 +51,11 @@ com2 = standard
 com3 = terminal
 
 [flash]
-; The sizes of the partitions in which the unit keeps its start-up records.
+; The sizes of the partitions in which the unit keeps its start-up records, and the key with which it
+; signs video.
 calibration = 64K
 calibration2 = 64K
+aux = 4K
 
 [battery]
 ; The clock's battery memory, as it was delivered: "initialised", or "blank", with which the first
