@@ -16,7 +16,11 @@ int in_use() {
 
 class Dispbuff : public testing::Test {
   protected:
-    void SetUp() override { ASSERT_EQ(dispbuff_init(segments), 0); }
+    static void SetUpTestSuite() {
+        EXPECT_EQ(dispbuff_init(1 << 20), -1) << "more than there is memory";
+        EXPECT_EQ(dispbuff_allocate_size(1), nullptr);
+        ASSERT_EQ(dispbuff_init(segments), 0);
+    }
     void TearDown() override { EXPECT_EQ(in_use(), 0); }
 };
 

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <deque>
 #include <filesystem>
 #include <fstream>
@@ -220,6 +221,24 @@ TEST_F(Pictures, APictureIsCodedAgainForThoseWhoWantItSmaller) {
     screen.play(jpeg_file(*smaller));
     EXPECT_EQ(screen.width(), 176);
     EXPECT_NEAR(screen.pixel(2, 60)[1], 112, 20);
+}
+
+TEST_F(Pictures, ACodecThatCantBeReadFailsItsPicturesOnly) {
+    const codec_functions copies = {
+        .read = [](int, const std::byte *from, std::span<std::uint8_t> to) {
+            std::memcpy(to.data(), from, to.size());
+        }};
+    EXPECT_EQ(common_compress_add_funcs(1, copies), -1) << "there is one codec";
+    for (const codec_functions &functions : {codec_functions(), copies}) {
+        EXPECT_EQ(common_compress_add_funcs(0, functions), 0);
+        const watched_stream stream({.camera = 1, .interval = 100, .target = 30'000});
+        viewer watching(stream);
+        kernel::advance(1000);
+        const std::vector<img_ref> pictures = watching.read();
+        EXPECT_GT(pictures.size(), 5U);
+        for (const img_ref &each : pictures)
+            EXPECT_EQ(each->picture->size > 0, functions.read != nullptr);
+    }
 }
 
 TEST_F(Pictures, ViewersWhoComeGoAndStallLeaveEverythingAsItWas) {

@@ -4,6 +4,7 @@
 #include "capture/requests/imgrequest.h"
 #include "runtime/timers/timers.h"
 
+#include <utility>
 #include <vector>
 
 // Asks for one picture after the other, for everybody who watches it.
@@ -20,16 +21,28 @@ class watched_stream {
     int handle() const { return handle_; }
 
   private:
-    // Whoever is new begins with a key picture.
+    // One picture after the other; whoever is new begins with a key picture.
     static int control(collection_request *request, int command, void *self, int) {
+        watched_stream &me = *static_cast<watched_stream *>(self);
+        if (command == IMGREQUEST_COLLECTION_STARTED || command == IMGREQUEST_REMOVE_REQUEST) {
+            me.is_waiting_ = false;
+            return std::exchange(me.wants_more_, false) ? 1 : 0;
+        }
         if (command != IMGREQUEST_GET_NEXT_COLLECTION) return 0;
+        if (me.is_waiting_) {
+            me.wants_more_ = true;
+            return -1;
+        }
         const bool begins = request->restart;
-        *request = static_cast<watched_stream *>(self)->wish_;
+        *request = me.wish_;
         request->new_stream = begins;
+        me.is_waiting_ = true;
         return request->camera;
     }
 
     collection_request wish_;
+    bool is_waiting_ = false; // for a codec
+    bool wants_more_ = false;
     int handle_;
 };
 
