@@ -1,9 +1,8 @@
 // A remote call to the coprocessor and back, against a hand-over to a plain thread and back.
-#include "board/dspload/dspload.h"
 #include "board/rpc/rpc.h"
-#include "platform/dsp/dsp.h"
 #include "platform/kernel/kernel.h"
 #include "tests/support/bench.h"
+#include "tests/support/coprocessor.h"
 
 #include <algorithm>
 #include <semaphore>
@@ -25,12 +24,7 @@ std::binary_semaphore asked{0}, answered{0};
 } // namespace
 
 int main() {
-    kernel::start();
-    kernel::thread_adopt("bench", 21);
-    dsp::attach();
-    const auto image = dsp_firmware();
-    dsp_load_image(image.data(), image.size(), dsp_load_begin, dsp_load_end);
-    if (dsp_start(dsp_load_begin) != 0) return 1;
+    if (!start_bench_coprocessor()) return 1;
     std::thread(plain_thread).detach();
 
     // In turns, so that both meet the same machine.

@@ -1,12 +1,11 @@
 // Four callers with a context each, against one: the coprocessor gives each a core.
 #include "capture/codecs/codecs.h"
 
-#include "board/dspload/dspload.h"
 #include "platform/chip/chip.h"
 #include "platform/dsp/codecs/codec.h"
-#include "platform/dsp/dsp.h"
 #include "platform/kernel/kernel.h"
 #include "tests/support/bench.h"
+#include "tests/support/coprocessor.h"
 
 #include <algorithm>
 #include <array>
@@ -36,7 +35,7 @@ struct caller {
             pixels[n] = static_cast<std::uint8_t>(40 + n / width * n % 151);
     }
 
-    void call() {
+    void call() const {
         for (int n = 0; n < pictures; ++n) {
             cw_frame frame = {.quality = quality};
             if (cw_encode_frame(encoder, *picture, output.data(), room, frame) <= 0)
@@ -45,7 +44,7 @@ struct caller {
     }
 
     // The same work without the way to the coprocessor.
-    void work() {
+    void work() const {
         dsp::picture planes = {
             .width = width,
             .height = height,
@@ -71,12 +70,7 @@ double rate(std::span<caller> callers, void (*work)(void *caller)) {
 } // namespace
 
 int main() {
-    kernel::start();
-    kernel::thread_adopt("bench", 21);
-    dsp::attach();
-    const auto image = dsp_firmware();
-    dsp_load_image(image.data(), image.size(), dsp_load_begin, dsp_load_end);
-    if (dsp_start(dsp_load_begin) != 0) return 1;
+    if (!start_bench_coprocessor()) return 1;
 
     // In turns, so that all meet the same machine. A busy one doesn't give four threads four cores:
     // how many it gives is told by threads that do the work themselves.

@@ -52,12 +52,13 @@ void paint(const image_descriptor &picture, int number) {
 double psnr(const image_descriptor &one, const image_descriptor &other) {
     double lowest = 99;
     for (std::size_t plane = 0; plane < 3; ++plane) {
-        const int part = plane == 0 ? 1 : 2;
+        const int width = one.width / (plane == 0 ? 1 : 2);
+        const int height = one.height / (plane == 0 ? 1 : 2);
         double error = 0;
-        for (int y = 0; y < one.height / part; ++y)
-            for (int x = 0; x < one.width / part; ++x)
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
                 error += std::pow(sample(one, plane, x, y) - sample(other, plane, x, y), 2);
-        error /= static_cast<double>(one.width / part) * (one.height / part);
+        error /= width * height;
         lowest = std::min(lowest, error == 0 ? 99 : 10 * std::log10(255 * 255 / error));
     }
     return lowest;
@@ -274,7 +275,7 @@ TEST_F(Codecs, ARateDecidesTheQualityOfSingleMpeg4Pictures) {
         bytes += pictures.encode(frame);
         EXPECT_EQ(frame.key, n == 0);
     }
-    EXPECT_NEAR(bytes, 3 * rate / 8, 0.1 * rate);
+    EXPECT_NEAR(bytes, 3 * rate / 8.0, 0.1 * rate);
 }
 
 TEST_F(Codecs, APictureThatFindsNoRoomIsFollowedByAKeyPicture) {
@@ -454,6 +455,7 @@ TEST_F(Codecs, ALostOrLateAnswerIsAFailureThatLeavesNothingBehind) {
         EXPECT_TRUE(pictures.output_holds(0x55));
         EXPECT_NEAR(encode_in_thread(), usual, 200);
     }
+    shared = nullptr;
 }
 
 // ---------------------------------------------------------------- small things

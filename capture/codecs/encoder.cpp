@@ -18,7 +18,7 @@ cw_encoder *cw_encoder_open(codec kind, int width, int height, visual_context co
                             int gov_length) {
     visual_session *const session = visual_session_create();
     if (session == nullptr) return nullptr;
-    auto encoder = std::make_unique<cw_encoder>(session, context);
+    std::unique_ptr<cw_encoder> encoder(new cw_encoder{session, context});
     std::byte *const record = session->record.get();
     dsp::set_word(record, field::width, width);
     dsp::set_word(record, field::height, height);

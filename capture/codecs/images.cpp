@@ -36,7 +36,7 @@ void describe_image(const image_descriptor &image, std::byte *description) {
     description[field::pixel_bytes] = static_cast<std::byte>(row->bytes);
     description[field::planes] = static_cast<std::byte>(row->planes);
     dsp::set_word(description, field::format, image.format);
-    for (std::size_t n = 0; n < static_cast<std::size_t>(row->planes); ++n)
+    for (int n = 0; n < row->planes; ++n)
         dsp::set_word(description, field::addresses + 4 * n, chip::bus_address(image.planes[n]));
 }
 

@@ -37,7 +37,7 @@ struct stream_decoders {
 
 stream_decoders &decoders_of(int stream) {
     static std::array<std::unique_ptr<stream_decoders>, decomp_streams> all;
-    auto &own = all.at(static_cast<std::size_t>(stream));
+    auto &own = all.at(stream);
     if (own == nullptr) own = std::make_unique<stream_decoders>();
     return *own;
 }

@@ -20,10 +20,8 @@ using image = std::unique_ptr<image_descriptor, image_release>;
 
 image gray_picture(int wide, int high, int level) {
     image made(image_create(wide, high, 0, image_format::ycc420));
-    std::memset(made->planes[0], level, static_cast<std::size_t>(wide * high));
-    for (int plane : {1, 2})
-        std::memset(made->planes[static_cast<std::size_t>(plane)], 128,
-                    static_cast<std::size_t>(wide * high / 4));
+    std::memset(made->planes[0], level, wide * high);
+    for (int plane : {1, 2}) std::memset(made->planes[plane], 128, wide * high / 4);
     return made;
 }
 

@@ -41,7 +41,6 @@ int encode_decoded_picture(std::span<std::uint8_t> output, int q_factor) {
     header.height = static_cast<std::uint16_t>(last.image->height);
     const int header_length = jfif_write_qtable_header(header, output);
     if (header_length <= 0) return -1;
-    const int length =
-        write_data(last, output.subspan(static_cast<std::size_t>(header_length)), header.q_factor);
+    const int length = write_data(last, output.subspan(header_length), header.q_factor);
     return length > 0 ? header_length + length : std::max(length, -2);
 }

@@ -12,7 +12,7 @@ constexpr std::size_t most_requests = 256;
 constexpr int queue_full = -6;
 
 os_queue requests;
-std::array<decomp_request *, most_requests> request_room;
+std::array<void *, most_requests> request_room; // each leads to a decomp_request
 
 // ---------------------------------------------------------------- the task
 
@@ -65,12 +65,13 @@ int serve(const decomp_request &request) {
 void serve_requests(std::intptr_t, void *) {
     log_printf(LOG_DEBUG, "Decompress task started\r\n");
     for (;;) {
-        decomp_request *request = nullptr;
-        const int status = OS_QUEUE_RECV_WAIT(&requests, &request, sizeof request);
+        void *next = nullptr;
+        const int status = OS_QUEUE_RECV_WAIT(&requests, &next, sizeof next);
         if (status < 0) {
             log_printf(LOG_DEBUG, "DECOMP_TASK: Error on request queue pend (%d)\r\n", status);
             return;
         }
+        auto *const request = static_cast<decomp_request *>(next);
         request->result = serve(*request);
         if (request->completed != nullptr) request->completed(request);
     }
@@ -81,7 +82,7 @@ void serve_requests(std::intptr_t, void *) {
 int decomp_start(int priority) {
     if (requests.created) return 0;
     if (OS_QUEUE_CREATE(&requests, "decomp_q", request_room.data(), most_requests,
-                        sizeof(decomp_request *)) != 0) {
+                        sizeof request_room.front()) != 0) {
         log_printf(LOG_DEBUG, "DECOMP_TASK: Error creating queue\n");
         return -1;
     }
@@ -93,7 +94,8 @@ int decomp_start(int priority) {
 
 int jpeg_decompress_image(decomp_request *request) {
     if (!requests.created) return -2;
-    if (OS_QUEUE_SEND_TRYWAIT(&requests, &request, sizeof request) == 0) return 0;
+    void *const next = request;
+    if (OS_QUEUE_SEND_TRYWAIT(&requests, &next, sizeof next) == 0) return 0;
     log_printf(LOG_DEBUG, "DECOMP_TASK: jpeg_decompress_image, DECOMP_ERR_QUEUE_FULL\n");
     return queue_full;
 }

@@ -32,7 +32,7 @@ bool is_code(int code) {
 }
 
 const resolution &row(int code) {
-    return resolutions[static_cast<std::size_t>(code)];
+    return resolutions[code];
 }
 
 size full_size() {
@@ -189,10 +189,10 @@ res_window compress_res_window(int code) {
 }
 
 int compress_res_class(int code) {
-    return code >= 0 && code < 32 ? classes[static_cast<std::size_t>(code)] : 0;
+    return code >= 0 && code < 32 ? classes[code] : 0;
 }
 int compress_res_code_swap(int code) {
-    return code >= 0 && code < 32 ? swapped[static_cast<std::size_t>(code)] : code;
+    return code >= 0 && code < 32 ? swapped[code] : code;
 }
 bool compress_res_accepted(int code) {
     return code >= 0 && code < 32 && (accepted >> code & 1) != 0;

@@ -46,7 +46,7 @@ void choose(const sv_change &change) {
         log_printf(LOG_DEBUG, "COMMON_COMPRESS: allow free resolutions settings\n");
         return;
     }
-    const auto which = static_cast<std::size_t>(change.index);
+    const int which = change.index;
     const standard &all = standards.at(which);
     std::uint32_t index = chosen.at(which);
     const bool legal = index < all.count;

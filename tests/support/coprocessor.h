@@ -23,3 +23,14 @@ inline int start_coprocessor(std::uint32_t version = dsp::interface_version) {
     while (!done.wait(0)) kernel::advance(10);
     return result;
 }
+
+// For benchmarks, whose clock runs by itself: starts the kernel and the coprocessor. False when
+// that failed.
+inline bool start_bench_coprocessor() {
+    kernel::start();
+    kernel::thread_adopt("bench", 21);
+    dsp::attach();
+    const auto image = dsp_firmware();
+    dsp_load_image(image.data(), image.size(), dsp_load_begin, dsp_load_end);
+    return dsp_start(dsp_load_begin) == 0;
+}

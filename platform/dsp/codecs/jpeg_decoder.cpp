@@ -95,14 +95,14 @@ class jpeg_decoder final : public decoder {
     bool read_planes(const picture &image, int luma_rows) {
         const int lines = 8 * luma_rows; // of a strip; chroma always has 8
         const int stride = (image.width + 31) & ~31;
-        strip_.resize(static_cast<std::size_t>(stride) * static_cast<std::size_t>(lines + 16));
+        strip_.resize(stride * (lines + 16));
         std::array<JSAMPROW, 16> luma{};
         std::array<JSAMPROW, 8> cb{}, cr{};
-        const auto row = [&](int n) { return strip_.data() + std::ptrdiff_t{n} * stride; };
-        for (int y = 0; y < lines; ++y) luma[static_cast<std::size_t>(y)] = row(y);
+        const auto row = [&](int n) { return strip_.data() + n * stride; };
+        for (int y = 0; y < lines; ++y) luma[y] = row(y);
         for (int y = 0; y < 8; ++y) {
-            cb[static_cast<std::size_t>(y)] = row(lines + y);
-            cr[static_cast<std::size_t>(y)] = row(lines + 8 + y);
+            cb[y] = row(lines + y);
+            cr[y] = row(lines + 8 + y);
         }
         std::array<JSAMPARRAY, 3> planes = {luma.data(), cb.data(), cr.data()};
         const bool done = errors_.guard([&] {
@@ -111,12 +111,12 @@ class jpeg_decoder final : public decoder {
             for (int y = 0; y < image.height; y += lines) {
                 jpeg_read_raw_data(&library_, planes.data(), static_cast<JDIMENSION>(lines));
                 for (int n = 0; n < lines && y + n < image.height; ++n)
-                    narrow<narrow_luma>(luma[static_cast<std::size_t>(n)], image, 0, y + n);
+                    narrow<narrow_luma>(luma[n], image, 0, y + n);
                 const int step = 3 - luma_rows; // of two chroma lines beside each other, the first
                 for (int n = 0; n < 8 && (y + n * luma_rows) < image.height; n += step) {
                     const int line = (y + n * luma_rows) / 2;
-                    narrow<narrow_chroma>(cb[static_cast<std::size_t>(n)], image, 1, line);
-                    narrow<narrow_chroma>(cr[static_cast<std::size_t>(n)], image, 2, line);
+                    narrow<narrow_chroma>(cb[n], image, 1, line);
+                    narrow<narrow_chroma>(cr[n], image, 2, line);
                 }
             }
             jpeg_finish_decompress(&library_);
@@ -126,7 +126,7 @@ class jpeg_decoder final : public decoder {
 
     bool read_lines(const picture &image) {
         const bool gray = library_.num_components == 1;
-        strip_.resize(static_cast<std::size_t>(image.width) * 3);
+        strip_.resize(image.width * 3);
         JSAMPROW line = strip_.data();
         const bool done = errors_.guard([&] {
             library_.out_color_space = gray ? JCS_GRAYSCALE : JCS_YCbCr;
@@ -141,23 +141,19 @@ class jpeg_decoder final : public decoder {
     }
 
     static void take_line(const picture &image, int y, const std::uint8_t *line, bool gray) {
-        const auto plane = [&](std::size_t n) {
-            return image.planes[n] + std::ptrdiff_t{n == 0 ? y : y / 2} * image.strides[n];
-        };
         const int step = gray ? 1 : 3;
         for (int x = 0; x < image.width; ++x) {
-            plane(0)[x] = narrow_luma(line[step * x]);
+            image.line(0, y)[x] = narrow_luma(line[step * x]);
             if (x % 2 != 0 || y % 2 != 0) continue;
-            plane(1)[x / 2] = gray ? 128 : narrow_chroma(line[3 * x + 1]);
-            plane(2)[x / 2] = gray ? 128 : narrow_chroma(line[3 * x + 2]);
+            image.line(1, y / 2)[x / 2] = gray ? 128 : narrow_chroma(line[3 * x + 1]);
+            image.line(2, y / 2)[x / 2] = gray ? 128 : narrow_chroma(line[3 * x + 2]);
         }
     }
 
     template <std::uint8_t (*level)(std::uint8_t)>
-    static void narrow(const std::uint8_t *from, const picture &image, std::size_t plane, int y) {
+    static void narrow(const std::uint8_t *from, const picture &image, int plane, int y) {
         const int width = plane == 0 ? image.width : (image.width + 1) / 2;
-        convert_levels<level>(from, image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane],
-                              width);
+        convert_levels<level>(from, image.line(plane, y), width);
     }
 
     jpeg_decompress_struct library_{};

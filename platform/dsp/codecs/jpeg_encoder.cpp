@@ -58,11 +58,11 @@ class bare_output : public jpeg_destination_mgr {
 class strip {
   public:
     explicit strip(int width) : width_(width), stride_((width + 15) & ~15) {
-        bytes_.resize(static_cast<std::size_t>(stride_) * (strip_lines + strip_lines / 2));
-        for (int y = 0; y < strip_lines; ++y) luma_[static_cast<std::size_t>(y)] = luma(y);
+        bytes_.resize(stride_ * (strip_lines + strip_lines / 2));
+        for (int y = 0; y < strip_lines; ++y) luma_[y] = luma(y);
         for (int y = 0; y < strip_lines / 2; ++y) {
-            cb_[static_cast<std::size_t>(y)] = chroma(y, 0);
-            cr_[static_cast<std::size_t>(y)] = chroma(y, 1);
+            cb_[y] = chroma(y, 0);
+            cr_[y] = chroma(y, 1);
         }
     }
 
@@ -76,22 +76,20 @@ class strip {
         const int last_chroma = (image.height + 1) / 2 - 1;
         for (int y = 0; y < strip_lines / 2; ++y)
             for (int which : {0, 1})
-                load_line<widen_chroma>(image, static_cast<std::size_t>(1 + which),
-                                        std::min(first / 2 + y, last_chroma), chroma(y, which),
-                                        (width_ + 1) / 2, stride_ / 2);
+                load_line<widen_chroma>(image, 1 + which, std::min(first / 2 + y, last_chroma),
+                                        chroma(y, which), (width_ + 1) / 2, stride_ / 2);
     }
 
   private:
-    std::uint8_t *luma(int y) { return &bytes_[static_cast<std::size_t>(y * stride_)]; }
+    std::uint8_t *luma(int y) { return &bytes_[y * stride_]; }
     std::uint8_t *chroma(int y, int which) {
-        return &bytes_[static_cast<std::size_t>((strip_lines + y) * stride_ + which * stride_ / 2)];
+        return &bytes_[(strip_lines + y) * stride_ + which * stride_ / 2];
     }
 
     template <std::uint8_t (*level)(std::uint8_t)>
-    static void load_line(const picture &image, std::size_t plane, int y, std::uint8_t *to,
-                          int width, int stride) {
-        convert_levels<level>(image.planes[plane] + std::ptrdiff_t{y} * image.strides[plane], to,
-                              width);
+    static void load_line(const picture &image, int plane, int y, std::uint8_t *to, int width,
+                          int stride) {
+        convert_levels<level>(image.line(plane, y), to, width);
         std::fill(to + width, to + stride, to[width - 1]);
     }
 

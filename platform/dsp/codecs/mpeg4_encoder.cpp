@@ -49,8 +49,8 @@ class mpeg4_encoder final : public encoder {
         if (sent != 0 || avcodec_receive_packet(context_.get(), packet_.get()) != 0)
             return encoding_failed;
         const int length = packet_->size;
-        const bool fits = static_cast<std::size_t>(length) <= output.size();
-        if (fits) std::memcpy(output.data(), packet_->data, static_cast<std::size_t>(length));
+        const bool fits = length <= std::ssize(output);
+        if (fits) std::memcpy(output.data(), packet_->data, length);
         av_packet_unref(packet_.get());
         return fits ? length : output_full;
     }
@@ -66,9 +66,8 @@ class mpeg4_encoder final : public encoder {
             frame_->data[n] = image.planes[n];
             frame_->linesize[n] = image.strides[n];
             frame_->buf[n] = av_buffer_create(
-                image.planes[n],
-                static_cast<std::size_t>(lines) * static_cast<std::size_t>(image.strides[n]),
-                [](void *, std::uint8_t *) {}, nullptr, AV_BUFFER_FLAG_READONLY);
+                image.planes[n], lines * image.strides[n], [](void *, std::uint8_t *) {}, nullptr,
+                AV_BUFFER_FLAG_READONLY);
         }
         last_ms_ = std::max(last_ms_ + 1, kernel::now_ms());
         frame_->pts = last_ms_;

@@ -67,13 +67,11 @@ std::optional<picture> described_picture(const std::byte *description) {
         const int stride = number(n == 0 ? field::stride : field::chroma_stride) * row->pixel_bytes;
         const int line_bytes = (image.width + part - 1) / part * row->pixel_bytes;
         if (stride < line_bytes) return std::nullopt;
-        const auto plane = static_cast<std::size_t>(n);
-        image.strides[plane] = stride;
-        image.planes[plane] =
-            plane_at(word_of(description, field::addresses + 4 * plane),
-                     std::int64_t{y / part} * stride + x / part * row->pixel_bytes, stride,
-                     line_bytes, (image.height + part - 1) / part);
-        if (image.planes[plane] == nullptr) return std::nullopt;
+        image.strides[n] = stride;
+        image.planes[n] = plane_at(word_of(description, field::addresses + 4 * n),
+                                   std::int64_t{y / part} * stride + x / part * row->pixel_bytes,
+                                   stride, line_bytes, (image.height + part - 1) / part);
+        if (image.planes[n] == nullptr) return std::nullopt;
     }
     return image;
 }
@@ -122,9 +120,8 @@ const picture &own_picture::resize(int width, int height) {
     if (width == view_.width && height == view_.height) return view_;
     const int luma_stride = (width + 31) & ~31;
     const int chroma_stride = luma_stride / 2;
-    const auto luma = static_cast<std::size_t>(luma_stride) * static_cast<std::size_t>(height);
-    const auto chroma =
-        static_cast<std::size_t>(chroma_stride) * static_cast<std::size_t>((height + 1) / 2);
+    const int luma = luma_stride * height;
+    const int chroma = chroma_stride * ((height + 1) / 2);
     bytes_.assign(luma + 2 * chroma, 0);
     view_ = {.width = width,
              .height = height,
@@ -141,24 +138,20 @@ void cover(const picture &image, const std::uint8_t *mask, int mask_stride, std:
     const auto cb = static_cast<std::uint8_t>(colour);
     const bool interleaved = is_interleaved(image);
     for (int y = 0; y < image.height; ++y) {
-        const std::uint8_t *const bits = mask + std::ptrdiff_t{y} * mask_stride;
-        const auto line = [&](std::size_t plane) {
-            return image.planes[plane] +
-                   std::ptrdiff_t{plane == 0 ? y : y / 2} * image.strides[plane];
-        };
+        const std::uint8_t *const bits = mask + y * mask_stride;
         for (int x = 0; x < image.width; ++x) {
             if (bits[x / 8] == 0) x |= 7;
             if ((bits[x / 8] >> (7 - x % 8) & 1) == 0) continue;
             if (interleaved) {
-                std::uint8_t *const pair = line(0) + x / 2 * 4;
+                std::uint8_t *const pair = image.line(0, y) + x / 2 * 4;
                 pair[0] = cb;
                 pair[1 + x % 2 * 2] = luma;
                 pair[2] = cr;
             } else {
-                line(0)[x] = luma;
+                image.line(0, y)[x] = luma;
                 if (image.planes[1] == nullptr) continue;
-                line(1)[x / 2] = cb;
-                line(2)[x / 2] = cr;
+                image.line(1, y / 2)[x / 2] = cb;
+                image.line(2, y / 2)[x / 2] = cr;
             }
         }
     }
@@ -168,8 +161,8 @@ void filter_noise(const picture &fresh, const picture &kept) {
     const int width = std::min(fresh.width, kept.width) * (is_interleaved(kept) ? 2 : 1);
     const int height = std::min(fresh.height, kept.height);
     for (int y = 0; y < height; ++y) {
-        const std::uint8_t *const from = fresh.planes[0] + std::ptrdiff_t{y} * fresh.strides[0];
-        std::uint8_t *const to = kept.planes[0] + std::ptrdiff_t{y} * kept.strides[0];
+        const std::uint8_t *const from = fresh.line(0, y);
+        std::uint8_t *const to = kept.line(0, y);
         for (int x = 0; x < width; ++x) {
             const int change = from[x] - to[x];
             const int share = std::min(4 + std::abs(change), 16); // sixteenths

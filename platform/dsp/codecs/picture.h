@@ -22,6 +22,8 @@ struct picture {
     std::array<std::uint8_t *, 3> planes{};
     std::array<int, 3> strides{}; // in bytes
     bool all_levels = false;      // from 0 to 255, as some cameras send them
+
+    std::uint8_t *line(int plane, int y) const { return planes[plane] + y * strides[plane]; }
 };
 
 // Both colours and luma in one plane.
