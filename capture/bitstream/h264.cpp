@@ -24,8 +24,9 @@ bool starts_with_code(std::span<const std::uint8_t> bytes) {
 
 // From the next start code on that has at least two bytes behind it; empty when there is none.
 std::span<const std::uint8_t> find_start_code(std::span<const std::uint8_t> bytes) {
-    const auto found = std::ranges::search(bytes, start_code);
-    const auto rest = bytes.subspan(static_cast<std::size_t>(found.begin() - bytes.begin()));
+    const auto found =
+        std::search(bytes.begin(), bytes.end(), start_code.begin(), start_code.end());
+    const auto rest = bytes.subspan(static_cast<std::size_t>(found - bytes.begin()));
     return rest.size() > start_code.size() + 1 ? rest : std::span<const std::uint8_t>();
 }
 

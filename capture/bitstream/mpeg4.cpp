@@ -36,9 +36,10 @@ std::span<const std::uint8_t> find_layer(std::span<const std::uint8_t> frame) {
     constexpr std::array<std::uint8_t, 4> code = {0, 0, 1, video_layer};
     if (frame.size() >= 3 && std::ranges::equal(frame.first(3), std::span(code).last(3)))
         return frame.subspan(3);
-    const auto found = std::ranges::search(frame.first(std::min(frame.size(), search_range)), code);
-    if (found.empty()) return {};
-    return frame.subspan(static_cast<std::size_t>(found.end() - frame.begin()));
+    const auto range = frame.first(std::min(frame.size(), search_range));
+    const auto found = std::search(range.begin(), range.end(), code.begin(), code.end());
+    if (found == range.end()) return {};
+    return frame.subspan(static_cast<std::size_t>(found - range.begin()) + code.size());
 }
 
 void marker(bit_reader &bits) {

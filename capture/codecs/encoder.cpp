@@ -5,6 +5,7 @@
 struct cw_encoder {
     visual_session *session;
     visual_context context;
+    cw_encoder(visual_session *of, visual_context in) : session(of), context(in) {}
     ~cw_encoder() { visual_session_free(session); }
 };
 

@@ -25,6 +25,12 @@ struct errors {
     std::longjmp(reinterpret_cast<errors *>(info->err)->place, 1);
 }
 
+// A few bytes may claim a picture that fills all memory.
+bool has_usual_size(const jpeg_decompress_struct &source) {
+    constexpr std::uint64_t most_pixels = 1 << 24;
+    return std::uint64_t{source.image_width} * source.image_height <= most_pixels;
+}
+
 // One of the two ways in which the unit's pictures share their colours among neighbours.
 bool has_known_sampling(const jpeg_decompress_struct &source) {
     const jpeg_component_info *const parts = source.comp_info;
@@ -51,7 +57,8 @@ bool rewrite(std::span<const std::uint8_t> file, unsigned char **output, unsigne
     if (is_whole) {
         jpeg_mem_src(&source, file.data(), file.size());
         jpeg_read_header(&source, TRUE);
-        if (!has_known_sampling(source)) give_up(reinterpret_cast<j_common_ptr>(&source));
+        if (!has_known_sampling(source) || !has_usual_size(source))
+            give_up(reinterpret_cast<j_common_ptr>(&source));
         jvirt_barray_ptr *const coefficients = jpeg_read_coefficients(&source);
         jpeg_mem_dest(&target, output, size);
         jpeg_copy_critical_parameters(&source, &target);

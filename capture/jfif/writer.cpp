@@ -177,7 +177,8 @@ int jfif_make_image(const pic_struct &picture, byte_view comment, byte_view data
     writer file(output.subspan(static_cast<std::size_t>(header)));
     file.put(data);
     const auto tail = data.last(std::min(data.size(), end_range));
-    if (std::ranges::search(tail, file_end).empty()) file.put(file_end);
+    if (std::search(tail.begin(), tail.end(), file_end.begin(), file_end.end()) == tail.end())
+        file.put(file_end);
     const int rest = file.result();
     return rest > 0 ? header + rest : 0;
 }

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 enum class partition_use : std::uint8_t {
@@ -33,6 +34,8 @@ struct fs_partition {
 struct realm_control {
     control_file file;
     store_drive drive;
+    realm_control(control_file &&is, store_drive &&lies_on)
+        : file(std::move(is)), drive(std::move(lies_on)) {}
 };
 
 struct fs_realm {
