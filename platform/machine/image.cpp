@@ -1,7 +1,9 @@
+#include "platform/machine/internal.h"
 #include "platform/machine/machine.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -12,12 +14,19 @@ namespace machine {
 
 namespace {
 
+// To the unit it looks like a failing drive.
+void complain_of_full_disk() {
+    static std::atomic<bool> told{false};
+    if (!told.exchange(true)) complain("no room is left on this computer for the unit's drives");
+}
+
 // Linux may move less than it was asked for.
 template <typename transfer> std::int64_t move_all(std::size_t length, transfer move) {
     std::size_t done = 0;
     while (done < length) {
         const ssize_t moved = move(done);
         if (moved < 0 && errno == EINTR) continue;
+        if (moved < 0 && errno == ENOSPC) complain_of_full_disk();
         if (moved < 0) return -1;
         if (moved == 0) break;
         done += static_cast<std::size_t>(moved);

@@ -102,16 +102,20 @@ int control_read(const std::string &folder, control_contents *contents) {
 
 // ---------------------------------------------------------------- writing
 
+// A file of the older style is replaced as a whole, any other written over, so that its lines stay
+// whole and it may be open meanwhile.
 int control_build(const std::string &folder, const control_header &header,
                   const std::vector<vid_index_entry> &entries) {
     std::string text = line_of(header);
     for (const vid_index_entry &each : entries) text += line_of(each);
-    const std::string made = path_in(folder, "vidctrl.new");
-    posix::descriptor file(made, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    const auto before = fs_read_text(path_in(folder).c_str());
+    const bool replaces = before && before->find(',') == before->npos;
+    const std::string made = path_in(folder, replaces ? "vidctrl.new" : "vidctrl.dat");
+    posix::descriptor file(made, posix::RDWR | posix::CREAT | (replaces ? int{posix::TRUNC} : 0));
     if (!file) return file.error();
     if (posix::write(file.fd(), text.data(), text.size()) != static_cast<int>(text.size()))
         return -os_error();
-    if (const int status = file.close(); status < 0) return status;
+    if (const int status = file.close(); status < 0 || !replaces) return status;
     posix::unlink(path_in(folder).c_str());
     return posix::rename(made.c_str(), path_in(folder).c_str()) == 0 ? 0 : -os_error();
 }

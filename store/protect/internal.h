@@ -13,5 +13,5 @@ std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::
 // Starts the task that erases by age. Once, after the realms were read.
 void fs_protect_start();
 
-// Reserves so many partitions of the first realm for archiving.
-void fs_reserve_partitions(std::uint32_t count);
+// Keeps partitions of the first realm for archiving, on boards that want it.
+void fs_reserve_for_archives();

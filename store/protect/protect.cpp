@@ -123,9 +123,7 @@ os_guarded<std::vector<int>> &reserved() {
     return files;
 }
 
-} // namespace
-
-void fs_reserve_partitions(std::uint32_t count) {
+void reserve_partitions(std::uint32_t count) {
     std::vector<int> kept;
     std::vector<fs_partition_id> changed;
     {
@@ -153,6 +151,23 @@ void fs_reserve_partitions(std::uint32_t count) {
     if (kept.size() < count) kept.clear();
     store_set.reserved = static_cast<std::uint32_t>(kept.size());
     *reserved().lock() = std::move(kept);
+}
+
+} // namespace
+
+// As much as fills a DVD, at most a third of the store.
+void fs_reserve_for_archives() {
+    constexpr std::uint32_t disc_mb = 4474;
+    std::uint32_t count = 0;
+    {
+        const store_state store;
+        const fs_realm &realm = store->realms[0];
+        if (!realm.enabled || realm.read_only) return;
+        count = disc_mb / std::max(realm.filesize / (1024 * 1024), 1U);
+        count =
+            std::min(count, static_cast<std::uint32_t>(store->list(REC_DOMAIN_PRIMARY).size()) / 3);
+    }
+    reserve_partitions(count);
 }
 
 std::uint32_t fs_reserved_partitions() {

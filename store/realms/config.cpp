@@ -113,6 +113,11 @@ constexpr realm_key realm_keys[] = {
      }},
 };
 
+std::string &data_drive() {
+    static std::string name = eeprom_boot.datadrive;
+    return name;
+}
+
 void default_realms(const std::string &path, std::vector<fs_realm> &realms) {
     if (store_set.disable_data_drive != 0) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Datadrive recording disabled on this platform\n");
@@ -120,10 +125,17 @@ void default_realms(const std::string &path, std::vector<fs_realm> &realms) {
     }
     log_printf(LOG_DEBUG, "FSIMAGEP: No config file %s, setting defaults\n", path.c_str());
     realms.push_back(default_realm());
-    realms.back().path = path_join("/" + std::string(eeprom_boot.datadrive), "video");
+    realms.back().path = path_join("/" + data_drive(), "video");
 }
 
 } // namespace
+
+void set_data_drive(const char *name) {
+    constexpr std::string_view separators = "/\\";
+    const std::string_view drive(name);
+    data_drive() = str_trim_left_set(
+        str_trim_right_set(drive.substr(0, drive.find(':')), separators), separators);
+}
 
 int parse_vidcfg(const std::string &path, std::vector<fs_realm> &realms, int limit) {
     bool is_realm = false;

@@ -5,6 +5,7 @@
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "store/realms/settings.h"
+#include "store/services/services.h"
 
 #include <algorithm>
 #include <array>
@@ -36,7 +37,7 @@ vid_index_entry entry_of(const partition_index &index) {
     return entry;
 }
 
-// The metadata that was recorded among the pictures, as one document.
+// The metadata that was recorded among the pictures, as one document that ends with a zero.
 std::vector<std::uint8_t> collect_xml(const partition_writer &writer) {
     constexpr std::size_t most = 10'240;
     std::vector<std::uint8_t> document;
@@ -47,8 +48,9 @@ std::vector<std::uint8_t> collect_xml(const partition_writer &writer) {
         const auto info = record_examine(record);
         if (!info || document.size() + record.size() > most) continue;
         const auto text = record.begin() + pic_header_size + info->comment_length;
-        document.insert(document.end(), text, record.end());
+        document.insert(document.end(), text, std::find(text, record.end(), std::uint8_t{0}));
     }
+    if (!document.empty()) document.push_back(0);
     return document;
 }
 
@@ -129,6 +131,8 @@ bool read_control(fs_realm &realm, int &status) {
             realm.partitions[i].entry = entry_of_file(realm, static_cast<int>(i));
         }
         if (is_damaged && store_set.auto_disable_video != 0) status = -OS_EBADFORMAT;
+        if (is_damaged && store_set.auto_rebuild_video != 0)
+            store_calls.post_event("Rebuild realm (" + realm.path + ")");
         return is_damaged || found.is_old_style;
     }
     const bool was_building = status == 0;

@@ -43,6 +43,10 @@ struct fs_partition_id {
 // Creates the store's settings. Once, before the stored ones are loaded.
 void store_vars_create();
 
+// The drive that is recorded on without a video configuration, "mdd0" or "/mdd0:"; the unit's data
+// drive unless it is set before the store starts.
+void set_data_drive(const char *name);
+
 // Reads which realms there are, and reads or builds each, which takes a while on a new drive. A
 // null path is the configuration that was chosen for the unit. `set_clock` sets a clock that lost
 // its time to the last recording's. The number of usable realms, or -1. Later calls only return it.

@@ -4,6 +4,7 @@
 #include "store/realms/load.h"
 #include "store/realms/settings.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
@@ -177,6 +178,7 @@ int fs_init_realms(const char *config_path, bool set_clock) {
     }
     check_required_record_domains(domains);
     for (int number = 0; number < count; ++number) read_realm(number);
+    if (hw_config.reserves_for_archives) fs_reserve_for_archives();
     if (set_clock) set_clock_forward();
     store_publish_figures();
 

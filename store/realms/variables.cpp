@@ -15,6 +15,8 @@ constexpr int told = SV_NO_STORE | SV_READ_ONLY;
 std::array<sv_word, fs_most_realms> disabled;
 std::array<sv_word, fs_most_realms> errors;
 std::array<sv_word, fs_most_realms> reason_codes;
+std::array<sv_word, fs_most_realms> partition_sizes;
+char drives[128];
 char **reasons = nullptr;
 
 // Only wakes who counts: a callback must not wait for the store.
@@ -47,6 +49,10 @@ void store_vars_create() {
          "bytes of a partition"},
         {"par_file_size_meg", number | told, &s.partition_size_mb, 4, 1, nullptr,
          "MB of a partition"},
+        {"video_disk_par_size", number | told | SV_INDEXED, partition_sizes.data(), 4,
+         fs_most_realms, nullptr, "bytes of a partition of each realm"},
+        {"video_disk_string", SV_STRING | told, drives, sizeof drives, 1, nullptr,
+         "the drives with video"},
         {"realm_build_nfiles", number | told, &s.build_files, 4, 1, nullptr,
          "partitions of the realm that is being built"},
         {"realm_build_ndone", number | told, &s.build_done, 4, 1, nullptr, "those that are ready"},
@@ -101,6 +107,7 @@ void store_publish_figures() {
             const fs_realm &realm = store->realms[number];
             disabled[number] = realm.enabled ? 0 : 1;
             errors[number] = static_cast<std::uint32_t>(realm.errors);
+            partition_sizes[number] = realm.enabled ? realm.filesize : 0;
             now.reasons[number] = realm.reason;
             if (!realm.enabled) continue;
             ++now.realms;
@@ -121,8 +128,10 @@ void store_publish_figures() {
         store_set.domain_partitions[domain] = now.partitions[domain];
         store_set.storage[domain + 1] = now.mb[domain];
     }
+    const std::string list = fsimage_drive_string();
     if (reasons != nullptr) {
         const sv_guard hold;
+        strncpy_term(drives, list);
         for (std::size_t number = 0; number < now.reasons.size(); ++number)
             strncpy_term(std::span(reasons[number], 32), now.reasons[number]);
     }

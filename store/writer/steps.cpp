@@ -136,9 +136,10 @@ int close_partition(const taken &partition, std::span<const std::uint8_t> text) 
     int status = 0;
     if (is_changed) {
         status = begin_on_drive(*partition);
-        const std::string xml = store_calls.metadata_xml(writer.cameras());
+        const std::string xml =
+            store_calls.metadata_xml(rec_domain_cameras(fs_partition_domain(partition->id)));
         const std::span<const std::uint8_t> document(
-            reinterpret_cast<const std::uint8_t *>(xml.data()), xml.size());
+            reinterpret_cast<const std::uint8_t *>(xml.c_str()), xml.empty() ? 0 : xml.size() + 1);
         if (status == 0) status = writer.close({text, document});
         counted(*partition, status);
     }

@@ -331,6 +331,15 @@ std::uint32_t fs_last_written_time() {
     return last_written;
 }
 
+std::uint32_t record_index_count() {
+    std::uint32_t count = 0;
+    const store_state store;
+    for (const fs_partition_id &each : store->writing)
+        if (const fs_partition *const partition = store->find(each))
+            count += partition->entry.entries;
+    return count;
+}
+
 std::uint64_t fs_count_written_entries() {
     const fs_partition_id writing = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
     std::uint64_t count = 0;

@@ -58,6 +58,8 @@ bool fs_is_write_partition(int realm, int file, rec_domain domain);
 int fs_write_partition_info(fs_write_control *wc, std::string *path, int *realm, int *file);
 // When the latest picture was taken that was written.
 std::uint32_t fs_last_written_time();
+// Records in the partitions that the domains are writing.
+std::uint32_t record_index_count();
 // Records in the first realm up to the partition that the primary domain is writing.
 std::uint64_t fs_count_written_entries();
 

@@ -2,14 +2,10 @@
 
 #include "fs/testing/cut_disk.h"
 #include "store/testing/recording.h"
-#include "tests/support/in_task.h"
-#include "web/http/internal.h"
+#include "tests/support/cgi.h"
 #include "web/motion/periods.h"
 
 #include <gtest/gtest.h>
-
-#include <sys/socket.h>
-#include <unistd.h>
 
 namespace {
 
@@ -29,25 +25,8 @@ record picture(std::uint32_t seconds, int camera, bool moves) {
     return made;
 }
 
-std::string ask(std::vector<std::pair<std::string, std::string>> given) {
-    const cgi_entry *const entry = cgi_find("activity.cgi");
-    int ends[2];
-    if (entry == nullptr || socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return "none";
-    http_request request;
-    request.socket = ends[0];
-    request.arguments = entry->arguments;
-    for (const cgi_argument &each : entry->arguments) {
-        request.values.emplace_back(each.value);
-        for (const auto &[name, value] : given)
-            if (name == each.name) request.values.back() = value;
-    }
-    in_task([&] { entry->function(request); });
-    kernel::settle();
-    close(ends[0]);
-    std::string text(20'000, '\0');
-    text.resize(static_cast<std::size_t>(recv(ends[1], text.data(), text.size(), MSG_WAITALL)));
-    close(ends[1]);
-    return text.substr(text.find("\r\n\r\n") + 4);
+std::string ask(const std::vector<std::pair<std::string, std::string>> &given) {
+    return ask_cgi("activity.cgi", given);
 }
 
 TEST(Activity, ListsWhenSomethingMoved) {
@@ -56,7 +35,7 @@ TEST(Activity, ListsWhenSomethingMoved) {
     testing_fat::register_fat();
     ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
     ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    start_store();
+    ASSERT_TRUE(start_store());
     fs_write_control *const store = fs_open_write(true, REC_DOMAIN_PRIMARY);
     for (std::uint32_t second = 0; second < 60; ++second) {
         EXPECT_EQ(fs_write_pic(store, picture(second, 1, second / 10 % 2 == 1)), FS_WRITTEN);

@@ -124,6 +124,13 @@ struct list_style {
     bool has_watermark;
 };
 
+// A backslash begins an escape in a script's text.
+std::string quoted(const std::string &text) {
+    std::string result = "\"";
+    for (const char c : text) result += c == '\\' ? std::string(2, c) : std::string(1, c);
+    return result + "\"";
+}
+
 std::string line_of(const fs_partition_record &each, int number, int step,
                     const list_style &style) {
     const shown_path path = path_of(each.id);
@@ -136,9 +143,9 @@ std::string line_of(const fs_partition_record &each, int number, int step,
     const std::string domain = std::to_string(rec_domain_number(fs_partition_domain(each.id)));
     const std::string watermark = style.has_watermark ? fs_partition_watermark(each.id, step) : "";
     if (style.is_script) {
-        const std::string realm = style.has_long_paths ? "\"" + path.realm + "\", " : "";
-        return "\tthis[" + std::to_string(number) + "] = new partition_data_entry(" + realm + "\"" +
-               path.file + "\", " + figures.data() + ", \"" + watermark + "\"" +
+        const std::string realm = style.has_long_paths ? quoted(path.realm) + ", " : "";
+        return "\tthis[" + std::to_string(number) + "] = new partition_data_entry(" + realm +
+               quoted(path.file) + ", " + figures.data() + ", \"" + watermark + "\"" +
                (style.shows_domain ? ", " + domain : "") + " );\r\n";
     }
     const std::string place = style.has_long_paths ? std::to_string(each.id.realm) + ", " +
