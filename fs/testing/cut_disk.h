@@ -33,6 +33,7 @@ class cut_disk {
 
     int writes_left = -1; // then they fail; -1: no limit
     std::uint16_t media_changes = 0;
+    bool write_protected = false;
     std::uint64_t bad_sector = 0; // can't be read until it is written; 0: none
     int reads_left = -1;          // then three in a row fail; -1: no limit
     void cut_short(std::uint64_t size) { now_.resize(size / 512); }
@@ -122,6 +123,7 @@ inline void cut_disk::plug_in() {
         .write = [](dte &device, std::int64_t offset, std::size_t count, const void *buffer,
                     int) -> std::int64_t {
             auto &disk = of(device);
+            if (disk.write_protected) return -OS_EACCES;
             if (disk.writes_left == 0) return -OS_EIO;
             if (disk.writes_left > 0) --disk.writes_left;
             const auto first = static_cast<std::size_t>(offset) / 512;
@@ -140,7 +142,8 @@ inline void cut_disk::plug_in() {
                 if (code == FS_DEV_MEDIA)
                     *static_cast<fs_media_info *>(argument) = {
                         disk.now_.size() * 512, 512, 512,
-                        FS_MEDIA_PRESENT | FS_MEDIA_READABLE | FS_MEDIA_WRITABLE,
+                        FS_MEDIA_PRESENT | FS_MEDIA_READABLE |
+                            (disk.write_protected ? FS_MEDIA_WRITE_PROTECTED : FS_MEDIA_WRITABLE),
                         disk.media_changes};
                 if (code == FS_DEV_GET_WINDOW) *static_cast<fs_window *>(argument) = device.window;
                 return code == FS_DEV_GEOMETRY ? -OS_ENOTSUP : 0;

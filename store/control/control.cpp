@@ -120,7 +120,9 @@ int control_build(const std::string &folder, const control_header &header,
     return posix::rename(made.c_str(), path_in(folder).c_str()) == 0 ? 0 : -os_error();
 }
 
-control_file::control_file(const std::string &folder) : file_(path_in(folder), posix::RDWR) {}
+control_file::control_file(const std::string &folder) : file_(path_in(folder), posix::RDWR) {
+    if (!file_) file_ = posix::descriptor(path_in(folder), posix::RDONLY);
+}
 
 static int write_line(const posix::descriptor &file, std::size_t number, const std::string &line) {
     if (!file) return file.error();

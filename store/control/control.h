@@ -56,6 +56,8 @@ int control_build(const std::string &folder, const control_header &header,
 // A control file whose lines change one by one. Who writes must flush the drive.
 class control_file {
   public:
+    control_file() = default;
+    // On a write-protected drive it only tells whether the drive is there.
     explicit control_file(const std::string &folder);
     // False once the drive was unmounted.
     bool is_alive() const { return posix::fcntl(file_.fd(), posix::F_GETFLAGS) >= 0; }

@@ -17,6 +17,12 @@ store_drive::store_drive(const std::string &path) {
         device_.reset(fs_device_open(volume.device));
 }
 
+bool store_drive::is_write_protected() const {
+    fs_media_info media;
+    return device_ != nullptr && fs_device_ioctl(device_.get(), FS_DEV_MEDIA, &media) == 0 &&
+           (media.flags & FS_MEDIA_WRITE_PROTECTED) != 0;
+}
+
 int store_drive::flush() const {
     return device_ != nullptr ? fs_device_ioctl(device_.get(), FS_DEV_FLUSH) : -OS_ENODEV;
 }

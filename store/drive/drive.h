@@ -12,6 +12,7 @@ class store_drive {
     explicit store_drive(const std::string &path);
     explicit operator bool() const { return device_ != nullptr; }
 
+    bool is_write_protected() const;
     // 0 when everything that was written before is on the medium, or minus an error number.
     int flush() const;
     // Whole sectors: 0 or minus an error number.

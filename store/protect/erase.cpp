@@ -36,7 +36,8 @@ std::vector<fs_partition_id> older_than(std::uint32_t cutoff, rec_domain domain)
     const store_state store;
     for (const tlist_entry &each : store->list(domain)) {
         if (each.start_time >= cutoff) break;
-        if (each.start_time != 0 && !store->realm_of(each.id)->read_only) found.push_back(each.id);
+        if (each.start_time != 0 && store->realm_of(each.id)->can_be_written())
+            found.push_back(each.id);
     }
     return found;
 }

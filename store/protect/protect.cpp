@@ -27,7 +27,8 @@ std::uint32_t count_protected(store_data &store) {
     return static_cast<std::uint32_t>(
         std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
             const fs_realm &realm = *store.realm_of(each.id);
-            return !realm.read_only && realm.errors <= 2 && is_protected(*store.find(each.id), now);
+            return realm.can_be_written() && realm.errors <= 2 &&
+                   is_protected(*store.find(each.id), now);
         }));
 }
 
@@ -134,7 +135,7 @@ void reserve_partitions(std::uint32_t count) {
                 fs_partition &partition = *store->find(each.id);
                 const std::uint32_t expiry = partition.entry.expiry_time;
                 if (each.id.realm != 0 || partition.use != partition_use::idle ||
-                    store->realm_of(each.id)->read_only ||
+                    !store->realm_of(each.id)->can_be_written() ||
                     expiry != (takes_new ? VID_UNPROTECTED : VID_RESERVED))
                     continue;
                 const bool keeps = kept.size() < count;
@@ -162,7 +163,7 @@ void fs_reserve_for_archives() {
     {
         const store_state store;
         const fs_realm &realm = store->realms[0];
-        if (!realm.enabled || realm.read_only) return;
+        if (!realm.can_be_written()) return;
         count = disc_mb / std::max(realm.filesize / (1024 * 1024), 1U);
         count =
             std::min(count, static_cast<std::uint32_t>(store->list(REC_DOMAIN_PRIMARY).size()) / 3);
@@ -233,7 +234,7 @@ int fs_write_once_files_to_go(int limit) {
         if (each.id == stop || (limit >= 0 && count >= limit)) break;
         const fs_realm &realm = *store->realm_of(each.id);
         const fs_partition &partition = *store->find(each.id);
-        if (!realm.read_only && realm.errors <= 2 && !is_protected(partition, now) &&
+        if (realm.can_be_written() && realm.errors <= 2 && !is_protected(partition, now) &&
             partition.entry.expiry_time != VID_RESERVED)
             ++count;
     }

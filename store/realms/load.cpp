@@ -177,35 +177,60 @@ int realm_write_control(fs_realm &realm) {
     return control_build(realm.path, realm.header, entries);
 }
 
+namespace {
+
+// What a power cut left open on a drive that can't be written is read as it is.
+void recover_in_memory(const fs_realm &realm, int file, fs_partition &partition) {
+    int status = 0;
+    auto opened = partition_file::open(realm.file_path(file), posix::RDONLY, &status);
+    const auto writer = opened != nullptr ? partition_writer::resume(opened, false) : nullptr;
+    partition.entry = writer != nullptr ? entry_of(*writer) : vid_index_entry();
+    if (writer == nullptr) return;
+    partition.growing = writer->index();
+    partition.growing->lock()->is_growing = false;
+}
+
+// The partitions whose lines have changed.
+std::vector<int> recover_open_partitions(fs_realm &realm, bool can_write) {
+    std::vector<int> recovered;
+    for (std::size_t i = 0; i < realm.partitions.size(); ++i) {
+        fs_partition &partition = realm.partitions[i];
+        const vid_index_entry before = partition.entry;
+        if (!before.is_open()) continue;
+        const int file = static_cast<int>(i);
+        if (can_write)
+            partition.entry = recover(realm.file_path(file), before.start_time);
+        else
+            recover_in_memory(realm, file, partition);
+        if (partition.entry.entries != 0) partition.entry.expiry_time = before.expiry_time;
+        recovered.push_back(file);
+    }
+    return recovered;
+}
+
+} // namespace
+
 int realm_load(fs_realm &realm) {
     realm.partitions.clear();
     realm.header = {};
+    realm.control = std::make_shared<realm_control>(control_file(), store_drive(realm.mount()));
+    realm.is_protected = realm.control->drive.is_write_protected();
     int status = 0;
     const bool is_new = read_control(realm, status);
     if (status < 0 || realm.partitions.empty()) {
         realm.reason = status == -OS_EBADFORMAT ? "Corrupted" : "Realm create failed";
         return std::min(status, -OS_ENOSPC);
     }
-    std::vector<int> recovered;
-    if (!realm.read_only) {
-        for (std::size_t i = 0; i < realm.partitions.size(); ++i) {
-            vid_index_entry &entry = realm.partitions[i].entry;
-            if (!entry.is_open()) continue;
-            const std::uint32_t expiry = entry.expiry_time;
-            const int file = static_cast<int>(i);
-            entry = recover(realm.file_path(file), entry.start_time);
-            if (entry.entries != 0) entry.expiry_time = expiry;
-            recovered.push_back(file);
-        }
-        if (is_new) status = realm_write_control(realm);
-    }
-    realm.control =
-        std::make_shared<realm_control>(control_file(realm.path), store_drive(realm.mount()));
-    if (!is_new)
+    const bool can_write = !realm.read_only && !realm.is_protected;
+    const std::vector<int> recovered = recover_open_partitions(realm, can_write);
+    if (can_write && is_new) status = realm_write_control(realm);
+    realm.control->file = control_file(realm.path);
+    if (can_write && !recovered.empty()) {
         for (const int file : recovered)
             realm.control->file.write(static_cast<std::size_t>(file),
                                       realm.partitions[static_cast<std::size_t>(file)].entry);
-    if (!recovered.empty()) realm.control->drive.flush();
+        realm.control->drive.flush();
+    }
     realm.reason = is_new ? "Created" : "Read/create 2 added";
     return status;
 }

@@ -69,9 +69,34 @@ bool fs_realm_present(int realm) {
            (record.mode & posix::MODE_DIR) != 0;
 }
 
+std::uint32_t fs_realm_query(const char *drive, int figure) {
+    const store_state store;
+    std::uint32_t answer = 0;
+    for (int number = 0; number < fs_most_realms; ++number) {
+        const fs_realm &realm = store->realms[static_cast<std::size_t>(number)];
+        if (realm.path.empty() || !lies_on(realm, drive)) continue;
+        const auto domain = static_cast<std::size_t>(realm.domain);
+        switch (figure) {
+        case FS_REALM_PARTITIONS:
+            answer = static_cast<std::uint32_t>(realm.partitions.size());
+            break;
+        case FS_REALM_PARTITION_SIZE: answer = realm.filesize; break;
+        case FS_REALM_DOMAIN:
+            answer = static_cast<std::uint32_t>(rec_domain_number(realm.domain));
+            break;
+        case FS_REALM_IS_WRITTEN: answer = store->writing[domain].realm == number ? 1 : 0; break;
+        default: return 0;
+        }
+    }
+    return answer;
+}
+
 std::uint32_t fs_domain_partitions(rec_domain domain) {
     const store_state store;
-    return static_cast<std::uint32_t>(store->list(domain).size());
+    return static_cast<std::uint32_t>(
+        std::ranges::count_if(store->list(domain), [&](const tlist_entry &each) {
+            return store->realm_of(each.id)->can_be_written();
+        }));
 }
 
 // ---------------------------------------------------------------- partitions

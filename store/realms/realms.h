@@ -83,6 +83,7 @@ enum fs_realm_figure : int {
 };
 std::uint32_t fs_realm_query(const char *drive, int figure);
 
+// Those that can be recorded into.
 std::uint32_t fs_domain_partitions(rec_domain domain);
 // "/mdd0/video/DIR00001/VID00064.PAR"; empty when there is no such partition.
 std::string fs_partition_path(fs_partition_id partition);

@@ -296,7 +296,7 @@ bool fs_rebuild_realm(int number) {
         const store_state store;
         realm = slot(*store, number);
     }
-    if (realm.path.empty() || realm.read_only) return false;
+    if (realm.path.empty() || realm.read_only || realm.is_protected) return false;
     leave_realm(number, "Reconfigure");
     for (std::size_t file = 0; file < realm.partitions.size(); ++file) {
         vid_index_entry &entry = realm.partitions[file].entry;
@@ -318,7 +318,7 @@ void fs_reinitialise_realms() {
             const store_state store;
             realm = slot(*store, number);
         }
-        if (!realm.enabled || realm.read_only) continue;
+        if (!realm.can_be_written()) continue;
         log_printf(LOG_DEBUG, "FSIMAGEP: reinitialise %s\n", realm.path.c_str());
         leave_realm(number, "Initialise");
         // Headers first: whatever stops this, no line leads to video that shall be gone.

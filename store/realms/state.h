@@ -52,7 +52,8 @@ struct fs_realm {
     rec_domain domain = REC_DOMAIN_PRIMARY;
 
     // As found.
-    std::string device; // the physical one: "DM0"
+    std::string device;        // the physical one: "DM0"
+    bool is_protected = false; // the drive doesn't take anything
     bool enabled = false;
     std::string reason = "Initialise"; // why it is as it is
     unsigned times_left = 0;           // by unmounts and by hand
@@ -63,6 +64,7 @@ struct fs_realm {
 
     std::string mount() const { return path.substr(0, path.find('/', 1)); } // "/mdd0"
     std::string file_path(int file) const;
+    bool can_be_written() const { return enabled && !read_only && !is_protected; }
 };
 
 struct tlist_entry {

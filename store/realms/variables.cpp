@@ -114,7 +114,7 @@ void store_publish_figures() {
             const auto domain = static_cast<std::size_t>(realm.domain);
             const auto count = static_cast<std::uint32_t>(realm.partitions.size());
             now.partitions[domain] += count;
-            if (!realm.read_only) now.mb[domain] += count * (realm.filesize / (1024 * 1024));
+            if (realm.can_be_written()) now.mb[domain] += count * (realm.filesize / (1024 * 1024));
             if (now.partition_size == 0) now.partition_size = realm.filesize;
         }
     }

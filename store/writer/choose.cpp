@@ -37,7 +37,7 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
     for (const tlist_entry &each : store.list(domain)) {
         const fs_realm &realm = *store.realm_of(each.id);
         const fs_partition &partition = *store.find(each.id);
-        if (realm.read_only || partition.use != partition_use::idle ||
+        if (!realm.can_be_written() || partition.use != partition_use::idle ||
             !may_overwrite(partition.entry, now) || (realm.errors > most_errors && !tries_failed))
             continue;
         const overwrite_order order = order_of(each.start_time, set_back, now);
@@ -112,7 +112,7 @@ taken take_last_partition(rec_domain domain) {
                 static_cast<int>(store->realms[static_cast<std::size_t>(number)].header.file_no)};
             const fs_partition *const partition = store->find(last);
             if (partition == nullptr || store->realm_of(last)->domain != domain ||
-                store->realm_of(last)->read_only || partition->use != partition_use::idle ||
+                !store->realm_of(last)->can_be_written() || partition->use != partition_use::idle ||
                 partition->entry.entries == 0 || partition->entry.start_time <= latest)
                 continue;
             latest = partition->entry.start_time;

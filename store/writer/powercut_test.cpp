@@ -79,9 +79,12 @@ class PowerCut : public testing::Test {
     void look(std::size_t written) {
         const auto after = std::ranges::upper_bound(moments_, written, {}, &moment::written);
         if (after == moments_.end()) return;
+        // Who looks at the card in another place may have protected it.
+        disk_.write_protected = ++looks_ % 4 == 0;
         ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
         kernel::settle();
-        EXPECT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), static_cast<unsigned>(partitions));
+        EXPECT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY),
+                  disk_.write_protected ? 0U : unsigned{partitions});
         const std::vector<int> found = read_pictures();
         const int first = found.empty() ? 0 : found.front();
         EXPECT_EQ(found, numbers(first, first + static_cast<int>(found.size()) - 1));
@@ -89,7 +92,7 @@ class PowerCut : public testing::Test {
         EXPECT_GE(first + static_cast<int>(found.size()), after->pictures - 10);
         EXPECT_LE(first / 10 * 10, after->oldest);
         fs_umount("/HDD0");
-        ++looks_;
+        disk_.write_protected = false;
     }
 
     testing_fat::cut_disk disk_{8 << 20};

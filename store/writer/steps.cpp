@@ -58,6 +58,7 @@ int counted(taken_partition &partition, int status) {
 } // namespace
 
 bool enter_partition(const taken &partition, std::uint32_t time) {
+    time = std::max(time, 1U); // 0 is an empty partition's
     if (partition->is_reserved) return true;
     fs_erased erased{partition->id, 0, 0};
     {

@@ -65,6 +65,11 @@ taken next_opened(fs_write_control &wc) {
 
 void leave_current(fs_write_control &wc) {
     if (wc.current == nullptr) return;
+    if (!wc.is_entered) {
+        give_back(wc.current);
+        wc.current = nullptr;
+        return;
+    }
     wc.partitions.lock()->closing.push_back(std::move(wc.current));
     wc.current = nullptr;
     os_sem_post(&wc.open_close);
@@ -76,9 +81,12 @@ using record_bytes = std::span<const std::uint8_t>;
 
 bool must_change(const fs_write_control &wc, const record_info &info) {
     if (wc.current == nullptr) return true;
-    return !wc.current->writer->has_room(info.length,
-                                         kept_free + store_calls.text_block_size(wc.domain)) ||
-           wc.current->faults >= most_faults || timer_wall_seconds() + clock_step < wc.clock;
+    const partition_writer &writer = *wc.current->writer;
+    // More text than that is no reason to leave a partition empty.
+    const std::uint32_t text =
+        std::min(store_calls.text_block_size(wc.domain), writer.file().length() / 4);
+    return !writer.has_room(info.length, kept_free + text) || wc.current->faults >= most_faults ||
+           timer_wall_seconds() + clock_step < wc.clock;
 }
 
 int add_record(fs_write_control &wc, const record_info &info, record_bytes record);
