@@ -32,7 +32,8 @@ docs: build
 
 format:
 	@tools/setup.sh clang-format
-	@git ls-files '*.cpp' '*.h' | xargs clang-format -i
+	@git ls-files --cached --others --exclude-standard '*.cpp' '*.h' | sort -u | \
+	    while read -r file; do [ ! -f "$$file" ] || clang-format -i "$$file"; done
 
 clean:
 	rm -rf build build-check build-threads build-fuzz

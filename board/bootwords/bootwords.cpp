@@ -1,19 +1,18 @@
 #include "board/bootwords/bootwords.h"
 
 #include "board/rtc/rtc.h"
-#include "platform/kernel/kernel.h"
+#include "runtime/sync/sync.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <mutex>
 
 namespace {
 
 constexpr std::uint32_t valid = 0x12345678;
 
 // Guards words that are read, changed and written back.
-kernel::mutex changing;
+os_mutex changing;
 
 std::uint32_t now() {
     return rtc_read_secs_ms(nullptr);
@@ -21,7 +20,7 @@ std::uint32_t now() {
 
 // Each counter is one byte of the word, the first the lowest.
 template <typename Change> std::uint8_t change_counter(boot_counter counter, Change change) {
-    const std::lock_guard guard(changing);
+    const os_mutex_guard guard(changing);
     const unsigned shift = 8 * counter;
     const std::uint32_t word = boot_word_read(BOOT_WORD_COUNTERS);
     const auto old = static_cast<std::uint8_t>(word >> shift);
@@ -48,7 +47,7 @@ bool boot_flag_is_set(boot_flag flag) {
 }
 
 void boot_flag_set(boot_flag flag, bool on) {
-    const std::lock_guard guard(changing);
+    const os_mutex_guard guard(changing);
     const std::uint32_t flags = boot_word_read(BOOT_WORD_GEN_FLAGS);
     const std::uint32_t changed = on ? flags | flag : flags & ~flag;
     if (changed != flags) boot_word_write(BOOT_WORD_GEN_FLAGS, changed);

@@ -1,9 +1,8 @@
 #include "board/bootwords/bootwords.h"
-#include "platform/kernel/kernel.h"
+#include "runtime/sync/sync.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <cstdio>
-#include <mutex>
 
 std::uint64_t boot_sticky_cam_fail() {
     return boot_word_read(BOOT_WORD_STICKY_CAM_FAIL) |
@@ -12,7 +11,7 @@ std::uint64_t boot_sticky_cam_fail() {
 
 namespace {
 
-kernel::mutex changing;
+os_mutex changing;
 
 void store(std::uint64_t mask) {
     boot_word_write(BOOT_WORD_STICKY_CAM_FAIL, static_cast<std::uint32_t>(mask));
@@ -35,13 +34,13 @@ const char *give_text() {
 } // namespace
 
 void boot_merge_sticky_cam_fail(std::uint64_t mask) {
-    const std::lock_guard guard(changing);
+    const os_mutex_guard guard(changing);
     const std::uint64_t old = boot_sticky_cam_fail();
     if ((old | mask) != old) store(old | mask);
 }
 
 void boot_clear_sticky_cam_fail() {
-    const std::lock_guard guard(changing);
+    const os_mutex_guard guard(changing);
     store(0);
 }
 

@@ -1,19 +1,18 @@
 #include "board/eeprom/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
 
 #include <cstdarg>
 #include <cstdio>
-#include <mutex>
 
 namespace {
 
 constexpr std::size_t report_room = 4096;
 
 struct {
-    kernel::mutex lock;
+    os_mutex lock;
     std::string text;
 } report;
 
@@ -80,13 +79,13 @@ void eeprom_report(const char *format, ...) {
     va_start(arguments, format);
     std::vsnprintf(line.data(), line.size(), format, arguments);
     va_end(arguments);
-    const std::lock_guard guard(report.lock);
+    const os_mutex_guard guard(report.lock);
     if (report.text.size() + std::char_traits<char>::length(line.data()) < report_room)
         report.text += line.data();
 }
 
 std::string eeprom_report_text() {
-    const std::lock_guard guard(report.lock);
+    const os_mutex_guard guard(report.lock);
     return report.text;
 }
 

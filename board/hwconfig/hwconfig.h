@@ -35,10 +35,11 @@ struct hw_config_record {
     int ethernet_ports = 1;
     int default_picture_width = 640;
 
-    std::uint32_t serial_ports_mask = 0x7;     // bit n: port n + 1 is there
+    // Serial ports count from 0, which is COM1; from 1 only where 0 has to mean "none".
+    std::uint32_t serial_ports_mask = 0x7;     // bit n: port n is there
     std::uint32_t serial_usages_mask = 0x7fff; // bit n: usage n is allowed
-    int debug_port = 0;                        // of the log and its console: 1 or higher, 0 none
-    int console_port = 1;                      // 0-based, used in safe mode
+    int debug_port = 0;                        // of the log and its console: 1 is COM1, 0 none
+    int console_port = 1;                      // used in safe mode: 1 is COM2
     std::uint32_t default_baud = 115200;
 
     // Data and clock pins of the I2C buses that have no controller; -1 where the board has no bus.

@@ -4,6 +4,7 @@
 #include "board/uart/internal.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
@@ -12,7 +13,6 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <mutex>
 #include <new>
 #include <span>
 #include <string_view>
@@ -28,7 +28,7 @@ constexpr std::uint8_t reset_fifos = 0x07;
 constexpr std::uint8_t send_at_a_quarter = 0x20;
 constexpr std::uint8_t receive_at_a_quarter = 0x40;
 
-kernel::mutex opening; // the first opening and the last closing of a port
+os_mutex opening; // the first opening and the last closing of a port
 
 int fail(int error) {
     os_error() = error;
@@ -190,7 +190,7 @@ int uart_open(const char *path, int) {
     const int number = port_of_path(path);
     port *const port = find_port(number);
     if (port == nullptr) return fail(OS_ENODEV);
-    std::lock_guard hold(opening);
+    const os_mutex_guard hold(opening);
     if (port->open_count == 0) return open_first(*port, number);
     ++port->open_count;
     return number;
@@ -199,7 +199,7 @@ int uart_open(const char *path, int) {
 int uart_close(int number) {
     port *const port = open_port(number);
     if (port != nullptr && port->open_count == 1) let_out(*port);
-    std::lock_guard hold(opening);
+    const os_mutex_guard hold(opening);
     if (port == nullptr || port->open_count == 0) return fail(OS_EBADF);
     if (--port->open_count > 0) return 0;
     detach_interrupt(*port, number);

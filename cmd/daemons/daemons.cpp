@@ -34,7 +34,6 @@ constexpr std::size_t most_daemons = 50;
 constexpr std::size_t most_blocked = 25;
 constexpr int listener_priority = 10;
 constexpr int connection_priority = 10;
-constexpr int most_bind_tries = 5;
 // Linux turns away what doesn't fit, and a peer tries again only after a second.
 constexpr int least_backlog = 128;
 
@@ -183,13 +182,19 @@ int listen_on(int port, int backlog) {
     return -1;
 }
 
-// A port that somebody else keeps is given up after a while; anything else may pass.
-int listen_with_patience(int port, int backlog) {
-    for (int busy = 0;;) {
+// A restarted unit may only wait for its own old connections, so it tries soon at first. By the
+// second time the unit is up, and this is the last thing that somebody at the terminal reads.
+int listen_with_patience(const std::string &name, int port, int backlog) {
+    constexpr int quick_tries = 5;
+    constexpr int minute = 60;
+    for (int tries = 1;; ++tries) {
         const int socket = listen_on(port, backlog);
         if (socket >= 0) return socket;
-        if (errno == EADDRINUSE && ++busy == most_bind_tries) return -1;
-        OS_SLEEP((busy + 2) * os_ticks_per_second());
+        if (errno == EADDRINUSE)
+            log_printf(LOG_DEBUG,
+                       "DAEMON: another program has port %d: %s waits for it and tries again %s\n",
+                       port, name.c_str(), tries < quick_tries ? "soon" : "every minute");
+        OS_SLEEP((tries < quick_tries ? tries + 2 : minute) * os_ticks_per_second());
     }
 }
 
@@ -199,9 +204,10 @@ void listener_task(std::intptr_t, void *argument) {
     const int port = entry->port + hw_port_offset();
     // A number beyond the last port would open another one, cut to its 16 bits.
     constexpr int last_port = 65535;
-    const int socket = port <= last_port
-                           ? listen_with_patience(port, std::max(entry->backlog, least_backlog))
-                           : -1;
+    const int socket =
+        port <= last_port
+            ? listen_with_patience(entry->name, port, std::max(entry->backlog, least_backlog))
+            : -1;
     if (socket < 0) {
         log_printf(LOG_ERROR, "DAEMON: %s gives up port %d\n", entry->name.c_str(), port);
         return;

@@ -1,5 +1,6 @@
 #include "cmd/daemons/daemons.h"
 
+#include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
@@ -85,29 +86,20 @@ void take_line(daemon_entry &entry, const std::string &line) {
 
 std::vector<daemon_entry> daemon_parse_ini(const std::string &text, std::size_t most) {
     std::vector<daemon_entry> entries;
-    for (std::size_t begin = 0; begin < text.size();) {
-        const std::size_t end = std::min(text.find_first_of("\r\n", begin), text.size());
-        const std::string line = text.substr(begin, end - begin);
-        begin = end + 1;
-        if (line.empty() || line[0] == '#') continue;
-        const std::size_t open = line.find('[');
-        if (open != std::string::npos) {
-            const std::size_t shut = line.find(']', open);
-            if (shut == std::string::npos) continue;
-            if (entries.size() == most) {
-                log_printf(LOG_DEBUG, "DAEMON: --WARNING-- exceeded allowable daemons\n");
-                break;
-            }
-            entries.emplace_back();
-            entries.back().name = line.substr(open + 1, std::min<std::size_t>(shut - open - 1, 31));
-        } else if (!entries.empty()) {
-            daemon_entry &entry = entries.back();
+    for (const ini_section &section : ini_sections(text)) {
+        if (entries.size() == most) {
+            log_printf(LOG_DEBUG, "DAEMON: --WARNING-- exceeded allowable daemons\n");
+            break;
+        }
+        daemon_entry &entry = entries.emplace_back();
+        entry.name = section.name.substr(0, 31);
+        for (const std::string &line : section.lines) {
             take_line(entry, line);
             if (!has_too_many_fields(entry)) continue;
             log_printf(LOG_DEBUG,
                        "IDBASE: mismatch between specified and actual number of fields\n");
             entry.fields.resize(static_cast<std::size_t>(entry.n_fields));
-            break;
+            return entries;
         }
     }
     return entries;

@@ -32,7 +32,7 @@ struct device_event {
 };
 
 struct {
-    kernel::mutex lock; // of the queue
+    std::mutex lock; // of the queue
     std::deque<device_event> queue;
     os_sem waiting;
 } monitor;

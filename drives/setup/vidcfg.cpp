@@ -2,34 +2,23 @@
 // and for which record domains.
 #include "drives/setup/vidcfg.h"
 
-#include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
+#include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
-#include <array>
 #include <cstdlib>
-#include <cstring>
 
 namespace {
 
-constexpr const char *blanks = " \t\f\v\r\n";
-
-enum class section { other, description, partition };
-
-section section_of(const char *name) {
-    if (strnicmp(name, "desc", 4) == 0) return section::description;
-    return strnicmp(name, "partition", 9) == 0 ? section::partition : section::other;
-}
-
-void take_domain(const char *line, vidcfg &found) {
-    const char *equals =
-        std::strstr(line, "record_domain") != nullptr ? std::strchr(line, '=') : nullptr;
-    const int domain = equals != nullptr ? std::atoi(equals + 1) : 0;
+void take_domain(const std::string &line, record_plan &plan) {
+    const std::size_t equals = line.find("record_domain") != line.npos ? line.find('=') : line.npos;
+    const int domain = equals != line.npos ? std::atoi(&line[equals + 1]) : 0;
     if (domain < 1 || domain > 32) return;
     const std::uint32_t bit = std::uint32_t{1} << (domain - 1);
-    if ((found.plan.domains & bit) != 0) return;
-    found.plan.domains |= bit;
-    ++found.plan.tasks;
+    if ((plan.domains & bit) != 0) return;
+    plan.domains |= bit;
+    ++plan.tasks;
 }
 
 } // namespace
@@ -38,28 +27,20 @@ vidcfg vidcfg_read(const std::string &path) {
     const std::string file_name = path.substr(path.rfind('/') + 1);
     vidcfg found;
     found.name = file_name.substr(0, file_name.find('.'));
-    std::FILE *file = posix::fopen(path.c_str(), "r");
-    if (file == nullptr) {
+    const auto text = fs_read_text(path.c_str());
+    if (!text) {
         log_printf(LOG_DEBUG, "DRIVES: error reading %s\n", path.c_str());
         return found;
     }
     found.plan = {0, 0};
-    section now = section::other;
-    std::array<char, 132> line{};
-    while (std::fgets(line.data(), line.size(), file) != nullptr) {
-        if (line[0] == '#') continue;
-        const char *open = std::strchr(line.data(), '[');
-        if (open != nullptr && std::strchr(open, ']') != nullptr) {
-            now = section_of(open + 1);
-        } else if (now == section::description) {
-            const char *text = line.data() + std::strspn(line.data(), blanks);
-            found.description.assign(text, std::strcspn(text, "\r\n"));
-            now = section::other; // only its first line counts
-        } else if (now == section::partition) {
-            take_domain(line.data(), found);
+    for (const ini_section &section : ini_sections(*text)) {
+        if (strnicmp(section.name.c_str(), "desc", 4) == 0 && !section.lines.empty()) {
+            found.description = section.lines.front(); // the others are for people
+            found.description.erase(0, found.description.find_first_not_of(" \t"));
+        } else if (strnicmp(section.name.c_str(), "partition", 9) == 0) {
+            for (const std::string &line : section.lines) take_domain(line, found.plan);
         }
     }
-    std::fclose(file);
     if (found.description.empty())
         found.description = "[" + found.name + ".ini] video drive description";
     // Recording needs the first domain.

@@ -4,6 +4,7 @@
 #include "board/rtc/rtc.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/bytes/bytes.h"
+#include "runtime/sync/sync.h"
 #include "runtime/threads/errors.h"
 
 #include <algorithm>
@@ -54,7 +55,7 @@ constexpr std::uint64_t time_mask = (std::uint64_t{1} << 56) - 1;
 constexpr std::uint32_t most_per_time = 9999;
 
 struct {
-    kernel::mutex lock;
+    os_mutex lock;
     std::uint64_t last_time = 0;
     std::uint32_t same_time = 0; // made at the last time
     std::uint16_t clock_sequence = 0;
@@ -108,7 +109,7 @@ void follow_mac_address() {
 } // namespace
 
 guid_record uuid_generate() {
-    const std::lock_guard hold(generator.lock);
+    const os_mutex_guard hold(generator.lock);
     follow_mac_address();
     const std::uint64_t time = next_time();
     return {static_cast<std::uint32_t>(time),

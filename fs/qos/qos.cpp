@@ -1,12 +1,12 @@
 #include "fs/qos/qos.h"
 
 #include "platform/chip/chip.h"
-#include "platform/kernel/kernel.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -24,6 +24,8 @@ os_guarded<disk_list> &registered() {
     static os_guarded<disk_list> the_list("QOS_SEM");
     return the_list;
 }
+
+std::mutex counting; // guards every disk's sums
 
 std::uint64_t smooth(std::uint64_t old, std::uint64_t now) {
     return (9 * old + now) / 10;
@@ -49,7 +51,7 @@ void evaluate(disk_qos_stats &disk) {
         std::uint64_t bytes = 0;
         std::uint64_t ticks = 0;
         {
-            const kernel::interrupt_mask masked;
+            const std::lock_guard hold(counting);
             bytes = std::exchange(each->period_bytes, 0);
             ticks = std::exchange(each->period_ticks, 0);
         }
@@ -94,7 +96,7 @@ void disk_qos_update(disk_qos_stats *stats, std::uint32_t start, std::uint32_t e
     const auto elapsed = static_cast<std::int32_t>(end - start);
     if (elapsed <= 0) return;
     disk_qos_stats::direction &direction = written ? stats->written : stats->read;
-    const kernel::interrupt_mask masked;
+    const std::lock_guard hold(counting);
     direction.bytes += bytes;
     direction.period_bytes += bytes;
     direction.period_ticks += static_cast<std::uint32_t>(elapsed);
@@ -105,7 +107,7 @@ int disk_qos_get_stats(const disk_qos_stats *stats, disk_qos_report *report) {
     const auto list = registered().lock();
     if (!stats->registered) return -OS_ENXIO;
     const std::uint64_t age_ms = timer_get_ticks64() - stats->created;
-    const kernel::interrupt_mask masked;
+    const std::lock_guard hold(counting);
     *report = {stats->read.bytes, stats->written.bytes, static_cast<std::uint32_t>(age_ms / 1000),
                stats->read.rates, stats->written.rates};
     return 0;

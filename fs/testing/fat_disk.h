@@ -30,9 +30,8 @@ class disk {
   public:
     explicit disk(std::uint64_t size) {
         register_fat();
-        char name[] = "/tmp/karto-fat-XXXXXX";
-        ::close(mkstemp(name));
-        path_ = name;
+        path_ = (std::filesystem::temp_directory_path() / "karto-fat-XXXXXX").string();
+        ::close(mkstemp(path_.data()));
         std::filesystem::resize_file(path_, size);
     }
     ~disk() {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <mutex>
 
 #include <openssl/bio.h>
 #include <openssl/err.h>
@@ -20,14 +21,15 @@ struct sock_ssl_entry {
     tls::session session;
 };
 
-// Changed with interrupts masked. Without sessions nobody looks into it.
+// Without sessions nobody looks into it.
 struct {
+    std::mutex lock;
     std::array<sock_ssl_entry, 128> entries;
     std::atomic<int> used{0};
 } sock_ssl_table;
 
 bool assign(int socket, const tls::session &session) {
-    const kernel::interrupt_mask masked;
+    const std::lock_guard hold(sock_ssl_table.lock);
     for (sock_ssl_entry &each : sock_ssl_table.entries) {
         if (each.session.ssl != nullptr) continue;
         each = {socket, session};
@@ -38,7 +40,7 @@ bool assign(int socket, const tls::session &session) {
 }
 
 void remove(int socket) {
-    const kernel::interrupt_mask masked;
+    const std::lock_guard hold(sock_ssl_table.lock);
     for (sock_ssl_entry &each : sock_ssl_table.entries) {
         if (each.session.ssl == nullptr || each.socket != socket) continue;
         each = {};
@@ -66,7 +68,7 @@ namespace tls {
 
 std::optional<session> find(int socket) {
     if (sock_ssl_table.used == 0) return std::nullopt;
-    const kernel::interrupt_mask masked;
+    const std::lock_guard hold(sock_ssl_table.lock);
     for (const sock_ssl_entry &each : sock_ssl_table.entries)
         if (each.session.ssl != nullptr && each.socket == socket) return each.session;
     return std::nullopt;

@@ -2,7 +2,8 @@
 //
 // Threads with priorities, counting semaphores, mutexes, flag words, interrupts with deferred
 // routines, interrupt masking, the scheduler lock and one clock. Nothing else in the program
-// knows Linux threads. Services don't call this layer; they use runtime/os.
+// knows Linux threads. Services use what stands on it: runtime/threads, sync,
+// interrupts and timers.
 //
 // Every wait in this file is also the place where a cancelled thread leaves: it unwinds with
 // `thread_cancelled`, so that its guards let go of what it holds. Don't catch (...) around a wait
@@ -79,9 +80,10 @@ struct thread;
 
 using thread_entry = void (*)(void *argument);
 
-// Priorities run from 0 (least urgent) to 31. Linux shares the processor as it sees fit; among
-// threads that wait for the same object the more urgent one is served first.
-// Null when Linux gives no thread. `stack_size` is raised to at least 256 KiB.
+// Priorities run from 0 (least urgent) to 31; those of runtime/threads, which all services know,
+// run the other way round. Linux shares the processor as it sees fit; among threads that wait for
+// the same object the more urgent one is served first. Null when Linux gives no thread.
+// `stack_size` is raised to at least 256 KiB.
 thread *thread_create(const char *name, thread_entry entry, void *argument, std::size_t stack_size,
                       int priority);
 

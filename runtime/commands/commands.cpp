@@ -1,6 +1,5 @@
 #include "runtime/commands/commands.h"
 
-#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
@@ -10,6 +9,7 @@
 #include <atomic>
 #include <cstring>
 #include <memory>
+#include <mutex>
 
 namespace {
 
@@ -24,9 +24,10 @@ struct added_command {
 template <typename Entry, std::size_t Room> struct growing_table {
     std::array<Entry, Room> entries{};
     std::atomic<std::size_t> count{0};
+    std::mutex adding{};
 
     bool add(const Entry &entry) {
-        kernel::interrupt_mask masked;
+        const std::lock_guard hold(adding);
         const std::size_t place = count;
         if (place == Room) return false;
         entries[place] = entry;

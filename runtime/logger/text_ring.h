@@ -17,8 +17,6 @@ template <std::size_t capacity> class text_ring {
         std::copy_n(text.data(), first, bytes_.data() + write);
         std::copy_n(text.data() + first, text.size() - first, bytes_.data());
         held_ += text.size();
-        fetch_for_writing((write + text.size()) % capacity);
-        fetch_for_writing((write + text.size() + 64) % capacity);
         if (held_ <= capacity) return true;
         drop(held_ - capacity);
         return false;
@@ -56,16 +54,6 @@ template <std::size_t capacity> class text_ring {
     }
 
   private:
-    // The reader's processor may still hold the next place. Asked for now, it is here when the next
-    // writer needs it.
-    void fetch_for_writing(std::size_t place) const {
-#if defined(__x86_64__)
-        asm volatile("prefetchw %0" : : "m"(bytes_[place])); // the builtin asks for reading only
-#else
-        __builtin_prefetch(&bytes_[place], 1);
-#endif
-    }
-
     std::array<char, capacity> bytes_{};
     std::size_t read_ = 0;
     std::size_t held_ = 0;

@@ -1,5 +1,5 @@
-// Small arithmetic that services share: bits, 64-bit sets, clocks, checksums, random numbers and moving
-// averages. For every context, except stat_window, which belongs to whoever made it.
+// Small arithmetic that services share: bits, 64-bit sets, clocks, checksums, random numbers and
+// moving averages. For every context, except stat_window, which belongs to whoever made it.
 #pragma once
 
 #include <bit>

@@ -1,16 +1,19 @@
 #include "runtime/servant/servant.h"
 
 #include <array>
+#include <atomic>
+#include <mutex>
 
 namespace {
 
 std::array<shutdown_hook, 16> hooks{};
 std::atomic<std::size_t> hook_count{0};
+std::mutex adding;
 
 } // namespace
 
 int shutdown_hook_add(shutdown_hook hook) {
-    kernel::interrupt_mask masked;
+    const std::lock_guard hold(adding);
     const std::size_t count = hook_count;
     if (count == hooks.size()) return -1;
     hooks[count] = hook;

@@ -1,9 +1,10 @@
 // Software timers, functions called on every millisecond and functions called once a second.
 //
-// Everything here counts milliseconds, unlike the OS layer's ticks of 10 ms. Any context may start
-// and cancel. Callbacks marked for the interrupt, tick hooks and second-change hooks run in
-// interrupt context and must not wait; the others run one after the other in a deferred routine,
-// and the once-a-second callbacks in the thread "SEC_TICK", where they may.
+// Everything here counts milliseconds, also what is called ticks: those of OS_SLEEP and of the
+// other waits are 10 ms long. Any context may start and cancel. Callbacks marked for the interrupt,
+// tick hooks and second-change hooks run in interrupt context and must not wait; the others run one
+// after the other in a deferred routine, and the once-a-second callbacks in the thread "SEC_TICK",
+// where they may.
 #pragma once
 
 #include <cstdint>

@@ -4,6 +4,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "drives/setup/setup.h"
 #include "fs/tree/tree.h"
+#include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
@@ -33,17 +34,9 @@ template <typename take_section, typename take_entry>
 bool read_config(const std::string &path, take_section section, take_entry entry) {
     const auto text = fs_read_text(path.c_str());
     if (!text) return false;
-    std::string_view rest = *text;
-    while (!rest.empty()) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-        if (line.starts_with('#')) continue;
-        const std::size_t open = line.find('[');
-        const std::size_t close = line.find(']', open == line.npos ? 0 : open);
-        if (open != line.npos && close != line.npos)
-            section(line.substr(open + 1, close - open - 1));
-        else
-            entry(line);
+    for (const ini_section &each : ini_sections(*text)) {
+        section(each.name);
+        for (const std::string &line : each.lines) entry(line);
     }
     return true;
 }

@@ -3,6 +3,8 @@
 #include "platform/kernel/kernel.h"
 
 #include <cstdlib>
+#include <filesystem>
+#include <string>
 
 #include <gtest/gtest.h>
 
@@ -10,9 +12,14 @@ int main(int argc, char **argv) {
     testing::InitGoogleTest(&argc, argv);
     kernel::start(std::getenv("KARTO_REAL_CLOCK") == nullptr);
     kernel::thread_adopt("test", 21);
+    // Whatever the tests make lies in this folder and goes with it.
+    std::string folder = (std::filesystem::temp_directory_path() / "karto-test-XXXXXX").string();
+    if (mkdtemp(folder.data()) != nullptr) setenv("TMPDIR", folder.c_str(), 1);
     const int result = RUN_ALL_TESTS();
-    // Threads of the unit never end: leave without destroying what they use, and without waiting for
-    // the streams from which they read.
+    // Threads of the unit never end: leave without destroying what they use, and without waiting
+    // for the streams from which they read.
     std::fflush(stdout);
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
     std::_Exit(result);
 }

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,10 +35,11 @@ struct connection_link {
     int count = 0;
     bool own = false; // connected here, so closed here
 };
-std::array<connection_link, most_links> links; // changed with interrupts masked
+std::mutex changing; // guards the links
+std::array<connection_link, most_links> links;
 
 bool add_link(int socket, bool own) {
-    kernel::interrupt_mask masked;
+    const std::lock_guard hold(changing);
     connection_link *unused = nullptr;
     for (connection_link &each : links) {
         if (each.count > 0 && each.socket == socket) {
@@ -138,7 +140,7 @@ int tn_drv_open(const char *path, int) {
 int tn_drv_close(int socket) {
     bool ends = false;
     {
-        kernel::interrupt_mask masked;
+        const std::lock_guard hold(changing);
         for (connection_link &each : links) {
             if (each.count == 0 || each.socket != socket) continue;
             ends = --each.count == 0 && each.own;

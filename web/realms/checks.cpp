@@ -1,7 +1,6 @@
 // Passwords, Digest responses and their nonces.
 #include "web/realms/realms.h"
 
-#include "platform/kernel/kernel.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -12,6 +11,7 @@
 #include <array>
 #include <cstdio>
 #include <map>
+#include <mutex>
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
@@ -120,12 +120,13 @@ struct nonce_entry {
 };
 
 struct {
-    std::array<nonce_entry, 20> entries; // changed with interrupts masked
+    std::mutex lock;
+    std::array<nonce_entry, 20> entries;
     std::uint32_t counter = 0;
 } nonces;
 
 std::uint32_t issue_nonce(std::uint32_t now) {
-    kernel::interrupt_mask masked;
+    const std::lock_guard hold(nonces.lock);
     if (++nonces.counter == 0) nonces.counter = 1;
     nonce_entry *entry = nonces.entries.data();
     for (nonce_entry &each : nonces.entries) {
@@ -140,7 +141,7 @@ std::uint32_t issue_nonce(std::uint32_t now) {
 }
 
 bool use_nonce(std::uint32_t value, std::uint32_t now) {
-    kernel::interrupt_mask masked;
+    const std::lock_guard hold(nonces.lock);
     for (nonce_entry &each : nonces.entries) {
         if (each.state == nonce_entry::use::free || each.value != value) continue;
         const std::uint32_t life =

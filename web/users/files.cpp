@@ -4,6 +4,7 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "runtime/inifile/inifile.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
@@ -49,18 +50,6 @@ bool exists(const std::string &path) {
     return posix::stat(path.c_str(), &record) == 0;
 }
 
-// Lines end in CR, LF or both; a zero byte ends the text.
-std::vector<std::string> split_lines(std::string_view text) {
-    text = text.substr(0, text.find('\0'));
-    std::vector<std::string> lines;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find_first_of("\r\n"), text.size());
-        if (end > 0) lines.emplace_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return lines;
-}
-
 // Older firmware wrote the store in place: a power cut could leave zeros, or half a line at its
 // end.
 bool is_whole(std::string_view store) {
@@ -88,7 +77,7 @@ void load_store(const accounts &held) {
         return;
     }
     int users = 0;
-    for (const std::string &line : split_lines(*text)) {
+    for (const std::string &line : text_lines(*text)) {
         if (line.starts_with(user_store::end_mark)) break;
         auto found = user_store::parse(line);
         if (!found) {
@@ -113,7 +102,7 @@ void load_old_passwords() {
     log_printf(LOG_DEBUG, "USERACC: detected old style password file\n");
     log_printf(LOG_DEBUG, "USERACC: limited to 10 users, please update to new format\n");
     int users = 0;
-    for (const std::string &line : split_lines(*text)) {
+    for (const std::string &line : text_lines(*text)) {
         const std::size_t blank = line.find_first_of(" \t");
         if (line.starts_with('#') || blank == std::string::npos || users == 10) continue;
         const std::string user = line.substr(0, blank) + "=" + line.substr(blank + 1);
@@ -179,22 +168,14 @@ bool parse_realm_ini_file(const char *path, realm_line_handler handler) {
         const accounts held;
         account_data(held).ini_files[path] = *text;
     }
-    std::string realm;
-    for (const std::string &line : split_lines(*text)) {
-        if (line.starts_with('#')) continue;
-        const std::size_t open = line.find('[');
-        const std::size_t shut = line.find(']', open == std::string::npos ? 0 : open);
-        if (open != std::string::npos && shut != std::string::npos) {
-            const std::size_t first = line.find_first_not_of(" \t", open + 1);
-            const std::size_t last = line.find_last_not_of(" \t", shut - 1);
-            realm = first < shut ? line.substr(first, last - first + 1) : "";
-            if (realm.empty()) continue;
-            std::ranges::replace(realm, '\t', ' '); // as in the store
+    for (const ini_section &section : ini_sections(*text)) {
+        std::string realm = section.name;
+        std::ranges::replace(realm, '\t', ' '); // as in the store
+        {
             const accounts held;
             user_realm_find(held, realm, true);
-        } else if (!realm.empty()) {
-            take_realm_line(realm, line, handler);
         }
+        for (const std::string &line : section.lines) take_realm_line(realm, line, handler);
     }
     write_users();
     return true;
