@@ -5,6 +5,7 @@
 #include "board/i2c/i2c.h"
 #include "capture/frontend/drivers.h"
 #include "capture/frontend/sensor.h"
+#include "capture/frontend/tw9910_levels.h"
 #include "capture/grab/img_grab.h"
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
@@ -195,6 +196,36 @@ TEST_P(FrontEnd, BrightnessReturnsAfterAChangeOfLight) {
         run([] { dmsd_set_ae_target(1, 45); });
     }
     set_light(100);
+}
+
+// Levels of -8 to 8, and what was calibrated for the input, which survives a restart.
+TEST(Tw9910Levels, FollowUsersAndCalibration) {
+    const test_home home;
+    const auto colours = [](int camera) {
+        const tw9910_colours now = tw9910_colours_of(camera - 1);
+        return std::array<int, 4>{now.contrast, static_cast<std::int8_t>(now.brightness), now.blue,
+                                  now.red};
+    };
+    tw9910_load_calibration(0);
+    EXPECT_EQ(colours(3), (std::array{128, 0, 96, 85}));
+    tw9910_set_level(3, tw9910_level::contrast, 8);
+    tw9910_set_level(3, tw9910_level::colour, -20);
+    tw9910_set_level(3, tw9910_level::brightness, -2);
+    EXPECT_EQ(colours(3), (std::array{255, -4, 0, 0}));
+    EXPECT_FALSE(tw9910_set_level(5, tw9910_level::contrast, 1));
+
+    tw9910_set_calibration(3, TW9910_CONTRAST, 200);
+    tw9910_set_calibration(3, TW9910_BRIGHTNESS, -10);
+    EXPECT_EQ(tw9910_save_calibration(), 0);
+    tw9910_load_calibration(1);
+    EXPECT_EQ(colours(4), (std::array{100, 0, 134, 134}));
+    tw9910_load_calibration(0);
+    EXPECT_EQ(colours(4), (std::array{200, -10, 96, 85}));
+    EXPECT_EQ(tw9910_get_calibration(3, TW9910_CONTRAST), 200);
+    EXPECT_EQ(tw9910_default_calibration(TW9910_CONTRAST), 128);
+    tw9910_set_level(3, tw9910_level::contrast, 0);
+    tw9910_set_level(3, tw9910_level::colour, 0);
+    tw9910_set_level(3, tw9910_level::brightness, 0);
 }
 
 // One after the other: the board has one front end at a time.

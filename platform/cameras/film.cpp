@@ -177,13 +177,14 @@ class film : public view {
     }
 
     [[noreturn]] void run() {
-        for (std::int64_t due = kernel::now_ms();;) {
+        constexpr std::int64_t usual_pace = 40; // of the picture that was shown already
+        for (std::int64_t due = kernel::now_ms() + usual_pace;;) {
             const std::int64_t now = kernel::now_ms();
             if (now < due) {
                 kernel::thread_sleep(due - now);
             } else if (pause(now)) {
                 looked_at_.wait();
-                due = kernel::now_ms();
+                due = kernel::now_ms() + usual_pace;
             } else {
                 due = std::max(due, now - 1000) + show_next(due + 100 < now);
             }

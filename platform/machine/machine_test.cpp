@@ -108,6 +108,8 @@ TEST(Machine, SaysWhyItCannotBeUsed) {
         {"[board]\ncameras\n", "line 2: expected"},
         {"[drives]\nsd0 = big\n", "drives.sd0 needs a size"},
         {"[flash]\ncalibration = 0\n", "flash.calibration needs a size"},
+        {"[board]\nfront_end = eye\n", "unknown chip \"eye\""},
+        {"[cameras]\ncamera2 = moon\n", "cameras.camera2: unknown view \"moon\""},
     };
     const test_home home;
     for (const auto &each : cases) {
