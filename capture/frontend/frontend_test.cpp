@@ -137,10 +137,10 @@ TEST_P(FrontEnd, ShowsItsCamera) {
 }
 
 TEST_P(FrontEnd, CompletionsRunOnce) {
-    int answers = 0;
+    std::atomic<int> answers{0};
     const auto count = [](void *counter, int status) {
         EXPECT_EQ(status, 0);
-        ++*static_cast<int *>(counter);
+        ++*static_cast<std::atomic<int> *>(counter);
     };
     const dmsd_format format = {0, 240, 0, 640, 0x100, 0x100};
     for (int n = 0; n < 2; ++n) { // the second time nothing changes

@@ -17,9 +17,8 @@ sensor *the_sensor;
 void sensor::connect(sensor &only, std::uint8_t address) {
     the_sensor = &only;
     chip::board_i2c().attach(address, only);
-    only.power_cycle();
     chip::board_pins().listen(chip::imager_reset_pin, [](bool high) {
-        if (!high) the_sensor->power_cycle();
+        if (!high) the_sensor->was_reset_ = true;
     });
     const videoin::standard signal = {only.size_.height, only.size_.width, picture_ns,
                                       picture_ns * 9 / 10};
@@ -31,8 +30,8 @@ void sensor::connect(sensor &only, std::uint8_t address) {
         [](std::uint32_t picture) { return the_sensor->begin_picture(picture); });
 }
 
-void sensor::power_cycle() {
-    std::lock_guard hold(lock_);
+void sensor::wake_up() {
+    if (!was_reset_.exchange(false)) return;
     registers_.clear();
     exposure_.set_target(exposure::usual_brightness);
     exposure_.follow_light();
@@ -41,17 +40,20 @@ void sensor::power_cycle() {
 
 std::uint32_t sensor::read(std::uint32_t number) {
     std::lock_guard hold(lock_);
+    wake_up();
     return read_value(place_of(number));
 }
 
 void sensor::write(std::uint32_t number, std::uint32_t value) {
     std::lock_guard hold(lock_);
+    wake_up();
     registers_[place_of(number)] = value;
     value_written(place_of(number), value);
 }
 
 bool sensor::begin_picture(std::uint32_t number) {
     std::unique_lock hold(lock_);
+    wake_up();
     shown_ = how_it_looks();
     const double colour = shown_.grey ? 0 : 1;
     levels_.set({.contrast = exposure_.brightness() / exposure::usual_brightness,

@@ -7,6 +7,7 @@
 #include "platform/imagers/registers.h"
 #include "platform/videoin/videoin.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -43,12 +44,14 @@ class sensor : public register_chip {
   private:
     std::uint32_t read(std::uint32_t number) final;
     void write(std::uint32_t number, std::uint32_t value) final;
-    void power_cycle();
+    void wake_up();
 
     // The port's side; its thread only.
     bool begin_picture(std::uint32_t number);
     void paint(unsigned line, std::span<std::byte> pixels);
 
+    // By the pin; the sensor finds itself reset when somebody turns to it.
+    std::atomic<bool> was_reset_{true};
     std::mutex lock_;
     const std::unique_ptr<cameras::view> camera_ = cameras::open(1);
     look shown_;
