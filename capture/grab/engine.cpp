@@ -27,6 +27,8 @@ namespace grabbing {
 namespace {
 
 constexpr std::size_t port_places = 2;
+// A request that asks for more lines than a field has would never get them.
+constexpr int most_tries = 25;
 
 std::uint32_t ms_since(std::uint32_t ticks) {
     return (chip::hw_ticks() - ticks) / (1000 * chip::ticks_per_us);
@@ -34,9 +36,10 @@ std::uint32_t ms_since(std::uint32_t ticks) {
 
 // A field that the port was asked for.
 struct collection {
-    img_grab *request = nullptr; // null: whoever wanted it doesn't any more
-    bool second = false;         // of its frame
-    bool last = false;           // of its request
+    img_grab *request = nullptr;
+    bool second = false;  // of its frame
+    bool last = false;    // of its request
+    bool dropped = false; // only its memory is still in use
 };
 
 struct arrival {
@@ -94,6 +97,7 @@ class engine {
     bool has_settled();
     void serve_again();
     void empty_port();
+    bool give_up(img_grab *request, int result);
     void watch_signal();
     void signal_lost();
 
@@ -169,11 +173,15 @@ void engine::take(img_grab *request) {
 
 void engine::withdraw(img_grab *request) {
     if (step_ == step::measuring && request == waiting_.front()) return;
+    if (std::ranges::find(waiting_, request) == waiting_.end()) return;
+    if (std::ranges::find(port_, request, &collection::request) != port_.end()) empty_port();
     finish_all(IMG_GRAB_ABANDONED, [request](const img_grab &each) { return &each == request; });
+    serve();
 }
 
 void engine::finish(img_grab *request, int result) {
     request->result = result;
+    request->tries = 0;
     time_ms(&request->seconds, &request->milliseconds);
     {
         kernel::interrupt_mask masked;
@@ -237,6 +245,7 @@ bool engine::serve_next() {
         return false;
     }
     if (port_.size() == port_places || (!port_.empty() && expects_second_)) return false;
+    if (next->tries++ == most_tries) return give_up(next, IMG_GRAB_BAD_REQUEST);
     waiting_.pop_front();
     active_.push_back(next);
     return collect(next);
@@ -309,12 +318,7 @@ bool engine::collect(img_grab *request) {
                                       static_cast<std::size_t>(request->line_bytes) *
                                           static_cast<std::size_t>(request->lines))
             : vi_start_collect(0, buffer, request->line_bytes, request->lines, request->pixels);
-    if (status != 0) {
-        empty_port();
-        std::erase(waiting_, request);
-        finish(request, IMG_GRAB_BAD_REQUEST);
-        return true;
-    }
+    if (status != 0) return give_up(request, IMG_GRAB_BAD_REQUEST);
     open_ = !whole && !second && request->fields != IMG_GRAB_FIRST_FIELD;
     if (port_.empty()) last_news_ = chip::hw_ticks();
     port_.push_back({request, second, !open_});
@@ -328,12 +332,16 @@ void engine::field_arrived(const arrival &field) {
     const collection done = port_.front();
     port_.pop_front();
     last_news_ = chip::hw_ticks();
-    if (done.request == nullptr) return;
+    if (done.dropped) return;
     img_grab &request = *done.request;
+    if (field.status != 0) {
+        give_up(&request, IMG_GRAB_NO_SIGNAL);
+        return;
+    }
     const bool fits = hw_config.image_sensors || request.operation == IMG_GRAB_COMPRESSED ||
                       (((field.field & 1) != 0) == done.second &&
                        (!done.second || field.field == request.first_field + 1));
-    if (field.status != 0 || !fits || !has_settled()) {
+    if (!fits || !has_settled()) {
         // Out of turn, the fields behind it are too: the port begins anew when it is empty.
         if (!fits) expects_second_ = true;
         return serve_again();
@@ -347,7 +355,7 @@ void engine::field_arrived(const arrival &field) {
 // The active requests begin once more; what the port still brings for them is dropped. It comes
 // before anything that is asked for from now on.
 void engine::serve_again() {
-    for (collection &each : port_) each.request = nullptr;
+    for (collection &each : port_) each.dropped = true;
     waiting_.insert(waiting_.begin(), active_.begin(), active_.end());
     active_.clear();
     open_ = false;
@@ -359,6 +367,14 @@ void engine::empty_port() {
     arrivals.clear();
     serve_again();
     port_.clear();
+}
+
+// Always true.
+bool engine::give_up(img_grab *request, int result) {
+    empty_port();
+    std::erase(waiting_, request);
+    finish(request, result);
+    return true;
 }
 
 // ---------------------------------------------------------------- lost signals

@@ -83,6 +83,12 @@ bool is_sound(const img_grab &request) {
     return false;
 }
 
+// Has the engine call the function. False when too many calls wait.
+template <void (*function)(img_grab *)> bool post(img_grab *request) {
+    return iproc_post([](void *posted) { function(static_cast<img_grab *>(posted)); }, request) ==
+           0;
+}
+
 } // namespace
 
 int img_grab_init(int standard) {
@@ -98,20 +104,14 @@ int img_grab_request(img_grab *request, int queue) {
     if (request == nullptr || queue == 0) return -1;
     if (!is_initialised) return not_initialised;
     if (!is_sound(*request)) return IMG_GRAB_BAD_REQUEST;
-    request->in_use = true;
-    if (iproc_post([](void *posted) { grabbing::take_request(static_cast<img_grab *>(posted)); },
-                   request) == 0)
-        return 0;
-    request->in_use = false;
-    return IMG_GRAB_BUSY;
+    kernel::interrupt_mask masked;
+    if (request->in_use) return IMG_GRAB_BUSY;
+    request->in_use = post<grabbing::take_request>(request);
+    return request->in_use ? 0 : IMG_GRAB_BUSY;
 }
 
 int img_grab_set_run(img_grab *request, int on) {
+    kernel::interrupt_mask masked;
     if (request == nullptr || !request->in_use) return -1;
-    if (on != 0) return 0;
-    return iproc_post(
-               [](void *posted) { grabbing::withdraw_request(static_cast<img_grab *>(posted)); },
-               request) == 0
-               ? 0
-               : -1;
+    return on != 0 || post<grabbing::withdraw_request>(request) ? 0 : -1;
 }

@@ -32,7 +32,7 @@ enum img_grab_status {
     IMG_GRAB_ABANDONED = -1, // halted, or taken back by img_grab_set_run
     IMG_GRAB_NO_SIGNAL = -2,
     IMG_GRAB_BAD_REQUEST = -4,
-    IMG_GRAB_BUSY = -5,
+    IMG_GRAB_BUSY = -5, // the request is still in use, or too many wait
 };
 
 // The caller fills in the first part and keeps the request until its callback.
@@ -60,6 +60,7 @@ struct img_grab {
     // The engine's.
     bool in_use = false;
     std::uint32_t first_field = 0;
+    int tries = 0;
 };
 
 // 0: the callback will run, exactly once. Otherwise it won't: IMG_GRAB_BAD_REQUEST for a request

@@ -156,12 +156,20 @@ TEST_F(Grab, ALostCameraFailsAloneAndComesBack) {
 TEST_F(Grab, EveryRequestIsAnsweredOnce) {
     picture halt(1);
     halt.request.operation = IMG_GRAB_HALT;
-    for (int ms = 0; ms < 200; ms += 9) {
+    for (int ms = 0; ms < 200; ms += 7) {
         picture pictures[] = {{1}, {1}, {2}};
         for (picture &each : pictures) ASSERT_EQ(img_grab_request(&each.request, 1), 0);
         kernel::advance(ms);
-        const int before = pictures[2].answers;
-        EXPECT_EQ(img_grab_set_run(&pictures[2].request, 0), before == 0 ? 0 : -1);
+        picture &taken_back = pictures[ms % 3];
+        const int before = taken_back.answers;
+        EXPECT_EQ(img_grab_set_run(&taken_back.request, 0), before == 0 ? 0 : -1);
+        kernel::settle();
+        if (taken_back.request.result == IMG_GRAB_ABANDONED) {
+            std::memset(taken_back.memory, 0xee, 576 * line_bytes);
+            kernel::advance(50);
+            EXPECT_EQ(taken_back.wall(0), 0xeeee);
+            EXPECT_EQ(taken_back.wall(1), 0xeeee);
+        }
         EXPECT_EQ(halt.result_after(0), IMG_GRAB_DONE);
         for (picture &each : pictures) {
             EXPECT_EQ(each.answers, 1);
@@ -178,6 +186,14 @@ TEST_F(Grab, EveryRequestIsAnsweredOnce) {
     picture bad(3);
     bad.request.buffers[0] = unreachable;
     EXPECT_EQ(bad.result_after(200), IMG_GRAB_BAD_REQUEST);
+    picture too_tall(3);
+    too_tall.request.lines = 400;
+    too_tall.request.buffers[1] = too_tall.memory;
+    too_tall.request.line_bytes = line_bytes;
+    EXPECT_EQ(too_tall.result_after(5000), IMG_GRAB_BAD_REQUEST);
+    EXPECT_EQ(img_grab_request(&too_tall.request, 1), 0);
+    EXPECT_EQ(img_grab_request(&too_tall.request, 1), IMG_GRAB_BUSY);
+    kernel::advance(5000);
     picture good(3);
     EXPECT_EQ(good.result_after(200), IMG_GRAB_DONE);
 }
