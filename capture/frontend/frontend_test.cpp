@@ -16,11 +16,10 @@
 #include "runtime/timers/timers.h"
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
+#include "tests/support/snapshot.h"
 
 #include <atomic>
-#include <cstring>
 #include <fstream>
-#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -56,44 +55,6 @@ void run(std::function<void()> work, std::int64_t ms = 20'000) {
     EXPECT_TRUE(done);
 }
 
-struct shot {
-    int width = 0, height = 0;
-    std::vector<std::byte> bytes;
-    const std::byte *line(int y) const {
-        return bytes.data() + std::size_t{2} * static_cast<std::size_t>(y * width);
-    }
-    double brightness() const {
-        double sum = 0;
-        for (std::size_t at = 1; at < bytes.size(); at += 2)
-            sum += std::to_integer<int>(bytes[at]) - 16;
-        return 2 * sum / static_cast<double>(bytes.size());
-    }
-};
-
-// One field of a decoder, the whole picture of a sensor.
-shot grab() {
-    shot taken;
-    EXPECT_EQ(dmsd_get_max_res(0, 0, &taken.width, &taken.height), 0);
-    taken.bytes.resize(std::size_t{2} * static_cast<std::size_t>(taken.width * taken.height));
-    auto *const memory = static_cast<std::byte *>(chip::arena_allocate(taken.bytes.size()));
-    img_grab request;
-    request.fields = IMG_GRAB_FIRST_FIELD;
-    request.lines = taken.height;
-    request.pixels = taken.width;
-    request.line_bytes = 2 * taken.width;
-    request.buffers[0] = memory;
-    int answers = 0;
-    request.context = &answers;
-    request.callback = [](img_grab *done) { ++*static_cast<int *>(done->context); };
-    EXPECT_EQ(img_grab_request(&request, 1), 0);
-    kernel::advance(1500);
-    EXPECT_EQ(answers, 1);
-    EXPECT_EQ(request.result, IMG_GRAB_DONE);
-    std::memcpy(taken.bytes.data(), memory, taken.bytes.size());
-    chip::arena_free(memory);
-    return taken;
-}
-
 class FrontEnd : public testing::TestWithParam<front_end> {
   protected:
     static void SetUpTestSuite() {
@@ -126,7 +87,7 @@ class FrontEnd : public testing::TestWithParam<front_end> {
 };
 
 TEST_P(FrontEnd, ShowsItsCamera) {
-    const shot taken = grab();
+    const snapshot taken;
     // The wall's colour down to the floor, and the number in another one.
     const int floor = taken.height * 2 / 3;
     for (int y = 0; y < floor; ++y) ASSERT_EQ(taken.line(y)[0], taken.line(0)[0]) << y;
@@ -154,11 +115,11 @@ TEST_P(FrontEnd, CompletionsRunOnce) {
 
 TEST_P(FrontEnd, TurnsThePicture) {
     if (!GetParam().is_sensor()) return; // a decoder can't
-    const shot straight = grab();
+    const snapshot straight;
     run([] { dmsd_set_flip(1, 1); });
-    const shot flipped = grab();
+    const snapshot flipped;
     run([] { dmsd_set_mirror(1, 1); });
-    const shot both = grab();
+    const snapshot both;
     run([] {
         dmsd_set_flip(1, 0);
         dmsd_set_mirror(1, 0);
@@ -180,19 +141,19 @@ TEST_P(FrontEnd, TurnsThePicture) {
 }
 
 TEST_P(FrontEnd, BrightnessReturnsAfterAChangeOfLight) {
-    const double usual = grab().brightness();
+    const double usual = snapshot().brightness();
     set_light(10);
     kernel::advance(2000);
-    const double later = grab().brightness();
+    const double later = snapshot().brightness();
     if (!GetParam().is_sensor()) {
         EXPECT_NEAR(later, usual / 10, 2);
     } else {
         EXPECT_NEAR(later, usual, usual / 10);
         run([] { tn_cmd_run_line("dmsd_reset"); });
-        EXPECT_NEAR(grab().brightness(), usual, usual / 10);
+        EXPECT_NEAR(snapshot().brightness(), usual, usual / 10);
         run([] { dmsd_set_ae_target(1, 22); });
         run([] { tn_cmd_run_line("dmsd_reset"); });
-        EXPECT_NEAR(grab().brightness(), usual / 2, usual / 10);
+        EXPECT_NEAR(snapshot().brightness(), usual / 2, usual / 10);
         run([] { dmsd_set_ae_target(1, 45); });
     }
     set_light(100);

@@ -245,7 +245,6 @@ bool engine::serve_next() {
         return false;
     }
     if (port_.size() == port_places || (!port_.empty() && expects_second_)) return false;
-    if (next->tries++ == most_tries) return give_up(next, IMG_GRAB_BAD_REQUEST);
     waiting_.pop_front();
     active_.push_back(next);
     return collect(next);
@@ -341,11 +340,14 @@ void engine::field_arrived(const arrival &field) {
     const bool fits = hw_config.image_sensors || request.operation == IMG_GRAB_COMPRESSED ||
                       (((field.field & 1) != 0) == done.second &&
                        (!done.second || field.field == request.first_field + 1));
-    if (!fits || !has_settled()) {
-        // Out of turn, the fields behind it are too: the port begins anew when it is empty.
-        if (!fits) expects_second_ = true;
-        return serve_again();
+    if (!fits) {
+        // The fields behind it are out of turn too: the port begins anew when it is empty.
+        expects_second_ = true;
+        if (++request.tries < most_tries) return serve_again();
+        give_up(&request, IMG_GRAB_BAD_REQUEST);
+        return;
     }
+    if (!has_settled()) return serve_again();
     request.first_field = field.field;
     if (!done.last) return;
     std::erase(active_, &request);

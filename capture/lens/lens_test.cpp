@@ -1,13 +1,15 @@
-// The loop of light, sensor, lens and control, driven by the clock.
+// The loop of light, sensor, lens and control, driven by the clock. A board has one sensor, so the
+// program runs itself once more for another one.
 #include "capture/lens/lens.h"
 
 #include "board/hwconfig/hwconfig.h"
 #include "board/i2c/i2c.h"
 #include "board/systemstate/systemstate.h"
-#include "capture/frontend/frontend.h"
+#include "capture/grab/img_grab.h"
 #include "platform/chip/chip.h"
 #include "platform/chip/gpio.h"
 #include "platform/chip/map.h"
+#include "platform/dma/dma.h"
 #include "platform/imagers/imagers.h"
 #include "platform/imagers/internal.h"
 #include "platform/kernel/kernel.h"
@@ -17,28 +19,40 @@
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
+#include "tests/support/snapshot.h"
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include <gtest/gtest.h>
 
 namespace {
 
+// Names the sensor for which the program was started.
+constexpr const char *variable = "KARTO_TEST_SENSOR";
+std::string sensor() {
+    const char *const chosen = std::getenv(variable);
+    return chosen != nullptr ? chosen : "mt9v136";
+}
+
 class Lens : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        static test_home home("[board]\nfront_end = mt9v136\n[cameras]\ncamera1 = scene\n");
+        static test_home home("[board]\nfront_end = " + sensor() +
+                              "\n[cameras]\ncamera1 = scene\n");
         light_file = home.path() + "/light";
         timer_init();
         hw_config_detect();
         chip::power_on();
+        dma::attach();
         videoin::attach();
         imagers::attach();
         i2c_setup(1);
         ASSERT_EQ(i2c_start_queue(1), 0);
-        in_task([] { dmsd_probe(0, 0); });
+        in_task([] { EXPECT_EQ(img_grab_init(0), 0); });
         kernel::advance(5000);
+        usual = snapshot().brightness();
         autoiris_init();
         set_system_up_state(SYSTEM_UP, "test");
         kernel::advance(20'000); // the filter has been out and in
@@ -53,17 +67,9 @@ class Lens : public testing::Test {
     static void set_light(double percent) { std::ofstream(light_file) << percent << "\n"; }
     static int value(const char *name) { return std::atoi(ssi_var_text(name).c_str()); }
     static bool filter_is_in() { return chip::board_pins().level(chip::infrared_cut_pin); }
-    // As the sensor measures it.
-    static int brightness() {
-        static int read = 0;
-        in_task([] {
-            std::uint8_t bytes[2] = {};
-            i2c_get_wait(0x90, 2, 0xa816, 2, bytes);
-            read = bytes[0] << 8 | bytes[1];
-        });
-        kernel::advance(1);
-        return read;
-    }
+    // 1 is what the sensor aims at by itself.
+    static double brightness() { return snapshot().brightness() / usual; }
+    static inline double usual = 1;
     static inline std::string light_file;
 };
 
@@ -81,11 +87,11 @@ TEST_F(Lens, DuskBringsNightAndDawnDay) {
         in_task([] { tn_cmd_run_line("dmsd_reset"); });
         kernel::advance(20'000);
         EXPECT_FALSE(filter_is_in());
-        EXPECT_NEAR(brightness(), 45, 5);
+        EXPECT_NEAR(brightness(), 1, 0.2);
         set_light(20);
         kernel::advance(15'000);
         EXPECT_TRUE(filter_is_in());
-        EXPECT_NEAR(brightness(), 45, 5);
+        EXPECT_NEAR(brightness(), 1, 0.2);
     }
 }
 
@@ -104,22 +110,30 @@ TEST_F(Lens, TheSunDecidesByTheClock) {
 TEST_F(Lens, TheIrisKeepsTheBrightness) {
     set_sysvar("cam_lens_type", "1");
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_NEAR(brightness(), 1, 0.2);
     const double by_day = imagers::lens().opening();
     EXPECT_LT(by_day, 0.9);
     set_light(500);
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_NEAR(brightness(), 1, 0.2);
     EXPECT_LT(imagers::lens().opening(), by_day / 3);
     // Less light than an open lens lets in: gain takes over, and gives way again.
     set_light(10);
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_NEAR(brightness(), 1, 0.2);
     EXPECT_GT(value("cam_sensor_gain"), 32);
     set_light(100);
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 45, 5);
+    EXPECT_NEAR(brightness(), 1, 0.2);
     EXPECT_LT(imagers::lens().opening(), 0.9);
+}
+
+TEST(OtherSensors, DoTheSame) {
+    if (std::getenv(variable) != nullptr) return;
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    const std::string command = std::string(variable) + "=ov10633 '" + program + "' >&2";
+    const kernel::outside_kernel it_may_take_a_while;
+    EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
 } // namespace
