@@ -1,14 +1,10 @@
 #include "capture/grab/img_grab.h"
 
-#include "board/i2c/i2c.h"
 #include "platform/chip/chip.h"
-#include "platform/dma/dma.h"
-#include "platform/imagers/imagers.h"
 #include "platform/kernel/kernel.h"
-#include "platform/videoin/videoin.h"
-#include "runtime/timers/timers.h"
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
+#include "tests/support/power.h"
 
 #include <cstring>
 #include <filesystem>
@@ -65,13 +61,7 @@ class Grab : public testing::Test {
                               "camera4 = picture wall.ppm\n");
         photo = home.path() + "/wall.ppm";
         std::ofstream(photo) << "P3 2 2 255  250 0 0  250 0 0  250 0 0  250 0 0\n";
-        timer_init();
-        chip::power_on();
-        dma::attach();
-        videoin::attach();
-        imagers::attach();
-        i2c_setup(1);
-        ASSERT_EQ(i2c_start_queue(1), 0);
+        power_cameras_on();
         static int started = 1;
         in_task([] { started = img_grab_init(0); });
         kernel::advance(100);

@@ -2,23 +2,18 @@
 // program runs itself once more for another one.
 #include "capture/lens/lens.h"
 
-#include "board/hwconfig/hwconfig.h"
-#include "board/i2c/i2c.h"
 #include "board/systemstate/systemstate.h"
 #include "capture/grab/img_grab.h"
 #include "platform/chip/chip.h"
 #include "platform/chip/gpio.h"
 #include "platform/chip/map.h"
-#include "platform/dma/dma.h"
-#include "platform/imagers/imagers.h"
 #include "platform/imagers/internal.h"
 #include "platform/kernel/kernel.h"
-#include "platform/videoin/videoin.h"
 #include "runtime/commands/commands.h"
-#include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
+#include "tests/support/power.h"
 #include "tests/support/snapshot.h"
 
 #include <cstdlib>
@@ -42,14 +37,7 @@ class Lens : public testing::Test {
         static test_home home("[board]\nfront_end = " + sensor() +
                               "\n[cameras]\ncamera1 = scene\n");
         light_file = home.path() + "/light";
-        timer_init();
-        hw_config_detect();
-        chip::power_on();
-        dma::attach();
-        videoin::attach();
-        imagers::attach();
-        i2c_setup(1);
-        ASSERT_EQ(i2c_start_queue(1), 0);
+        power_cameras_on();
         in_task([] { EXPECT_EQ(img_grab_init(0), 0); });
         kernel::advance(5000);
         usual = snapshot().brightness();

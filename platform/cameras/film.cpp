@@ -90,7 +90,7 @@ class reader {
     std::int64_t last_ms_ = 0;
 };
 
-class film : public view {
+class film final : public view {
   public:
     film(std::string path, bool moves) : path_(std::move(path)), moves_(moves) {
         av_log_set_level(AV_LOG_ERROR);

@@ -4,6 +4,7 @@
 #include "platform/imagers/sensor.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace imagers {
 
@@ -64,7 +65,7 @@ class mt9d131 : public sensor {
     std::uint32_t read_value(std::uint32_t number) override {
         if (number != variable_value) return registers_[number];
         switch (selected()) {
-        case brightness: return static_cast<std::uint32_t>(exposure_.brightness() + 0.5);
+        case brightness: return static_cast<std::uint32_t>(std::lround(exposure_.brightness()));
         case virtual_gain:
             return static_cast<std::uint32_t>(std::max(exposure_.gain(), 1.0) * unity);
         case index: // shorter with more light

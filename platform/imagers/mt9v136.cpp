@@ -2,6 +2,9 @@
 #include "platform/imagers/internal.h"
 #include "platform/imagers/sensor.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace imagers {
 
 namespace {
@@ -37,7 +40,7 @@ class mt9v136 : public sensor {
     std::uint32_t read_value(std::uint32_t number) override {
         switch (number) {
         case command: return 0;
-        case measured: return static_cast<std::uint32_t>(exposure_.brightness() + 0.5);
+        case measured: return static_cast<std::uint32_t>(std::lround(exposure_.brightness()));
         case gain: return static_cast<std::uint32_t>(std::max(exposure_.gain(), 1.0) * unity);
         default: return registers_[number];
         }

@@ -2,33 +2,21 @@
 // unit does.
 #pragma once
 
-#include "board/hwconfig/hwconfig.h"
-#include "board/i2c/i2c.h"
 #include "capture/decompress/decompress.h"
 #include "capture/grab/img_grab.h"
 #include "capture/jfif/jfif.h"
 #include "capture/local_compress/local_compress.h"
 #include "capture/requests/imgrequest.h"
 #include "capture/vidfncs/vidfncs.h"
-#include "platform/dma/dma.h"
-#include "platform/imagers/imagers.h"
-#include "platform/videoin/videoin.h"
-#include "runtime/timers/timers.h"
 #include "tests/support/coprocessor.h"
 #include "tests/support/in_task.h"
+#include "tests/support/power.h"
 
 // Once in a test program, on the machine that is open. The default one has four numbered scenes.
 inline void start_cameras() {
-    hw_config_detect();
+    power_cameras_on();
     hw_config.cameras = hw_config.camera_inputs;
-    timer_init();
-    chip::power_on();
-    dma::attach();
-    videoin::attach();
-    imagers::attach();
     start_coprocessor();
-    i2c_setup(1);
-    i2c_start_queue(1);
     static bool started = false;
     in_task([] {
         imgrequest_init();
