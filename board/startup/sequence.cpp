@@ -14,6 +14,7 @@
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
 #include "runtime/interrupts/interrupts.h"
+#include "store/profiles/profiles.h"
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
@@ -44,7 +45,7 @@ constexpr startup_step steps[] = {
     {"USB attach monitor"},
     {"drives", wait_for_drives},
     {"disk check", wait_for_disk_checks},
-    {"requested upgrade"}, // in place of everything below
+    {"requested upgrade"},       // in place of everything below
     {"firewall", firewall_init}, // before anybody can reach the unit
     {"network", start_network},
     {"network drives", hardware_phase<3>}, // they answer over the network
@@ -75,7 +76,7 @@ constexpr startup_step steps[] = {
     {"telemetry variables"},
     {"camera detection"},
     {"image store", create_image_store},
-    {"record profiles"},
+    {"record profiles", rec_profile_init},
     {"relay variables"},
     {"LED box settings"},
     {"radar settings"},

@@ -1,0 +1,156 @@
+// What is collected next: every camera has a requester for each level and one for recording, so
+// that everybody who wants the same pictures shares them.
+#include "store/profiles/internal.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <utility>
+
+namespace profiles {
+
+namespace {
+
+enum priority : int { first = 0, last = 2 };
+
+// Asks for one picture after the other. Its calls run one at a time.
+class collector {
+  public:
+    collector(int camera, int stream) : camera_(camera), stream_(stream) {
+        handle_ = imgrequest_create_requester(control, this, timer_get_ticks(),
+                                              mask64{1} << static_cast<unsigned>(camera));
+    }
+    int handle() const { return handle_; }
+
+  private:
+    bool is_recording() const { return stream_ == record_stream; }
+    collection_profile profile() const {
+        return is_recording() ? current_record_profile(camera_)
+                              : transmission_profile(camera_, stream_);
+    }
+
+    static int control(collection_request *request, int command, void *user, int) {
+        collector &me = *static_cast<collector *>(user);
+        switch (command) {
+        case IMGREQUEST_GET_NEXT_COLLECTION: return me.next(*request);
+        case IMGREQUEST_COLLECTION_STARTED:
+            me.is_waiting_ = false;
+            return std::exchange(me.wants_more_, false) ? 1 : 0;
+        case IMGREQUEST_PICTURE_OFFERED: return me.wants(*request) ? 1 : 0;
+        case IMGREQUEST_STREAM_INFO: me.describe(*request, me.profile()); return 0;
+        case IMGREQUEST_REMOVE_REQUEST:
+            me.is_waiting_ = false;
+            me.wants_more_ = false;
+            return -1;
+        default:
+            log_printf(LOG_DEBUG,
+                       "REC_PROF: profile_collection_control unrecognised command %d, profile = "
+                       "%d, camera %d\n",
+                       command, me.stream_, me.camera_ + 1);
+            return -1;
+        }
+    }
+
+    bool wants(const collection_request &offered) const {
+        return offered.camera == camera_ + 1 && (offered.stream < 0 || offered.stream == stream_);
+    }
+
+    int next(collection_request &request) {
+        if (is_waiting_) { // for a codec
+            wants_more_ = true;
+            return -1;
+        }
+        const collection_profile wanted = profile();
+        const int interval = wanted.interval();
+        if (wanted.resolution < 0 || interval <= 0) return -1;
+        const bool begins = request.restart;
+        const std::uint32_t now = request.time;
+        describe(request, wanted);
+        // Slow profiles are looked at each second, so that a change needn't wait for hours.
+        if (!begins && interval > slowest &&
+            timer_ticks_since(last_) < std::uint32_t(interval) - tolerance)
+            return -1;
+        last_ = now;
+        const std::pair shape(wanted.resolution, wanted.compression);
+        request.new_stream = begins || shape != shape_;
+        shape_ = shape;
+        is_waiting_ = true;
+        return request.camera;
+    }
+
+    void describe(collection_request &request, const collection_profile &wanted) const {
+        request.camera = camera_ + 1;
+        request.cameras = mask64{1} << static_cast<unsigned>(camera_);
+        request.source = safe_config.camera_types.at(static_cast<std::size_t>(camera_)) > 2
+                             ? SOURCE_IP_CAMERA
+                             : SOURCE_LOCAL;
+        request.priority = is_recording() ? first : last;
+        request.stream = stream_;
+        request.interval = std::min(wanted.interval(), slowest);
+        request.resolution = wanted.resolution;
+        request.compression = {compression_type_of(wanted.compression)};
+        request.target = wanted.target();
+        request.quality = wanted.quality;
+        request.gov_length = wanted.gov_length;
+        request.marks = is_recording() && profile_is_event(camera_ + 1) ? 1 : 0;
+    }
+
+    static constexpr int slowest = 1000; // milliseconds
+    static constexpr int tolerance = 20;
+
+    int camera_; // from 0
+    int stream_;
+    int handle_ = -1;
+    bool is_waiting_ = false;
+    bool wants_more_ = false;
+    std::uint32_t last_ = 0;
+    std::pair<int, int> shape_{-1, -1}; // resolution and compression of the last picture
+};
+
+struct camera_collectors {
+    std::array<std::unique_ptr<collector>, profile_levels> live;
+    std::unique_ptr<collector> record;
+};
+std::array<camera_collectors, profile_cameras> collectors;
+
+int handle_of(const std::unique_ptr<collector> &one) {
+    return one != nullptr ? one->handle() : -1;
+}
+
+} // namespace
+
+int compression_type_of(int compression) {
+    switch (compression) {
+    case PROFILE_MPEG4: return COMPRESS_MPEG4_P;
+    case PROFILE_MPEG4_GOV: return COMPRESS_MPEG4_GOV;
+    case PROFILE_H264: return COMPRESS_H264;
+    default: return COMPRESS_JPEG;
+    }
+}
+
+void create_requesters() {
+    const int cameras = std::clamp(hw_config.cameras, 0, profile_cameras);
+    for (int camera = 0; camera < cameras; ++camera) {
+        camera_collectors &own = collectors.at(static_cast<std::size_t>(camera));
+        for (int level = 0; level < profile_levels; ++level)
+            own.live.at(static_cast<std::size_t>(level)) =
+                std::make_unique<collector>(camera, level);
+        own.record = std::make_unique<collector>(camera, record_stream);
+    }
+    log_printf(LOG_DEBUG, "REC_PROF: Finished creating image requesters..\n");
+}
+
+int live_requester(int camera, int level) {
+    return handle_of(
+        collectors.at(static_cast<std::size_t>(camera)).live.at(static_cast<std::size_t>(level)));
+}
+
+int record_requester(int camera) {
+    return handle_of(collectors.at(static_cast<std::size_t>(camera)).record);
+}
+
+} // namespace profiles
