@@ -25,8 +25,8 @@ struct setting {
     std::atomic<mask64> changed{0}; // cameras that haven't been told yet
 };
 std::array<setting, 7> settings = {{
-    {"cam_contrast", dmsd_set_contrast, "Contrast of each camera's picture"},
-    {"cam_colour", dmsd_set_colour, "Colour of each camera's picture"},
+    {"cam_contrast", dmsd_set_contrast, "Contrast of each camera's picture, -8 to 8"},
+    {"cam_colour", dmsd_set_colour, "Colour of each camera's picture, -8 to 8"},
     {"cam_flip", dmsd_set_flip, "1: the camera's picture is turned upside down"},
     {"cam_mirror", dmsd_set_mirror, "1: the camera's picture is mirrored"},
     {"cam_wb_mode", dmsd_set_white_balance, "Automatic white balance of each camera", 1},

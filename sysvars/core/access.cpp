@@ -63,10 +63,6 @@ const char *sys_camera_title(int camera) {
     return is_camera(camera) ? safe_config.camera_titles[camera] : "";
 }
 
-std::uint64_t sys_other_cameras(const sv_mask &set) {
-    return sys_cam_mask() ^ set.get();
-}
-
 void sys_second_cam_mask_set(int camera, bool on) {
     if (is_camera(camera)) set_bit(safe_config.second_cameras, camera, on);
 }

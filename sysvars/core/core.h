@@ -120,11 +120,9 @@ const char *sys_camera_title(int camera);
 
 // This unit's cameras.
 std::uint64_t sys_cam_mask();
-// The cameras that are in one of the two, the unit's or the given set: with a set of the unit's
-// cameras, its other ones.
-std::uint64_t sys_other_cameras(const sv_mask &set);
+// Those of them that are switched on: users see them, and their failures count.
 inline std::uint64_t sys_nonlive_cam_mask() {
-    return sys_other_cameras(safe_config.live_cameras);
+    return sys_cam_mask() & safe_config.live_cameras.get();
 }
 void sys_state_bit_set(int bit, bool on); // of safe_config.state_bits
 void sys_second_cam_mask_set(int camera, bool on);

@@ -32,9 +32,9 @@ TEST(Core, TheRecordBeginsWithWhatTheBoardHas) {
     EXPECT_EQ(sys_tx_rate(0), 0U);
     EXPECT_EQ(sys_tx_rate(1), 500U);
 
-    EXPECT_EQ(sys_nonlive_cam_mask(), 0U) << "every analogue camera is live";
-    safe_config.live_cameras.set(0b0011);
-    EXPECT_EQ(sys_nonlive_cam_mask(), 0b1100U);
+    EXPECT_EQ(sys_nonlive_cam_mask(), 0b1111U) << "every analogue camera is on";
+    safe_config.live_cameras.set(0b110011);
+    EXPECT_EQ(sys_nonlive_cam_mask(), 0b0011U);
 }
 
 TEST(Core, AnyNumberOfCamerasWillDo) {
