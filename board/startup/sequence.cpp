@@ -8,6 +8,7 @@
 #include "board/bootwords/bootwords.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
+#include "capture/detect/cam_detect.h"
 #include "capture/resolution/resolution.h"
 #include "capture/statusline/statusline.h"
 #include "drives/setup/setup.h"
@@ -74,7 +75,7 @@ constexpr startup_step steps[] = {
     {"error log"},
     {"network services"},
     {"telemetry variables"},
-    {"camera detection"},
+    {"camera detection", cam_detect_start},
     {"image store", create_image_store},
     {"record profiles", rec_profile_init},
     {"relay variables"},

@@ -128,6 +128,7 @@ class engine {
     bool watched_ = false;
 } the_engine;
 
+std::atomic<void (*)(int, bool)> signal_watcher{nullptr};
 event_box arrivals;
 constexpr int no_answer = 1;
 std::atomic<int> front_end_answer{no_answer};
@@ -187,6 +188,10 @@ void engine::finish(img_grab *request, int result) {
         kernel::interrupt_mask masked;
         request->in_use = false;
     }
+    const bool tells_signal = request->operation != IMG_GRAB_HALT &&
+                              (result == IMG_GRAB_DONE || result == IMG_GRAB_NO_SIGNAL);
+    if (const auto watcher = signal_watcher.load(); tells_signal && watcher != nullptr)
+        watcher(request->camera, result == IMG_GRAB_DONE);
     request->callback(request);
 }
 
@@ -445,3 +450,7 @@ void withdraw_request(img_grab *request) {
 }
 
 } // namespace grabbing
+
+void img_grab_watch(void (*watcher)(int camera, bool has_signal)) {
+    grabbing::signal_watcher = watcher;
+}

@@ -70,3 +70,7 @@ struct img_grab {
 // With `on` 0 it takes a request back that hasn't begun, which then ends as abandoned. 0, or -1 for
 // one that isn't in use.
 int img_grab_set_run(img_grab *request, int on);
+
+// Has the function called, in the deferred routine, whenever a request has shown whether its camera
+// has a signal.
+void img_grab_watch(void (*watcher)(int camera, bool has_signal));
