@@ -61,6 +61,25 @@ int store_entry(volume &drive, const node &file) {
 
 } // namespace
 
+int begin_work(volume &drive, unfinished_work kind) {
+    if (drive.unfinished != 0) {
+        drive.unfinished |= kind;
+        return 0;
+    }
+    const int status =
+        in_order([&] { return drive.space.drop_stored_count(); },
+                 [&] { return write_clean_mark(drive.disk, drive.table, drive.boot, false); },
+                 [&] { return drive.disk.settle(); });
+    if (status >= 0) drive.unfinished = kind;
+    return status;
+}
+
+int end_work(volume &drive, unfinished_work kind) {
+    if ((drive.unfinished & kind) == 0) return 0;
+    drive.unfinished &= ~unsigned{kind};
+    return drive.unfinished == 0 ? write_clean_mark(drive.disk, drive.table, drive.boot, true) : 0;
+}
+
 int write_table(volume &drive) {
     if (!drive.table.changed()) return 0;
     const int dropped = drive.space.drop_stored_count();
@@ -69,6 +88,21 @@ int write_table(volume &drive) {
 }
 
 // ---------------------------------------------------------------- files
+
+bool is_growing(const volume &drive, const node &file) {
+    const std::uint32_t unstored = file.clusters.length() - file.clusters.stored();
+    return std::uint64_t{unstored} * drive.where.cluster_bytes() >= worth_a_check;
+}
+
+namespace {
+
+int end_growth(volume &drive) {
+    const bool goes_on = std::ranges::any_of(
+        drive.nodes(), [&](const auto &each) { return is_growing(drive, each.second); });
+    return goes_on ? 0 : end_work(drive, work_growing);
+}
+
+} // namespace
 
 int store_file(volume &drive, node &file) {
     if (!file.changed) return drive.disk.settle();
@@ -86,7 +120,8 @@ int store_file(volume &drive, node &file) {
     if (const int status = store_entry(drive, file); status < 0) return status;
     clusters.all_stored();
     file.changed = false;
-    return drive.disk.settle();
+    const int settled = drive.disk.settle();
+    return settled < 0 ? settled : end_growth(drive);
 }
 
 int store_all_files(volume &drive) {
@@ -97,6 +132,23 @@ int store_all_files(volume &drive) {
     }
     return first_error;
 }
+
+namespace {
+
+// Between an entry that lets go of its clusters and the table that says so, nobody owns them.
+int before_freeing(volume &drive, std::uint32_t bytes) {
+    return bytes >= worth_a_check ? begin_work(drive, work_freeing) : 0;
+}
+
+int free_chain(volume &drive, cluster first) {
+    const int status = in_order([&] { return drive.space.give_back_chain(first); },
+                                [&] { return write_table(drive); });
+    if (status < 0 || (drive.unfinished & work_freeing) == 0) return status;
+    return in_order([&] { return drive.disk.settle(); },
+                    [&] { return end_work(drive, work_freeing); });
+}
+
+} // namespace
 
 int shorten_file(volume &drive, node &file, std::uint32_t size) {
     if (file.changed)
@@ -111,6 +163,8 @@ int shorten_file(volume &drive, node &file, std::uint32_t size) {
     if (kept < file.clusters.length() && file.clusters.find(drive.table, kept, 1, dropped) < 0)
         dropped = {};
 
+    if (before_freeing(drive, file.size - std::min(size, file.size)) < 0) return -OS_EIO;
+
     const node before = file;
     file.size = size;
     file.clusters.cut(kept);
@@ -122,8 +176,7 @@ int shorten_file(volume &drive, node &file, std::uint32_t size) {
     }
     if (dropped.first == 0) return 0;
     return in_order([&] { return kept > 0 ? relink(drive, last.first, end_of_chain) : 0; },
-                    [&] { return drive.space.give_back_chain(dropped.first); },
-                    [&] { return write_table(drive); });
+                    [&] { return free_chain(drive, dropped.first); });
 }
 
 // ---------------------------------------------------------------- new entries
@@ -273,12 +326,7 @@ int set_parent(volume &drive, cluster start, const directory &parent) {
 // the two entries.
 int move_in_steps(volume &drive, directory &from, const entry &old, directory &to,
                   std::string_view name, slot_bytes own, entry &made) {
-    bool was_clean = true;
-    const auto mark = [&](bool clean) {
-        return was_clean ? write_clean_mark(drive.disk, drive.table, drive.boot, clean) : 0;
-    };
-    int status = in_order([&] { return read_clean_mark(drive.table, drive.boot, was_clean); },
-                          [&] { return mark(false); },
+    int status = in_order([&] { return begin_work(drive, work_moving); },
                           [&] { return set_moving(drive, from, old.last, true); },
                           [&] { return drive.disk.settle(); });
     if (status < 0) return status;
@@ -299,7 +347,8 @@ int move_in_steps(volume &drive, directory &from, const entry &old, directory &t
                           [&] { return set_moving(drive, to, made.last, false); });
         if (status < 0) return status;
     }
-    const int cleaned = in_order([&] { return drive.disk.settle(); }, [&] { return mark(true); });
+    const int cleaned =
+        in_order([&] { return drive.disk.settle(); }, [&] { return end_work(drive, work_moving); });
     return status < 0 ? status : cleaned;
 }
 
@@ -309,12 +358,12 @@ int remove_entry(volume &drive, directory &parent, const entry &gone) {
     const slot own = parent.at(gone.last);
     const cluster start = own.start();
     if (own.is_directory()) drive.drop_directory(start);
+    if (const int status = before_freeing(drive, own.size()); status < 0) return status;
     if (const int status = erase_slots(drive, parent, gone); status < 0) {
         miniexec(minor_error::entry_delete);
         return status;
     }
-    return in_order([&] { return drive.space.give_back_chain(start); },
-                    [&] { return write_table(drive); });
+    return free_chain(drive, start);
 }
 
 int move_entry(volume &drive, directory &from, const entry &old, directory &to,

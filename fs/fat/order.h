@@ -16,12 +16,22 @@
 
 namespace fat {
 
+// The volume counts as in use from the first of these on until the last kind of work has ended. The
+// medium knows before `begin_work` returns; what was done before `end_work` has to be settled.
+[[nodiscard]] int begin_work(volume &drive, unfinished_work kind);
+[[nodiscard]] int end_work(volume &drive, unfinished_work kind);
+
+// So many bytes that would belong to nobody after a power cut are worth a check.
+inline constexpr std::uint32_t worth_a_check = 1 << 20;
+
 // What the table holds in memory goes to the medium.
 [[nodiscard]] int write_table(volume &drive);
 
 // The file's data, its new clusters and its entry, in this order. After it they survive anything.
 [[nodiscard]] int store_file(volume &drive, node &file);
 [[nodiscard]] int store_all_files(volume &drive);
+// Whether the file has taken much that the medium doesn't know to be its own.
+bool is_growing(const volume &drive, const node &file);
 
 // The entry loses what lies behind `size`, and then the clusters become free.
 [[nodiscard]] int shorten_file(volume &drive, node &file, std::uint32_t size);

@@ -69,7 +69,7 @@ int take_clusters(volume &drive, node &file, std::uint32_t wanted) {
         if (const int status = file.clusters.append(drive.table, taken); status < 0) return status;
         file.changed = true;
     }
-    return 0;
+    return is_growing(drive, file) ? begin_work(drive, work_growing) : 0;
 }
 
 // Gives back what was taken for nothing. The medium doesn't know of it yet.

@@ -26,6 +26,16 @@ struct node {
     bool lost = false;    // the checker removed the entry
 };
 
+// Why a volume counts as in use. Whoever mounts it after a power cut runs the checker then, which
+// takes back what belongs to nobody.
+enum unfinished_work : unsigned {
+    work_found = 1, // at the mount; the checker didn't get to its end
+    work_moving = 2,
+    work_growing = 4,
+    work_freeing = 8,
+    work_asked = 16, // by a service, for its own work
+};
+
 class volume {
   public:
     volume(int drive_number, dte *device) : number(drive_number), disk(device) {}
@@ -41,6 +51,7 @@ class volume {
     bool write_protected = false;
     std::uint64_t media_size = 0;
     std::uint16_t media_changes = 0;
+    unsigned unfinished = 0; // unfinished_work, as the medium's mark says
 
     std::uint32_t clusters_for(std::uint64_t size) const {
         return static_cast<std::uint32_t>((size + where.cluster_bytes() - 1) /

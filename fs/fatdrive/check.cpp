@@ -15,6 +15,7 @@ int check_volume(volume &drive, std::FILE *out) {
     // Even the boot sector may read differently now. Without a table nothing can be done any more.
     if (read_boot(drive) < 0) drive.mounted = false;
     drive.forget();
+    if (status >= 0) drive.unfinished = 0;
     return status;
 }
 

@@ -1,5 +1,4 @@
 // Questions about a volume, and the image store's requests for room in one piece.
-#include "fs/fat/clean_mark.h"
 #include "fs/fatdrive/driver.h"
 #include "fs/fatdrive/scan.h"
 #include "fs/paths/paths.h"
@@ -22,18 +21,10 @@ int flush_volume(volume &drive) {
 // the next mount check it.
 int mark_volume(volume &drive, bool clean) {
     if (drive.where.type != kind::fat32) return -OS_ENOTSUP;
-    bool before = false;
-    const char *failed = nullptr;
-    if (read_clean_mark(drive.table, drive.boot, before) < 0) {
-        failed = "reading";
-    } else if (write_clean_mark(drive.disk, drive.table, drive.boot, clean) < 0) {
-        failed = "setting";
-    } else if (drive.disk.settle() < 0) {
-        failed = "flushing";
-    }
-    if (failed == nullptr) return 0;
-    log_printf(LOG_DEBUG, "RTFS_FS: Error %s dirty word\n", failed);
-    return -OS_EINVAL;
+    int status = clean ? end_work(drive, work_asked) : begin_work(drive, work_asked);
+    if (status >= 0) status = drive.disk.settle();
+    if (status < 0) log_printf(LOG_DEBUG, "RTFS_FS: Error setting dirty word\n");
+    return status < 0 ? -OS_EINVAL : 0;
 }
 
 int set_mode(volume &drive, const char *path, std::uint32_t mode) {

@@ -23,6 +23,7 @@ void check_shutdown(volume &drive) {
         OS_THREAD_CURRENT_POINTER() != nullptr ? OS_THREAD_STDERR_GET() : nullptr;
     const int status = check_volume(drive, out);
     log_printf(LOG_DEBUG, "RTFS_FS: CHKDSK completed on disk %s (status %d)\n", device, status);
+    if (status < 0) drive.unfinished = work_found;
 }
 
 int close_and_return(dte *device, int status) {

@@ -345,4 +345,43 @@ TEST_F(PowerCut, LeavesTheOldOrTheNew) {
     }
 }
 
+// While a large file is written, shortened and deleted its clusters are nobody's for a while. The
+// next mount finds them again.
+TEST_F(PowerCut, CostsNoRoom) {
+    cut_disk disk(sizes[2].size);
+    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    std::uint64_t room = 0;
+    ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &room), 0);
+    disk.record();
+    const std::string part = pattern(256 << 10, 1);
+    const int file = fs_open("/hdd0/BIG", posix::RDWR | posix::CREAT, 0);
+    for (int i = 0; i < 10; ++i)
+        ASSERT_EQ(fs_write(file, part.data(), part.size()), std::int64_t(part.size()));
+    ASSERT_EQ(fs_fsync(file), 0);
+    ASSERT_EQ(fs_set_length(file, 5 << 18), 0);
+    ASSERT_EQ(fs_close(file), 0);
+    ASSERT_EQ(fs_unlink("/hdd0/BIG"), 0);
+    fs_umount("/HDD0");
+    disk.rewind();
+    std::uint64_t most_lost = 0;
+    for (std::size_t written = 0; written < disk.written(); ++written) {
+        if (written % 61 != 0) { // there are thousands, and they are much alike
+            disk.pass_next();
+            continue;
+        }
+        disk.cut_behind_next([&] {
+            ++cuts_;
+            ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+            posix::stat_record big;
+            if (fs_stat("/hdd0/BIG", &big) != 0) big.size = 0;
+            std::uint64_t free = 0;
+            ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
+            most_lost = std::max(most_lost, room - free - big.size);
+            fs_umount("/HDD0");
+        });
+    }
+    EXPECT_LE(most_lost, 1U << 20);
+}
+
 } // namespace

@@ -66,6 +66,7 @@ class cut_disk {
     // Calls `look()` for every state that a cut right behind the next write can leave, and moves on
     // behind it. Whatever `look` writes is taken back.
     template <typename work> void cut_behind_next(work look);
+    void pass_next() { ++next_; } // without a look
 
   private:
     struct change {
