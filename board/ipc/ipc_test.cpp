@@ -42,24 +42,31 @@ TEST(Ipc, ManyMoreMessagesThanSlotsPassAndAreAnswered) {
     EXPECT_EQ(completed, sent);
 }
 
-// The coprocessor's side is played by hand: it writes three slots before the unit can look.
+// The coprocessor's side is played by hand: it writes all slots before the unit can look.
+// Completions are served by the interrupt itself, calls by its deferred routine.
 TEST(Ipc, OneInterruptBringsEveryWaitingMessage) {
     ASSERT_EQ(start_coprocessor(), 0);
     completed.clear();
-    ipc_set_completion_handler([](std::uint32_t request) { completed.push_back(request); });
+    const ipc_handler note = [](std::uint32_t request) { completed.push_back(request); };
+    ipc_set_completion_handler(note);
+    ipc_set_call_handler(note);
     const auto *const page = static_cast<const std::byte *>(chip::host_pointer(dsp::shared_page));
     auto *const slots = static_cast<std::byte *>(
         chip::host_pointer(bytes::load_le32(page + dsp::ring_descriptor(dsp::ring_from_dsp) + 4)));
     const std::uint32_t block = dsp::mailbox::base + dsp::mailbox::block(dsp::ring_from_dsp);
     {
         kernel::interrupt_mask masked;
-        for (const std::uint32_t request : {11, 22, 33}) {
+        for (const std::uint32_t request : {11, 22, 33, 44, 55, 66}) {
             const std::uint32_t count = chip::read32(block + dsp::mailbox::write_count);
-            dsp::write_slot(slots + count % 128 * dsp::slot_size,
-                            {.kind = dsp::message_kind::completion, .completed = request});
+            const bool is_call = request > 22 && request < 66;
+            dsp::write_slot(
+                slots + count % 128 * dsp::slot_size,
+                {.kind = is_call ? dsp::message_kind::call : dsp::message_kind::completion,
+                 .completed = request,
+                 .request = request});
             chip::write32(block + dsp::mailbox::post, 1);
         }
     }
     kernel::settle();
-    EXPECT_EQ(completed, (std::vector<std::uint32_t>{11, 22, 33}));
+    EXPECT_EQ(completed, (std::vector<std::uint32_t>{11, 22, 33, 44, 55, 66}));
 }

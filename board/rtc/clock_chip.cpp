@@ -7,6 +7,7 @@
 
 #include "board/i2c/i2c.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
@@ -26,6 +27,7 @@ constexpr std::uint32_t memory_size = 240;
 using clock_fields = std::array<int, 7>; // second, minute, hour, day, month, year, century
 
 std::atomic<std::int64_t> lead_ms{0}; // of the chip over the kernel's clock
+std::atomic<bool> answers{false};     // the chip has told the time
 
 struct {
     std::array<std::uint8_t, memory_size> bytes{};
@@ -40,13 +42,16 @@ bool may_wait() {
     return OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD && !kernel::interrupts_masked();
 }
 
-// The chip's second since 1970; nothing when it doesn't answer.
-std::optional<std::int64_t> read_clock() {
+int put_fields(const clock_fields &fields, std::size_t begin, std::size_t end) {
     std::array<std::uint8_t, 7> digits{};
-    if (i2c_get_wait(device, 1, 0, digits.size(), digits.data()) != 0) return {};
-    clock_fields fields{};
-    std::ranges::transform(digits, fields.begin(),
-                           [](std::uint8_t pair) { return (pair >> 4) * 10 + (pair & 15); });
+    for (std::size_t i = begin; i < end; ++i)
+        digits[i] = static_cast<std::uint8_t>(fields[i] / 10 << 4 | fields[i] % 10);
+    return i2c_put_wait(device, 1, static_cast<std::uint32_t>(begin), static_cast<int>(end - begin),
+                        &digits[begin]);
+}
+
+// Nothing for a date that doesn't exist, or that 32 bits of seconds can't tell.
+std::optional<std::int64_t> to_seconds(const clock_fields &fields) {
     std::tm time{};
     time.tm_sec = fields[0];
     time.tm_min = fields[1];
@@ -54,7 +59,28 @@ std::optional<std::int64_t> read_clock() {
     time.tm_mday = fields[3];
     time.tm_mon = fields[4] - 1;
     time.tm_year = fields[6] * 100 + fields[5] - 1900;
-    return timegm(&time);
+    const std::tm given = time;
+    const std::int64_t seconds = timegm(&time); // which corrects what it doesn't find
+    const bool exists = time.tm_sec == given.tm_sec && time.tm_min == given.tm_min &&
+                        time.tm_hour == given.tm_hour && time.tm_mday == given.tm_mday &&
+                        time.tm_mon == given.tm_mon && time.tm_year == given.tm_year;
+    if (!exists || seconds <= 0 || seconds > UINT32_MAX) return {};
+    return seconds;
+}
+
+// The chip's second since 1970; nothing when it doesn't answer.
+std::optional<std::int64_t> read_clock() {
+    std::array<std::uint8_t, 7> digits{};
+    if (i2c_get_wait(device, 1, 0, digits.size(), digits.data()) != 0) return {};
+    clock_fields fields{};
+    std::ranges::transform(digits, fields.begin(),
+                           [](std::uint8_t pair) { return (pair >> 4) * 10 + (pair & 15); });
+    answers = true;
+    if (const auto seconds = to_seconds(fields)) return seconds;
+    log_printf(LOG_ERROR, "RTC_DRV: illegal time %02d%02d-%02d-%02d %02d:%02d:%02d, clock reset\n",
+               fields[6], fields[5], fields[4], fields[3], fields[2], fields[1], fields[0]);
+    put_fields({0, 0, 0, 1, 1, 80, 19}, 0, fields.size());
+    return rtc_earliest;
 }
 
 // The chip tells whole seconds. Our milliseconds stay as long as they fit its second.
@@ -79,14 +105,10 @@ int init() {
 void set(int year, int month, int day, int hour, int minute, int second) {
     const clock_fields fields = {
         second, minute, hour, day, month, year < 0 ? -1 : year % 100, year < 0 ? -1 : year / 100};
-    std::array<std::uint8_t, 7> digits{};
     for (std::size_t begin = 0; begin < fields.size(); ++begin) {
         std::size_t end = begin;
-        for (; end < fields.size() && fields[end] >= 0; ++end)
-            digits[end] = static_cast<std::uint8_t>(fields[end] / 10 << 4 | fields[end] % 10);
-        if (end == begin) continue;
-        i2c_put_wait(device, 1, static_cast<std::uint32_t>(begin), static_cast<int>(end - begin),
-                     &digits[begin]);
+        while (end < fields.size() && fields[end] >= 0) ++end;
+        if (end > begin) put_fields(fields, begin, end);
         begin = end;
     }
     take_over_clock(second < 0 ? now_ms() % 1000 : 0); // a second begins when it is set
@@ -109,6 +131,7 @@ void get(int *year, int *month, int *day, int *hour, int *minute, int *second) {
 }
 
 std::uint32_t seconds(std::uint32_t *milliseconds) {
+    if (!answers) return 0;
     const std::int64_t now = now_ms();
     if (milliseconds != nullptr) *milliseconds = static_cast<std::uint32_t>(now % 1000);
     return static_cast<std::uint32_t>(now / 1000);

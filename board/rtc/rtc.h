@@ -18,6 +18,9 @@ struct rtc_ops {
     std::uint32_t (*counter)() = nullptr;
 };
 
+// 1 January 1980, where an illegal clock begins again.
+inline constexpr std::uint32_t rtc_earliest = 315'532'800;
+
 int rtc_install_ops(const rtc_ops *ops);
 // Installs the driver of this board's clock chip. After i2c_setup; 0, or why the chip doesn't
 // answer.
@@ -26,11 +29,13 @@ int rtc_install_clock_chip();
 void rtc_set_date_time(int year, int month, int day, int hour, int minute, int second);
 void rtc_set_date(int year, int month, int day);
 void rtc_set_time(int hour, int minute, int second);
+// Looks at the clock, where the seconds below go on from the last look.
 void rtc_get_date_time(int *year, int *month, int *day, int *hour, int *minute, int *second);
 void rtc_get_date(int *year, int *month, int *day);
 void rtc_get_time(int *hour, int *minute, int *second);
-std::uint32_t rtc_read_secs_ms(std::uint32_t *milliseconds); // seconds since 1970
-std::uint32_t rtc_read_counter();                            // milliseconds, from any beginning
+// Seconds since 1970; 0 when the clock doesn't answer.
+std::uint32_t rtc_read_secs_ms(std::uint32_t *milliseconds);
+std::uint32_t rtc_read_counter(); // milliseconds, from any beginning
 
 // ---------------------------------------------------------------- battery-backed words
 //

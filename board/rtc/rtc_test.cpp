@@ -54,6 +54,15 @@ TEST_F(Rtc, KeepsTheTimeItWasSetTo) {
     EXPECT_EQ(now(), (moment{1999, 12, 31, 12, 30, 15}));
 }
 
+TEST_F(Rtc, AnIllegalDateBeginsAgain) {
+    rtc_set_date_time(2031, 2, 28, 23, 59, 58);
+    constexpr std::int64_t far_away = 1LL << 50;
+    machine::battery_write(0, &far_away, sizeof far_away);
+    EXPECT_EQ(now(), (moment{1980, 1, 1, 0, 0, 0}));
+    ASSERT_EQ(rtc_install_clock_chip(), 0);
+    EXPECT_EQ(rtc_read_secs_ms(nullptr), rtc_earliest);
+}
+
 TEST_F(Rtc, WordsAreStoredTheMomentTheyAreWritten) {
     ASSERT_EQ(rtc_var_partition(48), 0);
     std::uint32_t word = 0;

@@ -4,6 +4,7 @@
 #include "board/bootwords/bootwords.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "board/rtc/rtc.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
@@ -87,7 +88,8 @@ void report_application_drive() {
 // Times are kept as 32 bits of seconds.
 void report_time_range() {
     log_printf(LOG_DEBUG, "MAIN: Representable time range:\n");
-    log_printf(LOG_DEBUG, "MAIN: Earliest time: %s\n", format_time(date_and_time, 0).data());
+    log_printf(LOG_DEBUG, "MAIN: Earliest time: %s\n",
+               format_time(date_and_time, rtc_earliest).data());
     log_printf(LOG_DEBUG, "MAIN: Latest time: %s\n\n",
                format_time(date_and_time, UINT32_MAX).data());
 }

@@ -40,7 +40,11 @@ constexpr startup_step steps[] = {
     {"command parser", start_consoles},
     {"drive set-up", drives_init},
     {"SD cards", start_card_slots},
-    {"clock", clock_compare},
+    {"clock",
+     [] {
+         clock_zone_init();
+         clock_compare();
+     }},
     {"random numbers", seed_random_numbers},
     {"watchdog", start_watchdog},
     {"USB attach monitor"},

@@ -1,11 +1,14 @@
 #include "fs/fat/dos_time.h"
 
+#include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
+
 namespace fat {
 
 dos_stamp rtfs_dos_now() {
-    const std::time_t now = std::time(nullptr);
+    const std::time_t now = std::time_t{timer_wall_seconds()} + sys_utc_offset();
     std::tm local{};
-    localtime_r(&now, &local);
+    gmtime_r(&now, &local);
     if (local.tm_year < 80) return {0x21, 0}; // the first day there is, 1 January 1980
     return {static_cast<std::uint16_t>((local.tm_year - 80) << 9 | (local.tm_mon + 1) << 5 |
                                        local.tm_mday),

@@ -5,6 +5,8 @@
 #include "fs/testing/fat_disk.h"
 #include "fs/testing/fat_reader.h"
 #include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 #include "tests/support/printed.h"
 
 #include <array>
@@ -350,6 +352,18 @@ TEST_F(Files, ServeManyThreadsAtOnce) {
     fs_close(shared);
     EXPECT_NE(printed(fs_print_resources).find("\r\nPC_FILE TABLE (0 used 256 available):\r\n"),
               std::string::npos);
+}
+
+TEST_F(Files, CarryTheUnitsTime) {
+    start(4 << 20);
+    timer_set_wall_seconds(1'500'000'000);
+    safe_config.utc_offset = -7200;
+    ASSERT_EQ(write_file("/hdd0/A", "a"), 0);
+    posix::stat_record status;
+    ASSERT_EQ(fs_stat("/hdd0/A", &status), 0);
+    EXPECT_EQ(status.modify_time, 1'500'000'000U - 7200);
+    timer_set_wall_seconds(0);
+    safe_config.utc_offset = 0;
 }
 
 } // namespace

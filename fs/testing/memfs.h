@@ -23,6 +23,7 @@ struct volume {
     std::mutex lock;
     std::map<std::string, std::shared_ptr<node>> nodes; // "/DIR/name"
     int writes_left = -1;                               // then -OS_EIO; -1: no limit
+    bool fails_once = false;                            // and works again afterwards
     std::int64_t bad_byte = -1; // a place that stores something else than what it's given
     int open_files = 0;
 };
@@ -54,7 +55,10 @@ inline std::int64_t read(fte &file, void *buffer, std::size_t length) {
 
 inline std::int64_t write(fte &file, const void *buffer, std::size_t length) {
     const std::lock_guard hold(the_volume().lock);
-    if (the_volume().writes_left == 0) return -OS_EIO;
+    if (the_volume().writes_left == 0) {
+        if (the_volume().fails_once) the_volume().writes_left = -1;
+        return -OS_EIO;
+    }
     if (the_volume().writes_left > 0) --the_volume().writes_left;
     std::string &data = node_of(file)->data;
     if ((file.open_flags & posix::APPEND) != 0)

@@ -101,29 +101,30 @@ TEST_F(Update, AnInterruptedCopyIsFinishedByWhoeverLooksNext) {
     EXPECT_EQ(get("/SAFE_UPD/hdd0/y"), "new contents");
 }
 
-// Every write of a replacement fails once, and from then on all do.
+// Every write of a replacement fails in its turn: alone, or with all that follow.
 TEST_F(Update, AFailingDriveLeavesTheOldOrTheNewContents) {
-    for (int writes = 0;; ++writes) {
-        ASSERT_EQ(put(path, "old"), 0);
-        memfs::the_volume().writes_left = writes;
+    bool was_stored = false;
+    for (int round = 0; !was_stored || round % 2 != 0; ++round) {
+        SCOPED_TRACE(round);
+        ASSERT_LT(round, 40);
+        ASSERT_EQ(put(path, "the old text"), 0);
+        memfs::the_volume().fails_once = round % 2 == 0;
+        memfs::the_volume().writes_left = round / 2;
         const int file = posix::open(path, rewrite);
-        const bool written =
-            posix::write(file, "new ", 4) == 4 && posix::write(file, "text", 4) == 4;
-        const bool closed = posix::close(file) == 0;
+        const bool first = posix::write(file, "new ", 4) == 4;
+        const bool second = posix::write(file, "text", 4) == 4;
+        was_stored = posix::close(file) == 0;
         const std::string seen = get(path);
         memfs::the_volume().writes_left = -1;
-        if (!written) {
-            EXPECT_FALSE(closed);
-            EXPECT_EQ(seen, "old");
+        if (!first || !second) {
+            EXPECT_FALSE(was_stored);
+            EXPECT_EQ(seen, "the old text");
         }
-        EXPECT_TRUE(seen == "old" || seen == "new text") << seen << " " << writes;
+        EXPECT_TRUE(seen == "the old text" || seen == "new text") << seen;
         EXPECT_EQ(get(path), seen);
-        if (closed) {
-            EXPECT_EQ(seen, "new text");
-            break;
-        }
-        ASSERT_LT(writes, 20);
+        EXPECT_TRUE(!was_stored || seen == "new text") << seen;
     }
+    memfs::the_volume().fails_once = false;
 }
 
 TEST_F(Update, OneWriterAtATime) {

@@ -1,5 +1,6 @@
 #include "sysvars/clock/clock.h"
 
+#include "board/bootwords/bootwords.h"
 #include "board/rtc/rtc.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -11,21 +12,27 @@
 namespace {
 
 constexpr std::uint32_t compare_every = 60; // seconds
+constexpr std::uint32_t store_every = 60;
 
+// Without a real-time clock the seconds run all the same.
 void follow_rtc() {
-    timer_set_wall_seconds(rtc_read_secs_ms(nullptr));
+    const std::uint32_t seconds = rtc_read_secs_ms(nullptr);
+    timer_set_wall_seconds(seconds != 0 ? seconds : rtc_earliest);
 }
 
 void count_running_time(std::uint32_t seconds) {
     if (safe_config.start_julian == 0) safe_config.start_julian = seconds;
     safe_config.last_julian = seconds;
     const auto running = static_cast<std::uint32_t>(timer_get_ticks64() / 1000);
-    safe_config.total_secs += running - safe_config.run_secs;
+    static const std::uint32_t earlier_runs = boot_word_read(BOOT_WORD_TOTAL_SECS);
+    safe_config.total_secs = earlier_runs + running;
     safe_config.run_secs = running;
+    if (running % store_every == 0) boot_word_write(BOOT_WORD_TOTAL_SECS, safe_config.total_secs);
 }
 
 void each_second(std::uint32_t seconds, void *) {
     count_running_time(seconds);
+    clock_update_zone();
     if (seconds % compare_every == 0) clock_compare();
 }
 
@@ -42,12 +49,16 @@ void clock_set(std::uint32_t seconds) {
     gmtime_r(&time, &parts);
     rtc_set_date_time(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour,
                       parts.tm_min, parts.tm_sec);
-    follow_rtc();
+    timer_set_wall_seconds(seconds);
 }
 
 void clock_compare() {
-    const auto ahead = static_cast<std::int32_t>(timer_wall_seconds() - rtc_read_secs_ms(nullptr));
-    if (std::abs(ahead) <= 1) return;
+    // A look at the clock itself: the host may have slept, or have got its time only now.
+    int second = 0;
+    rtc_get_date_time(nullptr, nullptr, nullptr, nullptr, nullptr, &second);
+    const std::uint32_t seconds = rtc_read_secs_ms(nullptr);
+    const auto ahead = static_cast<std::int32_t>(timer_wall_seconds() - seconds);
+    if (seconds == 0 || std::abs(ahead) <= 1) return;
     log_printf(LOG_DEBUG, "CLOCK: %d seconds ahead of the RTC, set to its time\n", ahead);
     follow_rtc();
 }

@@ -1,5 +1,6 @@
 // The unit's clock: seconds since 1970, UTC, which every context reads with timer_wall_seconds.
-// Here it is set, and compared with the real-time clock once a minute.
+// Here it is set, and compared with the real-time clock once a minute; and the time zone, which
+// sys_utc_offset tells.
 //
 // For threads.
 #pragma once
@@ -14,3 +15,16 @@ void clock_set(std::uint32_t seconds);
 
 // Follows the real-time clock where the two differ by more than a second.
 void clock_compare();
+
+// ---------------------------------------------------------------- the zone
+//
+// That of the host, with its changes of daylight saving, until somebody sets another.
+
+// Registers "time_zone", in which the choice is stored, and the variables that tell the present
+// one.
+void clock_zone_init();
+
+// Seconds ahead of UTC, up to a day, and a name. 0 or -1.
+int sys_set_zone(std::int32_t offset, const char *locale);
+// Called once a second.
+void clock_update_zone();

@@ -48,4 +48,46 @@ TEST(Clock, FollowsTheRealTimeClock) {
     EXPECT_EQ(timer_wall_seconds(), 1'800'000'000U);
 }
 
+TEST(Clock, RunsWithoutARealTimeClock) {
+    static constexpr rtc_ops dead{.init = [] { return -1; },
+                                  .set = test_chip.set,
+                                  .get = test_chip.get,
+                                  .seconds = [](std::uint32_t *) { return 0U; }};
+    rtc_install_ops(&dead);
+    clock_start();
+    static int calls = 0;
+    timer_add_second_callback([](std::uint32_t, void *) { ++calls; }, nullptr, 0, "test");
+    kernel::advance(120'000);
+    EXPECT_GE(calls, 119);
+    EXPECT_EQ(timer_wall_seconds(), rtc_earliest + 120);
+    clock_set(1'800'000'000);
+    EXPECT_EQ(timer_wall_seconds(), 1'800'000'000U);
+}
+
+TEST(Clock, FollowsTheZoneOfTheHostUntilAnotherIsChosen) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    rtc_install_ops(&test_chip);
+    clock_start();
+    clock_zone_init();
+    struct {
+        std::uint32_t now;
+        int offset;
+        int daylight_saving;
+    } const cases[] = {{1'700'000'000, 3600, 0}, {1'720'000'000, 7200, 3600}};
+    for (const auto &each : cases) {
+        clock_set(each.now);
+        kernel::advance(1'100);
+        EXPECT_EQ(sys_utc_offset(), each.offset);
+        EXPECT_EQ(safe_config.current_dst, each.daylight_saving);
+    }
+    EXPECT_EQ(sys_set_zone(86'400, "nowhere"), -1);
+    EXPECT_EQ(sys_set_zone(-18'000, "Lima"), 0);
+    EXPECT_EQ(sys_utc_offset(), -18'000);
+    EXPECT_EQ(safe_config.current_dst, 0);
+    EXPECT_STREQ(sys_locale(), "Lima");
+    EXPECT_EQ(set_sysvar_changed("time_zone", ""), 0);
+    EXPECT_EQ(sys_utc_offset(), 7200);
+}
+
 } // namespace

@@ -47,8 +47,7 @@ class form_reader {
             return nullptr;
         }
         sv_guard guard;
-        if (!is_wanted(*found.variable) || sysvars::has(*found.variable, SV_READ_ONLY))
-            return nullptr;
+        if (!is_wanted(*found.variable) || !takes_values(*found.variable)) return nullptr;
         value_ = line.substr(equals + 1);
         const int first = std::max(found.index, 0);
         const auto mode =
@@ -63,6 +62,13 @@ class form_reader {
     int set() const { return set_; }
 
   private:
+    // Forms also tell what nobody can set.
+    static bool takes_values(const sysvars::record &variable) {
+        const int type = sysvars::type_of(variable);
+        const bool is_function = type >= SV_F_UINT && type <= SV_F_STRING;
+        return !sysvars::has(variable, SV_READ_ONLY) &&
+               (!is_function || variable.callback != nullptr);
+    }
     bool is_wanted(const sysvars::record &variable) const {
         // A unit's form may set neither the clock nor the boot record.
         if (wanted_.from_peripheral && (variable.key == sysvars::name_key("current_julian") ||

@@ -9,6 +9,7 @@
 #include "tests/support/printed.h"
 
 #include <string>
+#include <utility>
 
 #include <gtest/gtest.h>
 
@@ -62,6 +63,26 @@ TEST_F(FormFiles, AChangeIsSavedWithinASecondHoweverSteadilyOthersCome) {
     kernel::advance(500);
     EXPECT_NE(file(safevars).find("number=8\r\n"), std::string::npos);
     EXPECT_EQ(file(master), file(safevars));
+}
+
+// While the form's text is built the variables in front may change already.
+TEST_F(FormFiles, WhatChangesDuringASaveIsSavedNext) {
+    static bool changes = false;
+    static const sv_definition probe{"zz_probe", SV_F_UINT, sv_function(+[]() -> std::uint32_t {
+                                         if (std::exchange(changes, false))
+                                             set_sysvar_changed("number", "12");
+                                         return 0;
+                                     }),
+                                     4};
+    sv_register(SV_SYSTEM, {&probe, 1});
+    sv_load_master();
+    kernel::advance(1'000);
+    changes = true;
+    set_sysvar_changed("number", "11");
+    kernel::advance(600);
+    EXPECT_NE(file(safevars).find("number=11\r\n"), std::string::npos);
+    kernel::advance(600);
+    EXPECT_NE(file(safevars).find("number=12\r\n"), std::string::npos);
 }
 
 TEST_F(FormFiles, NothingIsLostByARestartRightAfterAChange) {

@@ -7,11 +7,11 @@
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
 
-#include <ctime>
 #include <mutex>
 #include <utility>
 
@@ -55,7 +55,7 @@ save_result save_master() {
     // Before the text is built: what changes meanwhile asks for the next save.
     os_event_flag_set(&sysvars::save_events, ~sysvars::save_master, OS_EVENT_AND);
     const std::int64_t begin = os_current_time();
-    const auto now = static_cast<std::uint32_t>(std::time(nullptr));
+    const std::uint32_t now = timer_wall_seconds();
     const std::string text = build_master(now, state->kept);
     if (!write_file(safe_form, text)) {
         sv_defer_save();
