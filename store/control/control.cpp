@@ -1,12 +1,12 @@
 #include "store/control/control.h"
 
-#include "fs/tree/tree.h"
 #include "runtime/threads/errors.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -57,46 +57,67 @@ bool read_entry(std::string_view line, const char *format, vid_index_entry &entr
     return entry.entries == 0 || entry.end_time >= entry.start_time;
 }
 
-// Takes the next line off a text of lines of any length.
-std::string_view take_line(std::string_view &text) {
-    const std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    return line;
+// The whole file, whatever is in it.
+int read_bytes(const std::string &path, std::string &bytes) {
+    const posix::descriptor file(path, posix::RDONLY);
+    if (!file) return file.error();
+    posix::stat_record record;
+    if (posix::fstat(file.fd(), &record) != 0) return -os_error();
+    bytes.resize(std::min<std::uint64_t>(record.size, (most_control_partitions + 1) * line_size));
+    const int count = posix::read(file.fd(), bytes.data(), bytes.size());
+    if (count < 0) return -os_error();
+    return count == static_cast<int>(bytes.size()) ? 0 : -OS_EIO;
+}
+
+bool read_header(std::string_view line, const char *format, control_header &header) {
+    std::array<long long, 5> numbers{};
+    if (!read_numbers(line, format, numbers) || numbers[0] < 0 || numbers[1] <= 0) return false;
+    const auto word = [&](std::size_t i) { return static_cast<std::uint32_t>(numbers[i]); };
+    header = {word(0), word(1), word(2), word(3), word(4)};
+    return true;
+}
+
+void add_line(std::string_view line, const char *format, control_contents &contents) {
+    vid_index_entry entry;
+    const bool is_read = read_entry(line, format, entry);
+    contents.entries.push_back(is_read ? entry : vid_index_entry());
+    contents.is_damaged.push_back(!is_read);
+}
+
+// Lines of any length, with blanks between their fields.
+void read_old_style(std::string_view text, control_contents &contents) {
+    contents.is_doubtful = true;
+    bool is_first = true;
+    while (!text.empty()) {
+        const std::string_view line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        if (std::exchange(is_first, false))
+            read_header(line, "%lld%lld%lld%lld%lld", contents.header);
+        else if (contents.entries.size() < contents.header.nfiles)
+            add_line(line, "%lld%lld%lld%lld%llx", contents);
+    }
 }
 
 } // namespace
 
 int control_read(const std::string &folder, control_contents *contents) {
-    auto text = fs_read_text(path_in(folder).c_str());
-    if (!text) {
+    *contents = {};
+    std::string bytes;
+    int status = read_bytes(path_in(folder), bytes);
+    if (status == -OS_ENOENT) {
         // The unit stopped while it put the new style in place of the old one.
         posix::rename(path_in(folder, "vidctrl.new").c_str(), path_in(folder).c_str());
-        text = fs_read_text(path_in(folder).c_str());
+        status = read_bytes(path_in(folder), bytes);
     }
-    if (!text) return -OS_ENOENT;
-    std::string_view rest = *text;
-    const std::string_view first = rest.substr(0, line_size);
-    const bool is_new = first.find(',') != first.npos;
-    std::array<long long, 5> numbers{};
-    if (!read_numbers(first, is_new ? "%lld,%lld,%lld,%lld,%lld" : "%lld%lld%lld%lld%lld",
-                      numbers) ||
-        numbers[0] < 0 || numbers[0] > static_cast<long long>(most_control_partitions) ||
-        numbers[1] <= 0)
-        return -OS_EBADFORMAT;
-    const auto word = [&](std::size_t i) { return static_cast<std::uint32_t>(numbers[i]); };
-    contents->header = {word(0), word(1), word(2), word(3), word(4)};
-    contents->is_old_style = !is_new;
-    contents->entries.assign(contents->header.nfiles, {});
-    contents->is_damaged.assign(contents->header.nfiles, false);
-    if (!is_new) take_line(rest);
-    for (std::size_t i = 0; i < contents->entries.size(); ++i) {
-        const std::size_t at = std::min((i + 1) * line_size, text->size());
-        const std::string_view line =
-            is_new ? std::string_view(*text).substr(at, line_size) : take_line(rest);
-        contents->is_damaged[i] =
-            !read_entry(line, is_new ? "%lld,%lld,%lld,%lld,%llx" : "%lld%lld%lld%lld%llx",
-                        contents->entries[i]);
-    }
+    if (status < 0) return status;
+    const std::string_view text = bytes;
+    if (text.substr(0, 2 * line_size).find(',') == text.npos)
+        return read_old_style(text, *contents), 0;
+    const bool has_header =
+        read_header(text.substr(0, line_size), "%lld,%lld,%lld,%lld,%lld", contents->header);
+    for (std::size_t at = line_size; at + line_size <= text.size(); at += line_size)
+        add_line(text.substr(at, line_size), "%lld,%lld,%lld,%lld,%llx", *contents);
+    contents->is_doubtful = !has_header || contents->header.nfiles != contents->entries.size();
     return 0;
 }
 
@@ -108,8 +129,9 @@ int control_build(const std::string &folder, const control_header &header,
                   const std::vector<vid_index_entry> &entries) {
     std::string text = line_of(header);
     for (const vid_index_entry &each : entries) text += line_of(each);
-    const auto before = fs_read_text(path_in(folder).c_str());
-    const bool replaces = before && before->find(',') == before->npos;
+    std::string before;
+    const bool replaces = read_bytes(path_in(folder), before) == 0 &&
+                          before.substr(0, 2 * line_size).find(',') == before.npos;
     const std::string made = path_in(folder, replaces ? "vidctrl.new" : "vidctrl.dat");
     posix::descriptor file(made, posix::RDWR | posix::CREAT | (replaces ? int{posix::TRUNC} : 0));
     if (!file) return file.error();

@@ -42,11 +42,16 @@ struct control_header {
 
 struct control_contents {
     control_header header;
-    std::vector<vid_index_entry> entries; // as many as the header says
+    std::vector<vid_index_entry> entries; // a line each
     std::vector<bool> is_damaged;         // lines that can't be read
-    bool is_old_style = false;            // it has to be written anew
+    // It is of the older style, or its first line is damaged or doesn't fit the others: the realm's
+    // files have to be counted, and the file written anew.
+    bool is_doubtful = false;
+
+    // The unit stopped while it made the realm's files.
+    bool is_unfinished() const { return header.nfiles == 0 && entries.empty() && !is_doubtful; }
 };
-// -OS_ENOENT without a file, -OS_EBADFORMAT when its header can't be read.
+// -OS_ENOENT without a file, another error when it can't be read now.
 int control_read(const std::string &folder, control_contents *contents);
 
 // Makes the file, or makes it anew in the present style.

@@ -41,31 +41,41 @@ TEST_F(Control, ReadsWhatOthersWrote) {
     struct sample {
         const char *what;
         std::string text;
-        int status;
-        bool is_old, second_damaged;
+        bool is_doubtful;
+        std::vector<bool> damaged;
     };
     const std::string header = padded("2, 1048576, 0, 0, 0, 210");
     const std::string line = padded("1000, 2000, 0, 5, 000000000000000F");
     const sample samples[]{
-        {"fresh lines", header + padded("0, 0, 0, 0, 0") + padded("0, 0, 0, 0, 0"), 0, false,
-         false},
-        {"old style", "2 1048576 0 0 0\n1000 2000 0 5 F\n0 0 0 0 0\n", 0, true, false},
-        {"a damaged line", header + line + padded("1000, x"), 0, false, true},
-        {"a missing line", header + line, 0, false, true},
-        {"an end before the beginning", header + line + padded("1000, 900, 0, 5, F"), 0, false,
-         true},
-        {"no numbers", "abc", -OS_EBADFORMAT, false, false},
-        {"too many files", padded("99999999, 1048576, 0, 0, 0, 210"), -OS_EBADFORMAT, false, false},
+        {"fresh lines", header + padded("0, 0, 0, 0, 0") + line, false, {false, false}},
+        {"old style", "2 1048576 0 0 0\n1000 2000 0 5 F\n0 0 0 0 0\n", true, {false, false}},
+        {"a damaged line", header + line + padded("1000, x"), false, {false, true}},
+        {"a missing line", header + line, true, {false}},
+        {"a line that ends before it begins",
+         header + line + padded("1000, 900, 0, 5, F"),
+         false,
+         {false, true}},
+        {"a damaged header",
+         padded("x, 1048576, 0, 0, 0, 210") + line + line,
+         true,
+         {false, false}},
+        {"a count of 0 by damage", padded("0, 1048576, 0, 0, 0, 210") + line, true, {false}},
+        {"nothing of it", "abc", true, {}},
     };
     for (const sample &each : samples) {
         SCOPED_TRACE(each.what);
         ASSERT_EQ(testing_fat::write_file("/hdd0/vidctrl.dat", each.text), 0);
         control_contents found;
-        ASSERT_EQ(control_read("/hdd0", &found), each.status);
-        if (each.status != 0) continue;
-        EXPECT_EQ(found.is_old_style, each.is_old);
-        EXPECT_EQ(found.is_damaged, (std::vector<bool>{false, each.second_damaged}));
+        ASSERT_EQ(control_read("/hdd0", &found), 0);
+        EXPECT_EQ(found.is_doubtful, each.is_doubtful);
+        EXPECT_EQ(found.is_damaged, each.damaged);
+        EXPECT_FALSE(found.is_unfinished());
     }
+    ASSERT_EQ(testing_fat::write_file("/hdd0/vidctrl.dat", padded("0, 1048576, 0, 0, 0, 210")), 0);
+    control_contents found;
+    EXPECT_EQ(control_read("/hdd0", &found), 0);
+    EXPECT_TRUE(found.is_unfinished());
+    EXPECT_EQ(control_read("/hdd0/none", &found), -OS_ENOENT);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 // power cut left open.
 #include "store/realms/load.h"
 
+#include "fs/api/api.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "store/realms/settings.h"
@@ -54,14 +55,16 @@ std::vector<std::uint8_t> collect_xml(const partition_writer &writer) {
     return document;
 }
 
-// Closes what a power cut left open. `started` is when the control file says that it began; 0 for
-// anything. Nothing when the file holds no such recording.
-vid_index_entry recover(const std::string &path, std::uint32_t started) {
+// Closes what a power cut left open. `line` says when it began, or nothing. An empty entry when the
+// file holds no such recording; the line as it is when the drive can't tell.
+vid_index_entry recover(const std::string &path, const vid_index_entry &line) {
+    const std::uint32_t started = line.start_time;
     int status = 0;
     auto file = partition_file::open(path, posix::RDWR, &status);
     std::array<std::uint8_t, par_sector> sector;
-    const auto header =
-        file != nullptr && file->read(0, sector) == 0 ? par_header_load(sector) : std::nullopt;
+    if (file != nullptr) status = file->read(0, sector);
+    if (status < 0 && status != -OS_ENOENT && status != -OS_EINVAL) return line;
+    const auto header = status == 0 ? par_header_load(sector) : std::nullopt;
     if (!header) return {};
     // Older units wrote the header before the first record, and not again until they closed it.
     const bool has_no_size =
@@ -81,76 +84,87 @@ vid_index_entry recover(const std::string &path, std::uint32_t started) {
 
 // ---------------------------------------------------------------- the control file
 
-// Partition files and their length, for a realm whose control file is gone.
-bool survey(fs_realm &realm) {
-    posix::open_directory folders(realm.path);
-    if (!folders) return false;
-    std::size_t count = 0;
-    while (const posix::dir_entry *folder = folders.next()) {
-        if (!std::string_view(folder->name).starts_with("DIR")) continue;
-        posix::open_directory files(realm.path + "/" + folder->name);
-        while (const posix::dir_entry *file = files ? files.next() : nullptr) {
-            const std::string_view name = file->name;
-            std::size_t number = 0;
-            if (!name.starts_with("VID") ||
-                std::from_chars(name.data() + 3, name.data() + name.size(), number).ec !=
-                    std::errc() ||
-                number >= most_control_partitions)
-                continue;
-            if (count == 0) realm.filesize = static_cast<std::uint32_t>(file->size);
-            count = std::max(count, number + 1);
-        }
-    }
-    realm.partitions.resize(count);
-    return count != 0;
+// Calls `work(entry)` for what a folder holds. An error when it can't be read to its end.
+template <typename look> int list_folder(const std::string &path, look work) {
+    int status = 0;
+    fs_dir *const folder = fs_opendir(path.c_str(), &status);
+    if (folder == nullptr) return status == -OS_ENOENT ? 0 : status;
+    while (const fs_dir_entry *entry = fs_readdir(folder, &status)) work(*entry);
+    fs_closedir(folder);
+    return std::min(status, 0);
 }
 
-void take_lines(fs_realm &realm, const control_contents &found) {
-    if (realm.filesize != found.header.file_size)
-        log_printf(LOG_DEBUG,
-                   "FSIMAGEP: Error drive has incorrect par filesizes, change realm to match "
-                   "drive, old(%u), new(%u)\n",
-                   realm.filesize, found.header.file_size);
-    realm.header = found.header;
-    realm.filesize = found.header.file_size;
-    realm.partitions.assign(found.entries.size(), {});
-    for (std::size_t i = 0; i < found.entries.size(); ++i)
-        realm.partitions[i].entry = found.entries[i];
+// How many partition files there are, by the highest number, and their length. Nothing leads to
+// "none" but folders that were read.
+int count_files(fs_realm &realm, std::size_t &count) {
+    count = 0;
+    std::vector<std::string> folders;
+    int status = list_folder(realm.path, [&](const fs_dir_entry &entry) {
+        if (std::string_view(entry.name).starts_with("DIR")) folders.emplace_back(entry.name);
+    });
+    const auto take = [&](const fs_dir_entry &file) {
+        const std::string_view name = file.name;
+        std::size_t number = 0;
+        if (!name.starts_with("VID") ||
+            std::from_chars(name.data() + 3, name.data() + name.size(), number).ec != std::errc() ||
+            number >= most_control_partitions)
+            return;
+        if (count == 0) realm.filesize = static_cast<std::uint32_t>(file.size);
+        count = std::max(count, number + 1);
+    };
+    for (const std::string &each : folders)
+        if (status == 0) status = list_folder(realm.path + "/" + each, take);
+    return status;
 }
 
-// True when the control file has to be written anew.
-bool read_control(fs_realm &realm, int &status) {
-    control_contents found;
-    status = control_read(realm.path, &found);
-    if (status == 0 && found.header.nfiles != 0) {
-        take_lines(realm, found);
-        bool is_damaged = false;
-        for (std::size_t i = 0; i < found.entries.size(); ++i) {
-            if (!found.is_damaged[i]) continue;
-            is_damaged = true;
-            realm.partitions[i].entry = entry_of_file(realm, static_cast<int>(i));
-        }
-        if (is_damaged && store_set.auto_disable_video != 0) status = -OS_EBADFORMAT;
-        if (is_damaged && store_set.auto_rebuild_video != 0)
-            store_calls.post_event("Rebuild realm (" + realm.path + ")");
-        return is_damaged || found.is_old_style;
-    }
-    const bool was_building = status == 0;
-    if (status == -OS_EBADFORMAT && store_set.auto_disable_video != 0) return false;
-    status = 0;
-    const bool has_files = survey(realm);
-    if (has_files && !was_building) {
-        log_printf(LOG_DEBUG, "FSIMAGEP: realm %s, control file from %zu partitions\n",
-                   realm.path.c_str(), realm.partitions.size());
-        for (std::size_t i = 0; i < realm.partitions.size(); ++i)
-            realm.partitions[i].entry = entry_of_file(realm, static_cast<int>(i));
-        return true;
-    }
+void read_from_file(fs_realm &realm, std::size_t file) {
+    vid_index_entry &entry = realm.partitions[file].entry;
+    const std::uint32_t expiry = entry.expiry_time;
+    entry = entry_of_file(realm, static_cast<int>(file));
+    if (entry.entries != 0) entry.expiry_time = expiry;
+}
+
+// A realm in which nothing was ever recorded, begun or not.
+int build_new(fs_realm &realm) {
     // A line of its own says that building has begun: whatever the files hold then is no video.
     build_tree(realm.path.c_str());
-    status = control_build(realm.path, {0, realm.filesize}, {});
-    if (status == 0) status = realm_build(realm, true);
-    return true;
+    const int status = control_build(realm.path, {0, realm.filesize}, {});
+    return status == 0 ? realm_build(realm, true) : status;
+}
+
+// Takes the control file's lines, and what is missing or damaged in it from the partitions.
+// `is_changed` when it has to be written anew.
+int read_control(fs_realm &realm, bool &is_changed) {
+    control_contents found;
+    int status = control_read(realm.path, &found);
+    if (status < 0 && status != -OS_ENOENT) return status;
+    is_changed = status != 0 || found.is_doubtful;
+    if (status == 0 && found.is_unfinished()) return is_changed = true, build_new(realm);
+
+    realm.header = found.header;
+    if (found.header.file_size != 0) realm.filesize = found.header.file_size;
+    std::size_t count = found.entries.size();
+    if (is_changed) {
+        std::size_t files = 0;
+        status = count_files(realm, files);
+        if (status < 0) return status;
+        if (files == 0 && count == 0) return build_new(realm);
+        count = std::max(count, files);
+    }
+    realm.partitions.assign(count, {});
+    bool is_damaged = false;
+    for (std::size_t i = 0; i < count; ++i) {
+        if (i < found.entries.size()) realm.partitions[i].entry = found.entries[i];
+        if (i < found.entries.size() && !found.is_damaged[i]) continue;
+        is_damaged = true;
+        read_from_file(realm, i);
+    }
+    if (!is_damaged) return 0;
+    is_changed = true;
+    log_printf(LOG_DEBUG, "FSIMAGEP: rebuilding %s\n", realm.path.c_str());
+    if (store_set.auto_rebuild_video != 0)
+        store_calls.post_event("Rebuild realm (" + realm.path + ")");
+    return store_set.auto_disable_video != 0 ? -OS_EBADFORMAT : 0;
 }
 
 } // namespace
@@ -165,8 +179,17 @@ vid_index_entry entry_of_file(const fs_realm &realm, int file) {
     const auto opened = partition_file::open(path, posix::RDONLY, &status);
     partition_contents contents;
     if (opened == nullptr || !partition_read(*opened, &contents)) return {};
-    if (contents.header.sections[PAR_INDEX].offset == 0) return recover(path, 0);
+    if (contents.header.sections[PAR_INDEX].offset == 0) return recover(path, {});
     return entry_of(*contents.index->lock());
+}
+
+int realm_survey(fs_realm &realm) {
+    std::size_t count = 0;
+    const int status = count_files(realm, count);
+    if (status < 0) return status;
+    realm.partitions.resize(std::max(count, realm.partitions.size()));
+    for (std::size_t i = 0; i < realm.partitions.size(); ++i) read_from_file(realm, i);
+    return 0;
 }
 
 int realm_write_control(fs_realm &realm) {
@@ -199,7 +222,7 @@ std::vector<int> recover_open_partitions(fs_realm &realm, bool can_write) {
         if (!before.is_open()) continue;
         const int file = static_cast<int>(i);
         if (can_write)
-            partition.entry = recover(realm.file_path(file), before.start_time);
+            partition.entry = recover(realm.file_path(file), before);
         else
             recover_in_memory(realm, file, partition);
         if (partition.entry.entries != 0) partition.entry.expiry_time = before.expiry_time;
@@ -215,11 +238,14 @@ int realm_load(fs_realm &realm) {
     realm.header = {};
     realm.control = std::make_shared<realm_control>(control_file(), store_drive(realm.mount()));
     realm.is_protected = realm.control->drive.is_write_protected();
-    int status = 0;
-    const bool is_new = read_control(realm, status);
-    if (status < 0 || realm.partitions.empty()) {
-        realm.reason = status == -OS_EBADFORMAT ? "Corrupted" : "Realm create failed";
-        return std::min(status, -OS_ENOSPC);
+    bool is_new = false;
+    int status = read_control(realm, is_new);
+    if (status == 0 && realm.partitions.empty()) status = -OS_ENOSPC;
+    if (status < 0) {
+        realm.reason = status == -OS_EBADFORMAT ? "Corrupted"
+                       : status == -OS_ENOSPC   ? "Realm create failed"
+                                                : unreadable_realm;
+        return status;
     }
     const bool can_write = !realm.read_only && !realm.is_protected;
     const std::vector<int> recovered = recover_open_partitions(realm, can_write);

@@ -13,5 +13,10 @@ int realm_load(fs_realm &realm);
 // there stays; in a realm that is `new_realm`, without what it holds. 0 or minus an error number.
 int realm_build(fs_realm &realm, bool new_realm);
 
+// The reason of a realm whose drive answers with errors, which may pass.
+inline constexpr const char *unreadable_realm = "Read/create index";
+
+// Fills the realm from the partition files that are there. Protection that it knows of stays.
+int realm_survey(fs_realm &realm);
 // Writes the control file anew.
 int realm_write_control(fs_realm &realm);

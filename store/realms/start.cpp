@@ -7,7 +7,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
-#include "fs/paths/paths.h"
+#include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
@@ -18,7 +18,7 @@
 
 #include <algorithm>
 
-void (*store_leave_realm)(int realm) = [](int) {};
+std::atomic<void (*)(int realm)> store_leave_realm{[](int) {}};
 
 namespace {
 
@@ -63,7 +63,10 @@ bool read_realm(int number) {
                    realm.reason.c_str(), os_error_text(-status));
     realm.enabled = status == 0;
     realm.errors = 0;
-    if (!realm.enabled) realm.partitions.clear();
+    if (!realm.enabled) {
+        realm.partitions.clear();
+        realm.control = nullptr;
+    }
 
     const store_state store;
     if (slot(*store, number).times_left != realm.times_left) return false;
@@ -74,7 +77,7 @@ bool read_realm(int number) {
 }
 
 void leave_realm(int number, const char *reason) {
-    store_leave_realm(number);
+    store_leave_realm.load()(number);
     const store_state store;
     fs_realm &realm = slot(*store, number);
     ++realm.times_left;
@@ -92,26 +95,54 @@ void leave_realm(int number, const char *reason) {
 
 os_sem mounted;
 
-// Whether the realm's drive was mounted anew since it was read.
-bool has_old_files(const fs_realm &realm) {
+// The realms on a drive. A predicate may choose among them.
+template <typename predicate>
+std::vector<int> realms_on(std::string_view drive, predicate is_wanted) {
+    std::vector<int> found;
+    const store_state store;
+    for (int number = 0; number < fs_most_realms; ++number) {
+        const fs_realm &realm = slot(*store, number);
+        if (!realm.path.empty() && stricmp(realm.mount(), drive) == 0 && is_wanted(realm))
+            found.push_back(number);
+    }
+    return found;
+}
+
+// Files of a drive that was unmounted since say so.
+bool has_to_be_read(const fs_realm &realm) {
     return !realm.enabled || realm.control == nullptr || !realm.control->file.is_alive();
 }
 
+os_guarded<std::vector<std::string>> &mounted_drives() {
+    static os_guarded<std::vector<std::string>> drives("fs_mounts");
+    return drives;
+}
+
+// Drives with realms that couldn't be read the last time.
+std::vector<std::string> unreadable_drives() {
+    std::vector<std::string> drives;
+    const store_state store;
+    for (const fs_realm &realm : store->realms)
+        if (!realm.path.empty() && realm.reason == unreadable_realm)
+            drives.push_back(realm.mount());
+    return drives;
+}
+
 void read_mounted_realms(std::intptr_t, void *) {
+    constexpr std::int64_t retry_ticks = 6000;
     for (;;) {
-        OS_SEM_WAIT(&mounted);
+        const bool is_told = os_sem_timedwait(&mounted, retry_ticks) == 0;
         const os_mutex_guard hold(realm_work());
-        for (int number = 0; number < fs_most_realms; ++number) {
-            std::string drive;
-            {
-                const store_state store;
-                const fs_realm &realm = slot(*store, number);
-                if (!realm.path.empty() && has_old_files(realm)) drive = realm.mount();
+        const auto drives =
+            is_told ? std::exchange(*mounted_drives().lock(), {}) : unreadable_drives();
+        if (drives.empty()) continue;
+        for (const std::string &drive : drives) {
+            if (!fs_is_mount_point(drive.c_str())) continue;
+            for (const int number : realms_on(drive, has_to_be_read)) {
+                const bool is_there = read_realm(number);
+                log_printf(LOG_DEBUG, "FSIMAGEP: realm %d on %s %s\n", number, drive.c_str(),
+                           is_there ? "enabled" : "can't be used");
             }
-            if (drive.empty() || !fs_is_covered((drive + "/").c_str())) continue;
-            const bool is_there = read_realm(number);
-            log_printf(LOG_DEBUG, "FSIMAGEP: realm %d on %s %s\n", number, drive.c_str(),
-                       is_there ? "enabled" : "can't be used");
         }
         store_publish_figures();
     }
@@ -119,21 +150,15 @@ void read_mounted_realms(std::intptr_t, void *) {
 
 void mount_callback(const fs_mount_record &mount, bool is_mounted) {
     if (is_mounted) {
+        mounted_drives().lock()->push_back(mount.mount_point);
         os_sem_post(&mounted);
         return;
     }
-    for (int number = 0; number < fs_most_realms; ++number) {
-        std::string path;
-        {
-            const store_state store;
-            const fs_realm &realm = slot(*store, number);
-            if (realm.enabled && stricmp(realm.mount(), mount.mount_point) == 0) path = realm.path;
-        }
-        if (path.empty()) continue;
-        log_printf(LOG_DEBUG, "FSIMAGEP: mount_callback, disabling realm %d %s\n", number,
-                   path.c_str());
+    const auto is_enabled = [](const fs_realm &realm) { return realm.enabled; };
+    for (const int number : realms_on(mount.mount_point, is_enabled)) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: mount_callback, disabling realm %d\n", number);
         leave_realm(number, "Generic disable");
-        store_calls.drive_failed(path.c_str());
+        store_calls.drive_failed(mount.mount_point.c_str());
     }
     store_publish_figures();
 }
@@ -298,13 +323,8 @@ bool fs_rebuild_realm(int number) {
     }
     if (realm.path.empty() || realm.read_only || realm.is_protected) return false;
     leave_realm(number, "Reconfigure");
-    for (std::size_t file = 0; file < realm.partitions.size(); ++file) {
-        vid_index_entry &entry = realm.partitions[file].entry;
-        const std::uint32_t expiry = entry.expiry_time;
-        entry = entry_of_file(realm, static_cast<int>(file));
-        entry.expiry_time = expiry;
-    }
-    const bool is_built = realm_build(realm, false) == 0 && realm_write_control(realm) == 0;
+    const bool is_built = realm_survey(realm) == 0 && realm_build(realm, false) == 0 &&
+                          realm_write_control(realm) == 0;
     const bool is_read = read_realm(number);
     store_publish_figures();
     return is_built && is_read;

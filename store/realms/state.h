@@ -9,6 +9,7 @@
 #include "store/realms/realms.h"
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -145,4 +146,4 @@ void fs_tell_erased(const fs_erased &erased);
 void fs_tell_change(const fs_partition_change &change);
 
 // Called before a realm's drive is unmounted: whoever writes there closes its files.
-extern void (*store_leave_realm)(int realm);
+extern std::atomic<void (*)(int realm)> store_leave_realm;

@@ -139,7 +139,11 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
     int result = FS_WRITE_FAILED;
     {
         const store_guard hold(wc->lock);
-        if (!fits_any(*wc, *info)) return FS_WRITE_FAILED;
+        if (!fits_any(*wc, *info)) {
+            log_printf(LOG_DEBUG, "FSIMAGEP: no partition holds a record of %u bytes\n",
+                       info->length);
+            return FS_WRITE_FAILED;
+        }
         if (must_change(*wc, *info)) {
             if (!wc->open_ahead) return FS_PARTITION_FULL;
             if (!next_write_partition(*wc) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;

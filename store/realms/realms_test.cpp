@@ -1,0 +1,82 @@
+#include "store/realms/realms.h"
+
+#include "fs/testing/cut_disk.h"
+#include "store/partition/partition.h"
+#include "store/testing/recording.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_store;
+
+constexpr std::uint32_t start = 1'700'000'000;
+
+// A card with 120 pictures in three partitions, changed while it is out of the unit.
+class Realms : public testing::Test {
+  protected:
+    void SetUp() override {
+        set_clock(start);
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        insert();
+        fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        for (std::uint32_t number = 0; number < 120; ++number)
+            ASSERT_EQ(fs_write_pic(wc, make_picture(number, start + number)), FS_WRITTEN);
+        fs_close_write(wc);
+        fs_umount("/HDD0");
+        ASSERT_EQ(fs_mount("DC0", "/HDD1", "FAT"), 0); // in another computer
+    }
+    void insert() {
+        fs_umount("/HDD1");
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        ASSERT_TRUE(start_store());
+    }
+    void TearDown() override { fs_umount("/HDD0"); }
+
+    testing_fat::cut_disk disk_{8 << 20};
+};
+
+TEST_F(Realms, LivesWithoutItsControlFile) {
+    ASSERT_EQ(fs_unlink("/hdd1/video/vidctrl.dat"), 0);
+    insert();
+    EXPECT_EQ(read_all(), numbers(0, 119));
+}
+
+TEST_F(Realms, TakesAnOlderControlFile) {
+    const std::string times = std::to_string(start) + " " + std::to_string(start + 50);
+    ASSERT_EQ(testing_fat::write_file("/hdd1/video/vidctrl.dat",
+                                      "5 1048576 0 0 0\n" + times +
+                                          " 2147483647 51 1\n0 0 0 0 0\n0 0 0 0 0\n0 0 0 0 0\n"
+                                          "0 0 0 0 0\n"),
+              0);
+    insert();
+    EXPECT_EQ(read_all(), numbers(0, 50));
+    vid_index_entry entry;
+    ASSERT_TRUE(fs_get_partition({0, 0}, &entry));
+    EXPECT_EQ(entry.expiry_time, VID_PROTECTED_FOR_EVER);
+    EXPECT_EQ(testing_fat::read_file("/hdd0/video/vidctrl.dat").size(), 6U * 64);
+}
+
+// Older units wrote a partition's header once, before its first record.
+TEST_F(Realms, RecoversWhatAnOlderUnitWasWriting) {
+    {
+        control_file lines("/hdd1/video");
+        ASSERT_EQ(lines.write(1, {start + 51, 0, 0, 0, 0}), 0);
+        int status = 0;
+        const auto file =
+            partition_file::open("/hdd1/video/DIR00000/VID00001.PAR", posix::RDWR, &status);
+        ASSERT_NE(file, nullptr);
+        par_header header;
+        header.sections[PAR_DATA] = {par_data_offset, par_first_record};
+        std::array<std::uint8_t, par_sector> sector;
+        par_header_store(header, sector);
+        ASSERT_EQ(file->write(0, sector), 0);
+    }
+    insert();
+    std::vector<int> expected = numbers(0, 119);
+    expected.erase(expected.begin() + 101); // the last one may not be whole
+    EXPECT_EQ(read_all(), expected);
+}
+
+} // namespace
