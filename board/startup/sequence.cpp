@@ -5,12 +5,14 @@
 #include "board/startup/startup.h"
 #include "board/startup/steps.h"
 
-#include "board/bootwords/bootwords.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
+#include "capture/camfail/camfail.h"
 #include "capture/detect/cam_detect.h"
 #include "capture/resolution/resolution.h"
 #include "capture/statusline/statusline.h"
+#include "delivery/ciphers/ciphers.h"
+#include "delivery/live/live.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
@@ -80,8 +82,11 @@ constexpr startup_step steps[] = {
     {"network services"},
     {"telemetry variables"},
     {"camera detection", cam_detect_start},
+    {"camera failure settings", camfail_init},
     {"image store", create_image_store},
     {"record profiles", rec_profile_init},
+    {"video ciphers", rep_cipher_vars_init},
+    {"live pictures", live_init},
     {"relay variables"},
     {"LED box settings"},
     {"radar settings"},
@@ -119,7 +124,7 @@ constexpr startup_step steps[] = {
     {"start-up log", append_start_log},
     {"user activity log", note_start_for_users},
     {"LED control"},
-    {"camera failures", boot_sticky_vars_create},
+    {"camera failures", start_camera_detection},
     {"output hook"},
     {"engineering mode"},
     {"virtual files"},

@@ -8,6 +8,7 @@
 #include "board/startup/internal.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "capture/camfail/camfail.h"
 #include "capture/capabilities/capabilities.h"
 #include "capture/decompress/decompress.h"
 #include "capture/grab/img_grab.h"
@@ -207,6 +208,11 @@ void run_startup_script() {
     if (os_sem_timedwait(&finished, wait_seconds * os_ticks_per_second()) != 0)
         log_printf(LOG_DEBUG,
                    "MAIN: Timed out waiting for startup.c to complete, problem with QNC script\n");
+}
+
+void start_camera_detection() {
+    boot_sticky_vars_create();
+    failhand_start();
 }
 
 // ---------------------------------------------------------------- the end

@@ -26,5 +26,6 @@ void announce_watchdog();
 void report_time_range();
 void append_start_log();
 void note_start_for_users();
+void start_camera_detection();
 void announce_system_up();
 void start_system_monitor();

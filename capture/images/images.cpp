@@ -21,6 +21,7 @@ void forget_contents(record &img) {
     img.comment = img.data = img.masks = img.stored = img.generic = {};
     img.header = &img.first_header;
     img.picture = img.header;
+    img.shared.clear();
 }
 
 // In place of what the image held; the header stays.
@@ -83,6 +84,15 @@ std::span<const std::uint8_t, pic_header_size> img_network_header(const img_stru
         }
     }
     return shown.network_header;
+}
+
+std::string_view img_shared_bytes(const img_struct *img, std::uint64_t key, img_maker make,
+                                  const void *context) {
+    record &shown = of(img);
+    std::lock_guard hold(shown.shared_lock);
+    const auto [entry, is_new] = shown.shared.try_emplace(key);
+    if (is_new) entry->second = make(img, context);
+    return entry->second;
 }
 
 // ---------------------------------------------------------------- producing

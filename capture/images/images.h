@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -82,6 +83,12 @@ class img_ref {
 // The header in network order, built once for all senders. What follows it is sent as it is:
 // img->stored.subspan(pic_header_size).
 std::span<const std::uint8_t, pic_header_size> img_network_header(const img_struct *img);
+
+// What else senders make of a picture, once for all of them: `make` runs when nobody has asked for
+// that key yet. The bytes go with the picture.
+using img_maker = std::string (*)(const img_struct *img, const void *context);
+std::string_view img_shared_bytes(const img_struct *img, std::uint64_t key, img_maker make,
+                                  const void *context = nullptr);
 
 // ---------------------------------------------------------------- producing
 //

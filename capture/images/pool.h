@@ -7,7 +7,9 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <mutex>
+#include <string>
 
 namespace images {
 
@@ -23,6 +25,9 @@ struct record : img_struct {
     std::mutex network_lock;
     std::atomic<bool> has_network_header{false};
     std::array<std::uint8_t, pic_header_size> network_header{};
+
+    std::mutex shared_lock;
+    std::map<std::uint64_t, std::string> shared; // its texts stay where they are
 };
 
 inline record &of(const img_struct *img) {

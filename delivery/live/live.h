@@ -1,0 +1,47 @@
+// Live pictures over the web: "display_pic.cgi" sends those of one camera or of several, until the
+// viewer goes away.
+//
+// Every viewer has a queue of his own, and all of them are served from the same bytes: whoever is
+// slow loses only his own pictures.
+#pragma once
+
+#include "delivery/formats/formats.h"
+#include "runtime/numbers/numbers.h"
+
+#include <memory>
+#include <string>
+
+// Adds the CGI functions. After the video, the profiles and the web server.
+void live_init();
+
+// ---------------------------------------------------------------- what other services add
+//
+// Each sets its own entry when it starts. Until then a viewer who asks for it is refused.
+
+// Something that travels with the pictures, as long as the viewer watches.
+class live_companion {
+  public:
+    virtual ~live_companion() = default;
+    // Sends what has gathered: a picture_stream_result. Called between the pictures, at least every
+    // `pause_ms`.
+    virtual int send(picture_stream &stream) = 0;
+    virtual int pause_ms() const { return 1000; }
+};
+
+struct live_audio {
+    mask64 channels = 0;    // those of the cameras, and from bit 32 on the others
+    bool is_inline = false; // in the stream of pictures; otherwise in a session of its own
+    ip_address peer{};
+};
+
+struct live_services {
+    std::unique_ptr<live_companion> (*audio)(const live_audio &wanted) = nullptr;
+    std::unique_ptr<live_companion> (*analytics)(mask64 cameras) = nullptr;
+    // These answer the whole request: to show a stream on a monitor of this unit, and to pass on
+    // the pictures of another unit's camera.
+    void (*monitor)(const http_request &request, const std::string &url) = nullptr;
+    void (*passed_on)(const http_request &request, int camera) = nullptr;
+    // Cameras of the network, while somebody watches them.
+    void (*watched)(mask64 cameras, bool begins) = [](mask64, bool) {};
+};
+extern live_services live_calls;

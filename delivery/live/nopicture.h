@@ -1,0 +1,7 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// A JPEG file of 352 x 256 that says without words that there is no picture.
+std::span<const std::uint8_t> built_in_no_picture();
