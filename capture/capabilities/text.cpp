@@ -72,6 +72,7 @@ std::vector<int> smaller_sizes(int width, int height, camera_ratio aspect) {
     std::ranges::stable_sort(sizes, std::greater(),
                              [](const size &each) { return each.width * each.height; });
     std::vector<int> codes;
+    codes.reserve(sizes.size());
     for (const size &each : sizes) codes.push_back(each.code);
     return codes;
 }

@@ -33,7 +33,8 @@ constexpr jfif_table in_zigzag_order(const jfif_table &lines) {
             const int row = diagonal % 2 == 0 ? diagonal - step : step;
             const int column = diagonal - row;
             if (row < 8 && column < 8)
-                ordered[at++] = lines[static_cast<std::size_t>(8 * row + column)];
+                ordered[at++] =
+                    lines[static_cast<std::size_t>(row) * 8 + static_cast<std::size_t>(column)];
         }
     return ordered;
 }

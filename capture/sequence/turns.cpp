@@ -22,10 +22,11 @@ std::vector<int> spread_over_codecs(mask64 cameras) {
     std::vector<std::pair<int, int>> places; // the round in which a camera's codec comes to it
     for (const int camera : in_ascending_order(cameras)) {
         const int codec = imgrequest_default_codec_for_camera(camera);
-        places.emplace_back(count.at(static_cast<std::size_t>(codec + 1))++, camera);
+        places.emplace_back(count.at(static_cast<std::size_t>(codec) + 1)++, camera);
     }
     std::ranges::stable_sort(places, {}, &std::pair<int, int>::first);
     std::vector<int> list;
+    list.reserve(places.size());
     for (const auto &[round, camera] : places) list.push_back(camera);
     return list;
 }

@@ -45,7 +45,7 @@ class answer {
         shows_ends_ = state != "on";
     }
 
-    void begin() {
+    void begin() const {
         const char *const type = is_html_ ? "text/html" : "text/plain";
         http_send_header(socket_, {.content_type = http_text_type(type)});
         if (is_csv_) return;
