@@ -1,12 +1,11 @@
 // Single pictures for those who have a raw one.
 #include "capture/compress/compress.h"
 
-#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 
 namespace {
 
@@ -16,7 +15,7 @@ struct close_encoder {
 
 // Kept from one picture to the next, since those who ask want many of one size.
 struct {
-    kernel::mutex lock; // guards the rest, and is held while a picture is coded
+    os_mutex lock; // guards the rest, and is held while a picture is coded
     visual_context context = 0;
     std::unique_ptr<cw_encoder, close_encoder> encoder;
     int width = 0;
@@ -45,7 +44,7 @@ int compress_frame_to_jpeg(const image_descriptor &image, int quality, void *des
         log_printf(LOG_DEBUG, "COMPRESS: compress_frame_to_jpeg() - no destination buffer\r\n");
         return 0;
     }
-    std::lock_guard hold(session.lock);
+    const os_mutex_guard hold(session.lock);
     cw_frame frame{.quality = std::clamp(quality, 1, 255)};
     const int size = prepare(image)
                          ? cw_encode_frame(session.encoder.get(), image, destination, limit, frame)

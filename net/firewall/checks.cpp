@@ -69,6 +69,10 @@ int firewall_check_ip(const ip_address &peer) {
     return -1;
 }
 
+int fw_ping_blocked() {
+    return state().lock()->is_started && settings.ping_response == 0 ? -1 : 0;
+}
+
 int firewall_check_tcp_port(int port, const ip_address &peer) {
     const auto rules = state().lock();
     if (!rules->is_started || rules->tcp.all_are_open() || number_of(peer) == this_machine ||

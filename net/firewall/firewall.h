@@ -32,6 +32,8 @@ int firewall_check_tcp_port(int port, const ip_address &peer);
 int firewall_check_tcp_service(int port, firewall_groups groups);
 // UDP.
 int firewall_check_port(int port, firewall_groups groups, const ip_address &peer);
+// Whether pings get no answer.
+int fw_ping_blocked();
 
 // Connections to a camera's port count. `service` is for firewall_quota_close; 0: not counted.
 int firewall_quota_open(int port, firewall_groups groups, int *service);
