@@ -78,7 +78,7 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
         fs_partition *const found = store->find(partition);
         if (found == nullptr) return FS_ERASE_FAILED;
         const std::uint32_t expiry = found->entry.expiry_time;
-        if (found->use == partition_use::taken || expiry == VID_RESERVED ||
+        if (found->growing != nullptr || expiry == VID_RESERVED ||
             (!force && expiry > std::max<std::uint32_t>(timer_wall_seconds(), VID_RESERVED)))
             return FS_ERASE_PROTECTED;
         erased.start_time = found->entry.start_time;

@@ -63,8 +63,9 @@ int fs_count_protected() {
 std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::uint32_t time) {
     const bool is_wanted = domain == REC_DOMAIN_PRIMARY && time <= store.protect_end &&
                            store.protect_expiry > std::max<std::uint32_t>(time, VID_RESERVED);
-    return is_wanted && store_set.protected_now < store_set.max_protected ? store.protect_expiry
-                                                                          : VID_UNPROTECTED;
+    if (!is_wanted || store_set.protected_now >= store_set.max_protected) return VID_UNPROTECTED;
+    ++store_set.protected_now;
+    return store.protect_expiry;
 }
 
 int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {

@@ -46,19 +46,6 @@ std::size_t estimate_files(const fs_realm &realm, const volume &drive) {
     return room > other ? (room - other) / realm.filesize : 0;
 }
 
-// Where the next partition goes. Another realm on the same drive continues behind the last one.
-struct building_site {
-    std::string mount, path;
-    std::uint64_t next = 0;
-};
-std::uint64_t first_address(const fs_realm &realm, const volume &drive, building_site &last) {
-    if (last.mount != realm.mount() || last.path == realm.path)
-        last.next = drive.start + realm.disk_offset * offset_unit;
-    last.mount = realm.mount();
-    last.path = realm.path;
-    return last.next;
-}
-
 int clear_header(const std::string &path) {
     int status = 0;
     const auto file = partition_file::open(path, posix::RDWR, &status);
@@ -71,10 +58,13 @@ int make_file(const fs_realm &realm, int number, std::uint64_t &address, const s
     const std::string path = realm.file_path(number);
     posix::stat_record record;
     if (posix::stat(path.c_str(), &record) == 0) return new_realm ? clear_header(path) : 0;
-    if (number % static_cast<int>(files_in_folder) == 0) build_tree_for_file(path.c_str());
     fs_contig_request request{realm.filesize, address, 0};
-    if (const int status = fs_control(path.c_str(), FS_VOL_CREATE_CONTIG, &request); status < 0)
-        return status;
+    int status = fs_control(path.c_str(), FS_VOL_CREATE_CONTIG, &request);
+    if (status == -OS_ENOENT) {
+        build_tree_for_file(path.c_str());
+        status = fs_control(path.c_str(), FS_VOL_CREATE_CONTIG, &request);
+    }
+    if (status < 0) return status;
     address = request.address + realm.filesize;
     // Whatever the place held before must not come back as video.
     return drive.clear_sector(request.address);
@@ -91,9 +81,6 @@ void show_progress(const fs_realm &realm, std::size_t files) {
 } // namespace
 
 int realm_build(fs_realm &realm, bool new_realm) {
-    static os_guarded<building_site> sites("rlm_build"); // one realm at a time
-    const auto site = sites.lock();
-
     volume drive;
     if (const int status = look_at(realm, drive); status < 0) {
         fs_set_error(STORE_INVALID_PARAMETER);
@@ -109,7 +96,8 @@ int realm_build(fs_realm &realm, bool new_realm) {
 
     fs_control(realm.mount().c_str(), FS_VOL_MARK_DIRTY, nullptr);
     const store_drive device(realm.mount());
-    std::uint64_t address = first_address(realm, drive, *site);
+    // Another realm on the drive comes behind the files that are there.
+    std::uint64_t address = drive.start + realm.disk_offset * offset_unit;
     int status = 0;
     std::size_t made = 0;
     for (; made < wanted; ++made) {
@@ -117,7 +105,6 @@ int realm_build(fs_realm &realm, bool new_realm) {
         if (status < 0) break;
         store_set.build_done = static_cast<std::uint32_t>(made + 1);
     }
-    site->next = address;
     if (device.flush() < 0 && status >= 0) status = -OS_EIO;
     fs_control(realm.mount().c_str(), FS_VOL_MARK_CLEAN, nullptr);
     store_set.build_active = 0;

@@ -150,5 +150,7 @@ taken take_reserved_partition(fs_partition_id id) {
 
 void give_back(const taken &partition) {
     const store_state store;
-    if (fs_partition *const found = store->find(partition->id)) found->use = partition_use::idle;
+    fs_partition *const found = store->find(partition->id);
+    if (found != nullptr && found->generation == partition->generation)
+        found->use = partition_use::idle;
 }

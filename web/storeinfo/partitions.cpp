@@ -2,7 +2,9 @@
 // store.
 #include "web/storeinfo/partitions.h"
 
+#include "capture/watermark/watermark.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "store/protect/protect.h"
 #include "store/realms/realms.h"
@@ -111,10 +113,13 @@ shown_path path_of(fs_partition_id id) {
     return {path.substr(0, folder), path.substr(folder + 1)};
 }
 
-// The file's digest over every `step`-th byte, in hexadecimal digits; nothing until the digest's
-// module is there.
-std::string fs_partition_watermark(fs_partition_id, int) {
-    return {};
+// The file's mark over every `step`th byte, in hexadecimal digits.
+std::string watermark_of(fs_partition_id id, int step) {
+    watermark digest{};
+    if (watermark_hash_file(fs_partition_path(id).c_str(), step, &digest) != 0) return {};
+    std::string text;
+    for (const std::uint8_t byte : digest) text += uint_to_hex_str(byte, 2);
+    return text;
 }
 
 struct list_style {
@@ -141,11 +146,11 @@ std::string line_of(const fs_partition_record &each, int number, int step,
                   entry.end_time, expiry, entry.entries,
                   static_cast<unsigned long long>(entry.cam_mask));
     const std::string domain = std::to_string(rec_domain_number(fs_partition_domain(each.id)));
-    const std::string watermark = style.has_watermark ? fs_partition_watermark(each.id, step) : "";
+    const std::string mark = style.has_watermark ? watermark_of(each.id, step) : "";
     if (style.is_script) {
         const std::string realm = style.has_long_paths ? quoted(path.realm) + ", " : "";
         return "\tthis[" + std::to_string(number) + "] = new partition_data_entry(" + realm +
-               quoted(path.file) + ", " + figures.data() + ", \"" + watermark + "\"" +
+               quoted(path.file) + ", " + figures.data() + ", \"" + mark + "\"" +
                (style.shows_domain ? ", " + domain : "") + " );\r\n";
     }
     const std::string place = style.has_long_paths ? std::to_string(each.id.realm) + ", " +
@@ -153,8 +158,8 @@ std::string line_of(const fs_partition_record &each, int number, int step,
                                                          path.realm + "\\" + path.file
                                                    : path.realm + ", " + path.file;
     return std::to_string(number) + ", " + place + ", " + figures.data() +
-           (style.has_watermark ? ", " + watermark : "") +
-           (style.shows_domain ? ", " + domain : "") + "\r\n";
+           (style.has_watermark ? ", " + mark : "") + (style.shows_domain ? ", " + domain : "") +
+           "\r\n";
 }
 
 std::string script_head(const list_style &style) {

@@ -46,6 +46,7 @@ TEST(StoreInfo, TellsWhatIsStored) {
     EXPECT_EQ(list({{"filter", "non_protected"}}), "0, " + second);
     EXPECT_EQ(list({{"time", "1700000055"}, {"range", "99999999999999"}}), "0, " + second);
     EXPECT_EQ(list({{"listlength", "1"}}), "0, " + first);
+    EXPECT_EQ(list({{"listlength", "1"}, {"watermark", "true"}}).size(), first.size() + 3 + 34);
     const std::string script = ask_cgi("vparts.cgi", {{"pathstyle", "long"}, {"domain", "0"}});
     EXPECT_NE(script.find("\tthis[1] = new partition_data_entry(\"\\\\hdd0\\\\video\", "
                           "\"DIR00000\\\\VID00001.PAR\", 1700000051, 1700000059, 0, 9, "

@@ -1,0 +1,125 @@
+#include "store/protect/protect.h"
+
+#include "drives/setup/setup.h"
+#include "fs/testing/cut_disk.h"
+#include "store/realms/settings.h"
+#include "store/services/services.h"
+#include "store/testing/recording.h"
+
+#include <array>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_store;
+
+constexpr std::uint32_t start = 1'700'000'000;
+constexpr std::uint32_t hour = 3600;
+
+int limit_input = -1;
+
+// Two record domains with a realm of their own, on one drive.
+class Protect : public testing::Test {
+  protected:
+    static void configure() {
+        std::string config;
+        for (const std::string number : {"1", "2"})
+            config += "[partition " + number + "]\npath=/hdd0/video" + number +
+                      "\nmax_blocks=8\nfile_size=1048576\ndisk_offset=0\nrecord_domain=" + number +
+                      "\n";
+        ASSERT_EQ(testing_fat::write_file("/hdd0/vidcfg.ini", config), 0);
+        check_required_record_domains({1, 2});
+        ASSERT_EQ(fs_init_realms("/hdd0/vidcfg.ini", false), 2);
+        store_calls.set_zone_input = [](int input, bool on) { limit_input = on ? input : -1; };
+    }
+    void SetUp() override {
+        set_clock(start + 9 * hour);
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        if (!fs_is_initialised()) configure();
+        kernel::settle();
+        ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), 8U);
+        ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_SECONDARY), 8U);
+        for (std::size_t i = 0; i < writers_.size(); ++i)
+            writers_[i] = fs_open_write(true, static_cast<rec_domain>(i));
+    }
+    void TearDown() override {
+        for (fs_write_control *each : writers_) fs_close_write(each);
+        fs_umount("/HDD0");
+    }
+
+    // Picture 0, 1, ... in a partition of its own, one an hour.
+    void record_hours(rec_domain domain, int count) {
+        fs_write_control *const wc = writers_[static_cast<std::size_t>(domain)];
+        for (int number = 0; number < count; ++number) {
+            const auto time = start + static_cast<std::uint32_t>(number) * hour;
+            ASSERT_EQ(fs_write_pic(wc, make_picture(static_cast<std::uint32_t>(number), time)),
+                      FS_WRITTEN);
+            ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+        }
+    }
+
+    testing_fat::cut_disk disk_{20 << 20};
+    std::array<fs_write_control *, rec_domains> writers_{};
+};
+
+TEST_F(Protect, KeepsRecordDomainsApart) {
+    record_hours(REC_DOMAIN_PRIMARY, 2);
+    record_hours(REC_DOMAIN_SECONDARY, 4);
+    EXPECT_EQ(read_all(REC_DOMAIN_PRIMARY), numbers(0, 1));
+    EXPECT_EQ(read_all(REC_DOMAIN_SECONDARY), numbers(0, 3));
+    rec_domain domain = REC_DOMAIN_ALL;
+    int realm = 0;
+    int file = 0;
+    EXPECT_EQ(fs_find_by_sorted_time_and_camera(1, &domain, start + 2 * hour, &realm, &file,
+                                                nullptr, true, true),
+              0);
+    EXPECT_EQ(domain, REC_DOMAIN_SECONDARY);
+    EXPECT_EQ(realm, 1);
+    EXPECT_TRUE(fs_failsafe_check());
+}
+
+TEST_F(Protect, ProtectsUpToItsLimit) {
+    record_hours(REC_DOMAIN_PRIMARY, 5);
+    EXPECT_EQ(fs_protect(start + hour, start + 4 * hour, fs_protect_for_ever), 0);
+    EXPECT_EQ(fs_count_protected(), 2); // a quarter of eight
+    EXPECT_EQ(limit_input, 64);
+    EXPECT_EQ(fs_protect(start + 2 * hour, start + 9 * hour, 0), 0);
+    EXPECT_EQ(fs_count_protected(), 1);
+    EXPECT_EQ(limit_input, -1);
+
+    // What is recorded until then is protected, too, as long as there is room.
+    EXPECT_EQ(fs_protect(start + 100 * hour, start + 101 * hour, fs_protect_for_ever), -1);
+    record_hours(REC_DOMAIN_PRIMARY, 3);
+    EXPECT_EQ(fs_count_protected(), 2);
+    fs_protect(start + 100 * hour, start + 101 * hour, 0);
+}
+
+TEST_F(Protect, ErasesWhatIsTooOld) {
+    record_hours(REC_DOMAIN_PRIMARY, 6);
+    EXPECT_EQ(fs_protect(start, start, fs_protect_for_ever), 0);
+    store_set.unprotected_video_age = 5 * hour + hour / 2;
+    kernel::advance(121'000);
+    EXPECT_EQ(read_all(), (std::vector<int>{0, 4, 5}));
+    store_set.unprotected_video_age = 0;
+    store_set.max_video_age = 1;
+    set_clock(start + 28 * hour);
+    kernel::advance(121'000);
+    EXPECT_EQ(read_all(), (std::vector<int>{5}));
+    store_set.max_video_age = 0;
+}
+
+TEST_F(Protect, CountsWhatAWriteOnceRunHasLeft) {
+    EXPECT_EQ(fs_write_once_files_to_go(-1), -999);
+    record_hours(REC_DOMAIN_PRIMARY, 3);
+    fs_set_write_once({0, 0});
+    EXPECT_EQ(fs_write_once_files_to_go(-1), 5);
+    EXPECT_EQ(fs_write_once_files_to_go(2), 2);
+    fs_set_write_once({1, 0}); // not of the primary domain
+    EXPECT_EQ(fs_write_once_files_to_go(-1), 5);
+    fs_set_write_once({});
+}
+
+} // namespace
