@@ -37,6 +37,7 @@
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "store/realms/realms.h"
+#include "store/record/record.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
@@ -165,15 +166,8 @@ void create_image_store() {
     storeinfo_init();
 }
 
-// A new drive takes a while, for which nobody waits.
 void start_image_store() {
-    if (safe_mode != SAFE_MODE_NONE) return;
-    const auto read_realms = [](std::intptr_t, void *) {
-        constexpr std::uint32_t year_2020 = 1'577'836'800;
-        const bool clock_lost_its_time = timer_wall_seconds() < year_2020;
-        fs_init_realms(nullptr, clock_lost_its_time);
-    };
-    create_task("FS_INIT", read_realms, 0, nullptr, 0x4000, 10);
+    if (safe_mode == SAFE_MODE_NONE) record_init();
 }
 
 void create_serial_variables() {

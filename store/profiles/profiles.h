@@ -9,6 +9,7 @@
 #include "capture/requests/imgrequest.h"
 #include "runtime/numbers/numbers.h"
 
+#include <cstdint>
 #include <string_view>
 
 inline constexpr int profile_cameras = 32;
@@ -73,8 +74,8 @@ struct profile_viewer {
 
 // Null when it can't be done.
 profile_session *profile_attach_live(const profile_viewer &viewer);
-// The same, but cameras that are recorded as the level wants them aren't compressed once more; unless
-// the setting "share_rec_stream" is 0.
+// The same, but cameras that are recorded as the level wants them aren't compressed once more;
+// unless the setting "share_rec_stream" is 0.
 profile_session *profile_share_rec(const profile_viewer &viewer);
 // Ends either. No callback runs once it has returned; the queue stays the viewer's.
 int profile_detach_live(profile_session *session);
@@ -90,8 +91,13 @@ mask64 profile_restart_live(profile_session *session, int camera);
 // Which of the settings hold: the unit is unset, set or in override.
 enum profile_schedule : int { PROFILE_UNSET = 0, PROFILE_SET = 1, PROFILE_OVERRIDE = 2 };
 void profile_select_schedule(int schedule);
-// Cameras that the schedule records.
+// Cameras that the schedule records. Those without an interval aren't.
 mask64 profile_recorded_cameras();
+
+// Milliseconds from one recorded picture of the camera to the next; 0: none is taken.
+std::uint32_t profile_record_interval(int camera);
+// The scheduler's requester for the pictures that are recorded; -1 for a camera that there isn't.
+int profile_record_requester(int camera);
 
 // An event makes the camera record with its event profile.
 void profile_set_event(int camera, bool on);

@@ -82,7 +82,7 @@ collection_profile current_record_profile(int camera) {
 }
 
 void create_record_settings() {
-    constexpr int intervals[states] = {250, 100};
+    constexpr int intervals[states] = {400, 100};
     for (std::size_t when = 0; when < schedules; ++when)
         for (std::size_t state = 0; state < states; ++state) {
             const profile_setting settings[] = {
@@ -134,8 +134,21 @@ void profile_select_schedule(int selected) {
 }
 
 mask64 profile_recorded_cameras() {
-    return recorded.at(static_cast<std::size_t>(schedule.load())).get() &
-           safe_config.live_cameras.get();
+    mask64 cameras = recorded.at(static_cast<std::size_t>(schedule.load())).get() &
+                     safe_config.live_cameras.get();
+    for (int camera = 1; camera <= profile_cameras; ++camera)
+        if (profile_record_interval(camera) == 0)
+            cameras &= ~(mask64{1} << static_cast<unsigned>(camera - 1));
+    return cameras;
+}
+
+std::uint32_t profile_record_interval(int camera) {
+    if (camera < 1 || camera > std::min(hw_config.cameras, profile_cameras)) return 0;
+    return static_cast<std::uint32_t>(std::max(current_record_profile(camera - 1).interval(), 0));
+}
+
+int profile_record_requester(int camera) {
+    return camera >= 1 && camera <= profile_cameras ? record_requester(camera - 1) : -1;
 }
 
 void profile_set_event(int camera, bool on) {

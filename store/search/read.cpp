@@ -104,7 +104,8 @@ std::optional<std::vector<fs_record_info>> fs_list_records(int realm_no, int fil
     if (opened.index == nullptr) return {};
     std::vector<fs_record_info> list;
     const auto index = opened.index->lock();
-    for (const idx_entry &each : index->entries) list.push_back(info_of(each));
+    for (const idx_entry &each : index->entries)
+        if (index->can_read(each)) list.push_back(info_of(each));
     return list;
 }
 

@@ -6,6 +6,7 @@
 #include "store/realms/realms.h"
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,13 @@ struct store_services {
     // A drive that is needed soon leaves standby.
     void (*drive_access)(const char *drive, bool in_use) = [](const char *, bool) {};
     void (*drive_allocated)(const char *drive) = [](const char *) {};
+
+    // A picture as it is stored, enciphered for the recording: false when there is no cipher, and
+    // an empty text when it failed.
+    bool (*encipher)(std::span<const std::uint8_t> picture, std::string *enciphered) =
+        [](std::span<const std::uint8_t>, std::string *) { return false; };
+    // Cameras without a signal.
+    mask64 (*failed_cameras)() = []() -> mask64 { return 0; };
 
     // The description of the cameras' metadata, which is stored with every partition.
     std::string (*metadata_xml)(mask64 cameras) = [](mask64) { return std::string(); };

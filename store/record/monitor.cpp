@@ -1,0 +1,110 @@
+// Whether pictures keep coming. A unit that should record and doesn't restarts, as a last resort.
+#include "board/systemstate/systemstate.h"
+#include "runtime/assertions/assertions.h"
+#include "runtime/errorlog/errorlog.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "store/profiles/profiles.h"
+#include "store/record/recorder.h"
+#include "store/record/restart.h"
+#include "store/services/services.h"
+#include "sysvars/core/core.h"
+
+#include <string>
+
+namespace {
+
+constexpr int check_seconds = 60;
+constexpr std::uint32_t not_recording = 0x40; // as a system exception
+
+sv_int minutes_to_restart{-1};
+
+// Cameras that come over the network may be silent for reasons that a restart doesn't mend.
+mask64 own_cameras() {
+    mask64 own = 0;
+    for (unsigned index = 0; index < most_cameras; ++index)
+        if (safe_config.camera_types[index] <= 2) mask64_set_bit(own, index);
+    return own;
+}
+
+void restart() {
+    for (int domain = 0; domain < rec_domains; ++domain)
+        if (recorder_of(domain)->is_running()) recorder_of(domain)->log_state();
+    system_exception(not_recording);
+}
+
+// Cameras whose pictures should have come and haven't: told the first time, a reason to restart the
+// second time.
+void check_cameras(const recorder &one, mask64 &told) {
+    const mask64 silent = one.silent_cameras() & own_cameras() & ~store_calls.failed_cameras();
+    const bool is_news = (silent & ~told) != 0;
+    told = silent;
+    if (silent == 0) return;
+    const std::string list = mask64_to_list_string(silent);
+    const int domain = rec_domain_number(one.domain());
+    if (is_news) {
+        log_printf(LOG_DEBUG,
+                   "RECORD: recording stopped on cameras %s, domain %d, test again before "
+                   "restarting\n",
+                   list.c_str(), domain);
+        critical_system_warning(("Warning: Recording stopped on some cameras " + list).c_str());
+        return;
+    }
+    log_printf(LOG_ERROR, "Cameras not recording: %s, domain %d\n", list.c_str(), domain);
+    restart();
+}
+
+// Pictures come, but none can be stored although there are partitions.
+void check_progress(recorder &one) {
+    const recorder::counts minute = one.take_counts();
+    log_printf(LOG_DEBUG, "RECORD: picture count %d, fail count %d, lost %d\n", minute.stored,
+               minute.failed, minute.lost);
+    if (minute.lost == 0 || minute.stored > 0) return;
+    log_printf(LOG_ERROR, "RECORD: No pictures recorded, system exception (1)\n");
+    restart();
+}
+
+void check(std::uint32_t, void *) {
+    static int seconds = 0;
+    static std::array<mask64, rec_domains> told{};
+    if (++seconds % check_seconds != 0 || system_up_state() != SYSTEM_UP) return;
+    for (int domain = 0; domain < rec_domains; ++domain) {
+        recorder *const one = recorder_of(domain);
+        if (!one->is_running() || record_is_paused()) continue;
+        check_cameras(*one, told.at(static_cast<std::size_t>(domain)));
+        check_progress(*one);
+    }
+}
+
+} // namespace
+
+void record_monitor_start() {
+    const sv_definition table[] = {
+        {"record_fail_reboot_counter", SV_SIGNED | SV_NO_STORE | SV_READ_ONLY, &minutes_to_restart,
+         4, 1, nullptr, "Minutes until the unit restarts since it can't record; -1: it needn't"},
+    };
+    sv_register(SV_SYSTEM, table);
+    timer_add_second_callback(check, nullptr, 0, "record");
+}
+
+void wait_for_restart() {
+    constexpr int minutes = 15;
+    const auto sleep_minute = [] { OS_SLEEP(60 * os_ticks_per_second()); };
+    while (system_up_state() != SYSTEM_STOPPING && profile_recorded_cameras() == 0) {
+        log_printf(LOG_DEBUG, "RECORD: system not configured to record...\n");
+        sleep_minute();
+    }
+    for (int left = minutes; system_up_state() != SYSTEM_STOPPING; sleep_minute()) {
+        minutes_to_restart = left;
+        sv_post_change("record_fail_reboot_counter");
+        if (record_is_paused()) continue;
+        if (left == 0) {
+            log_printf(LOG_ERROR, "RECORD: No pictures recorded, system exception (no codecs)\n");
+            return system_exception(not_recording);
+        }
+        log_printf(LOG_ERROR, "RECORD: No pictures recorded, restart in %d minutes\n", left--);
+    }
+    minutes_to_restart = -1;
+}

@@ -1,0 +1,88 @@
+// Inside store/record: the task of one record domain.
+#pragma once
+
+#include "capture/sequence/seqcam.h"
+#include "runtime/sync/guarded.h"
+#include "store/record/record.h"
+#include "store/writer/writer.h"
+
+#include <array>
+#include <atomic>
+
+class recorder {
+  public:
+    explicit recorder(rec_domain domain);
+
+    // Records until the unit stops. False when it can't record at all.
+    bool run();
+
+    // ------------------------------------------------ from any thread
+
+    rec_domain domain() const { return domain_; }
+    bool is_running() const { return is_running_; }
+    mask64 cameras() const { return cameras_; }
+    bool signal(std::uint32_t events);
+    int add(const img_struct *img);
+    int take_picture(int camera, int resolution, std::string_view text);
+    int move_on();
+
+    // Cameras whose pictures don't come any more.
+    mask64 silent_cameras() const;
+    struct counts {
+        int stored = 0;
+        int failed = 0; // they came without a picture
+        int lost = 0;   // they couldn't be written although there are partitions
+    };
+    counts take_counts();
+    void log_state() const;
+
+  private:
+    // A camera's way into the queue.
+    struct feed {
+        int requester = -1;
+        imgrequest_attachment *attachment = nullptr;
+    };
+
+    bool open();
+    void close();
+    void follow_cameras();
+    void attach(int index);
+    void detach(int index);
+    void store_queued();
+    void store(const img_struct &img);
+    void store_other(const img_struct &img);
+    void store_picture(const img_struct &img);
+    int write(const img_struct &img);
+    void note_failure(const pic_struct &picture);
+    void serve(std::uint32_t events);
+
+    const rec_domain domain_;
+    fs_write_control *writer_ = nullptr;
+    std::array<feed, 64> feeds_{};
+    mask64 failed_ = 0;
+
+    os_guarded<seqcam_context *> context_{"record"};
+    seqcam_context *own_context_ = nullptr; // the same, for the task itself
+    std::atomic<bool> is_running_{false};
+    std::atomic<mask64> cameras_{0};
+    std::array<std::atomic<std::uint32_t>, 64> latest_{}; // of each camera's pictures
+    std::atomic<int> stored_{0};
+    std::atomic<int> failed_count_{0};
+    std::atomic<int> lost_{0};
+
+    // Who waits for the next partition.
+    os_mutex moving_;
+    std::atomic<bool> must_move_{false};
+    os_sem moved_;
+    std::atomic<int> move_status_{0};
+};
+
+// Those that were started; null for the others.
+recorder *recorder_of(int domain);
+
+// Cameras that have an event.
+mask64 record_alarm_cameras();
+// After the cameras of a domain have changed: tells "record_active".
+void record_tell_cameras();
+void record_alarms_init();
+void record_monitor_start();

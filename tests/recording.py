@@ -1,0 +1,91 @@
+#!/usr/bin/env python3
+"""A new unit records all its cameras. What was recorded survives power cuts, however many follow
+each other, and a card that is pulled and put back is recorded on."""
+import os
+import random
+import sys
+import time
+
+from support.unit import Unit
+
+CAMERAS = 4
+IN_FILE = 512  # where the data section lies, from whose beginning offsets count
+
+unit = Unit(sys.argv[1])
+
+
+def get(path):
+    with unit.connect(80) as web:
+        web.sendall(f"GET /{path} HTTP/1.0\r\n\r\n".encode())
+        answer = b""
+        while data := web.recv(65536):
+            answer += data
+    return answer.partition(b"\r\n\r\n")[2]
+
+
+def listed():
+    """What each partition file holds: cameras, times in milliseconds and places."""
+    for line in get("vparts.cgi?format=csv").decode().splitlines():
+        if not line:
+            continue
+        name = line.split(", ")[2]
+        index = get(f"vindex.cgi?realm=0&fileno={int(name[-9:-4])}&format=csv").decode()
+        rows = [row.split(", ") for row in index.splitlines() if row]
+        yield (name.replace("\\", "/"),
+               [(int(row[1]), int(row[3]) * 1000 + int(row[4]), int(row[5])) for row in rows])
+
+
+def recorded():
+    """Every record by its camera and time: its bytes, up to the next one."""
+    found = {}
+    for name, records in listed():
+        file = get("mdd0/video/" + name)
+        starts = sorted(place for _, _, place in records)
+        ends = dict(zip(starts, starts[1:]))
+        for camera, when, place in records:
+            if place in ends:  # nothing tells here where the last one ends
+                found[camera, when] = file[IN_FILE + place:IN_FILE + ends[place]]
+    return found
+
+
+def ages():
+    """How long ago each camera's latest record was taken, by the computer's clock."""
+    newest = dict.fromkeys(range(CAMERAS), 0)
+    for _, records in listed():
+        for camera, when, _ in records:
+            newest[camera] = max(newest[camera], when)
+    return [time.time() * 1000 - when for when in newest.values()]
+
+
+unit.start()
+unit.wait_for("first entry", after=unit.wait_for("system up"), seconds=5)
+known = {}
+for cut in range(6):
+    time.sleep(random.uniform(1, 2))
+    known |= recorded()
+    # The unit's clock is up to a second behind the computer's.
+    behind = min(min(ages()) for _ in range(15))
+    time.sleep(random.uniform(0, 1))
+    unit.cut_power()
+    cut_at = time.time() * 1000
+    unit.start()
+    unit.wait_for("usable video realms")
+    now = recorded()
+    lost = [key for key, data in known.items() if now.get(key) != data]
+    unit.expect(not lost, f"power cut {cut + 1}: {len(lost)} of {len(known)} records are lost")
+    newest = [max(when for whose, when in now if whose == camera and when < cut_at - behind)
+              for camera in range(CAMERAS)]
+    missing = [round(cut_at - behind - when) for when in newest]
+    print(f"power cut {cut + 1}: {len(now)} records, missing: {missing} ms")
+    unit.expect(max(missing) < 1000, f"{missing} ms of the cameras are missing")
+
+card = unit.path("sd0.img")
+os.rename(card, card + ".pulled")
+time.sleep(3)
+before = len(unit.text)
+os.rename(card + ".pulled", card)
+unit.wait_for("first entry", after=before, seconds=20)
+time.sleep(1)
+now = recorded()
+lost = [key for key, data in known.items() if now.get(key) != data]
+unit.expect(not lost, "the card lost records when it was pulled")
