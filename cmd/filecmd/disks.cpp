@@ -2,14 +2,12 @@
 #include "cmd/filecmd/commands.h"
 
 #include "board/eeprom/eeprom.h"
-#include "board/systemstate/systemstate.h"
 #include "cmd/filecmd/drives.h"
 #include "cmd/filecmd/filecmd.h"
 #include "drives/setup/setup.h"
 #include "fs/disktest/disktest.h"
 #include "fs/qos/qos.h"
 #include "runtime/format/format.h"
-#include "runtime/interrupts/interrupts.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
@@ -24,25 +22,20 @@ namespace {
 
 constexpr std::size_t block_size = 512;
 
-// Recording ends everywhere: its tasks only work while the unit is up. True when it has.
-bool stop_recording_on(const std::string &device) {
-    constexpr const char *reason = "Formatting drive";
-    if (!fs_path_is_realm(device.c_str())) return false;
-    set_system_up_state(SYSTEM_STOPPING, reason);
-    OS_SLEEP(os_ticks_per_second());
-    tn_printf("Video recording stopped (%s)\r\n", reason);
+// The image store leaves a drive with its mount, and records there again once it is back.
+bool free_device(const std::string &device, const std::vector<fs_mount_record> &mounts) {
+    const bool is_recorded = std::ranges::any_of(mounts, [](const fs_mount_record &each) {
+        return fs_path_is_realm(each.mount_point.c_str());
+    });
+    if (!unmount_device(device)) return false;
+    if (is_recorded) tn_printf("Video recording stopped (Formatting drive)\r\n");
     return true;
-}
-
-bool prepare_device(const std::string &device) {
-    const auto config = drv_config_lookup(device);
-    return config && unmount_device(device) && format_and_mount(device, *config) == 0;
 }
 
 int format_device(const std::string &device) {
     const std::vector<fs_mount_record> mounts = mounts_on(device);
-    const bool was_recorded = stop_recording_on(device);
-    if (!prepare_device(device)) {
+    const auto config = drv_config_lookup(device);
+    if (!config || !free_device(device, mounts) || format_and_mount(device, *config) != 0) {
         tn_printf("Format %s failed\r\n", device.c_str());
         // A write-protected card, for one, still has its volumes.
         for (const fs_mount_record &each : mounts)
@@ -51,7 +44,7 @@ int format_device(const std::string &device) {
     }
     tn_printf("Format %s succeeded\r\n", device.c_str());
     const std::string application = "/" + std::string(eeprom_boot.appdrive);
-    if (was_recorded || std::ranges::any_of(mounts, [&](const fs_mount_record &each) {
+    if (std::ranges::any_of(mounts, [&](const fs_mount_record &each) {
             return stricmp(each.mount_point, application) == 0;
         }))
         tn_printf(" You must now reload application, script and access files as required and "

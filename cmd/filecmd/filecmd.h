@@ -11,7 +11,7 @@ int file_cmd_dispatch(const char *line);
 // ---------------------------------------------------------------- shared with other commands
 
 // Formats the drive or device ("/mdd0", "DM0") without asking, and mounts it again; recording on it
-// is stopped before, until the unit restarts. 1, or -1 when that failed; the console was told.
+// pauses meanwhile. 1, or -1 when that failed; the console was told.
 int drive_format_by_name(const char *name);
 
 // Up to 20 words; one in double quotes may hold blanks.
