@@ -15,13 +15,19 @@ using namespace testing_store;
 constexpr std::uint32_t start = 1'700'000'000;
 constexpr std::uint32_t mb = 1 << 20;
 
+// On disks of one size, since files in larger clusters are opened more quickly.
+constexpr std::uint64_t disk_size = 2620;
+
 // A store of so many partitions, each with as many pictures as it holds or fewer, one a second.
 class filled_store {
   public:
-    filled_store(int count, std::uint32_t pictures, std::size_t size)
-        : disk_((static_cast<std::uint64_t>(count) * 101 / 100 + 40) * mb), pictures_(pictures) {
+    filled_store(int count, std::uint32_t pictures, std::size_t size) : pictures_(pictures) {
         set_clock(start);
-        if (fs_format("DC0", "FAT", "") < 0 || fs_mount("DC0", "/HDD0", "FAT") < 0) std::abort();
+        if (fs_format("DC0", "FAT", "") < 0 || fs_mount("DC0", "/HDD1", "FAT") < 0) std::abort();
+        fs_contig_request others{(disk_size - 40 - static_cast<std::uint64_t>(count)) * mb, 0, 0};
+        fs_control("/hdd1/others", FS_VOL_CREATE_CONTIG, &others);
+        fs_umount("/HDD1");
+        if (fs_mount("DC0", "/HDD0", "FAT") < 0) std::abort();
         if (!fs_is_initialised() && !configure_store(0, mb)) std::abort();
         while (fs_domain_partitions(REC_DOMAIN_PRIMARY) == 0) kernel::thread_sleep(1);
         record picture = make_picture(0, start, 1, size);
@@ -66,7 +72,7 @@ class filled_store {
     }
 
   private:
-    testing_fat::cut_disk disk_;
+    testing_fat::cut_disk disk_{disk_size * mb};
     std::uint32_t pictures_;
     std::uint32_t last_ = 0;
 };
@@ -112,6 +118,8 @@ int main() {
         const filled_store store(2554, 40, 2000);
         many = store.search();
     }
+    std::printf("a search takes %.0f us in 102 partitions, %.0f us in 2554\n", few * 1e6,
+                many * 1e6);
     bench::at_most("search_in_many_partitions", many / few, 1.2);
     compare_written_bytes();
     std::fflush(nullptr);
