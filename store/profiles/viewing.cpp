@@ -16,7 +16,7 @@ constexpr int steps = 3; // HI, MED, LO
 std::array<std::array<camera_values, JPEG_SETTINGS>, steps> jpeg;
 std::array<std::array<camera_values, MPEG_SETTINGS>, steps> mpeg;
 std::array<sv_int, steps> gov_length{50, 50, 50};
-sv_int share_recording{1};
+sv_int share_recording{0};
 
 // Scripts set the sizes of all cameras at once.
 int usual_size(int step) {
@@ -64,8 +64,8 @@ void create_transmission_settings() {
         int bit_rate;
     };
     constexpr step_defaults defaults[] = {
-        {"hi", RES_4CIF, 100, 80, 1'000'000},
-        {"med", RES_CIF, 100, 80, 400'000},
+        {"hi", RES_4CIF, 80, 80, 1'000'000},
+        {"med", RES_CIF, 80, 80, 400'000},
         {"lo", RES_QCIF, 200, 160, 100'000},
     };
     for (std::size_t step = 0; step < steps; ++step) {

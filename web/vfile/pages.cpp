@@ -36,7 +36,7 @@ std::string first_page() {
         std::string title = html_escape(sys_camera_title(camera));
         if (title.empty()) title = "Camera " + std::to_string(camera + 1);
         links.insert(0, "<a href=\"" + camera_url(camera) + "\">" + title + "</a>\n");
-        picture = "<img src=\"" + camera_url(camera) + "\" alt=\"" + title + ", live\">";
+        picture = "<img src=\"" + camera_url(camera) + "&amp;res=hi\" alt=\"" + title + ", live\">";
     }
     return "<!DOCTYPE html>\n<html lang=\"en\"><head><meta charset=\"utf-8\">\n"
            "<meta name=\"viewport\" content=\"width=device-width\">\n<title>" +
