@@ -40,9 +40,12 @@ std::size_t index_of(int camera) {
     return static_cast<std::size_t>(camera - 1);
 }
 
-// What a user set by hand may be any number.
+// What a user set by hand may be any number, and settings may come from a unit with more codecs.
+// Nobody serves a codec that isn't there: the first one has its cameras.
 int codec_from(std::uint32_t setting) {
-    return setting >= 1 && setting <= most_codecs ? static_cast<int>(setting) - 1 : -1;
+    const auto codecs = static_cast<std::uint32_t>(std::clamp(hw_config.codecs, 1, most_codecs));
+    if (setting == 0) return -1;
+    return setting <= codecs ? static_cast<int>(setting) - 1 : 0;
 }
 
 int codec_from_or_default(const per_camera &chosen, int camera) {

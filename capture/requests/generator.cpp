@@ -178,7 +178,7 @@ bool submit(table &all, const requester_ref &owner, collection_request &request,
     all.sequence += count;
     request.sequence = all.sequence;
     for (const auto &each : owner->attachments) {
-        if (each->joining) join(*each, request.sequence);
+        if (each->joining && !at_once) join(*each, request.sequence);
         buffqueue_reserve_space(each->settings.queue, request.picture_count);
         each->reserved += request.picture_count;
     }

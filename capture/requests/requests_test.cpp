@@ -262,6 +262,22 @@ TEST_F(Requests, TheMostUrgentCameraComesFirst) {
     }
 }
 
+// Both want the same stream, and the codec is slower than they ask.
+TEST_F(Requests, RequestersOfOneStreamTakeTurns) {
+    std::deque<wisher> asks(2);
+    std::deque<user> users;
+    for (wisher &each : asks) users.emplace_back(each);
+    std::vector<std::size_t> pictures(2);
+    for (int turn = 0; turn < 10; ++turn) {
+        kernel::advance(100);
+        ASSERT_EQ(codec_.take(), 1);
+        codec_.finish();
+        for (std::size_t i = 0; i < 2; ++i) pictures[i] += users[i].read().size();
+    }
+    EXPECT_EQ(pictures[0], 5U);
+    EXPECT_EQ(pictures[1], 5U);
+}
+
 TEST_F(Requests, StreamsOfOneCameraShareACollection) {
     std::deque<wisher> asks(3);
     asks[1].wish.stream = 7;
@@ -403,6 +419,7 @@ TEST_F(Requests, NothingIsLeftBehindByManyUsers) {
 }
 
 TEST_F(Requests, FindsCodecsAndResolutions) {
+    hw_config.codecs = 3;
     imgrequest_assign_codecs(2, 4, 0x10005);
     EXPECT_EQ(imgrequest_default_codec_for_camera(1), 0);
     EXPECT_EQ(imgrequest_default_codec_for_camera(2), 2);
@@ -410,6 +427,8 @@ TEST_F(Requests, FindsCodecsAndResolutions) {
     EXPECT_EQ(imgrequest_recoder_codec_for_camera(5), -1);
     imgrequest_assign_codecs(1, 4, 0x10000);
     EXPECT_EQ(imgrequest_default_codec_for_camera(2), 2) << "there is no codec 17";
+    hw_config.codecs = 1;
+    EXPECT_EQ(imgrequest_default_codec_for_camera(2), 0) << "nobody would serve the third one";
     imgrequest_assign_codecs(1, 4, 1);
 
     EXPECT_EQ(imgrequest_resolution_code("cif", false, 1), 2);

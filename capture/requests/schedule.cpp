@@ -54,9 +54,11 @@ void fill_stream(schedule_stream &stream, const collection_request &request) {
 // A collection on its way to a codec, and the streams that belong to it so far.
 class collection {
   public:
-    collection(imgrequest_schedule &schedule, int camera, int source)
-        : schedule_(schedule), source_(source) {
-        schedule_.camera = camera;
+    // Of several requesters of the same stream, the most urgent one has it.
+    collection(imgrequest_schedule &schedule, const collection_request &most_urgent)
+        : schedule_(schedule), source_(most_urgent.source) {
+        schedule_.camera = most_urgent.camera;
+        sequences_.at(static_cast<std::size_t>(most_urgent.stream)) = most_urgent.sequence;
     }
 
     bool takes(const entry &each) const {
@@ -79,7 +81,7 @@ class collection {
                                   "from buffer pool\n");
             return false;
         }
-        if (sequence == 0) fill_stream(stream, request);
+        if (stream.picture_count == 0) fill_stream(stream, request);
         sequence = request.sequence;
         const auto type = static_cast<std::size_t>(added.index);
         stream.pictures.at(static_cast<std::size_t>(stream.picture_count++)) = {
@@ -114,7 +116,7 @@ std::vector<started> take_collection(codec_queue &queue, imgrequest_schedule &sc
     if (first == nullptr) return taken;
 
     schedule.number = queue.next_number;
-    collection made(schedule, first->request.camera, source);
+    collection made(schedule, first->request);
     for (int index = 0; index < most_types; ++index) // pictures of a stream in their order
         for (entry &each : queue.entries)
             if (each.index == index && made.takes(each) && made.add(each))

@@ -86,7 +86,8 @@ class offer {
             {
                 const auto all = shared().lock();
                 for (const auto &each : who->attachments)
-                    if (!hand_to(*each, labelled.get(), calls)) waiting.push_back(each);
+                    if (!each->refused && !hand_to(*each, labelled.get(), calls))
+                        waiting.push_back(each);
             }
             run(calls, request_);
         }
@@ -125,7 +126,7 @@ class offer {
     bool hand_to(imgrequest_attachment &attachment, const img_struct *img, completions &calls) {
         const bool is_off =
             (attachment.flags & (ATTACH_DISABLED | ATTACH_RESTART)) == ATTACH_DISABLED;
-        if (is_off || attachment.refused) return true;
+        if (is_off) return true;
         const bool waits = (attachment.flags & ATTACH_WAIT_FOR_SPACE) != 0;
         if (waits && is_full(attachment.settings.queue)) return false;
         note_completion(calls, attachment, write_to(attachment, img));
@@ -134,14 +135,16 @@ class offer {
 
     void hand_to_when_ready(requester &who, imgrequest_attachment &attachment,
                             const img_struct *img) {
-        if (!wait_for_room(attachment)) return;
-        const os_mutex_guard serial(who.calls);
-        completions calls;
-        {
-            const auto all = shared().lock();
-            hand_to(attachment, img, calls);
+        // Another stream may take the room first.
+        for (bool is_done = false; !is_done && wait_for_room(attachment);) {
+            const os_mutex_guard serial(who.calls);
+            completions calls;
+            {
+                const auto all = shared().lock();
+                is_done = hand_to(attachment, img, calls);
+            }
+            run(calls, request_);
         }
-        run(calls, request_);
     }
 
     collection_request request_;
