@@ -119,6 +119,8 @@ int picture_coder::code_jpeg(job &work) {
     int &quality = work.state.jpeg_quality;
     cw_frame frame{.quality = quality};
     const int size = encode(work, frame);
+    // Snow after a dark night, say: the quality that fitted the night never lets it through.
+    if (size == no_room) quality = std::min(2 * quality, 255);
     if (size <= 0) return size;
     work.coded.quality = quality;
     if (work.wanted.target > 0)
@@ -214,6 +216,10 @@ int picture_coder::code_mp4_single(job &work) {
     frame.quality = std::min(state.single_key_quality, coarsest);
     frame.second_quality = std::min(state.single_quality, coarsest);
     const int size = encode(work, frame);
+    if (size == no_room) {
+        state.single_key_quality = std::min(state.single_key_quality + 1, 31);
+        state.single_quality = std::min(state.single_quality + 1, 31);
+    }
     if (size <= 0) return size;
     state.single_key_quality = frame.quality;
     state.single_quality = frame.second_quality;

@@ -145,6 +145,25 @@ TEST_F(Compress, EveryStreamGetsThePictureInItsSizeAndFormat) {
     EXPECT_EQ(raw_width, 176);
 }
 
+// The quality that suits an empty scene makes snow larger than the raw picture.
+TEST_F(Compress, SnowAfterADarkNightIsShown) {
+    for (const int compression : {COMPRESS_JPEG, COMPRESS_MPEG4_P}) {
+        const schedule_stream stream = stream_of(RES_4CIF, compression, 700'000);
+        for (int round = 0; round < 20; ++round) collect({request_for({{3, stream}})});
+        std::size_t size = 0;
+        for (int round = 0; round < 5; ++round) {
+            const pic_info snow = request_for({{3, stream}});
+            std::uint32_t flakes = 1;
+            for (int at = 0; at < 2 * width * height; ++at) {
+                flakes = flakes * 1664525 + 1013904223;
+                snow.buffer->img_buff[at] = flakes >> 31 != 0 ? std::byte{235} : std::byte{16};
+            }
+            size = collect({snow}).at(0).pictures[0].size();
+        }
+        EXPECT_GT(size, 0U) << compression;
+    }
+}
+
 TEST_F(Compress, WhatFailsEndsOnceWithoutAPicture) {
     const schedule_stream jpeg = stream_of(RES_CIF, COMPRESS_JPEG, 10'000);
     std::vector<pic_info> requests;
