@@ -13,6 +13,7 @@
 #include "capture/statusline/statusline.h"
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/live/live.h"
+#include "delivery/replay/replay.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
@@ -87,6 +88,7 @@ constexpr startup_step steps[] = {
     {"record profiles", rec_profile_init},
     {"video ciphers", rep_cipher_vars_init},
     {"live pictures", live_init},
+    {"replay", rep_serv_init},
     {"relay variables"},
     {"LED box settings"},
     {"radar settings"},

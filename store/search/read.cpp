@@ -53,9 +53,11 @@ int fs_read_pic(fs_read_control *ctl, std::span<std::uint8_t> buffer, mask64 cam
 
 int fs_find_read_seq(fs_read_control *ctl, std::span<std::uint8_t> buffer, mask64 cam_mask,
                      int direction, const fs_read_limits &limits, std::size_t *length) {
-    const int status = read_next(
-        *ctl, buffer, direction,
-        {.cameras = cam_mask, .end_time = limits.end_time, .stream_mask = limits.stream_mask});
+    const int status = read_next(*ctl, buffer, direction,
+                                 {.cameras = cam_mask,
+                                  .wants_every_frame = limits.every_frame,
+                                  .end_time = limits.end_time,
+                                  .stream_mask = limits.stream_mask});
     if (status != FS_READ_OK) return status;
     *length = ctl->record.length;
     return check_picture(*ctl, buffer);

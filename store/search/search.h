@@ -74,6 +74,7 @@ std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uin
 struct fs_read_limits {
     std::uint32_t end_time = 0;    // 0: none
     std::uint32_t stream_mask = 0; // 0: every stream
+    bool every_frame = false;      // whatever the read modes say
 };
 // The record with its pic_struct, in `buffer`.
 int fs_read_pic(fs_read_control *ctl, std::span<std::uint8_t> buffer, mask64 cam_mask,

@@ -1,0 +1,203 @@
+#include "delivery/replay/reader.h"
+
+#include "runtime/timers/timers.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace {
+
+constexpr std::size_t usual_picture = 65536;
+
+bool is_video(const pic_struct &picture) {
+    return vid_format_to_codec_class(picture.vid_format) > 0;
+}
+
+bool is_xml(const pic_struct &picture) {
+    return picture.vid_format == PIC_MODE_XML || picture.vid_format == PIC_MODE_XML_ALL_CAMS;
+}
+
+bool is_svars(const pic_struct &picture) {
+    return picture.vid_format == PIC_MODE_SVARS || picture.vid_format == PIC_MODE_SVARS_ALL_CAMS;
+}
+
+mask64 bit_of(const pic_struct &picture) {
+    return picture.camera >= 1 && picture.camera <= 64 ? mask64{1} << (picture.camera - 1) : 0;
+}
+
+pic_struct header_in(std::span<const std::uint8_t> record) {
+    return pic_header_load(record.first<pic_header_size>());
+}
+
+bool is_same_moment(const replay_place &a, const replay_place &b) {
+    return a.seconds == b.seconds && a.milliseconds == b.milliseconds;
+}
+
+bool is_earlier(const replay_place &a, const replay_place &b) {
+    return a.seconds != b.seconds ? a.seconds < b.seconds : a.milliseconds < b.milliseconds;
+}
+
+} // namespace
+
+// ---------------------------------------------------------------- where to begin
+
+replay_reader::replay_reader(const replay_request &wanted, const replay_place &from)
+    : wanted_(wanted), ctl_(fs_open_read()), buffer_(usual_picture),
+      direction_(wanted.is_backward() || wanted.control == replay_control::stop ? -1 : 1) {
+    if (ctl_ == nullptr) return;
+    if (!wanted_.text.empty()) {
+        rec_domain domain = wanted_.domain;
+        const int camera = std::countr_zero(wanted_.cameras) + 1;
+        const std::uint32_t begin = wanted_.time != 0 ? wanted_.time : from.seconds;
+        has_begun_ = fs_find_pic_text(ctl_.get(), begin,
+                                      static_cast<std::uint32_t>(wanted_.text_hours) * 3600, camera,
+                                      wanted_.text.c_str(), &domain) >= 0;
+        direction_ = 1;
+        return;
+    }
+    // Without a time and a place, a replay begins with the oldest picture, or runs back from now.
+    const std::uint32_t somewhere = wanted_.is_backward() ? timer_wall_seconds() : 1;
+    if (wanted_.time != 0 || !from)
+        has_begun_ = place_at(wanted_.time != 0 ? wanted_.time : somewhere);
+    else
+        has_begun_ = return_to(from);
+    if (has_begun_ && wanted_.every_frame && !wanted_.is_step()) find_lead();
+}
+
+bool replay_reader::place_at(std::uint32_t seconds) {
+    const int any_or_exact = wanted_.every_frame ? -1 : 0;
+    const int camera =
+        std::has_single_bit(wanted_.cameras) ? std::countr_zero(wanted_.cameras) + 1 : 0;
+    rec_domain domain = wanted_.domain;
+    std::int64_t found = fs_find_pic(ctl_.get(), seconds, any_or_exact, camera, &domain);
+    // The partition of that time may be without this camera.
+    if (found < 0 && camera != 0) {
+        domain = wanted_.domain;
+        found = fs_find_pic(ctl_.get(), seconds, any_or_exact, 0, &domain);
+    }
+    if (found < 0) return false;
+    takes_first_ = includes_target_ = true;
+    target_ = here();
+    return true;
+}
+
+bool replay_reader::return_to(const replay_place &place) {
+    fs_set_read_pos(ctl_.get(), place.realm, place.file, place.img);
+    takes_first_ = wanted_.control == replay_control::stop;
+    target_ = place;
+    fs_record_info found;
+    if (fs_get_record_info(ctl_.get(), &found) == FS_READ_OK && found.seconds == place.seconds &&
+        found.milliseconds == place.milliseconds)
+        return true;
+    // It was overwritten meanwhile.
+    return place_at(place.seconds);
+}
+
+// A viewer's decoder begins with a key picture of each camera. The handle goes back to the first of
+// the last ones before the target.
+void replay_reader::find_lead() {
+    constexpr std::uint32_t longest_group = 60;
+    const fs_read_limits limits{.end_time =
+                                    target_.seconds - std::min(target_.seconds, longest_group),
+                                .stream_mask = wanted_.streams};
+    replay_place first = target_;
+    mask64 missing = wanted_.cameras;
+    int direction = 0;
+    while (missing != 0) {
+        const int status = fs_read_pic(ctl_.get(), std::span(buffer_).first(pic_header_size),
+                                       missing, direction, limits);
+        const bool is_found = status == FS_READ_OK || status == FS_READ_TRUNCATED;
+        if (!is_found && direction != 0) break;
+        const pic_struct picture = header_in(buffer_);
+        const bool counts = is_found && (bit_of(picture) & missing) != 0 && is_key_picture(picture);
+        direction = -1;
+        if (!counts) continue;
+        missing &= ~bit_of(picture);
+        if (!is_video(picture)) continue;
+        led_ |= bit_of(picture);
+        first = here();
+    }
+    fs_set_read_pos(ctl_.get(), first.realm, first.file, first.img);
+    takes_first_ = led_ != 0 || includes_target_;
+}
+
+// ---------------------------------------------------------------- reading
+
+replay_place replay_reader::here() const {
+    replay_place place;
+    fs_record_info info;
+    fs_get_read_pos(ctl_.get(), &place.realm, &place.file, &place.img);
+    if (fs_get_record_info(ctl_.get(), &info) == FS_READ_OK) {
+        place.seconds = info.seconds;
+        place.milliseconds = info.milliseconds;
+    }
+    return place;
+}
+
+int replay_reader::fetch(int direction) {
+    const fs_read_limits limits{.stream_mask = wanted_.streams, .every_frame = wanted_.every_frame};
+    const int status =
+        fs_find_read_seq(ctl_.get(), buffer_, wanted_.cameras, direction, limits, &length_);
+    if (status != FS_READ_TRUNCATED || length_ <= buffer_.size()) return status;
+    buffer_.resize(length_);
+    return fs_find_read_seq(ctl_.get(), buffer_, wanted_.cameras, 0, limits, &length_);
+}
+
+// Of the record in the buffer.
+bool replay_reader::is_wanted(const replay_place &place, bool &is_known) {
+    const pic_struct picture = header_in(buffer_);
+    const mask64 bit = bit_of(picture);
+    if ((wanted_.cameras & bit) == 0 || (is_xml(picture) && !wanted_.with_xml) ||
+        (is_svars(picture) && !wanted_.with_svars))
+        return false;
+    if (!is_key_picture(picture)) {
+        if (!wanted_.every_frame) return false;
+        if ((has_key_ & bit) == 0 && !wanted_.is_step()) return false;
+    } else {
+        has_key_ |= bit;
+    }
+    if (wanted_.control == replay_control::stop) {
+        is_known = !includes_target_;
+        return true;
+    }
+    if (direction_ < 0 || !target_) return true;
+    const bool is_target =
+        place.realm == target_.realm && place.file == target_.file && place.img == target_.img;
+    const bool is_before =
+        is_earlier(place, target_) ||
+        (is_same_moment(place, target_) && place.file == target_.file && place.img < target_.img) ||
+        (is_target && !includes_target_);
+    if (!is_before) {
+        target_ = {};
+        return true;
+    }
+    is_known = true;
+    return (led_ & bit) != 0;
+}
+
+int replay_reader::read(replay_picture &into) {
+    if (!has_begun_) return FS_READ_NOTHING;
+    constexpr int most_damaged = 1000; // one after the other: the drive has failed
+    for (int damaged = 0; damaged < most_damaged; ++damaged) {
+        const bool is_first = std::exchange(takes_first_, false);
+        const int status = fetch(is_first ? 0 : direction_);
+        if (status == FS_READ_LIMIT) return status;
+        if (status == FS_READ_END) {
+            // A still shows what comes next when there is nothing before.
+            if (wanted_.control != replay_control::stop || direction_ > 0) return status;
+            direction_ = 1;
+            continue;
+        }
+        if (status != FS_READ_OK) continue;
+        damaged = 0;
+        const replay_place place = here();
+        bool is_known = false;
+        if (!is_wanted(place, is_known)) continue;
+        into.record.assign(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(length_));
+        into.place = place;
+        into.is_known = is_known;
+        return FS_READ_OK;
+    }
+    return FS_READ_NOTHING;
+}

@@ -1,0 +1,142 @@
+#include "delivery/replay/replay.h"
+
+#include "board/systemstate/systemstate.h"
+#include "delivery/replay/push.h"
+#include "delivery/replay/reader.h"
+#include "delivery/replay/request.h"
+#include "delivery/replay/sessions.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "store/record/record.h"
+#include "sysvars/core/core.h"
+
+#include <bit>
+#include <cstdlib>
+#include <utility>
+
+replay_services replay_calls;
+
+namespace {
+
+// Whether the viewer has seen as much of the recording as he wanted.
+class extent {
+  public:
+    explicit extent(const replay_request &wanted) : wanted_(wanted) {}
+
+    // False for a picture beyond it.
+    bool count(const replay_picture &picture) {
+        if (picture.is_known) return true;
+        if (first_ == 0) first_ = picture.place.seconds;
+        const auto passed = std::abs(std::int64_t{picture.place.seconds} - first_);
+        if (wanted_.duration != 0 && passed >= wanted_.duration) return false;
+        ++pictures_;
+        return true;
+    }
+    // `now` counts when the replay has caught up with the present.
+    bool is_complete(std::uint32_t now) const {
+        return (wanted_.pictures != 0 && pictures_ >= wanted_.pictures) ||
+               (wanted_.duration != 0 && first_ != 0 && now > first_ + wanted_.duration + 1);
+    }
+    bool is_complete() const { return wanted_.pictures != 0 && pictures_ >= wanted_.pictures; }
+
+  private:
+    const replay_request &wanted_;
+    std::int64_t first_ = 0;
+    int pictures_ = 0;
+};
+
+// The next picture. A replay that has caught up with the recording waits for what comes.
+bool read_next(replay_reader &reader, replay_picture &picture, const replay_request &wanted,
+               const extent &shown, const replay_push &push) {
+    constexpr int pause = 5;
+    while (push.is_running()) {
+        const int status = reader.read(picture);
+        if (status == FS_READ_OK) return true;
+        if (status == FS_READ_LIMIT) continue;
+        if (status != FS_READ_END || wanted.is_backward() || wanted.is_step() ||
+            record_enabled_mask() == 0 || shown.is_complete(timer_wall_seconds()))
+            return false;
+        OS_SLEEP(pause);
+    }
+    return false;
+}
+
+http_status play(const replay_request &wanted, const http_request &request) {
+    replay_session session(wanted.id);
+    if (!session) return HTTP_UNAVAILABLE;
+    if (wanted.forgets_place) session.forget();
+    replay_reader reader(wanted, session.place(wanted.cameras));
+    replay_picture picture;
+    int status = reader.read(picture);
+    while (status == FS_READ_LIMIT && !session.is_superseded()) status = reader.read(picture);
+    if (status != FS_READ_OK) return HTTP_NOT_FOUND;
+
+    std::unique_ptr<replay_sound> sound;
+    if (wanted.wants_audio()) {
+        if (replay_calls.audio != nullptr)
+            sound = replay_calls.audio({.channel = wanted.audio_channel,
+                                        .channels = wanted.audio_channels,
+                                        .cameras = wanted.cameras,
+                                        .is_inline = wanted.audio_inline,
+                                        .peer = request.peer});
+        if (sound == nullptr) return HTTP_UNAVAILABLE;
+    }
+    replay_push push(wanted, request, session, std::move(sound));
+    if (!push.begin(picture)) return HTTP_OK; // the viewer has gone
+    extent shown(wanted);
+    while (shown.count(picture) && push.add(std::move(picture))) {
+        const bool is_still = wanted.control == replay_control::stop;
+        if (is_still || shown.is_complete() || !read_next(reader, picture, wanted, shown, push))
+            break;
+    }
+    push.finish();
+    return HTTP_OK;
+}
+
+http_status serve(const http_request &request) {
+    replay_request wanted = replay_parse(request);
+    if (request.number("dbproxy") != 0) {
+        if (wanted.cameras == 0) {
+            log_printf(LOG_DEBUG, "REP_SERV: No camera selected for proxy mode, probably "
+                                  "unauthenticated\n");
+            return HTTP_UNAUTHORIZED;
+        }
+        if (replay_calls.passed_on == nullptr) return HTTP_UNAVAILABLE;
+        replay_calls.passed_on(request, std::countr_zero(wanted.cameras) + 1);
+        return HTTP_OK;
+    }
+    if (request.value("slaveip") != "0.0.0.0") {
+        if (replay_calls.monitor == nullptr) return HTTP_UNAVAILABLE;
+        replay_calls.monitor(request);
+        return HTTP_OK;
+    }
+    if (request.number("query_only") != 0) {
+        http_respond(request.socket, http_text_type("text/html"), replay_describe(request));
+        return HTTP_OK;
+    }
+    // Archives and the analysis of recordings come with their services.
+    if (stricmp(request.value("data_src"), "hdd") != 0 ||
+        stricmp(request.value("format"), "forensics") == 0)
+        return HTTP_UNAVAILABLE;
+    if (wanted.id == 0 || wanted.cameras == 0 || !replay_choose_cipher(wanted, request))
+        return HTTP_NOT_FOUND;
+    return play(wanted, request);
+}
+
+void replay_pic(const http_request &request) {
+    http_status status = HTTP_UNAVAILABLE;
+    if (safe_mode == SAFE_MODE_NONE && system_up_state() >= SYSTEM_UP) {
+        log_printf(LOG_DEBUG, "REP_SERV: new connection, recording - %sABLED\n",
+                   record_enabled_mask() != 0 ? "EN" : "DIS");
+        status = serve(request);
+    }
+    if (status != HTTP_OK) http_send_response_code(request.socket, status);
+}
+
+} // namespace
+
+void rep_serv_init() {
+    cgi_add("replay_pic.cgi", replay_pic, replay_arguments());
+}

@@ -1,0 +1,253 @@
+#include "delivery/replay/replay.h"
+
+#include "board/systemstate/systemstate.h"
+#include "delivery/replay/push.h"
+#include "fs/testing/cut_disk.h"
+#include "runtime/bytes/bytes.h"
+#include "store/testing/recording.h"
+#include "tests/support/in_task.h"
+#include "tests/support/tcp_pair.h"
+#include "web/http/internal.h"
+
+#include <atomic>
+#include <map>
+#include <optional>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_store;
+
+constexpr std::uint32_t start = 1'700'000'000;
+
+using arguments = std::map<std::string, std::string>;
+
+// A request that goes on until the viewer closes or it has ended.
+class viewer {
+  public:
+    explicit viewer(const arguments &given) {
+        const cgi_entry *const entry = cgi_find("replay_pic.cgi");
+        http_request request;
+        request.socket = ends_.server;
+        request.peer = {127, 0, 0, 1};
+        request.arguments = entry->arguments;
+        for (const cgi_argument &each : entry->arguments) {
+            const auto found = given.find(each.name);
+            request.values.emplace_back(found != given.end() ? found->second : each.value);
+        }
+        in_task([this, entry, request] {
+            entry->function(request);
+            has_ended_ = true;
+        });
+    }
+    ~viewer() {
+        ends_.close_client();
+        for (int i = 0; i < 100 && !has_ended_; ++i) kernel::advance(100);
+        EXPECT_TRUE(has_ended_);
+    }
+    viewer(const viewer &) = delete;
+    viewer &operator=(const viewer &) = delete;
+
+    bool has_ended() const { return has_ended_; }
+    std::string answer() const { return ends_.heard(); }
+
+    // The numbers of the pictures that came since the last call.
+    std::vector<int> pictures() {
+        std::string stream = answer();
+        if (!std::exchange(has_header_, true)) stream.erase(0, stream.find("\r\n\r\n") + 4);
+        std::vector<int> found;
+        for (std::size_t at = 0; at + stream_block_header_size < stream.size();) {
+            const std::size_t length = bytes::load_be32(&stream[at + 2]);
+            const int type = stream[at];
+            at += stream_block_header_size;
+            if (type != BLOCK_INFO) {
+                pic_struct header = pic_header_load(std::span<const std::uint8_t, pic_header_size>(
+                    reinterpret_cast<const std::uint8_t *>(&stream[at]), pic_header_size));
+                pic_header_ntoh(&header);
+                found.push_back(header.request_tag);
+            }
+            at += length;
+        }
+        return found;
+    }
+
+  private:
+    tcp_pair ends_;
+    std::atomic<bool> has_ended_{false};
+    bool has_header_ = false;
+};
+
+class Replay : public testing::Test {
+  protected:
+    void SetUp() override {
+        set_clock(start);
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        ASSERT_TRUE(start_store());
+        wc_ = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        static bool is_ready = false;
+        if (!std::exchange(is_ready, true)) {
+            img_heap_create(20);
+            set_system_up_state(SYSTEM_UP);
+            rep_serv_init();
+        }
+    }
+    void TearDown() override {
+        fs_close_write(wc_);
+        fs_umount("/HDD0");
+    }
+
+    void write(int number, std::uint32_t second, int camera,
+               pic_format format = PIC_MODE_JPEG_411) {
+        record picture =
+            make_picture(static_cast<std::uint32_t>(number), start + second, camera, 500);
+        pic_struct header = pic_header_load(std::span(picture).first<pic_header_size>());
+        header.vid_format = format;
+        pic_header_store(std::span(picture).first<pic_header_size>(), header);
+        EXPECT_EQ(fs_write_pic(wc_, picture), FS_WRITTEN);
+    }
+    // Cameras 1 and 2 in turn, a picture a second, in several partitions.
+    void fill(int pictures, int in_partition) {
+        for (int i = 0; i < pictures; ++i) {
+            if (i > 0 && i % in_partition == 0) {
+                EXPECT_EQ(fs_move_to_next_write_partition(wc_), 0);
+            }
+            write(i, static_cast<std::uint32_t>(i), i % 2 + 1);
+        }
+        EXPECT_EQ(fs_flush_write(wc_), 0);
+    }
+
+    // What a request gives that ends by itself and isn't paced.
+    static std::vector<int> ask(arguments given) {
+        given.insert({{"format", "jpeg"}, {"txmode", "binary"}, {"id", "7"}});
+        viewer one(given);
+        EXPECT_TRUE(one.has_ended());
+        return one.pictures();
+    }
+
+    testing_fat::cut_disk disk_{8 << 20};
+    fs_write_control *wc_ = nullptr;
+};
+
+std::string at(std::uint32_t second) {
+    return std::to_string(start + second);
+}
+
+TEST_F(Replay, GoesOnWhereTheRequestBeforeStopped) {
+    fill(24, 10);
+    struct step {
+        const char *what;
+        arguments given;
+        std::vector<int> expected;
+    };
+    const step steps[]{
+        {"both, from a time",
+         {{"seq", "3"}, {"control", "ffwd"}, {"time", at(5)}, {"fields", "7"}},
+         {5, 6, 7, 8, 9, 10, 11}},
+        {"pause", {{"seq", "3"}, {"control", "stop"}}, {11}},
+        {"go on", {{"seq", "3"}, {"control", "ffwd"}, {"fields", "3"}}, {12, 13, 14}},
+        {"back", {{"seq", "3"}, {"control", "rwnd"}, {"fields", "6"}}, {13, 12, 11, 10, 9, 8}},
+        {"a step of camera 1", {{"seq", "1"}, {"control", "ffwd"}, {"fields", "1"}}, {10}},
+        {"another", {{"seq", "1"}, {"control", "ffwd"}, {"fields", "1"}}, {12}},
+        {"and back", {{"seq", "1"}, {"control", "rwnd"}, {"fields", "1"}}, {10}},
+        {"camera 2 has stayed", {{"seq", "2"}, {"control", "ffwd"}, {"fields", "1"}}, {9}},
+        {"a jump", {{"seq", "1"}, {"control", "stop"}, {"time", at(20)}}, {20}},
+        {"to the end", {{"seq", "3"}, {"control", "ffwd"}}, {21, 22, 23}},
+        {"forgotten", {{"seq", "2"}, {"control", "reset"}}, {1}},
+        {"a part",
+         {{"seq", "2"}, {"control", "ffwd"}, {"time", at(3)}, {"duration", "6"}},
+         {3, 5, 7}},
+    };
+    for (const step &each : steps) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(ask(each.given), each.expected);
+    }
+}
+
+TEST_F(Replay, PlaysAtTheRecordedPaceUntilTheViewerAsksForSomethingElse) {
+    fill(20, 20);
+    const arguments common{{"seq", "3"}, {"id", "8"}, {"format", "jpeg"}, {"txmode", "binary"}};
+    arguments play = common;
+    play.insert({{"control", "play"}, {"time", at(2)}});
+    viewer first(play);
+    EXPECT_EQ(first.pictures(), numbers(2, 2));
+    kernel::advance(3050);
+    EXPECT_EQ(first.pictures(), numbers(3, 5));
+
+    arguments back = common;
+    back.insert({{"control", "rwnd"}, {"ffmult", "2"}});
+    viewer second(back);
+    kernel::advance(200);
+    EXPECT_TRUE(first.has_ended());
+    EXPECT_EQ(second.pictures(), numbers(4, 4));
+    kernel::advance(1050);
+    EXPECT_EQ(second.pictures(), (std::vector<int>{3, 2}));
+}
+
+// A decoder needs a key picture before it can go on.
+TEST_F(Replay, BeginsVideoWithAKeyPicture) {
+    for (int i = 0; i < 12; ++i)
+        write(i, static_cast<std::uint32_t>(i), 1, i % 5 == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    const arguments all{{"seq", "1"}, {"control", "ffwd"}, {"pframes", "on"}, {"fields", "2"}};
+    arguments from = all;
+    from["time"] = at(7);
+    EXPECT_EQ(ask(from), numbers(5, 8));
+    EXPECT_EQ(ask(all), numbers(5, 10));
+    EXPECT_EQ(ask({{"seq", "1"}, {"control", "stop"}}), numbers(10, 10));
+    EXPECT_EQ(ask({{"seq", "1"}, {"control", "rwnd"}}), (std::vector<int>{5, 0}));
+}
+
+TEST_F(Replay, RefusesWhatItCannotGive) {
+    fill(4, 4);
+    const std::pair<arguments, const char *> refused[]{
+        {{{"seq", "1"}}, "404"}, // without a number
+        {{{"id", "5"}}, "404"},
+        {{{"id", "5"}, {"seq", "100"}, {"control", "ffwd"}}, "404"},
+        {{{"id", "5"}, {"seq", "1"}, {"crypto", "nonsense"}}, "404"},
+        {{{"id", "5"}, {"seq", "1"}, {"control", "play"}, {"audio", "on"}}, "503"},
+        {{{"id", "5"}, {"seq", "1"}, {"data_src", "cd"}}, "503"},
+        {{{"id", "5"}, {"seq", "1"}, {"format", "forensics"}}, "503"},
+        {{{"id", "5"}, {"seq", "1"}, {"slaveip", "10.0.0.1"}}, "503"},
+        {{{"id", "5"}, {"seq", "1"}, {"dbproxy", "1"}}, "503"},
+    };
+    for (const auto &[given, status] : refused) {
+        viewer one(given);
+        EXPECT_TRUE(one.has_ended());
+        EXPECT_EQ(one.answer().substr(9, 3), status);
+    }
+}
+
+TEST(ReplayPacer, WaitsAsTheSpeedSays) {
+    struct each {
+        int speed;
+        std::int64_t now, recorded, delay;
+    };
+    constexpr each cases[]{{1, 300, 1000, 700},   {4, 100, 1000, 150}, {-2, 100, -1000, 400},
+                           {0, 100, 1000, 0},     {1, 900, 500, 0},    {1, 0, 10'000, 2000},
+                           {-1, 0, -10'000, 2000}};
+    for (const each &one : cases) {
+        replay_pacer pacer(one.speed);
+        EXPECT_EQ(pacer.delay(0, 0), 0);
+        EXPECT_EQ(pacer.delay(one.now, one.recorded), one.delay) << one.speed;
+    }
+}
+
+TEST(ReplaySessions, KeepTheLatestViewersInMind) {
+    const replay_place place{.realm = 1, .file = 2, .img = 3};
+    const int last = 1000 + static_cast<int>(most_replay_viewers);
+    const replay_session running(1000);
+    for (int id = 1001; id <= last; ++id) {
+        replay_session one(id);
+        ASSERT_TRUE(one);
+        one.save(place, 1, false);
+    }
+    EXPECT_TRUE(running.place(1).realm == -1 && !running.is_superseded());
+    EXPECT_FALSE(rep_get_position(1001));
+    EXPECT_TRUE(rep_get_position(1002));
+    EXPECT_TRUE(rep_get_position(last));
+}
+
+} // namespace
