@@ -38,6 +38,7 @@
 #include "runtime/timers/timers.h"
 #include "store/realms/realms.h"
 #include "store/record/record.h"
+#include "store/writeonce/writeonce.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
@@ -163,11 +164,14 @@ void start_codecs() {
 
 void create_image_store() {
     store_vars_create();
+    wonce_vars_create();
     storeinfo_init();
 }
 
 void start_image_store() {
-    if (safe_mode == SAFE_MODE_NONE) record_init();
+    if (safe_mode != SAFE_MODE_NONE) return;
+    wonce_init(); // it may keep the recording from starting
+    record_init();
 }
 
 void create_serial_variables() {

@@ -54,3 +54,16 @@ inline constexpr std::uint32_t PIC_CIPHER = 0xFF000000; // among a picture's fla
 std::string copy_image_data(const pic_struct &picture, std::span<const std::uint8_t> comment,
                             std::span<const std::span<const std::uint8_t>> data,
                             const picture_cipher &cipher);
+
+// ---------------------------------------------------------------- recordings
+//
+// A stored picture names its cipher by the place in the table, of which 0 stands for none.
+
+// A picture as it is stored, enciphered as the settings want it: false when they don't. Empty when
+// it fails: then the picture must be left out.
+bool record_encrypt(std::span<const std::uint8_t> stored, std::string *enciphered);
+// A stored picture as it was taken. Empty when it isn't one, or the key isn't that of then.
+std::string record_decrypt(std::span<const std::uint8_t> stored);
+constexpr bool record_is_encrypted(const pic_struct &picture) {
+    return (picture.flags & PIC_CIPHER) != 0;
+}

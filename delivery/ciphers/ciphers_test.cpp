@@ -65,7 +65,7 @@ TEST_F(Ciphers, EveryCipherGivesThePictureBackToWhoHasTheKey) {
     pic_struct picture;
     picture.camera = 3;
     picture.time = 9;
-    picture.milliseconds = 0x102;
+    picture.milliseconds = 5000 + 0x102;
     picture.flags = 0x25;
     for (const cipher_entry &each : cipher_table()) {
         SCOPED_TRACE(each.name);
@@ -102,6 +102,38 @@ TEST_F(Ciphers, TheSettingsChoose) {
     char text[64];
     find_sysvar_value("enc_key", text, sizeof text, true);
     EXPECT_STREQ(text, "********");
+}
+
+TEST_F(Ciphers, RecordingsAreReadWithTheirKeyOnly) {
+    pic_struct header;
+    header.camera = 2;
+    header.comment_length = static_cast<std::int32_t>(comment.size());
+    header.size = static_cast<std::int32_t>(data.size());
+    header.flags = PIC_HAS_MASKS | 0x20;
+    std::string stored(pic_header_size, '\0');
+    pic_header_store(std::span<std::uint8_t, pic_header_size>(
+                         reinterpret_cast<std::uint8_t *>(stored.data()), pic_header_size),
+                     header);
+    stored += std::string(comment) + std::string(data);
+    stored.resize(pic_header_size + comment.size() + pic_mask_offset(data.size()));
+    stored += "masks";
+
+    std::string enciphered;
+    EXPECT_FALSE(record_encrypt(bytes(stored), &enciphered)) << "no cipher is set";
+    type("REC_KEY 5 6 7", "y\r");
+    for (const char *code : {"92", "93", "31"}) { // the first one of the table, too
+        set_sysvar("rec_cipher", code);
+        ASSERT_TRUE(record_encrypt(bytes(stored), &enciphered));
+        EXPECT_EQ(enciphered.find(data), enciphered.npos);
+        EXPECT_TRUE(enciphered.ends_with("masks"));
+        EXPECT_TRUE(record_is_encrypted(pic_header_load(bytes(enciphered).first<168>())));
+        EXPECT_EQ(record_decrypt(bytes(enciphered)), stored);
+    }
+    set_sysvar("rec_cipher", "0");
+    EXPECT_EQ(record_decrypt(bytes(enciphered)), stored) << "from when there was a cipher";
+    EXPECT_EQ(record_decrypt(bytes(stored)), stored);
+    type("REC_KEY 5 6 8", "y\r");
+    EXPECT_NE(record_decrypt(bytes(enciphered)), stored);
 }
 
 } // namespace

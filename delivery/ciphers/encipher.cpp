@@ -32,7 +32,7 @@ struct freeing {
 std::array<std::uint8_t, 8> starting_value(const pic_struct &picture) {
     std::array<std::uint8_t, 8> value;
     bytes::store_be32(value.data(), static_cast<std::uint32_t>(picture.time));
-    bytes::store_be32(&value[4], picture.milliseconds);
+    bytes::store_be32(&value[4], picture.milliseconds % 1000);
     value[4] = static_cast<std::uint8_t>(picture.camera);
     return value;
 }
@@ -41,34 +41,32 @@ std::uint8_t *address(std::string &text, std::size_t at) {
     return reinterpret_cast<std::uint8_t *>(text.data()) + at;
 }
 
-// Behind what `output` holds; false when it fails.
-bool append_enciphered(std::string &output, const pic_struct &picture,
-                       std::span<const std::span<const std::uint8_t>> data,
-                       const picture_cipher &with) {
+} // namespace
+
+bool append_ciphered(std::string &output, const pic_struct &picture, picture_pieces data,
+                     const picture_cipher &with, cipher_direction direction) {
     const std::unique_ptr<EVP_CIPHER, freeing> cipher(
         EVP_CIPHER_fetch(library(), with.entry.algorithm, nullptr));
     const std::unique_ptr<EVP_CIPHER_CTX, freeing> context(EVP_CIPHER_CTX_new());
     const auto value = starting_value(picture);
     if (cipher == nullptr || context == nullptr ||
-        EVP_EncryptInit_ex2(context.get(), cipher.get(), with.key.data(), value.data(), nullptr) !=
-            1)
+        EVP_CipherInit_ex2(context.get(), cipher.get(), with.key.data(), value.data(),
+                           static_cast<int>(direction), nullptr) != 1)
         return false;
     std::size_t end = output.size();
     int length = 0;
     for (const auto &piece : data) {
         output.resize(end + piece.size() + EVP_MAX_BLOCK_LENGTH);
-        if (EVP_EncryptUpdate(context.get(), address(output, end), &length, piece.data(),
-                              static_cast<int>(piece.size())) != 1)
+        if (EVP_CipherUpdate(context.get(), address(output, end), &length, piece.data(),
+                             static_cast<int>(piece.size())) != 1)
             return false;
         end += static_cast<std::size_t>(length);
     }
     output.resize(end + EVP_MAX_BLOCK_LENGTH);
-    if (EVP_EncryptFinal_ex(context.get(), address(output, end), &length) != 1) return false;
+    if (EVP_CipherFinal_ex(context.get(), address(output, end), &length) != 1) return false;
     output.resize(end + static_cast<std::size_t>(length));
     return true;
 }
-
-} // namespace
 
 picture_cipher::~picture_cipher() {
     OPENSSL_cleanse(key.data(), key.size());
@@ -95,7 +93,7 @@ std::string copy_image_data(const pic_struct &picture, std::span<const std::uint
             output.append(reinterpret_cast<const char *>(piece.data()), piece.size());
     } else {
         const std::size_t begin = output.size();
-        if (!append_enciphered(output, picture, data, cipher)) {
+        if (!append_ciphered(output, picture, data, cipher, cipher_direction::encipher)) {
             log_printf(LOG_ERROR, "REP_SERV: a picture of camera %d can't be enciphered\n",
                        picture.camera);
             return {};

@@ -15,3 +15,13 @@ struct picture_cipher {
 };
 
 cipher_ref make_cipher(const cipher_entry &entry, const cipher_key &key);
+
+using picture_pieces = std::span<const std::span<const std::uint8_t>>;
+enum class cipher_direction : int { decipher = 0, encipher = 1 };
+
+// Behind what `output` holds; false when it fails.
+bool append_ciphered(std::string &output, const pic_struct &picture, picture_pieces data,
+                     const picture_cipher &with, cipher_direction direction);
+
+// With the key for recording.
+cipher_ref recording_cipher(const cipher_entry &entry);

@@ -7,6 +7,7 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "store/services/services.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
@@ -31,10 +32,7 @@ const cipher_entry &entry_for(int code) {
     return found != table.end() ? *found : table[1];
 }
 
-cipher_ref chosen(purpose &what) {
-    const int code = what.code;
-    if (code == 0) return nullptr;
-    const cipher_entry &entry = entry_for(code);
+cipher_ref with_key_of(purpose &what, const cipher_entry &entry) {
     const cipher_key key = [&] {
         const sv_guard settings;
         return what.key;
@@ -43,6 +41,11 @@ cipher_ref chosen(purpose &what) {
     if (*current == nullptr || &(*current)->entry != &entry || (*current)->key != key)
         *current = make_cipher(entry, key);
     return *current;
+}
+
+cipher_ref chosen(purpose &what) {
+    const int code = what.code;
+    return code != 0 ? with_key_of(what, entry_for(code)) : nullptr;
 }
 
 // ---------------------------------------------------------------- commands
@@ -106,6 +109,7 @@ void rep_cipher_vars_init() {
          "The cipher of video that is recorded, likewise"},
     };
     sv_register(SV_SYSTEM, table);
+    store_calls.encipher = record_encrypt;
     tn_cmd_add("CIPHERS", list_ciphers, "List available encryption schemes & codes\r\n");
     tn_cmd_add(
         "KEY", [](tn_session *session) { return set_key(*session, sending); },
@@ -122,7 +126,15 @@ cipher_ref cipher_for_sending() {
 }
 
 cipher_ref cipher_for_recording() {
-    return chosen(recording);
+    const int code = recording.code;
+    if (code == 0) return nullptr;
+    // The table's first place can't be told from none in a stored picture.
+    const cipher_entry &entry = entry_for(code);
+    return recording_cipher(&entry == cipher_table().data() ? cipher_table()[1] : entry);
+}
+
+cipher_ref recording_cipher(const cipher_entry &entry) {
+    return with_key_of(recording, entry);
 }
 
 cipher_ref rep_cipher_select(const cipher_entry &entry) {

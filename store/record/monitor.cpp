@@ -1,5 +1,6 @@
 // Whether pictures keep coming. A unit that should record and doesn't restarts, as a last resort.
 #include "board/systemstate/systemstate.h"
+#include "capture/camfail/camfail.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/errorlog/errorlog.h"
 #include "runtime/interrupts/interrupts.h"
@@ -9,7 +10,6 @@
 #include "store/profiles/profiles.h"
 #include "store/record/recorder.h"
 #include "store/record/restart.h"
-#include "store/services/services.h"
 #include "sysvars/core/core.h"
 
 #include <string>
@@ -38,7 +38,7 @@ void restart() {
 // Cameras whose pictures should have come and haven't: told the first time, a reason to restart the
 // second time.
 void check_cameras(const recorder &one, mask64 &told) {
-    const mask64 silent = one.silent_cameras() & own_cameras() & ~store_calls.failed_cameras();
+    const mask64 silent = one.silent_cameras() & own_cameras() & ~camfail_get_mask();
     const bool is_news = (silent & ~told) != 0;
     told = silent;
     if (silent == 0) return;

@@ -1,6 +1,7 @@
 #include "store/record/recorder.h"
 
 #include "board/systemstate/systemstate.h"
+#include "capture/camfail/camfail.h"
 #include "capture/jfif/jfif.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -238,8 +239,8 @@ void recorder::note_failure(const pic_struct &picture) {
         break;
     case IMG_CAMERA_FAIL:
         if (!mask64_test_bit(failed_, static_cast<unsigned>(camera - 1)))
-            log_printf(LOG_DEBUG, "RECORD: Camera fail on camera %d, reason=%u\n", camera,
-                       picture.flags & IMG_FAIL_REASON);
+            log_printf(LOG_DEBUG, "RECORD: Camera fail on camera %d, reason=%s\n", camera,
+                       camfail_reason(picture.flags));
         mask64_set_bit(failed_, static_cast<unsigned>(camera - 1));
         break;
     default: break;

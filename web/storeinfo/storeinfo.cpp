@@ -1,8 +1,12 @@
 #include "web/storeinfo/storeinfo.h"
 
 #include "drives/setup/setup.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "store/realms/realms.h"
+#include "store/record/record.h"
 #include "store/search/search.h"
 #include "store/services/services.h"
 #include "sysvars/registry/sysvars.h"
@@ -11,6 +15,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 namespace {
 
@@ -122,6 +127,21 @@ void vidcfg_upgrade(const http_request &request) {
     http_respond(request.socket, plain, done ? "OK\r\n" : "");
 }
 
+// ---------------------------------------------------------------- recording a picture
+
+void async_record_page(const http_request &request) {
+    const std::uint64_t cameras = list_string_to_mask64(request.value("seq"));
+    const int camera = cameras != 0 ? std::countr_zero(cameras) + 1 : request.number("cam");
+    const std::string &text = request.value("text");
+    async_record(camera, request.value("res"), text);
+    http_respond(request.socket, http_text_type("text/html"),
+                 "<html><body><form><input type=\"text\" name=\"async\" size=\"50\" value=\"" +
+                     std::to_string(timer_wall_seconds()) + " " + html_escape(text) +
+                     "\"></form></body></html>\r\n");
+}
+
+constexpr cgi_argument async_arguments[] = {
+    {"cam", "1"}, {"res", "med"}, {"text", ""}, {"seq", ""}};
 constexpr cgi_argument info_arguments[] = {{"format", "csv"}};
 constexpr cgi_argument index_arguments[] = {{"format", "csv"}, {"realm", "0"}, {"fileno", "0"}};
 constexpr cgi_argument upgrade_arguments[] = {{"run", ""}};
@@ -133,5 +153,6 @@ void storeinfo_init() {
     cgi_add("vrealms.cgi", vrealms, info_arguments);
     cgi_add("vindex.cgi", vindex, index_arguments);
     cgi_add("vidcfg_upgrade.cgi", vidcfg_upgrade, upgrade_arguments);
+    cgi_add("async_record.cgi", async_record_page, async_arguments);
     vparts_init();
 }

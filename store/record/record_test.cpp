@@ -1,0 +1,119 @@
+#include "store/record/record.h"
+
+#include "board/systemstate/systemstate.h"
+#include "fs/testing/cut_disk.h"
+#include "store/profiles/profiles.h"
+#include "store/testing/recording.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/cameras.h"
+#include "tests/support/home.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+using namespace testing_store;
+
+class Record : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static test_home home;
+        static testing_fat::cut_disk disk(32 << 20);
+        set_clock(1'700'000'000);
+        testing_fat::register_fat();
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        ASSERT_TRUE(configure_store(8, 2 << 20));
+        start_cameras();
+        in_task([] {
+            vidfncs_set_live_cameras(15);
+            rec_profile_init();
+            record_init();
+            set_system_up_state(SYSTEM_UP);
+        });
+        kernel::advance(2000);
+    }
+
+    // What is recorded while so much time passes.
+    static std::vector<pic_struct> record(int milliseconds, void (*meanwhile)() = [] {}) {
+        const std::uint32_t begin = fs_last_written_time();
+        kernel::advance(1000); // they bear other seconds
+        meanwhile();
+        kernel::advance(milliseconds);
+        std::vector<pic_struct> found;
+        fs_read_control *const ctl = fs_open_read();
+        std::vector<std::uint8_t> buffer(64 * 1024);
+        rec_domain domain = REC_DOMAIN_PRIMARY;
+        fs_find_pic(ctl, begin, -1, 0, &domain);
+        while (fs_read_pic(ctl, buffer, 0, 1) == FS_READ_OK)
+            found.push_back(pic_header_load(std::span(buffer).first<pic_header_size>()));
+        fs_close_read(ctl);
+        std::erase_if(found, [&](const pic_struct &each) {
+            return static_cast<std::uint32_t>(each.time) <= begin;
+        });
+        return found;
+    }
+    static int count(const std::vector<pic_struct> &all, int camera, std::uint32_t mode) {
+        return static_cast<int>(std::ranges::count_if(all, [=](const pic_struct &each) {
+            return each.camera == camera && (each.flags & PIC_REQUEST_BITS) >> 5 == mode;
+        }));
+    }
+};
+
+enum record_mode : std::uint32_t { normal = 0, alarm = 1, async = 3 };
+
+TEST_F(Record, AllCamerasWithoutASetting) {
+    const auto all = record(5000);
+    for (int camera = 1; camera <= 4; ++camera) EXPECT_GE(count(all, camera, normal), 7) << camera;
+    EXPECT_EQ(record_cameras(), 15U);
+    EXPECT_EQ(record_enabled_mask(), 1U);
+}
+
+TEST_F(Record, NothingWhilePaused) {
+    record_set_paused(true);
+    kernel::advance(1000);
+    EXPECT_TRUE(record(5000).empty());
+    EXPECT_EQ(record_cameras(), 0U);
+    record_set_paused(false);
+    EXPECT_FALSE(record(5000).empty());
+}
+
+TEST_F(Record, AnEventRecordsMoreOften) {
+    set_sysvar("rec_prof_unset_rec_mask[0]", "3");
+    as_alarm_mask_changed(6, ALARM_MASK_INPUTS);
+    kernel::advance(1000);
+    const auto all = record(5000);
+    EXPECT_EQ(record_cameras(), 7U) << "the third one for its event only";
+    EXPECT_GT(count(all, 2, alarm), count(all, 1, normal));
+    EXPECT_GT(count(all, 3, alarm), 7);
+    as_alarm_mask_changed(0, ALARM_MASK_INPUTS);
+    set_sysvar("rec_prof_unset_rec_mask[0]", "15");
+    kernel::advance(1000);
+    EXPECT_EQ(count(record(3000), 2, alarm), 0);
+}
+
+TEST_F(Record, APictureAtOnce) {
+    const auto all = record(3000, [] {
+        async_record(3, "CIF", "Door forced");
+        async_record(9, "CIF", "no such camera");
+    });
+    ASSERT_EQ(count(all, 3, async), 1);
+    const auto asked = std::ranges::find(all, std::string_view("Door forced"),
+                                         [](const pic_struct &each) { return each.alarm_text; });
+    ASSERT_NE(asked, all.end());
+    EXPECT_EQ(asked->width, 352);
+    EXPECT_EQ(imgrequest_async_count(), 0);
+}
+
+TEST_F(Record, MovesOnForThoseWhoCopy) {
+    const fs_partition_id before = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
+    int status = -1;
+    in_task([&] { status = record_move_to_next_write_partition(1); });
+    kernel::advance(2000);
+    EXPECT_EQ(status, 0);
+    EXPECT_FALSE(before == fs_domain_write_partition(REC_DOMAIN_PRIMARY));
+}
+
+} // namespace

@@ -1,0 +1,221 @@
+#include "store/writeonce/writeonce.h"
+
+#include "board/bootwords/bootwords.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
+#include "runtime/timers/timers.h"
+#include "store/protect/protect.h"
+#include "store/record/record.h"
+#include "store/services/services.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+
+namespace {
+
+// ---------------------------------------------------------------- what users set and see
+
+enum mode_bits : int { MODE_ON = 1, MODE_PAUSES = 2 };
+sv_int mode{0};
+sv_int warning_percent{10};
+sv_int reset_request{0};
+sv_word start_time{0};
+sv_word end_time{0};
+
+enum event_bits : std::uint32_t {
+    EVENT_PARTITION = 1, // the recording has moved to another one
+    EVENT_RESET = 4,
+    EVENT_WARNING_LEVEL = 8,
+    EVENT_MODE = 0x10,
+    EVENT_ALL = 0x1f,
+};
+os_event_flags events;
+std::atomic<bool> is_ready{false};
+
+void tell(std::uint32_t event, const char *what) {
+    if (is_ready)
+        os_event_flag_set(&events, event, OS_EVENT_OR);
+    else if (event == EVENT_RESET) // the others are read when the task starts
+        log_printf(LOG_DEBUG, "WO: ERROR - setting %s chg event before wonce init\n", what);
+}
+
+void set_time(sv_word &time, const char *name, std::uint32_t value) {
+    if (time.exchange(value) != value) sv_mark_changed(name);
+}
+
+std::int32_t remaining_percent() {
+    const auto all = static_cast<int>(fs_domain_partitions(REC_DOMAIN_PRIMARY));
+    if ((mode & MODE_ON) == 0 || all == 0) return 100;
+    return std::clamp(fs_write_once_files_to_go(-1), 0, all) * 100 / all;
+}
+
+// ---------------------------------------------------------------- what survives a restart
+
+enum record_flags : std::uint32_t { FLAG_FULL = 1, FLAG_RECORDING = 2, FLAG_WARNED = 4 };
+std::uint32_t flags = FLAG_RECORDING;
+
+void set_flags(std::uint32_t changed) {
+    flags = changed;
+    boot_word_write(BOOT_WORD_RECORD_FLAGS, flags);
+}
+
+std::uint32_t stored_flags() {
+    const std::uint32_t stored = boot_word_read(BOOT_WORD_RECORD_FLAGS);
+    return stored == 0 || stored >= 8 ? FLAG_RECORDING : stored;
+}
+
+// The partition at which the run began, as one number. 0 in battery memory stands for none.
+void store_range(fs_partition_id start, int warning) {
+    const std::uint32_t place =
+        start ? static_cast<std::uint32_t>(start.realm << 24 | start.file) : 0;
+    boot_word_write(BOOT_WORD_34, start ? place + 1 : 0);
+    boot_word_write(BOOT_WORD_35, start ? static_cast<std::uint32_t>(warning) + 1 : 0);
+    fs_set_write_once(start);
+}
+
+fs_partition_id stored_range() {
+    const std::uint32_t stored = boot_word_read(BOOT_WORD_34);
+    if (stored == 0) return {};
+    return {static_cast<int>((stored - 1) >> 24), static_cast<int>((stored - 1) & 0xffffff)};
+}
+
+// ---------------------------------------------------------------- the run
+
+enum zone_inputs : int { INPUT_LOW = 0, INPUT_FULL = 1 };
+
+void start_recording() {
+    log_printf(LOG_DEBUG, "WO: start_recording - curr=%d\n", (flags & FLAG_RECORDING) != 0);
+    if ((flags & FLAG_RECORDING) != 0) return;
+    log_printf(LOG_ERROR, "Write Once: Recording restarted\n");
+    set_flags(flags | FLAG_RECORDING);
+    record_set_paused(false);
+}
+
+void stop_recording() {
+    log_printf(LOG_DEBUG, "WO: stop_recording - curr=%d\n", (flags & FLAG_RECORDING) != 0);
+    if ((flags & FLAG_RECORDING) == 0) return;
+    log_printf(LOG_ERROR, "Write Once: Recording paused\n");
+    set_flags(flags & ~FLAG_RECORDING);
+    record_set_paused(true);
+}
+
+int warning_partitions() {
+    const auto all = static_cast<int>(fs_domain_partitions(REC_DOMAIN_PRIMARY));
+    return (all * std::clamp(warning_percent.load(), 0, 100) + 50) / 100;
+}
+
+void forget_conditions() {
+    if ((flags & FLAG_FULL) != 0) store_calls.set_zone_input(INPUT_FULL, false);
+    if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, false);
+    set_flags(flags & ~(FLAG_FULL | FLAG_WARNED));
+}
+
+void begin_run() {
+    forget_conditions();
+    set_time(start_time, "wo_start_time", timer_wall_seconds());
+    set_time(end_time, "wo_end_time", 0);
+    store_range(fs_write_once_start(), warning_partitions());
+    start_recording();
+}
+
+void end_run() {
+    forget_conditions();
+    set_time(start_time, "wo_start_time", 0);
+    set_time(end_time, "wo_end_time", 0);
+    store_range({}, 0);
+    start_recording();
+}
+
+void follow_full_store() {
+    if ((mode & MODE_PAUSES) != 0)
+        stop_recording();
+    else
+        start_recording();
+}
+
+// Nobody tells when space runs out: it is judged whenever a partition was begun.
+void judge() {
+    if ((flags & FLAG_FULL) != 0) return;
+    const int left = fs_write_once_files_to_go(-1);
+    if (left == 0) {
+        if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, false);
+        set_flags((flags | FLAG_FULL) & ~FLAG_WARNED);
+        set_time(end_time, "wo_end_time", timer_wall_seconds());
+        follow_full_store();
+        store_calls.set_zone_input(INPUT_FULL, true);
+    } else if (left > 0 && left <= warning_partitions() && (flags & FLAG_WARNED) == 0) {
+        log_printf(LOG_DEBUG, "WO: LOW WARNING\n");
+        store_calls.set_zone_input(INPUT_LOW, true);
+        set_flags(flags | FLAG_WARNED);
+    }
+}
+
+void serve(std::uint32_t happened) {
+    log_printf(LOG_DEBUG, "WO ev flags=%04X, flags %04X (mode=%04X)\n", happened, flags,
+               mode.load());
+    if ((happened & EVENT_RESET) != 0) begin_run();
+    if ((mode & MODE_ON) == 0) {
+        if ((happened & EVENT_MODE) != 0) end_run();
+        return;
+    }
+    if (!stored_range()) begin_run();
+    if ((happened & EVENT_MODE) != 0 && (flags & FLAG_FULL) != 0) follow_full_store();
+    if ((happened & EVENT_WARNING_LEVEL) != 0 && (flags & FLAG_WARNED) != 0) {
+        store_calls.set_zone_input(INPUT_LOW, false);
+        set_flags(flags & ~FLAG_WARNED);
+    }
+    judge();
+}
+
+// ---------------------------------------------------------------- the task
+
+void run(std::intptr_t, void *) {
+    while (fs_domain_partitions(REC_DOMAIN_PRIMARY) == 0) OS_SLEEP(2 * os_ticks_per_second());
+    fs_domain_listener_add(
+        [](const fs_partition_change &) {
+            os_event_flag_set(&events, EVENT_PARTITION, OS_EVENT_OR);
+        },
+        REC_DOMAIN_PRIMARY);
+    fs_set_write_once(stored_range());
+    if ((flags & FLAG_FULL) != 0) store_calls.set_zone_input(INPUT_FULL, true);
+    if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, true);
+    is_ready = true;
+    for (std::uint32_t happened = EVENT_PARTITION;;) {
+        serve(happened);
+        OS_EVENT_FLAG_WAIT(&events, EVENT_ALL, OS_EVENT_ANY | OS_EVENT_CONSUME, &happened);
+        // The partition counts as used from its first record on.
+        if ((happened & EVENT_PARTITION) != 0) OS_SLEEP(os_ticks_per_second());
+    }
+}
+
+} // namespace
+
+void wonce_vars_create() {
+    const sv_definition table[] = {
+        {"wo_mode", SV_SIGNED, &mode, 4, 1, [](const sv_change &) { tell(EVENT_MODE, "mode"); },
+         "1: recordings aren't overwritten; 3: recording pauses when the store is full"},
+        {"wo_warning_percent", SV_SIGNED, &warning_percent, 4, 1,
+         [](const sv_change &) { tell(EVENT_WARNING_LEVEL, "warning"); },
+         "Space that is left when the warning comes, in percent of the partitions"},
+        {"wo_reset", SV_SIGNED | SV_NO_STORE, &reset_request, 4, 1,
+         [](const sv_change &) { tell(EVENT_RESET, "reset"); },
+         "Any value: the store may be filled once more, from here on"},
+        {"wo_start_time", SV_UNSIGNED, &start_time, 4, 1, nullptr,
+         "When filling it began, in seconds since 1970; 0: it hasn't"},
+        {"wo_end_time", SV_UNSIGNED, &end_time, 4, 1, nullptr, "When it was full; 0: it isn't"},
+        {"wo_remaining_percent", SV_F_SINT | SV_READ_ONLY | SV_NO_STORE,
+         sv_function(remaining_percent), 4, 1, nullptr, "Space that is left, in percent"},
+    };
+    sv_register(SV_SYSTEM, table);
+}
+
+void wonce_init() {
+    OS_EVENT_FLAG_CREATE(&events, "wonce_ev");
+    flags = stored_flags();
+    if ((mode & MODE_ON) == 0)
+        flags |= FLAG_RECORDING;
+    else if ((flags & FLAG_RECORDING) == 0)
+        record_set_paused(true);
+    create_task("WONCE", run, 0, nullptr, 16 * 1024, 10);
+}
