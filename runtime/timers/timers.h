@@ -44,7 +44,8 @@ bool timer_is_running(const timer_record *timer);
 // 0, or -1 when it's neither running nor suspended and no call of it was still to come.
 //
 // On return its callback doesn't run and won't, so that the argument may go: a thread waits for one
-// that runs at this moment. Routines, and whoever has interrupts masked, can't wait for that.
+// that runs at this moment, and so must hold no lock that it takes. Routines, and whoever has
+// interrupts masked, can't wait for that.
 int timer_cancel(const timer_record *timer);
 // The same for a timer with both: 0, or 1 when there is none.
 int timer_cancel_callback(timer_callback callback, void *argument);
