@@ -25,9 +25,12 @@ void count_running_time(std::uint32_t seconds) {
     safe_config.last_julian = seconds;
     const auto running = static_cast<std::uint32_t>(timer_get_ticks64() / 1000);
     static const std::uint32_t earlier_runs = boot_word_read(BOOT_WORD_TOTAL_SECS);
+    static std::uint32_t stored = earlier_runs;
     safe_config.total_secs = earlier_runs + running;
     safe_config.run_secs = running;
-    if (running % store_every == 0) boot_word_write(BOOT_WORD_TOTAL_SECS, safe_config.total_secs);
+    if (safe_config.total_secs - stored < store_every) return;
+    stored = safe_config.total_secs;
+    boot_word_write(BOOT_WORD_TOTAL_SECS, stored);
 }
 
 void each_second(std::uint32_t seconds, void *) {

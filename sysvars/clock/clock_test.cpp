@@ -4,6 +4,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
+#include "tests/support/clock.h"
 
 #include <ctime>
 
@@ -30,6 +31,16 @@ const rtc_ops test_chip{
     .seconds = [](std::uint32_t *) { return chip_seconds; },
 };
 
+TEST(Clock, CountsTheSecondsOfAllRuns) {
+    test_clock::install();
+    boot_word_write(BOOT_WORD_TOTAL_SECS, 1000);
+    timer_init();
+    clock_start();
+    kernel::advance(130'500);
+    EXPECT_EQ(safe_config.total_secs, 1130U);
+    EXPECT_GE(boot_word_read(BOOT_WORD_TOTAL_SECS), 1120U); // for the next run
+}
+
 TEST(Clock, FollowsTheRealTimeClock) {
     rtc_install_ops(&test_chip);
     timer_init();
@@ -37,7 +48,6 @@ TEST(Clock, FollowsTheRealTimeClock) {
     EXPECT_EQ(timer_wall_seconds(), 1'700'000'000U);
     kernel::advance(10'500);
     EXPECT_EQ(timer_wall_seconds(), 1'700'000'010U);
-    EXPECT_EQ(safe_config.run_secs, 10U);
 
     chip_seconds += 3600; // the host slept for an hour
     kernel::advance(60'000);

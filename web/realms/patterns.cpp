@@ -83,12 +83,12 @@ request_text resolved_request(std::string_view path) {
     std::vector<std::string_view> parts;
     for (std::size_t begin = 0; begin < query;) {
         const std::size_t end = std::min(path.find_first_of("/\\", begin), query);
-        const std::string_view part = path.substr(begin, end - begin);
-        if (part == "..") {
-            if (!parts.empty()) parts.pop_back();
-        } else if (!part.empty() && part != ".") {
-            parts.push_back(part);
-        }
+        const std::string_view part = str_trim_right_set(path.substr(begin, end - begin), " ");
+        const std::string_view name = str_trim_right_set(part, " ."); // as drives read it
+        if (!name.empty())
+            parts.push_back(name);
+        else if (part == ".." && !parts.empty())
+            parts.pop_back();
         begin = end + 1;
     }
     std::string result;

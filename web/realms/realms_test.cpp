@@ -117,6 +117,7 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
         {"\\private//.\\x", "Inner"}, {"/PRIVATE", "Inner"},
         {"/pics/1/a.jpg", "Inner"},   {"/pics/a.jpg.txt", ""},
         {"/index.html", ""},          {"/x/display_pic.cgi?cam=1", "Cameras"},
+        {"/private. /x", "Inner"},    {"/open/x/.../../../private./x", "Inner"},
         {"/x?cmd=PRIVATE", "Inner"},  {"/private/x?long-enough.cgi", "Inner"},
     };
     for (const auto &each : cases)
