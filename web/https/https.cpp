@@ -156,6 +156,6 @@ void https_server(int socket, const daemon_entry &) {
         const sock_ssl_binding binding(socket, session, chain.get());
         if (binding) W_SERVER(socket);
     }
-    SSL_shutdown(session); // the peer needn't answer
-    web_finish(socket);
+    SSL_shutdown(session);
+    web_finish(socket, false); // the peer says goodbye, too
 }

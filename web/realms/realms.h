@@ -31,6 +31,7 @@ int ftp_realm_home_path(const char *realm, std::string *path);
 
 // Reads "<path>.ini", or `path` itself. False when neither is there.
 bool realm_read_file(const char *path);
+bool realms_are_defined();
 bool parse_web_realm_access(const std::string &realm, const std::string &line);
 
 enum class access_result { allowed = 0, credentials_needed = 2, forbidden = 3 };

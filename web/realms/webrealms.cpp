@@ -133,6 +133,10 @@ bool realm_read_file(const char *path) {
     return found;
 }
 
+bool realms_are_defined() {
+    return !realms.empty();
+}
+
 bool parse_web_realm_access(const std::string &realm_name, const std::string &line) {
     if (realm_name.empty() || line.find('=') == std::string::npos) return false;
     if (const std::size_t object = line.find("object"); object != std::string::npos) {

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
+#include <mutex>
 
 namespace {
 
@@ -63,22 +63,45 @@ bool is_unchanged(const web_request &request, std::uint32_t modify_time) {
     return known && modify_time != 0 && modify_time <= *known;
 }
 
+struct begun_file {
+    posix::descriptor file; // closed when the beginning is all
+    posix::stat_record status;
+    std::string beginning;
+    bool is_there = false;
+};
+
+std::string read_piece(int file, std::uint64_t left) {
+    constexpr std::uint64_t longest_piece = 64 * 1024;
+    std::string piece(std::min(left, longest_piece), '\0');
+    piece.resize(
+        static_cast<std::size_t>(std::max(posix::read(file, piece.data(), piece.size()), 0)));
+    return piece;
+}
+
+// A drive serves one call at a time. Threads that took turns at each of these calls would spend
+// their time waking each other.
+begun_file begin_file(const std::string &path) {
+    static std::mutex one_at_a_time;
+    const std::lock_guard hold(one_at_a_time);
+    begun_file begun;
+    begun.file = http_open_file(path);
+    begun.is_there = begun.file && posix::fstat(begun.file.fd(), &begun.status) == 0;
+    if (!begun.is_there) return begun;
+    begun.beginning = read_piece(begun.file.fd(), begun.status.size);
+    if (begun.beginning.size() == begun.status.size) begun.file.close();
+    return begun;
+}
+
 // The header goes out with the file's beginning.
-bool send_file(int socket, int file, const http_header &header) {
+bool send_file(int socket, const http_header &header, begun_file begun) {
     constexpr int patience_ms = 20'000;
-    std::vector<char> buffer(
-        static_cast<std::size_t>(std::clamp<std::int64_t>(header.content_length, 1, 64 * 1024)));
-    std::string head = http_format_header(header);
-    for (std::int64_t left = header.content_length; left > 0 || !head.empty();) {
-        const auto wanted =
-            static_cast<std::size_t>(std::min(left, static_cast<std::int64_t>(buffer.size())));
-        const int count = wanted > 0 ? posix::read(file, buffer.data(), wanted) : 0;
-        const sock_block blocks[] = {head,
-                                     {buffer.data(), static_cast<std::size_t>(std::max(count, 0))}};
-        if (sock_write(socket, blocks, patience_ms) != 0) return false;
-        if (count <= 0 && left > 0) return false; // shorter than announced
-        left -= count;
-        head.clear();
+    const std::string head = http_format_header(header);
+    const sock_block blocks[] = {head, begun.beginning};
+    if (sock_write(socket, blocks, patience_ms) != 0) return false;
+    for (std::uint64_t sent = begun.beginning.size(); sent < begun.status.size;) {
+        const std::string piece = read_piece(begun.file.fd(), begun.status.size - sent);
+        if (piece.empty() || http_put_line(socket, piece) != 0) return false;
+        sent += piece.size();
     }
     return true;
 }
@@ -98,10 +121,9 @@ posix::descriptor http_open_file(const std::string &path) {
 
 bool execute_get_command(const web_request &request) {
     const std::string &path = request.target.path;
-    if (is_folder(drive_path(path))) return list_folder(request);
-    const posix::descriptor file = http_open_file(path);
-    posix::stat_record status;
-    if (!file || posix::fstat(file.fd(), &status) != 0) return not_found(request, path);
+    begun_file begun = begin_file(path);
+    if (!begun.is_there)
+        return is_folder(drive_path(path)) ? list_folder(request) : not_found(request, path);
 
     const char *type = content_type_of(request.target.extension());
     if (strnicmp(request.target.extension(), "sht", 3) == 0) {
@@ -109,10 +131,11 @@ bool execute_get_command(const web_request &request) {
         return http_send_header(request.socket, {.content_type = http_text_type(type)}) == 0 &&
                send_with_includes(request, text.value_or("")) == 0;
     }
-    if (is_unchanged(request, status.modify_time))
+    if (is_unchanged(request, begun.status.modify_time))
         return http_send_header(request.socket, {.status = HTTP_NOT_MODIFIED}) == 0;
     http_header header{.content_type = type,
-                       .content_length = static_cast<std::int64_t>(status.size)};
-    if (status.modify_time != 0) header.last_modified = format_http_date(status.modify_time);
-    return send_file(request.socket, file.fd(), header);
+                       .content_length = static_cast<std::int64_t>(begun.status.size)};
+    if (begun.status.modify_time != 0)
+        header.last_modified = format_http_date(begun.status.modify_time);
+    return send_file(request.socket, header, std::move(begun));
 }

@@ -27,13 +27,15 @@ method method_of(std::string_view word) {
     return stricmp(word, "PUT") == 0 ? method::put : method::illegal;
 }
 
-void refuse(const web_request &request, http_status status) {
+// False, since something of the request may be unread.
+bool refuse(const web_request &request, http_status status) {
     static_cast<void>(http_send_response_code(request.socket, status));
+    return false;
 }
 
-void refuse_malformed(const web_request &request) {
+bool refuse_malformed(const web_request &request) {
     sec_log_access(request.peer, "GET malformed request");
-    refuse(request, HTTP_BAD_REQUEST);
+    return refuse(request, HTTP_BAD_REQUEST);
 }
 
 // While the unit starts, only this machine may change something.
@@ -41,16 +43,8 @@ bool may_change(const web_request &request) {
     return request.is_local() || system_up_state() >= SYSTEM_UP;
 }
 
-void put(web_request &request, request_reader &reader) {
-    if (hw_config.development_build) {
-        process_put_command(request, reader);
-        return;
-    }
-    log_printf(LOG_DEBUG, "W_SERVER: process PUT command: not authorised\n");
-    refuse(request, HTTP_METHOD_NOT_ALLOWED);
-}
-
-void serve(web_request &request, request_reader &reader, std::string_view line) {
+// True when the whole request was read.
+bool serve(web_request &request, request_reader &reader, std::string_view line) {
     const std::size_t space = std::min(line.find(' '), line.size());
     const method wanted = method_of(line.substr(0, space));
     const std::string_view rest = str_trim_left_set(line.substr(space), " ");
@@ -65,13 +59,18 @@ void serve(web_request &request, request_reader &reader, std::string_view line) 
     request.target = *std::move(target);
     if (wanted == method::get) {
         process_get_command(request);
-        return;
+        return true;
     }
     if (!may_change(request)) return refuse(request, HTTP_UNAVAILABLE);
-    if (wanted == method::post)
+    if (wanted == method::post) {
         execute_post_function(request, reader);
-    else
-        put(request, reader);
+    } else if (hw_config.development_build) {
+        process_put_command(request, reader);
+    } else {
+        log_printf(LOG_DEBUG, "W_SERVER: process PUT command: not authorised\n");
+        refuse(request, HTTP_METHOD_NOT_ALLOWED);
+    }
+    return false; // some clients send a line end behind the body
 }
 
 } // namespace
@@ -100,37 +99,34 @@ int web_server_init() {
     return 0;
 }
 
-void W_SERVER(int socket) {
+bool W_SERVER(int socket) {
     web_request request;
     request.socket = socket;
     if (sock_getpeername(socket, &request.peer) != 0) {
         log_printf(LOG_DEBUG, "W_SERVER: getpeername returned error\n");
-        return;
+        return true;
     }
     request_reader reader(socket);
     std::string line;
     const auto outcome = reader.line(line);
-    if (outcome == request_reader::outcome::ended) return;
+    if (outcome == request_reader::outcome::ended) return true;
     log_printf(LOG_DEBUG, "W_SERVER: %s\n", loggable(line).c_str());
-    if (outcome == request_reader::outcome::too_long) {
-        log_printf(LOG_DEBUG, "WEBAPI: Truncating request\n");
-        return refuse_malformed(request);
-    }
-    serve(request, reader, line);
+    if (outcome == request_reader::outcome::complete) return serve(request, reader, line);
+    log_printf(LOG_DEBUG, "WEBAPI: Truncating request\n");
+    refuse_malformed(request);
+    return false;
 }
 
-// An answer whose last bytes are still on their way would be lost if the connection were closed
-// while something of the request is unread.
-void web_finish(int socket) {
+void web_finish(int socket, bool has_read_all) {
     constexpr int patience_ms = 1000;
+    std::array<char, 4096> rest{};
+    if (has_read_all && recv(socket, rest.data(), 1, MSG_DONTWAIT | MSG_PEEK) <= 0) return;
     shutdown(socket, SHUT_WR);
     const std::int64_t until = kernel::now_ms() + patience_ms;
-    std::array<char, 4096> rest{};
     for (std::int64_t left = patience_ms; left > 0; left = until - kernel::now_ms())
         if (sock_read(socket, rest.data(), rest.size(), static_cast<int>(left)) <= 0) break;
 }
 
 void www_server(int socket, const daemon_entry &) {
-    W_SERVER(socket);
-    web_finish(socket);
+    web_finish(socket, W_SERVER(socket));
 }

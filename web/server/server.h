@@ -13,7 +13,9 @@ int web_server_init();
 // Serves a connection of port 80.
 void www_server(int socket, const daemon_entry &entry);
 
-// For a connection that speaks TLS (net/sockets): the request and its answer, then the orderly end
-// of the connection. The caller closes it.
-void W_SERVER(int socket);
-void web_finish(int socket);
+// The request and its answer, for a connection with or without TLS (net/sockets). True when nothing
+// of the request is left.
+bool W_SERVER(int socket);
+// Before the connection is closed: what is left is read for up to a second, since Linux would cut
+// the answer off otherwise.
+void web_finish(int socket, bool has_read_all);
