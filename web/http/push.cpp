@@ -21,6 +21,7 @@ struct http_push {
     std::int64_t bit_rate = 0;
     std::int64_t deadline = 0; // when the next bytes may go, in ms
     bool suppress_boundaries = false;
+    bool has_failed = false;
     std::unique_ptr<udp_push> packets; // null: over TCP
 };
 
@@ -69,7 +70,9 @@ int write_packets(http_push &push, const sock_block &block) {
 int write_all(http_push &push, std::span<const sock_block> blocks) {
     if (push.packets == nullptr) {
         pace(push, total_length(blocks));
-        return sock_write(push.socket, blocks, patience_ms());
+        const int status = sock_write(push.socket, blocks, patience_ms());
+        push.has_failed = status != 0;
+        return status;
     }
     const bool is_sent = std::ranges::all_of(
         blocks, [&](const sock_block &each) { return write_packets(push, each) == 0; });
@@ -103,7 +106,8 @@ http_push_owner http_begin_controlled_push(int socket, const http_push_options &
 
 void http_push_end::operator()(http_push *push) const {
     log_printf(LOG_DEBUG, "WEBAPI: http_end_controlled_push\n");
-    if (!push->suppress_boundaries && OS_SOCK_IS_CONNECTED(push->socket) != 0)
+    // Who has stopped reading doesn't get the last boundary either.
+    if (!push->has_failed && !push->suppress_boundaries && OS_SOCK_IS_CONNECTED(push->socket) != 0)
         static_cast<void>(http_put_line(push->socket, last_boundary));
     delete push;
 }
