@@ -1,0 +1,120 @@
+#!/usr/bin/env python3
+"""Live pictures as browsers, players and other viewers get them."""
+import os
+import shutil
+import subprocess
+import sys
+import tempfile
+import time
+
+from support.unit import Unit
+from support.viewers import Viewer
+
+# The second camera is plugged in by putting its picture there.
+unit = Unit(sys.argv[1], """[board]
+cameras = 2
+[cameras]
+camera1 = scene
+camera2 = picture gate.jpg
+[drives]
+sd0 = 1G
+[serial]
+com2 = standard
+""")
+unit.start()
+unit.wait_for("system up")
+
+
+def url(path, scheme="http"):
+    return f"{scheme}://127.0.0.1:{unit.offset + (443 if scheme == 'https' else 80)}/{path}"
+
+
+def curl(query, *options):
+    """The status, and what came."""
+    answer = subprocess.run(
+        ["curl", "--silent", "--insecure", "--max-time", "20", "--write-out", "%{http_code}", *options,
+         url("display_pic.cgi?" + query)], capture_output=True).stdout
+    return answer[-3:].decode(), answer[:-3]
+
+
+def expect_picture(query):
+    status, picture = curl(query)
+    unit.expect(status == "200" and picture[:2] == b"\xff\xd8" and picture[-2:] == b"\xff\xd9",
+                f"{query} gives {status} and {picture[:80]}")
+    return picture
+
+
+# ---------------------------------------------------------------- players and refusals
+
+gate = expect_picture("cam=1&fields=1")
+for query, reader, codec in [("cam=1", "mpjpeg", "mjpeg"), ("cam=1&format=mp4", "h264", "h264"),
+                             ("cam=1&format=mp4&txmode=mime", "h264", "h264")]:
+    found = subprocess.run(
+        ["ffprobe", "-v", "error", "-f", reader, "-count_frames", "-show_entries",
+         "stream=codec_name,width,height,nb_read_frames", "-of", "csv=p=0",
+         url(f"display_pic.cgi?{query}&duration=3")], capture_output=True, text=True).stdout.strip()
+    unit.expect(found.startswith(f"{codec},352,2") and int(found.split(",")[-1]) >= 5,
+                f"ffprobe finds {found!r} for {query}")
+for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&audio=on", "503"),
+                      ("cam=1&svars=on", "503"), ("cam=1&slaveip=10.0.0.1", "503")]:
+    unit.expect(curl(query)[0] == status, f"{query} isn't refused with {status}")
+
+# ---------------------------------------------------------------- a camera without signal
+
+lost = expect_picture("cam=2&fields=1")
+with open(unit.path("gate.jpg"), "wb") as file:
+    file.write(gate)
+unit.wait_for("reported camera 2: restored")
+unit.expect(len(expect_picture("cam=2&fields=1")) != len(lost), "the camera doesn't come back")
+watching = Viewer(unit, "cam=2&repcamfail=1")
+os.remove(unit.path("gate.jpg"))
+unit.wait_for("Camera fail on camera 2")
+watching.close()
+
+# ---------------------------------------------------------------- viewers who don't read
+
+
+def tasks():
+    return len(os.listdir(f"/proc/{unit.process.pid}/task"))
+
+
+subprocess.run(["curl", "--silent", url("x.frm?web_push_timeout=3")])
+watching = Viewer(unit, "cam=1")
+usual = watching.rate(5)
+before = tasks()
+lazy = [Viewer(unit, "cam=1") for _ in range(50)]
+for gone in [Viewer(unit, "cam=1") for _ in range(50)]:
+    gone.close()
+rate = watching.rate(5)
+# Other tests run beside this one.
+unit.expect(rate > usual / 2, f"a viewer gets {rate} pictures a second instead of {usual}")
+end = time.monotonic() + 30
+while tasks() > before + 5:
+    unit.expect(time.monotonic() < end, "viewers who don't read are still served")
+    time.sleep(0.2)
+
+# ---------------------------------------------------------------- a browser
+
+
+def screenshot(scheme):
+    folder = tempfile.mkdtemp()
+    path = os.path.join(folder, "page.png")
+    options = ["--headless", "--disable-gpu", "--no-first-run", "--disable-background-networking",
+               "--disable-component-update", "--disable-sync", "--ignore-certificate-errors",
+               f"--user-data-dir={folder}/user", "--timeout=3000", f"--screenshot={path}"]
+    if os.getuid() == 0:
+        options.append("--no-sandbox")
+    subprocess.run([browser, *options, url("", scheme)], capture_output=True, timeout=60)
+    unit.expect(os.path.exists(path), f"{browser} takes no picture over {scheme}")
+    with open(path, "rb") as file:
+        picture = file.read()
+    shutil.rmtree(folder, ignore_errors=True)
+    return picture
+
+
+browser = shutil.which("chromium")
+if browser is None:
+    print("chromium isn't installed: the first page wasn't looked at")
+    sys.exit()
+for scheme in "http", "https":
+    unit.expect(screenshot(scheme) != screenshot(scheme), f"nothing moves over {scheme}")
