@@ -117,13 +117,15 @@ int picture_coder::encode(job &work, cw_frame &frame) {
 int picture_coder::code_jpeg(job &work) {
     if (!prepare(work, codec::jpeg, 1)) return error;
     int &quality = work.state.jpeg_quality;
+    const bool follows_target = work.wanted.quality <= 0;
+    if (!follows_target) quality = std::min(work.wanted.quality, 255);
     cw_frame frame{.quality = quality};
     const int size = encode(work, frame);
     // Snow after a dark night, say: the quality that fitted the night never lets it through.
     if (size == no_room) quality = std::min(2 * quality, 255);
     if (size <= 0) return size;
     work.coded.quality = quality;
-    if (work.wanted.target > 0)
+    if (follows_target && work.wanted.target > 0)
         quality =
             cw_jpeg_quality_step(quality, size, std::max(work.wanted.target - jpeg_header, 1));
     return size;

@@ -118,6 +118,10 @@ void pretrig_init() {
     OS_ASSERT(create_task("Archiver", run_archiver, 0, nullptr, 0x4000, 10) != nullptr, 0);
 }
 
+bool pretrig_has_buffer(int camera) {
+    return camera >= 1 && camera <= cameras && capacity(camera - 1) > 0;
+}
+
 int pretrig_codec_data_write(const img_ref &picture) {
     const int index = picture->picture->camera - 1;
     const std::size_t most = index >= 0 && index < cameras ? capacity(index) : 0;

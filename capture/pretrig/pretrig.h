@@ -13,6 +13,9 @@
 // Creates the settings and the task "Archiver". Once, before "stored settings".
 void pretrig_init();
 
+// Whether pictures of the camera are kept, as the settings are now.
+bool pretrig_has_buffer(int camera);
+
 // Keeps the picture, and forgets the camera's oldest one when there are too many. 0, or -1 for a
 // camera without a buffer.
 int pretrig_codec_data_write(const img_ref &picture);

@@ -34,16 +34,26 @@ collection_profile current_record_profile(int camera);
 // The settings, in settings.cpp and recording.cpp.
 void create_transmission_settings();
 void create_record_settings();
+void create_channel_settings();
+void create_pretrigger_settings();
+void create_descriptions();
+
+// What the camera's channel profile of this half hour, if it has one, says instead.
+void apply_channel_profile(int camera, int state, bool in_override, collection_profile &profile);
+// For the buffer with pictures from before an event.
+collection_profile pretrigger_profile(int camera);
 bool shares_record_streams();
 
 // ---------------------------------------------------------------- requesters (requests.cpp)
 
 // Streams of the codecs. Those of viewers have the number of their level.
 inline constexpr int record_stream = 6;
+inline constexpr int pretrigger_stream = 9;
 
 void create_requesters();
 // -1 for a camera that there isn't.
 int live_requester(int camera, int level);
 int record_requester(int camera);
+int pretrigger_requester(int camera);
 
 } // namespace profiles

@@ -31,8 +31,9 @@ int requester_for(const profile_session &session, int camera) {
         return live_requester(camera, level);
     const collection_profile wanted = transmission_profile(camera, level);
     const collection_profile recorded = current_record_profile(camera);
-    const bool is_same =
-        wanted.compression == recorded.compression && wanted.resolution == recorded.resolution;
+    const bool is_same = wanted.compression == recorded.compression &&
+                         wanted.resolution == recorded.resolution && recorded.interval() > 0 &&
+                         recorded.interval() <= wanted.interval();
     log_printf(LOG_DEBUG,
                "REC_PROF: profile_share_rec, sharing %d, match compression %d (%d), match "
                "resolution %d (%s)\n",

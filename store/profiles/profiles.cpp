@@ -87,6 +87,9 @@ using namespace profiles;
 void rec_profile_init() {
     create_transmission_settings();
     create_record_settings();
+    create_channel_settings();
+    create_pretrigger_settings();
+    create_descriptions();
     create_requesters();
     imgrequest_set_profile_resolution(resolution_by_name);
     picture_calls.transmission = describe_for_viewers;

@@ -74,8 +74,8 @@ struct profile_viewer {
 
 // Null when it can't be done.
 profile_session *profile_attach_live(const profile_viewer &viewer);
-// The same, but cameras that are recorded as the level wants them aren't compressed once more;
-// unless the setting "share_rec_stream" is 0.
+// The same, but cameras that are recorded as the level wants them, and as often, aren't compressed
+// once more; unless the setting "share_rec_stream" is 0.
 profile_session *profile_share_rec(const profile_viewer &viewer);
 // Ends either. No callback runs once it has returned; the queue stays the viewer's.
 int profile_detach_live(profile_session *session);
@@ -98,6 +98,10 @@ mask64 profile_recorded_cameras();
 std::uint32_t profile_record_interval(int camera);
 // The scheduler's requester for the pictures that are recorded; -1 for a camera that there isn't.
 int profile_record_requester(int camera);
+
+// Lets cameras that have a pre-trigger buffer fill it, and the others not. One thread calls it now
+// and then.
+void profile_follow_pretrigger();
 
 // An event makes the camera record with its event profile.
 void profile_set_event(int camera, bool on);

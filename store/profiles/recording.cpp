@@ -67,14 +67,16 @@ collection_profile record_profile(int camera, int state) {
     const int whose = one_for_all != 0 ? 0 : camera;
     const int interval = value_of(set[MS], whose);
     const int size = value_of(set[TARGET], whose);
-    return {.bit_rate = value_of(set[BIT_RATE], whose),
-            .quality = value_of(set[QUALITY], whose),
-            .mpeg_interval = interval,
-            .gov_length = value_of(set[GOP_RATIO], whose),
-            .jpeg_size = size > 0 ? size : usual_size(),
-            .jpeg_interval = interval,
-            .resolution = value_of(set[RES], whose),
-            .compression = value_of(set[COMP], whose)};
+    collection_profile profile = {.bit_rate = value_of(set[BIT_RATE], whose),
+                                  .quality = value_of(set[QUALITY], whose),
+                                  .mpeg_interval = interval,
+                                  .gov_length = value_of(set[GOP_RATIO], whose),
+                                  .jpeg_size = size > 0 ? size : usual_size(),
+                                  .jpeg_interval = interval,
+                                  .resolution = value_of(set[RES], whose),
+                                  .compression = value_of(set[COMP], whose)};
+    apply_channel_profile(camera, state, schedule == PROFILE_OVERRIDE, profile);
+    return profile;
 }
 
 collection_profile current_record_profile(int camera) {

@@ -15,7 +15,7 @@ namespace profiles {
 
 namespace {
 
-enum priority : int { first = 0, last = 2 };
+enum priority : int { first = 0, between = 1, last = 2 };
 
 // Asks for one picture after the other. Its calls run one at a time.
 class collector {
@@ -29,6 +29,7 @@ class collector {
   private:
     bool is_recording() const { return stream_ == record_stream; }
     collection_profile profile() const {
+        if (stream_ == pretrigger_stream) return pretrigger_profile(camera_);
         return is_recording() ? current_record_profile(camera_)
                               : transmission_profile(camera_, stream_);
     }
@@ -88,7 +89,8 @@ class collector {
         request.source = safe_config.camera_types.at(static_cast<std::size_t>(camera_)) > 2
                              ? SOURCE_IP_CAMERA
                              : SOURCE_LOCAL;
-        request.priority = is_recording() ? first : last;
+        request.priority = is_recording() ? first : stream_ == pretrigger_stream ? between : last;
+        request.mode = stream_ == pretrigger_stream ? COLLECT_PRETRIGGER : COLLECT_NORMAL;
         request.stream = stream_;
         request.interval = std::min(wanted.interval(), slowest);
         request.resolution = wanted.resolution;
@@ -114,6 +116,7 @@ class collector {
 struct camera_collectors {
     std::array<std::unique_ptr<collector>, profile_levels> live;
     std::unique_ptr<collector> record;
+    std::unique_ptr<collector> pretrigger;
 };
 std::array<camera_collectors, profile_cameras> collectors;
 
@@ -140,6 +143,7 @@ void create_requesters() {
             own.live.at(static_cast<std::size_t>(level)) =
                 std::make_unique<collector>(camera, level);
         own.record = std::make_unique<collector>(camera, record_stream);
+        own.pretrigger = std::make_unique<collector>(camera, pretrigger_stream);
     }
     log_printf(LOG_DEBUG, "REC_PROF: Finished creating image requesters..\n");
 }
@@ -151,6 +155,10 @@ int live_requester(int camera, int level) {
 
 int record_requester(int camera) {
     return handle_of(collectors.at(static_cast<std::size_t>(camera)).record);
+}
+
+int pretrigger_requester(int camera) {
+    return handle_of(collectors.at(static_cast<std::size_t>(camera)).pretrigger);
 }
 
 } // namespace profiles

@@ -19,7 +19,9 @@ using namespace testing_store;
 class Record : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        static test_home home;
+        // The second codec's cameras have pictures from before an event.
+        static test_home home("[board]\ncodecs = 2\n[cameras]\ncamera1 = scene\ncamera2 = "
+                              "scene\ncamera3 = scene\ncamera4 = scene\n");
         static testing_fat::cut_disk disk(32 << 20);
         set_clock(1'700'000'000);
         testing_fat::register_fat();
@@ -37,9 +39,10 @@ class Record : public testing::Test {
     }
 
     // What is recorded while so much time passes.
-    static std::vector<pic_struct> record(int milliseconds, void (*meanwhile)() = [] {}) {
+    static std::vector<pic_struct> record(
+        int milliseconds, void (*meanwhile)() = [] {}) {
         const std::uint32_t begin = fs_last_written_time();
-        kernel::advance(1000); // they bear other seconds
+        kernel::advance(2000); // they bear other seconds
         meanwhile();
         kernel::advance(milliseconds);
         std::vector<pic_struct> found;
@@ -62,7 +65,7 @@ class Record : public testing::Test {
     }
 };
 
-enum record_mode : std::uint32_t { normal = 0, alarm = 1, async = 3 };
+enum record_mode : std::uint32_t { normal = 0, alarm = 1, before_alarm = 2, async = 3 };
 
 TEST_F(Record, AllCamerasWithoutASetting) {
     const auto all = record(5000);
@@ -92,6 +95,22 @@ TEST_F(Record, AnEventRecordsMoreOften) {
     set_sysvar("rec_prof_unset_rec_mask[0]", "15");
     kernel::advance(1000);
     EXPECT_EQ(count(record(3000), 2, alarm), 0);
+}
+
+TEST_F(Record, AnEventShowsWhatWasBeforeIt) {
+    set_sysvar("rec_prof_unset_rec_mask[0]", "1");
+    set_sysvar("rec_prof_pretrig_pictures[1]", "5");
+    kernel::advance(3000);
+    EXPECT_EQ(record_cameras(), 1U);
+    const auto all = record(0, [] {
+        as_alarm_mask_changed(2, ALARM_MASK_INPUTS);
+        kernel::advance(3000);
+    });
+    EXPECT_EQ(count(all, 2, before_alarm), 5);
+    EXPECT_GT(count(all, 2, alarm), 10);
+    as_alarm_mask_changed(0, ALARM_MASK_INPUTS);
+    set_sysvar("rec_prof_pretrig_pictures[1]", "0");
+    set_sysvar("rec_prof_unset_rec_mask[0]", "15");
 }
 
 TEST_F(Record, APictureAtOnce) {

@@ -3,6 +3,7 @@
 #include "board/systemstate/systemstate.h"
 #include "capture/camfail/camfail.h"
 #include "capture/jfif/jfif.h"
+#include "capture/pretrig/pretrig.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -83,11 +84,13 @@ bool recorder::open() {
     if (own_context_ == nullptr)
         log_printf(LOG_DEBUG, "RECORD: record_process, seqcam_init failed\n");
     *context_.lock() = own_context_;
+    if (own_context_ != nullptr) pretrig_set_queue(domain_, seqcam_queue(own_context_));
     return own_context_ != nullptr;
 }
 
 void recorder::close() {
     *context_.lock() = nullptr;
+    pretrig_set_queue(domain_, -1);
     is_running_ = false;
     cameras_ = 0;
     record_tell_cameras();
@@ -107,6 +110,7 @@ bool recorder::run() {
         is_running_ = true;
         while (system_up_state() != SYSTEM_STOPPING) {
             follow_cameras();
+            if (domain_ == REC_DOMAIN_PRIMARY) profile_follow_pretrigger();
             std::uint32_t events = 0;
             seqcam_wait(own_context_, ~std::uint32_t{0}, &events, os_ticks_per_second());
             store_queued();

@@ -54,6 +54,7 @@ std::int32_t remaining_percent() {
 
 enum record_flags : std::uint32_t { FLAG_FULL = 1, FLAG_RECORDING = 2, FLAG_WARNED = 4 };
 std::uint32_t flags = FLAG_RECORDING;
+fs_partition_id run_start; // none: no run has begun
 
 void set_flags(std::uint32_t changed) {
     flags = changed;
@@ -66,7 +67,8 @@ std::uint32_t stored_flags() {
 }
 
 // The partition at which the run began, as one number. 0 in battery memory stands for none.
-void store_range(fs_partition_id start, int warning) {
+void set_range(fs_partition_id start, int warning) {
+    run_start = start;
     const std::uint32_t place =
         start ? static_cast<std::uint32_t>(start.realm << 24 | start.file) : 0;
     boot_word_write(BOOT_WORD_34, start ? place + 1 : 0);
@@ -115,7 +117,7 @@ void begin_run() {
     forget_conditions();
     set_time(start_time, "wo_start_time", timer_wall_seconds());
     set_time(end_time, "wo_end_time", 0);
-    store_range(fs_write_once_start(), warning_partitions());
+    set_range(fs_write_once_start(), warning_partitions());
     start_recording();
 }
 
@@ -123,7 +125,7 @@ void end_run() {
     forget_conditions();
     set_time(start_time, "wo_start_time", 0);
     set_time(end_time, "wo_end_time", 0);
-    store_range({}, 0);
+    set_range({}, 0);
     start_recording();
 }
 
@@ -159,7 +161,7 @@ void serve(std::uint32_t happened) {
         if ((happened & EVENT_MODE) != 0) end_run();
         return;
     }
-    if (!stored_range()) begin_run();
+    if (!run_start) begin_run();
     if ((happened & EVENT_MODE) != 0 && (flags & FLAG_FULL) != 0) follow_full_store();
     if ((happened & EVENT_WARNING_LEVEL) != 0 && (flags & FLAG_WARNED) != 0) {
         store_calls.set_zone_input(INPUT_LOW, false);
@@ -174,10 +176,11 @@ void run(std::intptr_t, void *) {
     while (fs_domain_partitions(REC_DOMAIN_PRIMARY) == 0) OS_SLEEP(2 * os_ticks_per_second());
     fs_domain_listener_add(
         [](const fs_partition_change &) {
-            os_event_flag_set(&events, EVENT_PARTITION, OS_EVENT_OR);
+            if ((mode & MODE_ON) != 0) os_event_flag_set(&events, EVENT_PARTITION, OS_EVENT_OR);
         },
         REC_DOMAIN_PRIMARY);
-    fs_set_write_once(stored_range());
+    run_start = stored_range();
+    fs_set_write_once(run_start);
     if ((flags & FLAG_FULL) != 0) store_calls.set_zone_input(INPUT_FULL, true);
     if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, true);
     is_ready = true;
