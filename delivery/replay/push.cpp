@@ -78,9 +78,11 @@ replay_push::replay_push(const replay_request &wanted, const http_request &reque
 }
 
 replay_push::~replay_push() {
+    if (!has_thread_) return;
     const kernel::cancel_hold hold;
     must_stop_ = true;
-    finish();
+    os_sem_post(&filled_);
+    OS_THREAD_DELETE_WAIT(&thread_);
 }
 
 bool replay_push::begin(const replay_picture &first) {
@@ -146,11 +148,9 @@ bool replay_push::add(replay_picture picture) {
 }
 
 void replay_push::finish() {
-    if (!has_thread_) return;
     is_complete_ = true;
     os_sem_post(&filled_);
-    OS_THREAD_DELETE_WAIT(&thread_);
-    has_thread_ = false;
+    while (is_running_) os_sem_timedwait(&room_, second);
 }
 
 // ---------------------------------------------------------------- the task

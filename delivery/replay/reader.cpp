@@ -1,10 +1,13 @@
 #include "delivery/replay/reader.h"
 
+#include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
+
+std::atomic<bool> replay_debug{false};
 
 namespace {
 
@@ -196,6 +199,10 @@ int replay_reader::read(replay_picture &into) {
         if (!is_wanted(place, is_known)) continue;
         into.record.assign(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(length_));
         into.place = place;
+        if (replay_debug)
+            log_printf(LOG_DEBUG, "REP_SERV: read camera %d, %u.%03u, pos = (%d, %d, %d)\n",
+                       header_in(buffer_).camera, place.seconds, place.milliseconds, place.realm,
+                       place.file, place.img);
         into.is_known = is_known;
         return FS_READ_OK;
     }

@@ -5,6 +5,7 @@
 #include "delivery/replay/request.h"
 #include "store/search/search.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -15,6 +16,9 @@ struct replay_picture {
     // that he sees where he stands.
     bool is_known = false;
 };
+
+// Each picture that is read gets a line in the log.
+extern std::atomic<bool> replay_debug;
 
 class replay_reader {
   public:

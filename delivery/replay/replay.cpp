@@ -5,6 +5,7 @@
 #include "delivery/replay/reader.h"
 #include "delivery/replay/request.h"
 #include "delivery/replay/sessions.h"
+#include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -13,6 +14,7 @@
 #include "sysvars/core/core.h"
 
 #include <bit>
+#include <cstdio>
 #include <cstdlib>
 #include <utility>
 
@@ -34,12 +36,11 @@ class extent {
         ++pictures_;
         return true;
     }
-    // `now` counts when the replay has caught up with the present.
-    bool is_complete(std::uint32_t now) const {
-        return (wanted_.pictures != 0 && pictures_ >= wanted_.pictures) ||
-               (wanted_.duration != 0 && first_ != 0 && now > first_ + wanted_.duration + 1);
+    bool has_all_pictures() const { return wanted_.pictures != 0 && pictures_ >= wanted_.pictures; }
+    // For a replay that has caught up with the present.
+    bool is_over(std::uint32_t now) const {
+        return wanted_.duration != 0 && first_ != 0 && now > first_ + wanted_.duration + 1;
     }
-    bool is_complete() const { return wanted_.pictures != 0 && pictures_ >= wanted_.pictures; }
 
   private:
     const replay_request &wanted_;
@@ -47,20 +48,23 @@ class extent {
     int pictures_ = 0;
 };
 
-// The next picture. A replay that has caught up with the recording waits for what comes.
+// What comes next may still be recorded.
+bool has_more_to_come(const replay_request &wanted) {
+    return !wanted.is_backward() && !wanted.is_step() && (record_cameras() & wanted.cameras) != 0;
+}
+
+// The next picture, while `goes_on` says so at each pause.
+template <typename Condition>
 bool read_next(replay_reader &reader, replay_picture &picture, const replay_request &wanted,
-               const extent &shown, const replay_push &push) {
+               Condition &&goes_on) {
     constexpr int pause = 5;
-    while (push.is_running()) {
+    for (;;) {
         const int status = reader.read(picture);
         if (status == FS_READ_OK) return true;
-        if (status == FS_READ_LIMIT) continue;
-        if (status != FS_READ_END || wanted.is_backward() || wanted.is_step() ||
-            record_enabled_mask() == 0 || shown.is_complete(timer_wall_seconds()))
-            return false;
-        OS_SLEEP(pause);
+        const bool waits = status == FS_READ_END && has_more_to_come(wanted);
+        if ((status != FS_READ_LIMIT && !waits) || !goes_on()) return false;
+        if (waits) OS_SLEEP(pause);
     }
-    return false;
 }
 
 http_status play(const replay_request &wanted, const http_request &request) {
@@ -69,9 +73,13 @@ http_status play(const replay_request &wanted, const http_request &request) {
     if (wanted.forgets_place) session.forget();
     replay_reader reader(wanted, session.place(wanted.cameras));
     replay_picture picture;
-    int status = reader.read(picture);
-    while (status == FS_READ_LIMIT && !session.is_superseded()) status = reader.read(picture);
-    if (status != FS_READ_OK) return HTTP_NOT_FOUND;
+    constexpr std::int64_t patience_ms = 10'000;
+    const std::int64_t begin = kernel::now_ms();
+    const bool has_picture = read_next(reader, picture, wanted, [&] {
+        return !session.is_superseded() && kernel::now_ms() < begin + patience_ms &&
+               OS_SOCK_IS_CONNECTED(request.socket) != 0;
+    });
+    if (!has_picture) return HTTP_NOT_FOUND;
 
     std::unique_ptr<replay_sound> sound;
     if (wanted.wants_audio()) {
@@ -86,9 +94,10 @@ http_status play(const replay_request &wanted, const http_request &request) {
     replay_push push(wanted, request, session, std::move(sound));
     if (!push.begin(picture)) return HTTP_OK; // the viewer has gone
     extent shown(wanted);
+    const auto goes_on = [&] { return push.is_running() && !shown.is_over(timer_wall_seconds()); };
     while (shown.count(picture) && push.add(std::move(picture))) {
         const bool is_still = wanted.control == replay_control::stop;
-        if (is_still || shown.is_complete() || !read_next(reader, picture, wanted, shown, push))
+        if (is_still || shown.has_all_pictures() || !read_next(reader, picture, wanted, goes_on))
             break;
     }
     push.finish();
@@ -135,8 +144,22 @@ void replay_pic(const http_request &request) {
     if (status != HTTP_OK) http_send_response_code(request.socket, status);
 }
 
+int set_debug(tn_session *session) {
+    std::FILE *const out = OS_THREAD_STDOUT_GET();
+    int on = 0;
+    if (std::sscanf(session->line, "%*s %d", &on) < 1) {
+        std::fprintf(out, "No parameter specified (1:Debug On, 0:Debug Off)\r\n"
+                          "Usage: REPLAYDEBUG <1 | 0>\r\n");
+        return 0;
+    }
+    std::fprintf(out, "%s replay server debug messages\r\n", on != 0 ? "Enabling" : "Disabling");
+    replay_debug = on != 0;
+    return 0;
+}
+
 } // namespace
 
 void rep_serv_init() {
     cgi_add("replay_pic.cgi", replay_pic, replay_arguments());
+    tn_cmd_add("REPLAYDEBUG", set_debug, "Replay server debug messages on (1), off (0)\r\n");
 }

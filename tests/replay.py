@@ -1,0 +1,104 @@
+#!/usr/bin/env python3
+"""What the cameras recorded is replayed: played, paused, fast both ways and from another time on,
+with each picture in its place, none twice and none missing. Players show every kind of video."""
+import http.client
+import shutil
+import struct
+import subprocess
+import sys
+import time
+import urllib.request
+
+from support.unit import Unit
+
+PLAYED = [("mpjpeg", ""), ("mpjpeg", ""), ("m4v", "format=asf"), ("h264", "format=asf")]
+
+unit = Unit(sys.argv[1])
+
+
+def get(path, form=None):
+    url = f"http://127.0.0.1:{80 + unit.offset}/{path}"
+    with urllib.request.urlopen(url, form, 30) as answer:
+        try:
+            return answer.read()
+        except http.client.IncompleteRead as endless:
+            return endless.partial
+
+
+def recorded():
+    """Camera and time, in milliseconds, of every record, by time."""
+    found = []
+    for line in get("vparts.cgi?format=csv").decode().split("\n"):
+        if line:
+            number = int(line.split(", ")[2][-9:-4])
+            index = get(f"vindex.cgi?realm=0&fileno={number}&format=csv").decode()
+            rows = [row.split(", ") for row in index.splitlines() if row]
+            found += [(int(row[1]) + 1, int(row[3]) * 1000 + int(row[4])) for row in rows]
+    return sorted(found, key=lambda each: each[1])
+
+
+def replay(**options):
+    """The same of the pictures that a viewer gets."""
+    options = {"id": 1, "format": "jpeg", "txmode": "binary", "seq": "3", **options}
+    stream = get("replay_pic.cgi?" + "&".join(f"{key}={value}" for key, value in options.items()))
+    found = []
+    while stream:
+        kind, _, length = struct.unpack_from(">BBI", stream)
+        if kind != 9:  # information about the stream
+            camera, = struct.unpack_from(">i", stream, 6 + 8)
+            seconds, milliseconds = struct.unpack_from(">iI", stream, 6 + 44)
+            found.append((camera, seconds * 1000 + milliseconds % 1000))
+        stream = stream[6 + length:]
+    return found
+
+
+def expect_run(what, got, every, begin, count):
+    """`count` pictures, backwards when it is negative, from that place among all on."""
+    expected = every[begin:begin + count] if count > 0 else every[begin + count + 1:begin + 1][::-1]
+    unit.expect(got == expected, f"{what}: {got} instead of {expected}")
+
+
+unit.start()
+unit.wait_for("system up")
+settings = "&".join([f"global_normal_unset_ms[{camera}]=100" for camera in range(4)] +
+                    [f"global_normal_unset_comp[{camera}]={kind}"
+                     for camera, kind in enumerate((0, 0, 1, 4))])
+get("x.frm", settings.encode())
+time.sleep(1)
+begin = int(time.time()) + 1
+time.sleep(6)
+every = [each for each in recorded() if each[0] <= 2]
+
+played = replay(control="play", time=begin, duration=2)
+at = every.index(played[0])
+unit.expect(abs(played[0][1] - begin * 1000) < 500, f"{played[0]} is not at {begin}")
+unit.expect(len(played) > 5, f"{len(played)} pictures in 2 seconds")
+expect_run("play", played, every, at, len(played))
+at += len(played) - 1
+expect_run("pause", replay(control="stop"), every, at, 1)
+expect_run("fast forward", replay(control="ffwd", fields=15), every, at + 1, 15)
+at += 15
+expect_run("a step", replay(control="ffwd", fields=1), every, at + 1, 1)
+expect_run("fast back", replay(control="rwnd", ffmult=8, fields=20), every, at, -20)
+jumped = replay(control="stop", time=begin + 2)
+at = every.index(jumped[0])
+unit.expect(abs(jumped[0][1] - begin * 1000 - 2000) < 500, f"{jumped[0]} is not at {begin + 2}")
+expect_run("play after a jump", replay(control="play", fields=10), every, at + 1, 10)
+
+# Up to the present, and on with what is being recorded.
+latest = replay(control="play", time=int(time.time()) - 1, duration=3)
+every = [each for each in recorded() if each[0] <= 2]
+expect_run("the present", latest, every, every.index(latest[0]), len(latest))
+
+if shutil.which("ffprobe") is None:
+    print("no ffprobe: players aren't tried")
+    sys.exit()
+for camera, (kind, how) in enumerate(PLAYED, 1):
+    stream = get(f"replay_pic.cgi?id=2&seq={1 << camera - 1:x}&control=ffwd&pframes=on"
+                 f"&time={begin}&duration=3&{how}")
+    shown = subprocess.run(["ffprobe", "-v", "warning", "-f", kind, "-count_frames", "-show_entries",
+                            "stream=width,height,nb_read_frames", "-of", "csv=p=0", "-"],
+                           input=stream, capture_output=True)
+    width, height, pictures = map(int, shown.stdout.split(b","))
+    unit.expect((width, height) == (704, 512) and pictures > 5 and not shown.stderr,
+                f"{kind}: {pictures} pictures of {width} x {height}, {shown.stderr}")
