@@ -82,11 +82,11 @@ void take_requests(std::intptr_t, void *) {
 
 void process_pictures(std::intptr_t, void *) {
     log_printf(LOG_DEBUG, "IMG_COLLECTION: process_thread started\r\n");
-    const visual_context context = visualContextCreate();
-    if (visualContextInit(context) != 0)
-        log_printf(LOG_DEBUG, "IMG_COLLECTION: no coprocessor context for scaling\n");
+    visual_context context = 0;
     for (;;) {
         collection *const one = shared.filled.receive();
+        // A coprocessor that was too busy to answer is asked again with the next picture.
+        if (context == 0) context = visualContextCreate();
         process(context, *one);
         shared.empty.send(one);
     }

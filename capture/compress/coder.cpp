@@ -25,11 +25,6 @@ const char *codec_name(codec kind) {
 
 } // namespace
 
-int picture_coder::open() {
-    context_ = visualContextCreate();
-    return visualContextInit(context_);
-}
-
 void picture_coder::code(PICREQ &request) {
     for (int which = 0; which < request.wanted.picture_count; ++which)
         if (!code_picture(request, which)) request.status = PICTURE_NO_MEMORY;
@@ -88,6 +83,8 @@ bool picture_coder::prepare(job &work, codec kind, int gov_length) {
                    state.shape.width, shape.height, state.shape.height);
     state.encoder.reset();
     state.shape = shape;
+    // A coprocessor that was too busy to answer is asked again with the next picture.
+    if (context_ == 0) context_ = visualContextCreate();
     state.encoder.reset(cw_encoder_open(kind, shape.width, shape.height, context_, gov_length));
     if (state.encoder != nullptr) return true;
     log_printf(LOG_DEBUG, "COMPRESS: compress_%s, failed cw_encoder_init, res=%d, cam=%d\r\n",

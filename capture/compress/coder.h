@@ -15,9 +15,6 @@ class picture_coder {
   public:
     explicit picture_coder(coded_ring &ring) : ring_(ring) {}
 
-    // 0 or -1.
-    int open();
-
     // Fills in what became of every picture. They stay in the ring until they are released there,
     // in this order.
     void code(PICREQ &request);

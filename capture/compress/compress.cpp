@@ -42,7 +42,6 @@ void take_picture(PICREQ &request) {
 void code_pictures(std::intptr_t, void *) {
     log_printf(LOG_DEBUG, "Compress task started\r\n");
     picture_coder coder(compression.ring);
-    if (coder.open() != 0) log_printf(LOG_DEBUG, "COMPRESS: no coprocessor context\n");
     for (;;) {
         PICREQ *const request = compression.to_code.receive();
         coder.code(*request);

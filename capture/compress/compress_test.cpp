@@ -110,8 +110,14 @@ class Compress : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         ASSERT_EQ(start_coprocessor(), 0);
+        // While the unit starts the coprocessor may be too busy to answer. Pictures come later.
+        dsp::set_fate_rule([](auto) { return dsp::fate{.lost = true}; });
         compress_init(false, {.next = next_request, .finished = take});
         ASSERT_EQ(compress_ready(), 1);
+        kernel::advance(1100);
+        collect({request_for({{0, stream_of(RES_CIF, COMPRESS_JPEG, 10'000)}})});
+        kernel::advance(5000);
+        dsp::set_fate_rule(nullptr);
     }
     void TearDown() override { EXPECT_EQ(segments_in_use(), 0); }
 };

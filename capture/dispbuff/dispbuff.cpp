@@ -236,7 +236,7 @@ int dispbuff_init(int segments) {
         return -1;
     }
     the_pool = new buffer_pool(static_cast<std::byte *>(memory), segments);
-    tn_cmd_add("DBINFO", show_buffers, "Print out DISPBUFF information\r\n");
+    tn_cmd_add("DBINFO", show_buffers, "Print out DISBUFF information\r\n");
     return 0;
 }
 
