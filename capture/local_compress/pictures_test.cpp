@@ -154,6 +154,38 @@ TEST_F(Pictures, APulledCameraFailsAloneAndComesBack) {
     }
 }
 
+TEST_F(Pictures, GoOnAfterFaultsOfTheCoprocessor) {
+    std::deque<watched_stream> streams;
+    for (const int compression : {COMPRESS_JPEG, COMPRESS_H264, COMPRESS_MPEG4_GOV})
+        streams.emplace_back(collection_request{.camera = 1,
+                                                .stream = compression,
+                                                .interval = 40,
+                                                .resolution = RES_CIF,
+                                                .compression = {compression},
+                                                .target = 100'000,
+                                                .gov_length = 10});
+    std::deque<viewer> viewers;
+    for (const watched_stream &each : streams) viewers.emplace_back(each, 500);
+    static int calls; // every third one meets its fate
+    for (const dsp::fate_rule rule : {
+             dsp::fate_rule{[](auto) { return dsp::fate{.refused = ++calls % 3 == 0}; }},
+             dsp::fate_rule{[](auto) { return dsp::fate{.lost = ++calls % 3 == 0}; }},
+             dsp::fate_rule{[](auto) { return dsp::fate{.delay_ms = ++calls % 3 * 700}; }},
+         }) {
+        dsp::set_fate_rule(rule);
+        kernel::advance(5000);
+        dsp::set_fate_rule(nullptr);
+        kernel::advance(3000);
+        for (viewer &each : viewers) each.read();
+        kernel::advance(1000);
+        for (viewer &each : viewers) {
+            const std::vector<img_ref> pictures = each.read();
+            EXPECT_GT(pictures.size(), 20U);
+            for (const img_ref &picture : pictures) EXPECT_GT(picture->picture->size, 0);
+        }
+    }
+}
+
 // Places where the lines of two fields show different moments.
 int combs(const player &screen) {
     int count = 0;
