@@ -1,10 +1,13 @@
 #include "sysvars/clock/clock.h"
 
+#include "board/i2c/i2c.h"
 #include "board/rtc/rtc.h"
+#include "platform/chip/chip.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "tests/support/clock.h"
+#include "tests/support/home.h"
 
 #include <ctime>
 
@@ -98,6 +101,20 @@ TEST(Clock, FollowsTheZoneOfTheHostUntilAnotherIsChosen) {
     EXPECT_STREQ(sys_locale(), "Lima");
     EXPECT_EQ(set_sysvar_changed("time_zone", ""), 0);
     EXPECT_EQ(sys_utc_offset(), 7200);
+}
+
+// The host slept, or got its time only now: its clock chip knows, the kernel's clock doesn't.
+TEST(Clock, LooksAtItsChip) {
+    const test_home home;
+    chip::power_on();
+    i2c_setup(1);
+    ASSERT_EQ(rtc_install_clock_chip(), 0);
+    clock_start();
+    const std::uint32_t before = timer_wall_seconds();
+    constexpr std::int64_t an_hour = 3'600'000;
+    machine::battery_write(0, &an_hour, sizeof an_hour);
+    kernel::advance(61'000);
+    EXPECT_NEAR(timer_wall_seconds() - before, 3661, 2);
 }
 
 } // namespace
