@@ -30,6 +30,9 @@ class http_inside_page {
     int before_;
 };
 
+// Whether this thread has refused the request on the socket.
+bool http_has_refused(int socket);
+
 // ---------------------------------------------------------------- settings
 
 struct web_settings_record {

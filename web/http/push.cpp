@@ -36,8 +36,8 @@ constexpr std::string_view status_line = "HTTP/1.0 200 Document follows\r\n";
 // A viewer who takes nothing for so long has gone.
 int patience_ms() {
     constexpr int without_mode = 2000;
-    return web_settings.push_mode != 0 ? static_cast<int>(web_settings.push_timeout * 1000)
-                                       : without_mode;
+    const std::uint32_t seconds = std::clamp<std::uint32_t>(web_settings.push_timeout, 1, 600);
+    return web_settings.push_mode != 0 ? static_cast<int>(seconds * 1000) : without_mode;
 }
 
 std::size_t total_length(std::span<const sock_block> blocks) {

@@ -32,6 +32,7 @@ constexpr std::string_view not_found_page =
 
 // Of the page in which this thread's answer stands.
 thread_local int page_socket = -1;
+thread_local int refused_socket = -1;
 
 } // namespace
 
@@ -40,6 +41,10 @@ http_inside_page::http_inside_page(int socket) : before_(page_socket) {
 }
 http_inside_page::~http_inside_page() {
     page_socket = before_;
+}
+
+bool http_has_refused(int socket) {
+    return refused_socket == socket;
 }
 
 std::string http_format_header(const http_header &header) {
@@ -79,6 +84,7 @@ int http_respond(int socket, std::string_view content_type, std::string_view tex
 int http_send_response_code(int socket, http_status status) {
     log_printf(LOG_DEBUG, "WEBAPI: HTTP: %.*s\n", 40, http_status_table[status]);
     if (socket == page_socket) return 0;
+    refused_socket = socket;
     const std::string_view page = status == HTTP_NOT_FOUND ? not_found_page : "";
     std::string text = http_status_table[status];
     text += "\r\nContent-Type: text/html\r\nServer: ZRK-Web";

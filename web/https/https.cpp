@@ -14,7 +14,10 @@
 #include <string>
 
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <openssl/err.h>
 #include <openssl/pem.h>
@@ -144,6 +147,8 @@ bool https_init() {
 
 void https_server(int socket, const daemon_entry &) {
     fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
+    const int yes = 1;
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     SSL *session = SSL_new(context);
     if (session == nullptr) return;
     SSL_set_fd(session, socket); // the chain takes up the way to the socket from the session

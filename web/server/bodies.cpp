@@ -103,12 +103,13 @@ bool execute_post_function(web_request &request, request_reader &reader) {
     const auto body = read_body(reader, *length);
     if (!body) return answer(request, HTTP_BAD_REQUEST);
     append_query(request.target, *body);
-    return process_get_command(request) && http_put_line(request.socket, "OK\r\n\r\n") == 0;
+    return process_get_command(request) && !http_has_refused(request.socket) &&
+           http_put_line(request.socket, "OK\r\n\r\n") == 0;
 }
 
 bool process_put_command(web_request &request, request_reader &reader) {
     const web_target &target = request.target;
-    if (is_protected(target)) {
+    if (is_protected(target) || uses_second_name(drive_path(target.path))) {
         log_printf(LOG_DEBUG, "WEBPROC: process_put_command - forbidden access to file = %s\n",
                    loggable(target.path).c_str());
         forbid(request, "PUT forbidden access");

@@ -20,22 +20,6 @@ bool names_drive(std::string_view path) {
                                [&](const char *prefix) { return strnicmp(path, prefix, 3) == 0; });
 }
 
-// A drive also finds "LONGNA~1.HTM", a second name of a file with a long one: whoever used it would
-// get past everything that asks for names.
-bool uses_second_name(const std::string &path) {
-    for (std::size_t tilde = path.find('~'); tilde != std::string::npos;) {
-        const std::size_t begin = path.rfind('/', tilde) + 1;
-        const std::size_t end = std::min(path.find('/', tilde), path.size());
-        const std::string name = path.substr(begin, end - begin);
-        posix::open_directory folder(path.substr(0, begin));
-        const posix::dir_entry *entry = folder ? folder.next() : nullptr;
-        while (entry != nullptr && stricmp(entry->name, name) != 0) entry = folder.next();
-        if (entry == nullptr) return true;
-        tilde = path.find('~', end);
-    }
-    return false;
-}
-
 bool not_found(const web_request &request, const std::string &path) {
     log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - could not open file = %.100s\n",
                path.c_str());
@@ -112,15 +96,28 @@ std::string drive_path(std::string_view path) {
     return (names_drive(path) ? "/" : "/" + web_drive() + "/") + std::string(path);
 }
 
+bool uses_second_name(const std::string &path) {
+    for (std::size_t tilde = path.find('~'); tilde != std::string::npos;) {
+        const std::size_t begin = path.rfind('/', tilde) + 1;
+        const std::size_t end = std::min(path.find('/', tilde), path.size());
+        const std::string name = path.substr(begin, end - begin);
+        posix::open_directory folder(path.substr(0, begin));
+        const posix::dir_entry *entry = folder ? folder.next() : nullptr;
+        while (entry != nullptr && stricmp(entry->name, name) != 0) entry = folder.next();
+        if (entry == nullptr) return true;
+        tilde = path.find('~', end);
+    }
+    return false;
+}
+
 posix::descriptor http_open_file(const std::string &path) {
-    const std::string full = drive_path(path);
-    posix::descriptor file;
-    if (!uses_second_name(full)) file = posix::descriptor(full, posix::RDONLY);
+    posix::descriptor file(drive_path(path), posix::RDONLY);
     return file ? std::move(file) : posix::descriptor("/tool/vfile/" + path, posix::RDONLY);
 }
 
 bool execute_get_command(const web_request &request) {
     const std::string &path = request.target.path;
+    if (uses_second_name(drive_path(path))) return not_found(request, path);
     begun_file begun = begin_file(path);
     if (!begun.is_there)
         return is_folder(drive_path(path)) ? list_folder(request) : not_found(request, path);

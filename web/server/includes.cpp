@@ -46,7 +46,8 @@ int run(const web_request &request, std::string_view call) {
 int include(const web_request &request, const std::string &path, int depth) {
     log_printf(LOG_DEBUG, "WEBPROC: include file %s\n", path.c_str());
     const auto target = parse_target(path.starts_with('/') ? path : "/" + path);
-    const bool may_open = depth < most_nested && target && !is_protected(*target);
+    const bool may_open = depth < most_nested && target && !is_protected(*target) &&
+                          !uses_second_name(drive_path(target->path));
     const auto text = may_open ? fs_read_text(drive_path(target->path).c_str()) : std::nullopt;
     if (!text) {
         log_printf(LOG_DEBUG, "WEBPROC: failed to open <%s>\n", path.c_str());

@@ -56,6 +56,6 @@ int http_list_dir(int socket, const std::string &path) {
         const std::string_view name = entry->name;
         if (name != "." && name != "..") page += line_of(path, *entry);
     }
-    page += "</PRE><P><I>Powered by Karto Connected</I></BODY></HTML>\r\n";
+    page += "</PRE><P><I>Powered by Karto Connected</A></I></BODY></HTML>";
     return http_respond(socket, http_text_type("text/html"), page);
 }

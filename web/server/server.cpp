@@ -90,7 +90,7 @@ int web_server_init() {
         {"web_push_mode", SV_UNSIGNED, &web_settings.push_mode, 4, 1, nullptr,
          "0: a viewer who takes nothing for 2 seconds is given up; 1: web_push_timeout tells when"},
         {"web_push_timeout", SV_UNSIGNED, &web_settings.push_timeout, 4, 1, nullptr,
-         "Seconds after which a viewer who takes nothing is given up"},
+         "Seconds after which a viewer who takes nothing is given up, 1 to 600"},
     };
     if (sv_register(SV_NETWORK, table) != 0) return 5;
     // A unit whose realm file lies where older firmware looks for it must not stay open.
