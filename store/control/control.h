@@ -12,6 +12,13 @@
 #include <string>
 #include <vector>
 
+enum vid_protection : std::uint32_t {
+    VID_UNPROTECTED = 0,
+    VID_PROTECTION_CLEARED = 1,
+    VID_RESERVED = 2, // for archiving
+    VID_PROTECTED_FOR_EVER = 2147483647,
+};
+
 // One partition's line. Seconds since 1970.
 struct vid_index_entry {
     std::uint32_t start_time = 0; // of its first record; 0: it holds nothing
@@ -21,14 +28,11 @@ struct vid_index_entry {
     mask64 cam_mask = 0;
 
     bool is_open() const { return start_time != 0 && entries == 0; }
+    bool is_protected(std::uint32_t now) const {
+        return expiry_time > VID_RESERVED &&
+               (expiry_time > now || expiry_time == VID_PROTECTED_FOR_EVER);
+    }
 };
-enum vid_protection : std::uint32_t {
-    VID_UNPROTECTED = 0,
-    VID_PROTECTION_CLEARED = 1,
-    VID_RESERVED = 2, // for archiving
-    VID_PROTECTED_FOR_EVER = 2147483647,
-};
-
 inline constexpr std::size_t most_control_partitions = 1 << 16;
 
 // The first line.

@@ -77,9 +77,8 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
         const store_state store;
         fs_partition *const found = store->find(partition);
         if (found == nullptr) return FS_ERASE_FAILED;
-        const std::uint32_t expiry = found->entry.expiry_time;
-        if (found->growing != nullptr || expiry == VID_RESERVED ||
-            (!force && expiry > std::max<std::uint32_t>(timer_wall_seconds(), VID_RESERVED)))
+        if (found->growing != nullptr || found->entry.expiry_time == VID_RESERVED ||
+            (!force && found->entry.is_protected(timer_wall_seconds())))
             return FS_ERASE_PROTECTED;
         erased.start_time = found->entry.start_time;
         erased.end_time = found->entry.end_time;

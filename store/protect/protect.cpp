@@ -11,10 +11,6 @@
 
 namespace {
 
-bool is_protected(const fs_partition &partition, std::uint32_t now) {
-    return partition.entry.expiry_time > std::max<std::uint32_t>(now, VID_RESERVED);
-}
-
 std::uint32_t most_protected(const store_data &store) {
     std::uint32_t percent = store_set.max_prot_part_percent;
     if (percent > 100) percent = 10;
@@ -28,7 +24,7 @@ std::uint32_t count_protected(store_data &store) {
         std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
             const fs_realm &realm = *store.realm_of(each.id);
             return realm.can_be_written() && realm.errors <= 2 &&
-                   is_protected(*store.find(each.id), now);
+                   store.find(each.id)->entry.is_protected(now);
         }));
 }
 
@@ -93,7 +89,7 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
             vid_index_entry &entry = partition.entry;
             if (entry.start_time == 0 || entry.start_time > end || entry.end_time < start) continue;
             found = true;
-            const bool was_protected = is_protected(partition, now);
+            const bool was_protected = entry.is_protected(now);
             if (protects) {
                 if (entry.expiry_time >= until || (!was_protected && count >= most)) continue;
                 entry.expiry_time = until;
@@ -235,7 +231,7 @@ int fs_write_once_files_to_go(int limit) {
         if (each.id == stop || (limit >= 0 && count >= limit)) break;
         const fs_realm &realm = *store->realm_of(each.id);
         const fs_partition &partition = *store->find(each.id);
-        if (realm.can_be_written() && realm.errors <= 2 && !is_protected(partition, now) &&
+        if (realm.can_be_written() && realm.errors <= 2 && !partition.entry.is_protected(now) &&
             partition.entry.expiry_time != VID_RESERVED)
             ++count;
     }

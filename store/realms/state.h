@@ -19,7 +19,7 @@
 enum class partition_use : std::uint8_t {
     idle,
     taken,  // opened, being written or being closed
-    failed, // its file can't be used
+    failed, // its file couldn't be opened
 };
 
 struct fs_partition {

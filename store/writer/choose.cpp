@@ -23,8 +23,7 @@ overwrite_order order_of(std::uint32_t start, std::uint32_t set_back, std::uint3
 }
 
 bool may_overwrite(const vid_index_entry &entry, std::uint32_t now) {
-    return entry.expiry_time != VID_RESERVED &&
-           (entry.expiry_time <= VID_RESERVED || entry.expiry_time <= now);
+    return entry.expiry_time != VID_RESERVED && !entry.is_protected(now);
 }
 
 // With `tries_failed`, also in realms whose drive refused the last partitions.
@@ -63,6 +62,15 @@ taken open_partition(fs_partition_id id, const std::string &path) {
     return nullptr;
 }
 
+// What couldn't be opened is tried again the next time: most reasons pass.
+void forgive(rec_domain domain) {
+    const store_state store;
+    for (const tlist_entry &each : store->list(domain)) {
+        partition_use &use = store->find(each.id)->use;
+        if (use == partition_use::failed) use = partition_use::idle;
+    }
+}
+
 } // namespace
 
 taken_partition::taken_partition(fs_partition_id own, std::unique_ptr<partition_writer> opened)
@@ -72,6 +80,7 @@ taken_partition::taken_partition(fs_partition_id own, std::unique_ptr<partition_
 }
 
 taken take_next_partition(rec_domain domain) {
+    forgive(domain);
     for (;;) {
         fs_partition_id id;
         std::string path;
@@ -136,9 +145,10 @@ taken take_last_partition(rec_domain domain) {
         partition->use = partition_use::idle;
         return nullptr;
     }
-    partition->growing = writer->index();
     const auto resumed = std::make_shared<taken_partition>(id, std::move(writer));
     resumed->is_resumed = true;
+    resumed->before = *partition;
+    partition->growing = resumed->writer->index();
     return resumed;
 }
 

@@ -29,26 +29,42 @@ std::uint32_t next_start(const store_data &store, rec_domain domain, int positio
     return next < list.size() ? list[next].start_time : timer_wall_seconds();
 }
 
+// The realm's first line will name the partition that was entered last. Returns what it named.
+std::uint32_t note_last_file(fs_partition_id id) {
+    const store_state store;
+    const fs_partition *const own = store->find(id);
+    if (own == nullptr) return 0;
+    std::uint32_t &file_no = store->realm_of(id)->header.file_no;
+    const fs_partition *const last = store->find({id.realm, static_cast<int>(file_no)});
+    const bool is_later = last == nullptr || last->generation <= own->generation;
+    return std::exchange(file_no, is_later ? static_cast<std::uint32_t>(id.file) : file_no);
+}
+
 // Line and header say that the partition is being written, and only then its old records go. Where
 // recording goes on behind others, the header must not lose its index before the line tells why.
 int begin_on_drive(taken_partition &partition) {
     if (partition.is_begun) return 0;
     const std::vector<fs_partition_id> lines{{partition.id.realm, -1}, partition.id};
+    const std::uint32_t last_file = partition.is_reserved ? 0 : note_last_file(partition.id);
     int status = 0;
     if (!partition.is_reserved)
         status = partition.is_resumed ? control_store(lines) : control_write(lines);
     if (status == 0) status = partition.writer->write_beginning();
     if (status == 0) status = partition.writer->flush();
     partition.is_begun = status == 0;
+    if (partition.is_reserved || partition.is_resumed) return status;
+    if (status == 0 && partition.before.entry.start_time != 0)
+        fs_tell_erased({partition.id, partition.before.entry.start_time, partition.before_end});
+    const store_state store;
+    if (fs_realm *const realm = store->realm_of(partition.id); realm != nullptr && status != 0)
+        realm->header.file_no = last_file;
     return status;
 }
 
 int counted(taken_partition &partition, int status) {
     if (status == 0) {
         partition.faults = 0;
-    } else {
-        ++partition.faults;
-        fs_set_error(STORE_WRITE_ERROR);
+    } else if (fs_set_error(STORE_WRITE_ERROR); partition.faults++ == 0) {
         log_printf(LOG_DEBUG, "FSIMAGEP: realm %d, file %d can't be written: %s\n",
                    partition.id.realm, partition.id.file, os_error_text(-status));
     }
@@ -60,28 +76,23 @@ int counted(taken_partition &partition, int status) {
 bool enter_partition(const taken &partition, std::uint32_t time) {
     time = std::max(time, 1U); // 0 is an empty partition's
     if (partition->is_reserved) return true;
-    fs_erased erased{partition->id, 0, 0};
-    {
-        const store_state store;
-        fs_partition *const found = store->find(partition->id);
-        if (found == nullptr || found->generation != partition->generation) return false;
-        // It may have been protected since it was chosen.
-        if (found->entry.expiry_time > std::max<std::uint32_t>(time, VID_RESERVED)) {
-            found->use = partition_use::idle;
-            return false;
-        }
-        fs_realm &realm = *store->realm_of(partition->id);
-        erased.start_time = found->entry.start_time;
-        erased.end_time = next_start(*store, realm.domain, store->list_position(partition->id));
-        store->forget(*found);
-        found->entry.start_time = found->entry.end_time = time;
-        found->entry.expiry_time = fs_expiry_of_new(*store, realm.domain, time);
-        found->growing = partition->writer->index();
-        realm.header.file_no = static_cast<std::uint32_t>(partition->id.file);
-        store->move_in_list(partition->id, erased.start_time);
-        note_clock(*store, partition->id, time);
+    const store_state store;
+    fs_partition *const found = store->find(partition->id);
+    if (found == nullptr || found->generation != partition->generation) return false;
+    // It may have been protected since it was chosen.
+    if (found->entry.is_protected(timer_wall_seconds())) {
+        found->use = partition_use::idle;
+        return false;
     }
-    if (erased.start_time != 0) fs_tell_erased(erased);
+    const rec_domain domain = store->realm_of(partition->id)->domain;
+    partition->before = *found;
+    partition->before_end = next_start(*store, domain, store->list_position(partition->id));
+    store->forget(*found);
+    found->entry.start_time = found->entry.end_time = time;
+    found->entry.expiry_time = fs_expiry_of_new(*store, domain, time);
+    found->growing = partition->writer->index();
+    store->move_in_list(partition->id, partition->before.entry.start_time);
+    note_clock(*store, partition->id, time);
     return true;
 }
 
@@ -117,13 +128,21 @@ int store_records(const taken &partition, bool at_once) {
 }
 
 // In memory: it can be overwritten again. What couldn't be closed stays open for the next start,
-// and for readers meanwhile.
+// and for readers meanwhile. A partition of which the drive took nothing holds what it held before:
+// a card that can't be written any more still has its video.
 static void release(const taken &partition, bool is_closed) {
     const store_state store;
     fs_partition *const found = store->find(partition->id);
     if (found == nullptr || found->growing != partition->writer->index()) return;
+    if (is_closed) {
+        found->growing = nullptr;
+    } else if (!partition->is_begun) {
+        const std::uint32_t start_time = found->entry.start_time;
+        *found = partition->before;
+        found->generation = ++store->generations;
+        store->move_in_list(partition->id, start_time);
+    }
     found->use = partition_use::idle;
-    if (is_closed) found->growing = nullptr;
     int &errors = store->realm_of(partition->id)->errors;
     if (is_closed && errors > 2)
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d\n", partition->id.realm);
@@ -145,8 +164,10 @@ int close_partition(const taken &partition, std::span<const std::uint8_t> text) 
         counted(*partition, status);
     }
     release(partition, status == 0);
-    if (is_changed && status == 0 && !partition->is_reserved)
-        status = control_write({partition->id});
+    if (is_changed && !partition->is_reserved && (status == 0 || !partition->is_begun)) {
+        const int written = control_write({partition->id});
+        if (status == 0) status = written;
+    }
     partition->close_status = status;
     os_sem_post(&partition->closed);
     return status;

@@ -17,6 +17,8 @@ struct taken_partition {
     std::uint32_t generation = 0; // of the partition when it was taken
     bool is_reserved = false;     // for archiving: the store keeps no record of what it holds
     bool is_resumed = false;      // recording goes on behind what it holds
+    fs_partition before;          // what it held when it was entered, up to `before_end`
+    std::uint32_t before_end = 0;
     std::atomic<int> faults{0};   // writes in a row that the drive refused
 
     // For who waits until it is closed.

@@ -1,6 +1,7 @@
 #include "store/writer/writer.h"
 
 #include "fs/testing/cut_disk.h"
+#include "runtime/interrupts/interrupts.h"
 #include "store/protect/protect.h"
 #include "store/testing/recording.h"
 #include "tests/support/in_task.h"
@@ -93,6 +94,44 @@ TEST_F(Writer, OverwritesTheOldestAfterTheClockWasSetBack) {
     const std::vector<int> found = read_all();
     EXPECT_EQ(std::vector<int>(found.begin(), found.begin() + 150), numbers(1000, 1149));
     EXPECT_EQ(found.back(), 229);
+}
+
+// A card at its end refuses whatever is written, and still has what was recorded.
+TEST_F(Writer, KeepsItsVideoWhileTheDriveRefusesWrites) {
+    write_pictures(230);
+    disk_.writes_left = 0;
+    in_task([&] {
+        for (std::uint32_t number = 0; number < 300; ++number) {
+            fs_write_pic(wc_, make_picture(number, start + next_ + number));
+            OS_SLEEP(100);
+        }
+    });
+    kernel::advance(400'000);
+    close();
+    std::vector<int> found = read_all();
+    ASSERT_GE(found.size(), 230U);
+    found.resize(230);
+    EXPECT_EQ(found, numbers(0, 229));
+    disk_.writes_left = -1;
+    next_ += 300;
+    open();
+    write_pictures(20);
+    EXPECT_EQ(read_all().back(), static_cast<int>(next_) - 1);
+}
+
+TEST_F(Writer, RecordsOnWhenPartitionsCouldNotBeOpenedForAWhile) {
+    write_pictures(20);
+    ASSERT_EQ(posix::rename("/hdd0/video/DIR00000", "/hdd0/video/AWAY"), 0);
+    in_task([&] {
+        for (std::uint32_t number = 20; number < 300; ++number)
+            fs_write_pic(wc_, make_picture(number, start + number));
+    });
+    kernel::advance(60'000);
+    ASSERT_EQ(posix::rename("/hdd0/video/AWAY", "/hdd0/video/DIR00000"), 0);
+    kernel::advance(5000);
+    next_ = 300;
+    write_pictures(60);
+    EXPECT_EQ(read_all().back(), 359);
 }
 
 TEST_F(Writer, RefusesWhatNoPartitionHolds) {

@@ -59,7 +59,7 @@ std::vector<fs_partition_record> apply(std::vector<fs_partition_record> list,
                                        const partition_filter &filter) {
     const std::uint32_t now = timer_wall_seconds();
     const auto is_protected = [&](const fs_partition_record &each) {
-        return each.entry.expiry_time > std::max<std::uint32_t>(now, VID_RESERVED);
+        return each.entry.is_protected(now);
     };
     if (filter.protection != wanted::all)
         std::erase_if(list, [&](const fs_partition_record &each) {
