@@ -28,11 +28,17 @@ vid_index_entry entry_of(const partition_writer &writer) {
             writer.entries(), writer.cameras()};
 }
 
-vid_index_entry entry_of(const partition_index &index) {
-    if (index.entries.empty()) return {};
-    vid_index_entry entry{index.entries.front().seconds, index.entries.back().seconds, 0,
-                          static_cast<std::uint32_t>(index.entries.size()), 0};
-    for (const idx_entry &each : index.entries)
+// The first record may be younger than a late one behind it: line and header have the time of the
+// first, by which they are known to belong together.
+vid_index_entry entry_of(const partition_contents &contents) {
+    const auto index = contents.index->lock();
+    if (index->entries.empty()) return {};
+    const std::uint32_t start = contents.header.start_time;
+    vid_index_entry entry{start != 0 ? start : index->entries.front().seconds,
+                          index->entries.back().seconds, 0,
+                          static_cast<std::uint32_t>(index->entries.size()), 0};
+    entry.end_time = std::max(entry.start_time, entry.end_time);
+    for (const idx_entry &each : index->entries)
         if ((each.flags & (IDX_AUDIO | IDX_LAYOUT)) == 0)
             mask64_set_bit(entry.cam_mask, each.camera & 0xFF);
     return entry;
@@ -72,7 +78,7 @@ vid_index_entry recover(const std::string &path, const vid_index_entry &line) {
     if (!has_no_size && started != 0 && header->start_time != started) return {};
     partition_contents contents;
     if (header->sections[PAR_INDEX].offset != 0 && partition_read(*file, &contents))
-        return entry_of(*contents.index->lock()); // only its line was missing
+        return entry_of(contents); // only its line was missing
     const auto writer = partition_writer::resume(file, has_no_size);
     if (writer == nullptr || (started != 0 && writer->start_time() != started)) return {};
     const vid_index_entry found = entry_of(*writer);
@@ -124,6 +130,13 @@ void read_from_file(fs_realm &realm, std::size_t file) {
     if (entry.entries != 0) entry.expiry_time = expiry;
 }
 
+// What a lost first line said: the partition that was written last.
+std::uint32_t latest_file(const fs_realm &realm) {
+    const auto start = [](const fs_partition &each) { return each.entry.start_time; };
+    const auto latest = std::ranges::max_element(realm.partitions, {}, start);
+    return static_cast<std::uint32_t>(latest - realm.partitions.begin());
+}
+
 // A realm in which nothing was ever recorded, begun or not.
 int build_new(fs_realm &realm) {
     // A line of its own says that building has begun: whatever the files hold then is no video.
@@ -159,6 +172,7 @@ int read_control(fs_realm &realm, bool &is_changed) {
         is_damaged = true;
         read_from_file(realm, i);
     }
+    if (is_changed) realm.header.file_no = latest_file(realm);
     if (!is_damaged) return 0;
     is_changed = true;
     log_printf(LOG_DEBUG, "FSIMAGEP: rebuilding %s\n", realm.path.c_str());
@@ -180,7 +194,7 @@ vid_index_entry entry_of_file(const fs_realm &realm, int file) {
     partition_contents contents;
     if (opened == nullptr || !partition_read(*opened, &contents)) return {};
     if (contents.header.sections[PAR_INDEX].offset == 0) return recover(path, {});
-    return entry_of(*contents.index->lock());
+    return entry_of(contents);
 }
 
 int realm_survey(fs_realm &realm) {

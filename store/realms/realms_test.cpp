@@ -43,6 +43,32 @@ TEST_F(Realms, LivesWithoutItsControlFile) {
     EXPECT_EQ(read_all(), numbers(0, 119));
 }
 
+// Recording goes on in the latest partition, and another power cut costs nothing, although its first
+// picture was younger than the next one.
+TEST_F(Realms, GoesOnWithoutItsControlFile) {
+    insert();
+    fs_write_control *wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+    ASSERT_EQ(fs_write_pic(wc, make_picture(121, start + 121)), FS_WRITTEN);
+    ASSERT_EQ(fs_write_pic(wc, make_picture(120, start + 120)), FS_WRITTEN);
+    fs_close_write(wc);
+    fs_umount("/HDD0");
+    ASSERT_EQ(fs_mount("DC0", "/HDD1", "FAT"), 0);
+    ASSERT_EQ(fs_unlink("/hdd1/video/vidctrl.dat"), 0);
+    set_clock(start + 122);
+    insert();
+    wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    ASSERT_EQ(fs_write_pic(wc, make_picture(122, start + 122)), FS_WRITTEN);
+    EXPECT_EQ(fs_write_partition(wc), (fs_partition_id{0, 3}));
+    kernel::advance(1000);
+    disk_.writes_left = 0;
+    fs_close_write(wc);
+    fs_umount("/HDD0");
+    disk_.writes_left = -1;
+    insert();
+    EXPECT_EQ(read_all(), numbers(0, 122));
+}
+
 TEST_F(Realms, TakesAnOlderControlFile) {
     const std::string times = std::to_string(start) + " " + std::to_string(start + 50);
     ASSERT_EQ(testing_fat::write_file("/hdd1/video/vidctrl.dat",
