@@ -1,0 +1,33 @@
+#!/usr/bin/env python3
+"""How long a browser waits for the first replayed picture, against a live one."""
+import os
+import statistics
+import sys
+import time
+import urllib.request
+
+sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
+from support.unit import Unit
+
+unit = Unit(sys.argv[1])
+unit.start()
+unit.wait_for("system up")
+time.sleep(10)
+
+
+def first_picture(path):
+    """Seconds until a whole picture is there."""
+    begin = time.monotonic()
+    with urllib.request.urlopen(f"http://127.0.0.1:{80 + unit.offset}/{path}") as answer:
+        picture = answer.read()
+    unit.expect(b"\xff\xd9" in picture, f"{path} gives no picture")
+    return time.monotonic() - begin
+
+
+recorded = int(time.time()) - 4
+live = statistics.median(first_picture("display_pic.cgi?fields=1") for _ in range(20))
+replayed = statistics.median(
+    first_picture(f"replay_pic.cgi?seq=1&id={number}&time={recorded}") for number in range(1, 21))
+print(f"the first picture takes {live * 1000:.1f} ms live, {replayed * 1000:.1f} ms replayed")
+ratio = replayed / live
+print(f"bench replay_against_live {ratio:.3g} 3 {'ok' if ratio <= 3 else 'short'}")
