@@ -33,6 +33,17 @@ pic_struct header_in(std::span<const std::uint8_t> record) {
     return pic_header_load(record.first<pic_header_size>());
 }
 
+replay_place place_of(fs_read_control &ctl) {
+    replay_place place;
+    fs_record_info info;
+    fs_get_read_pos(&ctl, &place.realm, &place.file, &place.img);
+    if (fs_get_record_info(&ctl, &info) == FS_READ_OK) {
+        place.seconds = info.seconds;
+        place.milliseconds = info.milliseconds;
+    }
+    return place;
+}
+
 bool is_same_moment(const replay_place &a, const replay_place &b) {
     return a.seconds == b.seconds && a.milliseconds == b.milliseconds;
 }
@@ -49,29 +60,23 @@ replay_reader::replay_reader(const replay_request &wanted, const replay_place &f
     : wanted_(wanted), ctl_(fs_open_read()), buffer_(usual_picture),
       direction_(wanted.is_backward() || wanted.control == replay_control::stop ? -1 : 1) {
     if (ctl_ == nullptr) return;
-    if (!wanted_.text.empty()) {
-        rec_domain domain = wanted_.domain;
-        const int camera = std::countr_zero(wanted_.cameras) + 1;
-        const std::uint32_t begin = wanted_.time != 0 ? wanted_.time : from.seconds;
-        has_begun_ = fs_find_pic_text(ctl_.get(), begin,
-                                      static_cast<std::uint32_t>(wanted_.text_hours) * 3600, camera,
-                                      wanted_.text.c_str(), &domain) >= 0;
-        direction_ = 1;
-        return;
-    }
     // Without a time and a place, a replay begins with the oldest picture, or runs back from now.
     const std::uint32_t somewhere = wanted_.is_backward() ? timer_wall_seconds() : 1;
     if (wanted_.time != 0 || !from)
         has_begun_ = place_at(wanted_.time != 0 ? wanted_.time : somewhere);
     else
         has_begun_ = return_to(from);
+    if (has_begun_ && !wanted_.text.empty()) has_begun_ = find_text();
     if (has_begun_ && wanted_.every_frame && !wanted_.is_step()) find_lead();
+}
+
+int replay_reader::camera_to_find() const {
+    return std::has_single_bit(wanted_.cameras) ? std::countr_zero(wanted_.cameras) + 1 : 0;
 }
 
 bool replay_reader::place_at(std::uint32_t seconds) {
     const int any_or_exact = wanted_.every_frame ? -1 : 0;
-    const int camera =
-        std::has_single_bit(wanted_.cameras) ? std::countr_zero(wanted_.cameras) + 1 : 0;
+    const int camera = camera_to_find();
     rec_domain domain = wanted_.domain;
     std::int64_t found = fs_find_pic(ctl_.get(), seconds, any_or_exact, camera, &domain);
     // The partition of that time may be without this camera.
@@ -81,7 +86,7 @@ bool replay_reader::place_at(std::uint32_t seconds) {
     }
     if (found < 0) return false;
     takes_first_ = includes_target_ = true;
-    target_ = here();
+    target_ = place_of(*ctl_);
     return true;
 }
 
@@ -97,6 +102,21 @@ bool replay_reader::return_to(const replay_place &place) {
     return place_at(place.seconds);
 }
 
+// From there on to a picture with the text that the viewer looks for.
+bool replay_reader::find_text() {
+    constexpr std::uint32_t hour = 3600;
+    rec_domain domain = wanted_.domain;
+    if (fs_find_pic_text(ctl_.get(), target_.seconds,
+                         static_cast<std::uint32_t>(wanted_.text_hours) * hour, camera_to_find(),
+                         wanted_.text.c_str(), &domain) < 0)
+        return false;
+    const int status = fs_read_pic(ctl_.get(), std::span(buffer_).first(pic_header_size),
+                                   wanted_.cameras, 1, {.every_frame = true});
+    takes_first_ = includes_target_ = true;
+    target_ = place_of(*ctl_);
+    return status == FS_READ_OK || status == FS_READ_TRUNCATED;
+}
+
 // A viewer's decoder begins with a key picture of each camera. The handle goes back to the first of
 // the last ones before the target.
 void replay_reader::find_lead() {
@@ -104,39 +124,26 @@ void replay_reader::find_lead() {
     const fs_read_limits limits{.end_time =
                                     target_.seconds - std::min(target_.seconds, longest_group),
                                 .stream_mask = wanted_.streams};
-    replay_place first = target_;
+    const handle finder(fs_open_read()); // what a handle has passed counts for what it reads next
+    fs_set_read_pos(finder.get(), target_.realm, target_.file, target_.img);
     mask64 missing = wanted_.cameras;
-    int direction = 0;
-    while (missing != 0) {
-        const int status = fs_read_pic(ctl_.get(), std::span(buffer_).first(pic_header_size),
+    for (int direction = 0; missing != 0; direction = -1) {
+        const int status = fs_read_pic(finder.get(), std::span(buffer_).first(pic_header_size),
                                        missing, direction, limits);
         const bool is_found = status == FS_READ_OK || status == FS_READ_TRUNCATED;
-        if (!is_found && direction != 0) break;
+        if (!is_found && direction != 0) return;
         const pic_struct picture = header_in(buffer_);
-        const bool counts = is_found && (bit_of(picture) & missing) != 0 && is_key_picture(picture);
-        direction = -1;
-        if (!counts) continue;
+        if (!is_found || (bit_of(picture) & missing) == 0 || !is_key_picture(picture)) continue;
         missing &= ~bit_of(picture);
         if (!is_video(picture)) continue;
         led_ |= bit_of(picture);
-        first = here();
+        const replay_place first = place_of(*finder);
+        fs_set_read_pos(ctl_.get(), first.realm, first.file, first.img);
+        takes_first_ = true;
     }
-    fs_set_read_pos(ctl_.get(), first.realm, first.file, first.img);
-    takes_first_ = led_ != 0 || includes_target_;
 }
 
 // ---------------------------------------------------------------- reading
-
-replay_place replay_reader::here() const {
-    replay_place place;
-    fs_record_info info;
-    fs_get_read_pos(ctl_.get(), &place.realm, &place.file, &place.img);
-    if (fs_get_record_info(ctl_.get(), &info) == FS_READ_OK) {
-        place.seconds = info.seconds;
-        place.milliseconds = info.milliseconds;
-    }
-    return place;
-}
 
 int replay_reader::fetch(int direction) {
     const fs_read_limits limits{.stream_mask = wanted_.streams, .every_frame = wanted_.every_frame};
@@ -165,12 +172,10 @@ bool replay_reader::is_wanted(const replay_place &place, bool &is_known) {
         return true;
     }
     if (direction_ < 0 || !target_) return true;
-    const bool is_target =
-        place.realm == target_.realm && place.file == target_.file && place.img == target_.img;
-    const bool is_before =
-        is_earlier(place, target_) ||
-        (is_same_moment(place, target_) && place.file == target_.file && place.img < target_.img) ||
-        (is_target && !includes_target_);
+    const bool is_beside = is_same_moment(place, target_) && place.realm == target_.realm &&
+                           place.file == target_.file;
+    const bool is_before = is_earlier(place, target_) ||
+                           (is_beside && place.img < target_.img + (includes_target_ ? 0 : 1));
     if (!is_before) {
         target_ = {};
         return true;
@@ -194,7 +199,7 @@ int replay_reader::read(replay_picture &into) {
         }
         if (status != FS_READ_OK) continue;
         damaged = 0;
-        const replay_place place = here();
+        const replay_place place = place_of(*ctl_);
         bool is_known = false;
         if (!is_wanted(place, is_known)) continue;
         into.record.assign(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(length_));

@@ -34,15 +34,18 @@ class replay_reader {
         void operator()(fs_read_control *ctl) const { fs_close_read(ctl); }
     };
 
+    using handle = std::unique_ptr<fs_read_control, close>;
+
+    int camera_to_find() const; // 0: any
     bool place_at(std::uint32_t seconds);
     bool return_to(const replay_place &place);
+    bool find_text();
     void find_lead();
     int fetch(int direction);
     bool is_wanted(const replay_place &place, bool &is_known);
-    replay_place here() const;
 
     const replay_request &wanted_;
-    const std::unique_ptr<fs_read_control, close> ctl_;
+    const handle ctl_;
     std::vector<std::uint8_t> buffer_;
     std::size_t length_ = 0; // of the record in the buffer
     bool has_begun_ = false; // the handle stands somewhere

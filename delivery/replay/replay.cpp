@@ -18,6 +18,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include <sys/socket.h>
+
 replay_services replay_calls;
 
 namespace {
@@ -135,6 +137,9 @@ http_status serve(const http_request &request) {
 }
 
 void replay_pic(const http_request &request) {
+    // What waits to be sent when the viewer closes has been replayed, and he hasn't seen it.
+    const int buffer = 0xFC00;
+    setsockopt(request.socket, SOL_SOCKET, SO_SNDBUF, &buffer, sizeof buffer);
     http_status status = HTTP_UNAVAILABLE;
     if (safe_mode == SAFE_MODE_NONE && system_up_state() >= SYSTEM_UP) {
         log_printf(LOG_DEBUG, "REP_SERV: new connection, recording - %sABLED\n",

@@ -5,6 +5,7 @@
 #include "fs/testing/cut_disk.h"
 #include "runtime/bytes/bytes.h"
 #include "store/testing/recording.h"
+#include "sysvars/core/core.h"
 #include "tests/support/in_task.h"
 #include "tests/support/tcp_pair.h"
 #include "web/http/internal.h"
@@ -99,12 +100,13 @@ class Replay : public testing::Test {
         fs_umount("/HDD0");
     }
 
-    void write(int number, std::uint32_t second, int camera,
-               pic_format format = PIC_MODE_JPEG_411) {
-        record picture =
-            make_picture(static_cast<std::uint32_t>(number), start + second, camera, 500);
+    void write(int number, std::uint32_t second, int camera, pic_format format = PIC_MODE_JPEG_411,
+               std::string_view alarm = "") {
+        record picture = make_picture(static_cast<std::uint32_t>(number), start + second, camera,
+                                      number == 6 ? 100'000 : 500);
         pic_struct header = pic_header_load(std::span(picture).first<pic_header_size>());
         header.vid_format = format;
+        alarm.copy(header.alarm_text, sizeof header.alarm_text);
         pic_header_store(std::span(picture).first<pic_header_size>(), header);
         EXPECT_EQ(fs_write_pic(wc_, picture), FS_WRITTEN);
     }
@@ -218,6 +220,45 @@ TEST_F(Replay, RefusesWhatItCannotGive) {
         EXPECT_TRUE(one.has_ended());
         EXPECT_EQ(one.answer().substr(9, 3), status);
     }
+}
+
+TEST_F(Replay, BeginsWithTheTextOfAnAlarm) {
+    for (int i = 0; i < 9; ++i)
+        write(i, static_cast<std::uint32_t>(i), 1, i % 4 == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P,
+              i == 6 ? "Back door" : "");
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    const arguments search{{"seq", "1"}, {"control", "play"}, {"fields", "1"}, {"time", at(1)}};
+    arguments door = search;
+    door["text"] = "door";
+    EXPECT_EQ(ask(door), numbers(4, 6));
+    door["text"] = "window";
+    door["txmode"] = "mime";
+    EXPECT_EQ(viewer(door).answer().substr(9, 3), "404");
+}
+
+TEST_F(Replay, UnderstandsTimes) {
+    safe_config.utc_offset = 7200;
+    struct moment {
+        const char *time, *local;
+        std::uint32_t expected;
+    };
+    constexpr moment moments[]{{"1359712800", "0", 1359712800},
+                               {"10:00:00:01:02:2013", "0", 1359712800},
+                               {"12:00:00:01:02:2013", "1", 1359712800},
+                               {"0", "12:00:00:01:02:2013", 1359712800},
+                               {"10:00", "0", 0},
+                               {"-5", "0", 0},
+                               {"0", "1", 0}};
+    for (const moment &each : moments) {
+        http_request request;
+        request.arguments = replay_arguments();
+        for (const cgi_argument &one : request.arguments)
+            request.values.emplace_back(one.name == std::string_view("time")    ? each.time
+                                        : one.name == std::string_view("local") ? each.local
+                                                                                : one.value);
+        EXPECT_EQ(replay_parse(request).time, each.expected) << each.time << ' ' << each.local;
+    }
+    safe_config.utc_offset = 0;
 }
 
 TEST(ReplayPacer, WaitsAsTheSpeedSays) {

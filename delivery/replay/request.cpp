@@ -166,7 +166,8 @@ std::span<const cgi_argument> replay_arguments() {
 replay_request replay_parse(const http_request &request) {
     const auto count = [&](const char *name) { return std::max(request.number(name), 0); };
     replay_request wanted;
-    wanted.id = request.number("id");
+    // Players make long numbers up; any part of them will do.
+    wanted.id = static_cast<int>(std::strtoll(request.value("id").c_str(), nullptr, 10));
     wanted.cameras = mask64_from_hex(request.value("seq"));
     const int camera = count("cam");
     if (wanted.cameras == 0 && camera > 0)

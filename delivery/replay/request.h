@@ -51,7 +51,6 @@ struct replay_request {
 
     bool has_boundaries() const;
     bool is_backward() const { return static_cast<int>(control) < 0; }
-    bool is_paced() const { return control == replay_control::play || speed > 0; }
     // A picture at a time, each at the viewer's wish.
     bool is_step() const {
         return control == replay_control::step || control == replay_control::step_back;

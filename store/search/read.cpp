@@ -190,7 +190,9 @@ std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uin
         log_printf(LOG_DEBUG, "FSIMAGEP: failed to find image at %u\n", time);
         return FS_READ_FAILED;
     }
-    const record_query query{.cameras = one_camera(camera), .end_time = time + window};
+    const record_query before{.cameras = one_camera(camera), .wants_every_frame = true};
+    record_query query = before;
+    query.end_time = time + window;
     std::array<std::uint8_t, pic_header_size> head{};
     for (int direction = 0;; direction = 1) { // the one that was found counts, too
         const int status = read_next(*ctl, head, direction, query);
@@ -200,7 +202,7 @@ std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uin
         const std::string_view alarm = field.substr(0, field.find('\0'));
         if (alarm.empty() || alarm.find(text) == alarm.npos) continue;
         const std::int64_t length = ctl->record.length;
-        if (step_read_index(*ctl, -1, query) != FS_READ_OK) ctl->stand_on({});
+        if (step_read_index(*ctl, -1, before) != FS_READ_OK) ctl->stand_on({});
         return length;
     }
 }
