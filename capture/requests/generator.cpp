@@ -6,13 +6,11 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
-#include <limits>
 
 using namespace imgrequest;
 
 namespace {
 
-constexpr int least_space = 2;   // in a queue, for a collection of two pictures
 constexpr int slow_control = 20; // milliseconds
 
 os_event_flags somebody_new;
@@ -23,16 +21,19 @@ bool is_disabled(const imgrequest_attachment &attachment) {
     return (attachment.flags & (ATTACH_DISABLED | ATTACH_RESTART)) == ATTACH_DISABLED;
 }
 
+// For a collection of two pictures, or as many as the queue can hold.
+bool has_room(const imgrequest_attachment &attachment) {
+    const int queue = attachment.settings.queue;
+    return buffqueue_space_available(queue) >= std::min(buffqueue_size(queue), 2);
+}
+
 // Collecting waits for users who mustn't miss a picture. One who may begin again never holds up the
 // others.
 bool have_room(const requester &owner) {
-    int least = std::numeric_limits<int>::max();
-    for (const auto &each : owner.attachments) {
+    return std::ranges::all_of(owner.attachments, [&](const auto &each) {
         const bool may_miss = (each->flags & ATTACH_DROP_AND_RESTART) != 0;
-        if (is_disabled(*each) || (may_miss && owner.attachments.size() > 1)) continue;
-        least = std::min(least, buffqueue_space_available(each->settings.queue));
-    }
-    return least >= least_space;
+        return is_disabled(*each) || (may_miss && owner.attachments.size() > 1) || has_room(*each);
+    });
 }
 
 // True when there is somebody to collect for; `restart` when one of them begins with it.
@@ -46,8 +47,7 @@ bool prepare(requester &owner, collection_request &request) {
     bool anybody = false;
     for (const auto &each : owner.attachments) {
         // Whoever was cut off begins again when there is room, not with every collection.
-        each->joining = (each->flags & ATTACH_RESTART) != 0 &&
-                        buffqueue_space_available(each->settings.queue) >= least_space;
+        each->joining = (each->flags & ATTACH_RESTART) != 0 && has_room(*each);
         request.restart |= each->joining;
         anybody |= each->joining || (each->flags & (ATTACH_RESTART | ATTACH_DISABLED)) == 0;
     }

@@ -205,6 +205,20 @@ TEST_F(Requests, WhoMustNotMissPicturesIsWaitedFor) {
     EXPECT_EQ(recorder.read(), "d") << "none was lost";
 }
 
+TEST_F(Requests, AUserWithOnePlaceGetsPicturesToo) {
+    for (const bool key_pair : {false, true}) {
+        wisher asks;
+        asks.key_pair = key_pair;
+        user viewer(asks, 1, ATTACH_DROP_AND_RESTART);
+        int pictures = 0;
+        for (int i = 0; i < 5; ++i) {
+            pass(1);
+            pictures += viewer.read().empty() ? 0 : 1;
+        }
+        EXPECT_GE(pictures, 4) << key_pair;
+    }
+}
+
 TEST_F(Requests, PlacesComeBackWhateverHappensToTheUser) {
     wisher asks;
     auto gone = std::make_unique<user>(asks);
