@@ -16,7 +16,7 @@ TEST(Http, AnswersHaveTheirLength) {
     const std::string large(100'000, 'x');
     EXPECT_EQ(http_printf(peers.server, "%s", large.c_str()), 0);
     EXPECT_EQ(peers.heard(), large);
-    http_send_response_code(peers.server, HTTP_NOT_FOUND);
+    EXPECT_EQ(http_send_response_code(peers.server, HTTP_NOT_FOUND), 0);
     const std::string page = peers.heard();
     const std::string text = page.substr(page.find("\r\n\r\n") + 4);
     EXPECT_NE(page.find("Content-Length: " + std::to_string(text.size())), std::string::npos);

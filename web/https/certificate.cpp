@@ -1,5 +1,7 @@
 #include "web/https/certificate.h"
 
+#include "web/https/openssl.h"
+
 #include <array>
 #include <memory>
 
@@ -8,7 +10,6 @@
 #include <netinet/in.h>
 #include <unistd.h>
 
-#include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
@@ -16,13 +17,7 @@
 
 namespace {
 
-template <auto release> struct released_by {
-    template <typename Object> void operator()(Object *object) const { release(object); }
-};
-using key_owner = std::unique_ptr<EVP_PKEY, released_by<EVP_PKEY_free>>;
-using certificate_owner = std::unique_ptr<X509, released_by<X509_free>>;
 using extension_owner = std::unique_ptr<X509_EXTENSION, released_by<X509_EXTENSION_free>>;
-using bio_owner = std::unique_ptr<BIO, released_by<BIO_free>>;
 
 constexpr int key_bits = 2048;
 constexpr long lifetime = 10L * 365 * 24 * 3600;

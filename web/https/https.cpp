@@ -7,10 +7,10 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "web/https/certificate.h"
+#include "web/https/openssl.h"
 #include "web/server/server.h"
 
 #include <array>
-#include <memory>
 #include <string>
 
 #include <fcntl.h>
@@ -24,14 +24,6 @@
 #include <openssl/ssl.h>
 
 namespace {
-
-template <auto release> struct released_by {
-    template <typename Object> void operator()(Object *object) const { release(object); }
-};
-using bio_owner = std::unique_ptr<BIO, released_by<BIO_free>>;
-using chain_owner = std::unique_ptr<BIO, released_by<BIO_free_all>>;
-using key_owner = std::unique_ptr<EVP_PKEY, released_by<EVP_PKEY_free>>;
-using certificate_owner = std::unique_ptr<X509, released_by<X509_free>>;
 
 // Made once, and shared by all connections.
 SSL_CTX *context = nullptr;
@@ -58,6 +50,7 @@ std::string etc_file(const char *name) {
 std::string new_certificate(const std::string &path) {
     log_printf(LOG_DEBUG, "HTTPS: making a certificate for this unit\n");
     std::string text = make_certificate();
+    if (text.empty()) return text;
     posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
     if (!file || posix::write(file.fd(), text.data(), text.size()) < 0 || file.close() != 0)
         log_printf(LOG_ERROR, "HTTPS: %s can't be stored, the next start makes another one\n",
@@ -131,7 +124,7 @@ bool https_init() {
     const bool is_there = posix::stat(path.c_str(), &status) == 0;
     const std::string text =
         is_there ? fs_read_text(path.c_str()).value_or("") : new_certificate(path);
-    std::unique_ptr<SSL_CTX, released_by<SSL_CTX_free>> made(SSL_CTX_new(TLS_server_method()));
+    context_owner made(SSL_CTX_new(TLS_server_method()));
     if (made == nullptr || !use_certificate(made.get(), text)) {
         log_printf(LOG_ERROR, "HTTPS: stays off, %s holds no certificate with its key (%s)\n",
                    path.c_str(), last_error());

@@ -90,7 +90,7 @@ std::optional<display_options> parse_options(std::string_view line) {
     display_options options;
     const auto next_word = [&line] {
         line.remove_prefix(std::min(line.find_first_not_of(" \t\r\n"), line.size()));
-        const std::string word(line.substr(0, line.find_first_of(" \t\r\n")));
+        std::string word(line.substr(0, line.find_first_of(" \t\r\n")));
         line.remove_prefix(word.size());
         return word;
     };

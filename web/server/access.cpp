@@ -52,7 +52,7 @@ std::string user_of(const std::string &credentials, bool digest) {
 
 realm_match find_realm(const web_request &request, const char *credentials) {
     const std::string wanted = readable_request(request.target);
-    const realm_match match = realm_find(request.peer, wanted.c_str(), credentials);
+    realm_match match = realm_find(request.peer, wanted.c_str(), credentials);
     if (!match.realm.empty() || !realms_are_defined()) return match;
     // A realm may name the file with its drive, and the request without.
     const std::string file = drive_path(request.target.path);

@@ -22,7 +22,7 @@ bool is_cgi(const web_target &target) {
 
 // The request with the cameras that realm and user may see.
 std::string with_allowed_cameras(const web_target &target, const web_access &access) {
-    const std::string request = encoded_request(target);
+    std::string request = encoded_request(target);
     const bool has_cameras =
         !access.realm.empty() || target.name().find("_pic") != target.name().npos;
     if (!has_cameras || target.path.starts_with("sqlite.cgi")) return request;
