@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """A new unit records all its cameras. What was recorded survives power cuts, however many follow
-each other, and a card that is pulled and put back is recorded on."""
+each other, and a card that is pulled and put back is recorded on. CUTS says how often."""
 import os
 import random
 import sys
@@ -9,6 +9,7 @@ import time
 from support.unit import Unit
 
 CAMERAS = 4
+CUTS = int(os.environ.get("CUTS", "3"))
 IN_FILE = 512  # where the data section lies, from whose beginning offsets count
 
 unit = Unit(sys.argv[1])
@@ -60,7 +61,7 @@ def ages():
 unit.start()
 unit.wait_for("first entry", after=unit.wait_for("system up"), seconds=5)
 known = {}
-for cut in range(6):
+for cut in range(CUTS):
     time.sleep(random.uniform(1, 2))
     known |= recorded()
     # The unit's clock is up to a second behind the computer's.

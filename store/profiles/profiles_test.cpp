@@ -55,4 +55,20 @@ TEST_F(Profiles, ViewersGetTheirLevel) {
     }
 }
 
+TEST_F(Profiles, AnyPaceIsKept) {
+    struct {
+        const char *interval;
+        std::size_t pictures; // in a minute
+    } const cases[] = {{"0", 0}, {"300", 200}, {"1500", 40}, {"20000", 3}};
+    for (const auto &[interval, expected] : cases) {
+        set_sysvar("jpeg_tx_prof_lo_ms[0]", interval);
+        profile_session *const session =
+            profile_attach_live({.cameras = 1, .level = PROFILE_JPEG_LO, .queue = queue_});
+        const std::size_t found = watch(60'000).size();
+        EXPECT_NEAR(static_cast<double>(found), static_cast<double>(expected), expected / 20 + 1)
+            << interval;
+        profile_detach_live(session);
+    }
+}
+
 } // namespace

@@ -2,6 +2,7 @@
 // that everybody who wants the same pictures shares them.
 #include "store/profiles/internal.h"
 
+#include "capture/camfail/camfail.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
@@ -71,16 +72,28 @@ class collector {
         const bool begins = request.restart;
         const std::uint32_t now = request.time;
         describe(request, wanted);
-        // Slow profiles are looked at each second, so that a change needn't wait for hours.
-        if (!begins && interval > slowest &&
-            timer_ticks_since(last_) < std::uint32_t(interval) - tolerance)
-            return -1;
+        if (timer_ticks_since(last_) < least_pause(interval, begins)) return -1;
         last_ = now;
         const std::pair shape(wanted.resolution, wanted.compression);
         request.new_stream = begins || shape != shape_;
         shape_ = shape;
         is_waiting_ = true;
         return request.camera;
+    }
+
+    // Slow profiles are asked at least once a second, so that a change needn't wait for hours.
+    static int asked_every(int interval) {
+        constexpr int slowest = 1000;
+        return interval > slowest ? interval / ((interval + slowest - 1) / slowest) : interval;
+    }
+
+    // Since the last picture, in milliseconds; half a step early rather than one late.
+    std::uint32_t least_pause(int interval, bool begins) const {
+        constexpr std::uint32_t failed_pause = 1900; // a look at a missing camera takes long
+        if (is_recording() && mask64_test_bit(camfail_get_mask(), static_cast<unsigned>(camera_)))
+            return failed_pause;
+        const int step = asked_every(interval);
+        return step < interval && !begins ? static_cast<std::uint32_t>(interval - step / 2) : 0;
     }
 
     void describe(collection_request &request, const collection_profile &wanted) const {
@@ -92,7 +105,7 @@ class collector {
         request.priority = is_recording() ? first : stream_ == pretrigger_stream ? between : last;
         request.mode = stream_ == pretrigger_stream ? COLLECT_PRETRIGGER : COLLECT_NORMAL;
         request.stream = stream_;
-        request.interval = std::min(wanted.interval(), slowest);
+        request.interval = asked_every(wanted.interval());
         request.resolution = wanted.resolution;
         request.compression = {compression_type_of(wanted.compression)};
         request.target = wanted.target();
@@ -100,9 +113,6 @@ class collector {
         request.gov_length = wanted.gov_length;
         request.marks = is_recording() && profile_is_event(camera_ + 1) ? 1 : 0;
     }
-
-    static constexpr int slowest = 1000; // milliseconds
-    static constexpr int tolerance = 20;
 
     int camera_; // from 0
     int stream_;

@@ -1,6 +1,7 @@
 #include "store/record/record.h"
 
 #include "board/systemstate/systemstate.h"
+#include "capture/camfail/camfail.h"
 #include "drives/setup/setup.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/commands/commands.h"
@@ -79,7 +80,7 @@ recorder *recorder_of(int domain) {
 }
 
 void record_tell_cameras() {
-    recorded.set(record_cameras());
+    recorded.set(record_cameras() & ~camfail_get_mask());
     sv_post_change("record_active");
 }
 
@@ -94,6 +95,7 @@ void record_init() {
     sv_register(SV_SYSTEM, table);
     tn_cmd_add("SKIPWRITEFILE", skip_command,
                "Skip from the current write file to the next one\r\n");
+    camfail_add_listener([](int, bool) { record_tell_cameras(); });
     record_alarms_init();
     record_monitor_start();
     shutdown_hook_add(stop_recording);

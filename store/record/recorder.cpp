@@ -8,6 +8,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "store/profiles/profiles.h"
+#include "store/realms/state.h"
 #include "store/records/records.h"
 #include "store/services/services.h"
 
@@ -202,7 +203,7 @@ void recorder::store_picture(const img_struct &img) {
     latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
     if (write(img) == FS_WRITTEN)
         ++stored_;
-    else if (fs_domain_partitions(domain_) > 0)
+    else if (fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS)
         ++lost_;
 }
 

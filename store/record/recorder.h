@@ -31,7 +31,7 @@ class recorder {
     struct counts {
         int stored = 0;
         int failed = 0; // they came without a picture
-        int lost = 0;   // they couldn't be written although there are partitions
+        int lost = 0;   // they couldn't be written although there is room
     };
     counts take_counts();
     void log_state() const;
