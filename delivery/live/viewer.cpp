@@ -123,11 +123,11 @@ bool viewer::begin() {
     const bool suppresses =
         wanted_.is_single_answer() || suppresses_boundaries(wanted_.format, wanted_.mode);
     if (suppresses) log_printf(LOG_DEBUG, "DISP_PIC: Suppressing push boundaries\n");
-    push_ = http_begin_controlled_push(request_.socket,
-                                       {.bit_rate = rate_for(wanted_, request_.peer) * 8192,
-                                        .packet_size = wanted_.packet_size,
-                                        .udp_port = wanted_.udp_port,
-                                        .suppress_boundaries = suppresses});
+    push_ = http_begin_controlled_push(
+        request_.socket, {.bit_rate = std::int64_t{rate_for(wanted_, request_.peer)} * 8192,
+                          .packet_size = wanted_.packet_size,
+                          .udp_port = wanted_.udp_port,
+                          .suppress_boundaries = suppresses});
     if (push_ == nullptr) {
         log_printf(LOG_DEBUG, "DISP_PIC: couldn't begin push\n");
         return false;

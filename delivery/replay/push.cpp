@@ -90,7 +90,7 @@ bool replay_push::begin(const replay_picture &first) {
     const int rate =
         wanted_.rate != 0 || is_own_screen ? wanted_.rate : static_cast<int>(sys_tx_rate(1));
     push_ = http_begin_controlled_push(request_.socket,
-                                       {.bit_rate = rate * 8192,
+                                       {.bit_rate = std::int64_t{rate} * 8192,
                                         .packet_size = wanted_.packet_size,
                                         .udp_port = wanted_.udp_port,
                                         .suppress_boundaries = !wanted_.has_boundaries()});
@@ -109,7 +109,7 @@ bool replay_push::begin(const replay_picture &first) {
 }
 
 // Streams without parts tell once what comes.
-bool replay_push::announce(const replay_picture &first) {
+bool replay_push::announce(const replay_picture &first) const {
     if (wanted_.format == picture_format::asf)
         return http_send_header(request_.socket, {.content_type = "video/x-ms-asf",
                                                   .content_length = 2147483647}) == 0;

@@ -51,7 +51,7 @@ class replay_push {
     void run();
     bool take(replay_picture &into);
     bool is_done();
-    bool announce(const replay_picture &first);
+    bool announce(const replay_picture &first) const;
     void wait_for(const replay_picture &picture);
     int send(const replay_picture &picture);
     bool must_end() const;

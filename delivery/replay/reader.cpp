@@ -104,11 +104,13 @@ bool replay_reader::return_to(const replay_place &place) {
 
 // From there on to a picture with the text that the viewer looks for.
 bool replay_reader::find_text() {
-    constexpr std::uint32_t hour = 3600;
+    constexpr std::uint64_t hour = 3600;
+    const std::uint64_t window = static_cast<std::uint64_t>(wanted_.text_hours) * hour;
+    const std::uint32_t rest = UINT32_MAX - target_.seconds;
     rec_domain domain = wanted_.domain;
     if (fs_find_pic_text(ctl_.get(), target_.seconds,
-                         static_cast<std::uint32_t>(wanted_.text_hours) * hour, camera_to_find(),
-                         wanted_.text.c_str(), &domain) < 0)
+                         static_cast<std::uint32_t>(std::min<std::uint64_t>(window, rest)),
+                         camera_to_find(), wanted_.text.c_str(), &domain) < 0)
         return false;
     const int status = fs_read_pic(ctl_.get(), std::span(buffer_).first(pic_header_size),
                                    wanted_.cameras, 1, {.every_frame = true});

@@ -89,8 +89,8 @@ struct http_push_end {
 using http_push_owner = std::unique_ptr<http_push, http_push_end>;
 
 struct http_push_options {
-    int bit_rate = 0;    // bits a second, 0 for as fast as it goes
-    int packet_size = 0; // of UDP packets, 0 for what fits an Ethernet frame
+    std::int64_t bit_rate = 0; // bits a second, 0 for as fast as it goes
+    int packet_size = 0;       // of UDP packets, 0 for what fits an Ethernet frame
     // 0 is TCP. Otherwise packets go to this port of the viewer, or, when negative, to the port
     // from which he answers.
     int udp_port = 0;

@@ -87,8 +87,8 @@ http_push_owner http_begin_controlled_push(int socket, const http_push_options &
     push->bit_rate = options.bit_rate;
     push->suppress_boundaries = options.suppress_boundaries;
     push->deadline = kernel::now_ms();
-    log_printf(LOG_DEBUG, "WEBAPI: http_begin_controlled_push, bit rate = %d, pkt_size = %d\n",
-               options.bit_rate, options.packet_size);
+    log_printf(LOG_DEBUG, "WEBAPI: http_begin_controlled_push, bit rate = %lld, pkt_size = %d\n",
+               static_cast<long long>(options.bit_rate), options.packet_size);
     if (options.udp_port != 0) {
         push->suppress_boundaries = true;
         push->packets = udp_push::open(socket, options.udp_port, options.packet_size);
