@@ -82,7 +82,8 @@ class viewer {
     bool begin();
     bool announce();
     bool send_capabilities();
-    bool is_wanted_still() const;
+    bool is_wanted_still();
+    bool has_left();
 
     void serve(const img_struct *img);
     void serve_failure(const pic_struct &picture);
@@ -112,6 +113,7 @@ class viewer {
     const std::int64_t begin_ = kernel::now_ms();
     std::int64_t next_camera_ = begin_ + std::int64_t{wanted_.dwell} * 1000;
     std::int64_t next_reminder_ = begin_;
+    std::int64_t next_check_ = begin_;
     std::int64_t last_rate_ = begin_;
     int sent_ = 0;
     int sent_before_ = 0; // when the rate was reported last
@@ -176,11 +178,19 @@ bool viewer::send_capabilities() {
     return true;
 }
 
-bool viewer::is_wanted_still() const {
+// Sending notices it as well, but there may be nothing to send.
+bool viewer::has_left() {
+    constexpr std::int64_t pause_ms = 1000;
+    const std::int64_t now = kernel::now_ms();
+    if (now < next_check_) return false;
+    next_check_ = now + pause_ms;
+    return OS_SOCK_IS_CONNECTED(request_.socket) == 0;
+}
+
+bool viewer::is_wanted_still() {
     const std::int64_t lasts = kernel::now_ms() - begin_;
     return !has_failed_ && (wanted_.pictures == 0 || sent_ < wanted_.pictures) &&
-           (wanted_.duration == 0 || lasts < std::int64_t{wanted_.duration} * 1000) &&
-           OS_SOCK_IS_CONNECTED(request_.socket) != 0;
+           (wanted_.duration == 0 || lasts < std::int64_t{wanted_.duration} * 1000) && !has_left();
 }
 
 // ---------------------------------------------------------------- pictures

@@ -14,12 +14,21 @@ namespace {
 
 // Looks again and again for a moment: a hand-over between two busy threads, even by way of the
 // coprocessor, is over within it, and putting one to sleep would cost more. A longer wait sleeps.
+// Who has looked in vain again and again waits for something slow, like a camera, and seldom looks.
 template <typename Condition> bool comes_at_once(Condition &&condition) {
     constexpr std::int64_t moment_ns = 4'000;
+    constexpr unsigned patience = 8;
+    constexpr unsigned seldom = 16;
+    static thread_local unsigned in_vain = 0;
+    if (condition()) return true;
+    if (++in_vain > patience && in_vain % seldom != 0) return false;
     const auto real_ns = [] { return std::chrono::steady_clock::now().time_since_epoch().count(); };
     const std::int64_t end = real_ns() + moment_ns;
     do {
-        if (condition()) return true;
+        if (condition()) {
+            in_vain = 0;
+            return true;
+        }
 #if defined(__x86_64__) || defined(__i386__)
         __builtin_ia32_pause();
 #elif defined(__aarch64__)
