@@ -157,7 +157,7 @@ std::string live_describe(const live_request &wanted, const http_request &reques
     std::array<char, 20> hex{};
     answer = "display_pic.cgi?cam=" + std::to_string(wanted.camera);
     add("fields", std::to_string(wanted.pictures));
-    add("res", text("res"));
+    add("res", str_upper_copy(text("res")));
     std::snprintf(hex.data(), hex.size(), "%016llX",
                   static_cast<unsigned long long>(wanted.cameras));
     add("seq", hex.data());

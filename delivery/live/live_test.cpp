@@ -1,0 +1,150 @@
+#include "delivery/live/live.h"
+
+#include "board/systemstate/systemstate.h"
+#include "capture/camfail/camfail.h"
+#include "runtime/bytes/bytes.h"
+#include "store/profiles/profiles.h"
+#include "tests/support/cameras.h"
+#include "tests/support/home.h"
+#include "tests/support/tcp_pair.h"
+#include "web/http/internal.h"
+#include "web/server/internal.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+namespace {
+
+using testing::HasSubstr;
+
+// Somebody who asked for live pictures.
+class viewer {
+  public:
+    explicit viewer(const std::string &query, const char *entry = "display_pic.cgi") {
+        in_task([this, query, entry] {
+            web_request request;
+            request.socket = peers_.server;
+            request.peer = {127, 0, 0, 1};
+            cgi_call(*cgi_find(entry), query, request);
+            is_served_ = true;
+        });
+    }
+    ~viewer() {
+        peers_.close_client();
+        for (int waited = 0; !is_served_ && waited < 100; ++waited) kernel::advance(100);
+        EXPECT_TRUE(is_served_) << "the viewer's leaving isn't noticed";
+    }
+    viewer(const viewer &) = delete;
+    viewer &operator=(const viewer &) = delete;
+
+    std::string hear(int milliseconds = 0) {
+        std::string all = peers_.heard();
+        for (int passed = 0; passed < milliseconds; passed += 20) {
+            kernel::advance(20);
+            all += peers_.heard();
+        }
+        return all;
+    }
+    bool is_served() const { return is_served_; }
+
+  private:
+    tcp_pair peers_;
+    std::atomic<bool> is_served_{false};
+};
+
+// The cameras of the JPEG pictures in a stream of blocks; below 0 for pictures of a failure.
+std::vector<int> cameras_in(std::string_view stream) {
+    std::vector<int> cameras;
+    const std::size_t header = stream.find("\r\n\r\n");
+    stream.remove_prefix(header != stream.npos ? header + 4 : 0);
+    while (stream.size() > stream_block_header_size) {
+        const std::size_t length = stream_block_header_size + bytes::load_be32(&stream[2]);
+        if (stream[0] == BLOCK_JFIF) cameras.push_back(stream[1] + 1);
+        if (stream[0] == BLOCK_PICTURE) cameras.push_back(-stream[1] - 1);
+        stream.remove_prefix(std::min(length, stream.size()));
+    }
+    return cameras;
+}
+
+class Live : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static test_home home;
+        start_cameras();
+        in_task([] {
+            vidfncs_set_live_cameras(7);
+            rec_profile_init();
+            camfail_init();
+            live_init();
+            set_system_up_state(SYSTEM_UP);
+        });
+        kernel::settle();
+    }
+};
+
+TEST_F(Live, RequestsAreUnderstoodOrRefused) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"", "cam=1&fields=0&res=MED&seq=0000000000000001&dwell=0"},
+        {"&seq=6&cam=1", "cam=2&fields=0&res=MED&seq=0000000000000006&"},
+        {"&format=mp4", "&format=mp4&audmode=udp&txmode=minimal&pps=25&"},
+        {"&format=x&txmode=minimal", "&format=jfif&audmode=udp&txmode=binary&pps=0&"},
+        {"&format=mp4&fields=1", "&format=jfif&audmode=udp&txmode=mime&"},
+        {"&audio=on&cam=3", "&audio=3&"},
+        {"&audio=2", "&audio=34&"},
+        {"&res=<script>", "&res=%3CSCRIPT%3E&"},
+    };
+    for (const auto &[query, answer] : cases)
+        EXPECT_THAT(viewer(std::string("query_only=1") + query).hear(), HasSubstr(answer));
+    EXPECT_THAT(viewer("query_only=1", "display_pic.asf").hear(), HasSubstr("format=mp4"));
+    for (const char *query : {"cam=4", "seq=8000000000000000", "dindex=night"})
+        EXPECT_THAT(viewer(query).hear(), HasSubstr(" 404 ")) << query;
+    for (const char *query : {"audio=1", "audmask=2", "svars=on", "slaveip=10.0.0.1", "dbproxy=1"})
+        EXPECT_THAT(viewer(query).hear(), HasSubstr(" 503 ")) << query;
+}
+
+TEST_F(Live, AsManyPicturesAsWantedAreSent) {
+    viewer one("fields=1");
+    const std::string answer = one.hear(1000);
+    EXPECT_TRUE(one.is_served());
+    EXPECT_THAT(answer, HasSubstr("\r\nContent-type: image/jpeg\r\n"));
+    EXPECT_TRUE(answer.ends_with("\xFF\xD9"));
+
+    EXPECT_EQ(cameras_in(viewer("txmode=binary&fields=4").hear(2000)), std::vector<int>(4, 1));
+    const auto slow = cameras_in(viewer("txmode=binary&pps=2").hear(3000)).size();
+    EXPECT_TRUE(slow >= 5 && slow <= 7) << slow;
+    viewer brief("duration=2");
+    brief.hear(2500);
+    EXPECT_TRUE(brief.is_served());
+}
+
+TEST_F(Live, SeveralCamerasComeTogetherOrOneAfterTheOther) {
+    const auto together = cameras_in(viewer("txmode=binary&seq=5").hear(2000));
+    EXPECT_GE(std::ranges::count(together, 1), 5);
+    EXPECT_GE(std::ranges::count(together, 3), 5);
+    const auto turns = cameras_in(viewer("txmode=binary&seq=5&dwell=1").hear(3000));
+    const int changes = static_cast<int>(std::ranges::count_if(
+        turns, [last = 0](int camera) mutable { return std::exchange(last, camera) != camera; }));
+    EXPECT_TRUE(changes >= 2 && changes <= 4) << changes;
+}
+
+TEST_F(Live, AFailedCameraIsShownAsSuchUntilItComesBack) {
+    viewer watching("txmode=binary&cam=2&repcamfail=0");
+    EXPECT_GE(cameras_in(watching.hear(1000)).size(), 5U);
+    camfail_set_state(1, true, "TEST");
+    EXPECT_EQ(std::ranges::count(cameras_in("\r\n\r\n" + watching.hear(20)), -2), 1);
+    kernel::advance(3000);
+    camfail_set_state(1, false, "TEST");
+    watching.hear(500);
+    const auto back = cameras_in("\r\n\r\n" + watching.hear(1000));
+    EXPECT_GE(std::ranges::count(back, 2), 5);
+    EXPECT_EQ(std::ranges::count(back, -2), 0);
+
+    viewer none("cam=0&fields=1");
+    EXPECT_THAT(none.hear(100), HasSubstr("image/jpeg"));
+}
+
+} // namespace
