@@ -10,6 +10,7 @@
 #include "sysvars/core/core.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 #include <vector>
 
@@ -33,7 +34,10 @@ bool has_camera(live_request &wanted) {
     }
     const mask64 enabled = sys_nonlive_cam_mask();
     const mask64 asked = std::exchange(wanted.cameras, wanted.cameras & enabled);
-    if (wanted.cameras != 0) return true;
+    if (wanted.cameras != 0) {
+        wanted.camera = std::countr_zero(wanted.cameras) + 1;
+        return true;
+    }
     log_printf(LOG_DEBUG, "DISP_PIC: illegal camera (req 0x%08X%08X, ena 0x%08X%08X)\n",
                high(asked), low(asked), high(enabled), low(enabled));
     return false;
@@ -43,7 +47,9 @@ bool has_camera(live_request &wanted) {
 void choose_cipher(live_request &wanted) {
     wanted.cipher = cipher_for_sending();
     if (wanted.cipher == nullptr) return;
-    if (wanted.format == picture_format::jfif) wanted.format = picture_format::jpeg;
+    const bool is_video =
+        wanted.format == picture_format::mp4 || wanted.format == picture_format::asf;
+    wanted.format = is_video ? picture_format::mp4 : picture_format::jpeg;
     wanted.mode = tx_mode::binary;
 }
 

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 namespace {
 
@@ -86,6 +87,7 @@ class viewer {
     bool has_left();
 
     void serve(const img_struct *img);
+    void serve_document(const img_struct *img);
     void serve_failure(const pic_struct &picture);
     bool comes_too_early(const pic_struct &picture);
     bool lacks_key_picture(const pic_struct &picture);
@@ -225,11 +227,22 @@ bool viewer::lacks_key_picture(const pic_struct &picture) {
 void viewer::serve(const img_struct *img) {
     const pic_struct &picture = *img->picture;
     if (img->data.empty()) return serve_failure(picture);
+    if (vid_format_to_codec_class(picture.vid_format) < 0) return serve_document(img);
     camera_state &state = state_of(picture);
     if (state.is_reported) log_printf(LOG_DEBUG, "DISP_PIC: Camera %d restored\n", picture.camera);
     state.is_reported = false;
     state.next_report = 0;
     if (!lacks_key_picture(picture) && !comes_too_early(picture)) send(img);
+}
+
+// What analytics found out, between the pictures that it belongs to.
+void viewer::serve_document(const img_struct *img) {
+    const pic_struct &picture = *img->picture;
+    const bool is_xml =
+        picture.vid_format == PIC_MODE_XML || picture.vid_format == PIC_MODE_XML_ALL_CAMS;
+    if (!is_xml || !wanted_.with_xml) return;
+    const std::string_view xml(reinterpret_cast<const char *>(img->data.data()), img->data.size());
+    if (picture_stream_send_xml(*stream_, picture.camera, xml) == STREAM_GONE) has_failed_ = true;
 }
 
 // ---------------------------------------------------------------- failures
@@ -293,10 +306,8 @@ void viewer::serve_companions() {
 }
 
 void viewer::resume_lost() {
-    const mask64 resumed = source_.resume();
-    for (int camera = 1; resumed >> (camera - 1) != 0; ++camera)
-        if (mask64_test_bit(resumed, static_cast<unsigned>(camera - 1)))
-            cameras_.at(static_cast<std::size_t>(camera)).waits_for_key = true;
+    for (mask64 resumed = source_.resume(); resumed != 0; resumed &= resumed - 1)
+        cameras_.at(static_cast<std::size_t>(std::countr_zero(resumed)) + 1).waits_for_key = true;
 }
 
 void viewer::go_on_to_next_camera() {
