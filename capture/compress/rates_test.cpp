@@ -35,6 +35,12 @@ TEST(Rates, H264ComesToItsTarget) {
                 << gov_length << " " << detail;
 }
 
+TEST(Rates, APictureAMinuteHasItsShare) {
+    rate_account account;
+    account.expect({.target = 1'003'616, .interval = 60'000});
+    EXPECT_EQ(account.target, 60 * 1'000'000 / 8);
+}
+
 TEST(Rates, FixedQualitiesStay) {
     h264_rate h264;
     mp4_rate mp4;

@@ -50,6 +50,20 @@ TEST(CodedRing, PicturesKeepTheirBytesUntilTheyAreReleased) {
         all.pop_front();
     }
     in_task([&] { EXPECT_NE(ring.reserve(ring_size - 64), nullptr) << "all of it is free again"; });
+
+    int fitting = 0;
+    const auto keep_one = [&] {
+        constexpr std::size_t tenth = ring_size / 10;
+        std::byte *const place = ring.reserve(tenth);
+        if (place == nullptr) return;
+        ring.keep(place, tenth);
+        ++fitting;
+    };
+    for (int n = 0; n < 12; ++n) {
+        in_task(keep_one);
+        kernel::advance(1100);
+    }
+    EXPECT_EQ(fitting, 9) << "a full ring isn't taken for an empty one";
 }
 
 } // namespace

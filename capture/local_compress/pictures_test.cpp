@@ -186,6 +186,19 @@ TEST_F(Pictures, GoOnAfterFaultsOfTheCoprocessor) {
     }
 }
 
+TEST_F(Pictures, GoOnAfterRawMemoryRanOut) {
+    const watched_stream stream({.camera = 1, .interval = 40, .target = 30'000});
+    viewer watching(stream, 500);
+    std::vector<DISP_BUFF *> taken;
+    while (DISP_BUFF *const buffer = dispbuff_allocate_size(dispbuff_segment_size))
+        taken.push_back(buffer);
+    kernel::advance(1000);
+    for (const img_ref &each : watching.read()) EXPECT_LT(each->picture->size, 0);
+    for (DISP_BUFF *const buffer : taken) dispbuff_free(buffer, false);
+    kernel::advance(1000);
+    EXPECT_GT(watching.read().size(), 20U);
+}
+
 // Places where the lines of two fields show different moments.
 int combs(const player &screen) {
     int count = 0;
