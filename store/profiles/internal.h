@@ -43,6 +43,7 @@ void apply_channel_profile(int camera, int state, bool in_override, collection_p
 // For the buffer with pictures from before an event.
 collection_profile pretrigger_profile(int camera);
 bool shares_record_streams();
+bool may_transcode();
 
 // ---------------------------------------------------------------- requesters (requests.cpp)
 

@@ -52,7 +52,8 @@ int resolution_by_name(int camera, const char *name, bool is_mpeg) {
 
 // As viewers of that level get their pictures.
 bool describe_for_viewers(int camera, int level, schedule_stream *stream) {
-    if (!is_camera(camera - 1) || level < 0 || level >= profile_levels) return false;
+    if (!may_transcode() || !is_camera(camera - 1) || level < 0 || level >= profile_levels)
+        return false;
     const collection_profile wanted = transmission_profile(camera - 1, level);
     if (wanted.resolution < 0) return false;
     stream->resolution = wanted.resolution;

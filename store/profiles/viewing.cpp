@@ -17,6 +17,7 @@ std::array<std::array<camera_values, JPEG_SETTINGS>, steps> jpeg;
 std::array<std::array<camera_values, MPEG_SETTINGS>, steps> mpeg;
 std::array<sv_int, steps> gov_length{50, 50, 50};
 sv_int share_recording{0};
+sv_int no_transcoding{0};
 
 // Scripts set the sizes of all cameras at once.
 int usual_size(int step) {
@@ -49,6 +50,10 @@ collection_profile mpeg_profile(int camera, int step) {
 
 collection_profile transmission_profile(int camera, int level) {
     return level < steps ? jpeg_profile(camera, level) : mpeg_profile(camera, level - steps);
+}
+
+bool may_transcode() {
+    return no_transcoding == 0;
 }
 
 bool shares_record_streams() {
@@ -92,6 +97,8 @@ void create_transmission_settings() {
          "Pictures of a stream from one key picture to the next, at the level HI"},
         {"tx_prof_gop_med_ratio", SV_SIGNED, &gov_length[1], 4, 1, nullptr, "The same for MED"},
         {"tx_prof_gop_lo_ratio", SV_SIGNED, &gov_length[2], 4, 1, nullptr, "The same for LO"},
+        {"disable_transcode", SV_SIGNED, &no_transcoding, 4, 1, nullptr,
+         "1: pictures are never coded again for viewers who want them smaller"},
         {"share_rec_stream", SV_SIGNED, &share_recording, 4, 1, nullptr,
          "1: viewers get the recorded pictures where these are as they want them"},
     };

@@ -43,8 +43,8 @@ TEST_F(Realms, LivesWithoutItsControlFile) {
     EXPECT_EQ(read_all(), numbers(0, 119));
 }
 
-// Recording goes on in the latest partition, and another power cut costs nothing, although its first
-// picture was younger than the next one.
+// Recording goes on in the latest partition, and another power cut costs nothing, although its
+// first picture was younger than the next one.
 TEST_F(Realms, GoesOnWithoutItsControlFile) {
     insert();
     fs_write_control *wc = fs_open_write(true, REC_DOMAIN_PRIMARY);

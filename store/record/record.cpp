@@ -56,8 +56,10 @@ void start_recording(std::intptr_t, void *) {
 // The drives are still there: what was recorded is closed.
 std::intptr_t stop_recording(std::intptr_t value) {
     constexpr std::int64_t patience_seconds = 5;
+    record_set_event_flag(3, RECORD_CHANGED);
     for (const auto &each : recorders)
-        if (each->is_running()) os_sem_timedwait(&ended, patience_seconds * os_ticks_per_second());
+        if (each->has_partition())
+            os_sem_timedwait(&ended, patience_seconds * os_ticks_per_second());
     return value;
 }
 

@@ -47,7 +47,7 @@ class Record : public testing::Test {
         kernel::advance(milliseconds);
         std::vector<pic_struct> found;
         fs_read_control *const ctl = fs_open_read();
-        std::vector<std::uint8_t> buffer(64 * 1024);
+        std::vector<std::uint8_t> buffer(1 << 20);
         rec_domain domain = REC_DOMAIN_PRIMARY;
         fs_find_pic(ctl, begin, -1, 0, &domain);
         while (fs_read_pic(ctl, buffer, 0, 1) == FS_READ_OK)
@@ -124,6 +124,19 @@ TEST_F(Record, APictureAtOnce) {
     ASSERT_NE(asked, all.end());
     EXPECT_EQ(asked->width, 352);
     EXPECT_EQ(imgrequest_async_count(), 0);
+}
+
+TEST_F(Record, TheProfileMayWantAStream) {
+    set_sysvar("global_normal_unset_comp[0]", "4");
+    set_sysvar("global_normal_unset_gop_ratio[0]", "5");
+    kernel::advance(1000);
+    const auto all = record(6000); // reads key pictures only
+    const auto keys = std::count_if(all.begin(), all.end(), [](const pic_struct &each) {
+        return each.camera == 1 && each.vid_format == PIC_MODE_H264_I;
+    });
+    EXPECT_NEAR(static_cast<double>(keys), 3, 1) << "every fifth of 15";
+    EXPECT_GE(count(all, 2, normal), 14);
+    set_sysvar("global_normal_unset_comp[0]", "0");
 }
 
 TEST_F(Record, MovesOnForThoseWhoCopy) {

@@ -79,6 +79,7 @@ bool recorder::open() {
                    rec_domain_number(domain_));
         return false;
     }
+    has_partition_ = true;
     while (system_up_state() == SYSTEM_STARTING) OS_SLEEP(os_ticks_per_second() / 10);
     // Nothing is collected in turn: the cameras' profiles fill the queue.
     own_context_ = seqcam_init({.queue_size = queue_size});
@@ -102,6 +103,7 @@ void recorder::close() {
     }
     own_context_ = nullptr;
     fs_close_write(std::exchange(writer_, nullptr));
+    has_partition_ = false;
 }
 
 bool recorder::run() {

@@ -20,6 +20,7 @@ class recorder {
 
     rec_domain domain() const { return domain_; }
     bool is_running() const { return is_running_; }
+    bool has_partition() const { return has_partition_; } // that must be closed
     mask64 cameras() const { return cameras_; }
     bool signal(std::uint32_t events);
     int add(const img_struct *img);
@@ -64,6 +65,7 @@ class recorder {
     os_guarded<seqcam_context *> context_{"record"};
     seqcam_context *own_context_ = nullptr; // the same, for the task itself
     std::atomic<bool> is_running_{false};
+    std::atomic<bool> has_partition_{false};
     std::atomic<mask64> cameras_{0};
     std::array<std::atomic<std::uint32_t>, 64> latest_{}; // of each camera's pictures
     std::atomic<int> stored_{0};
