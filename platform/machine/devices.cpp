@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 
 #include <fcntl.h>
@@ -17,6 +18,18 @@ namespace {
 
 constexpr std::string_view drive_section = "drives.";
 constexpr std::array front_ends = {"tw9910", "mt9v136", "mt9d131", "ov10633"};
+constexpr std::array cameras = {"cameras.camera1", "cameras.camera2", "cameras.camera3",
+                                "cameras.camera4"};
+
+bool is_view(std::string_view text) {
+    return text == "scene" || text == "none" || text.starts_with("picture ") ||
+           text.starts_with("video ");
+}
+
+bool is_percentage(const std::string &text) {
+    char *end = nullptr;
+    return std::strtod(text.c_str(), &end) >= 0 && end != text.c_str();
+}
 
 std::string image_path(std::string_view name) {
     return home() + "/" + std::string(name) + ".img";
@@ -66,11 +79,15 @@ bool check_cameras() {
     if (std::ranges::count(front_ends, chip) == 0)
         return complain("machine file: board.front_end: unknown chip \"" + chip + "\"");
     for (const auto &[key, value] : entries()) {
-        if (!key.starts_with("cameras.camera")) continue;
-        const std::string_view what = value;
-        if (what != "scene" && what != "none" && !what.starts_with("picture ") &&
-            !what.starts_with("video "))
+        if (!key.starts_with("cameras.")) continue;
+        if (key == "cameras.light") {
+            if (!is_percentage(value))
+                return complain("machine file: " + key + ": no number \"" + value + "\"");
+        } else if (std::ranges::count(cameras, key) == 0) {
+            return complain("machine file: " + key + ": there is no such camera");
+        } else if (!is_view(value)) {
             return complain("machine file: " + key + ": unknown view \"" + value + "\"");
+        }
     }
     return true;
 }

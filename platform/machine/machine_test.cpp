@@ -110,6 +110,8 @@ TEST(Machine, SaysWhyItCannotBeUsed) {
         {"[flash]\ncalibration = 0\n", "flash.calibration needs a size"},
         {"[board]\nfront_end = eye\n", "unknown chip \"eye\""},
         {"[cameras]\ncamera2 = moon\n", "cameras.camera2: unknown view \"moon\""},
+        {"[cameras]\ncamera5 = scene\n", "cameras.camera5: there is no such camera"},
+        {"[cameras]\nlight = dim\n", "cameras.light: no number \"dim\""},
     };
     const test_home home;
     for (const auto &each : cases) {
