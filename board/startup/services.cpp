@@ -11,6 +11,7 @@
 #include "capture/camfail/camfail.h"
 #include "capture/capabilities/capabilities.h"
 #include "capture/decompress/decompress.h"
+#include "capture/frontend/frontend.h"
 #include "capture/grab/img_grab.h"
 #include "capture/iproc/iproc.h"
 #include "capture/jfif/jfif.h"
@@ -144,6 +145,7 @@ void start_network() {
 
 void start_video() {
     log_printf(LOG_DEBUG, "MAIN: Init video\n");
+    board_get_hw_type(); // the services below ask what its cameras deliver
     imgrequest_init();
     vidfncs_init();
     capability_str_init();

@@ -2,6 +2,7 @@
 
 #include "board/systemstate/systemstate.h"
 #include "capture/capabilities/internal.h"
+#include "capture/frontend/frontend.h"
 #include "capture/requests/imgrequest.h"
 #include "capture/resolution/resolution.h"
 #include "capture/vidfncs/vidfncs.h"
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <span>
 
 capability_services capability_calls;
 
@@ -103,10 +105,10 @@ constexpr char fixed_sensor[] =
 
 camera_capabilities of_input(int camera) {
     camera_capabilities own;
-    own.hres = static_cast<int>(sys_hres(hw_config.ntsc));
-    own.vres = static_cast<int>(sys_vres(hw_config.ntsc));
-    const bool is_4_3 = 3 * own.hres == 4 * own.vres;
+    compress_res_size(RES_4CIF, &own.hres, &own.vres);
     if (hw_config.image_sensors) {
+        dmsd_get_max_res(0, hw_config.ntsc ? 1 : 0, &own.hres, &own.vres);
+        const bool is_4_3 = 3 * own.hres == 4 * own.vres;
         own.aspect = is_4_3 ? camera_ratio{4, 3} : camera_ratio{16, 9};
         own.pixel_aspect = {1, 1};
     } else {
@@ -170,14 +172,20 @@ void add_codecs(items &text, const capability_stream *stream) {
     text.add("audio_out", hexadecimal(capability_calls.audio_outputs()));
 }
 
-// What another unit said about its own inputs and outputs stays as it said it.
-void keep_remote_items(items &text, const items &before) {
-    constexpr std::pair<const char *, const char *> kept[] = {
-        {"resolutions", ""},  {"resolution_codes", ""}, {"camclass", ""}, {"mpeg_enabled", ""},
-        {"jpeg_enabled", ""}, {"h264_enabled", ""},     {"alarms", "0"},  {"relays", "0"},
-        {"audio_in", "0x0"},  {"audio_out", "0x0"},     {"udp", ""},      {"supported_streams", ""},
-        {"custom_res", ""},   {"remote_analytics", ""},
-    };
+// What another unit said about its own inputs, outputs and streams stays as it said it.
+struct kept_item {
+    const char *key;
+    const char *otherwise;
+};
+constexpr kept_item input_items[] = {
+    {"resolutions", ""},  {"resolution_codes", ""}, {"camclass", ""}, {"mpeg_enabled", ""},
+    {"jpeg_enabled", ""}, {"h264_enabled", ""},     {"alarms", "0"},  {"relays", "0"},
+    {"audio_in", "0x0"},  {"audio_out", "0x0"},
+};
+constexpr kept_item stream_items[] = {
+    {"udp", ""}, {"supported_streams", ""}, {"custom_res", ""}, {"remote_analytics", ""}};
+
+void keep_remote_items(items &text, const items &before, std::span<const kept_item> kept) {
     for (const auto &[key, otherwise] : kept) {
         const std::string_view value = before.find(key).value_or(otherwise);
         if (!value.empty()) text.add(key, value);
@@ -197,21 +205,18 @@ void add_lens(items &text, const camera_lens &lens) {
 std::string make_text(int camera, const camera_capabilities &known,
                       const capability_stream *stream) {
     const bool is_remote = vidfncs_camera_mode(camera) == CAMERA_REMOTE;
+    const items before(capability_str_get(camera));
     items text;
     text.add("vid_std", hw_config.ntsc ? 1 : 0);
     text.add("hres", known.hres);
     text.add("vres", known.vres);
     text.add("aspect_ratio", capabilities::ratio_text(known.aspect, ':'));
     if (is_remote) {
-        keep_remote_items(text, items(capability_str_get(camera)));
+        keep_remote_items(text, before, input_items);
     } else {
         add_sizes(text, known);
         text.add("camclass", int_to_dec_str(class_of(known), 2));
         add_codecs(text, stream);
-        text.add("udp", 2);
-        text.add("supported_streams", most_streams);
-        text.add("custom_res", 1);
-        text.add("remote_analytics", "FALSE");
     }
     add_lens(text, known.lens);
     const bool is_steered = known.telemetry_protocol != 0;
@@ -219,6 +224,14 @@ std::string make_text(int camera, const camera_capabilities &known,
              int_to_dec_str(
                  is_remote && is_steered ? through_another_unit : known.telemetry_protocol, 2));
     text.add("pixel_aspect", capabilities::ratio_text(known.pixel_aspect, ':'));
+    if (is_remote) {
+        keep_remote_items(text, before, stream_items);
+    } else {
+        text.add("udp", 2);
+        text.add("supported_streams", most_streams);
+        text.add("custom_res", 1);
+        text.add("remote_analytics", "FALSE");
+    }
     return text.text();
 }
 

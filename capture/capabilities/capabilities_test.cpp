@@ -26,9 +26,9 @@ TEST_F(Capabilities, DescribeTheUnitsOwnCameras) {
     EXPECT_EQ(capability_str_get(2),
               "vid_std=0&hres=704&vres=512&aspect_ratio=4:3&resolutions=4CIF;2CIF;CIF;QCIF"
               "&resolution_codes=0;1;2;3&camclass=01&mpeg_enabled=TRUE&jpeg_enabled=TRUE"
-              "&h264_enabled=TRUE&alarms=0&relays=0&audio_in=0x0&audio_out=0x0&udp=2"
-              "&supported_streams=32&custom_res=1&remote_analytics=FALSE&lens_type=0"
-              "&telm_cam_protocol=00&pixel_aspect=15:16");
+              "&h264_enabled=TRUE&alarms=0&relays=0&audio_in=0x0&audio_out=0x0"
+              "&lens_type=0&telm_cam_protocol=00&pixel_aspect=15:16&udp=2&supported_streams=32"
+              "&custom_res=1&remote_analytics=FALSE");
     EXPECT_EQ(capability_str_get(5), "");
 
     set_sysvar("camera_lens_pitch[1]", "-90");

@@ -66,8 +66,7 @@ bool common_compress_next(int channel, pic_info &request) {
     collection->comment = picture_calls.comment(camera, &collection->flags);
     request.camera = camera;
     request.streams = schedule.streams;
-    request.width = static_cast<int>(sys_hres(hw_config.ntsc));
-    request.height = static_cast<int>(sys_vres(hw_config.ntsc));
+    compress_res_size(RES_4CIF, &request.width, &request.height);
     pass_on(std::move(collection), COLLECTION_LIVE, request);
     return true;
 }

@@ -7,6 +7,7 @@
 #include "capture/frontend/sensor.h"
 #include "capture/frontend/tw9910_levels.h"
 #include "capture/grab/img_grab.h"
+#include "capture/resolution/resolution.h"
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
 #include "platform/imagers/internal.h"
@@ -137,6 +138,17 @@ TEST_P(FrontEnd, TurnsThePicture) {
         }
         ASSERT_EQ(turned[0], line[0]);
         ASSERT_EQ(turned[2], line[2]);
+    }
+}
+
+TEST_P(FrontEnd, PicturesOfASensorKeepItsShape) {
+    if (!GetParam().is_sensor()) return;
+    int width = 0, lines = 0;
+    EXPECT_EQ(dmsd_get_max_res(0, 0, &width, &lines), 0);
+    for (const int code : {RES_4CIF, RES_CIF, RES_QCIF}) {
+        int picture_width = 0, picture_lines = 0;
+        compress_res_size(code, &picture_width, &picture_lines);
+        EXPECT_NEAR(1.0 * picture_width / picture_lines, 1.0 * width / lines, 0.03) << code;
     }
 }
 

@@ -3,6 +3,7 @@
 #include "capture/frontend/mt9d131.h"
 
 #include "board/i2c/i2c.h"
+#include "capture/capabilities/capabilities.h"
 #include "capture/frontend/drivers.h"
 #include "capture/frontend/sensor.h"
 #include "fs/posix/posix.h"
@@ -197,9 +198,23 @@ void note_longest_exposure(const sv_change &change) {
     note_exposure(change);
 }
 void note_shortest_exposure(const sv_change &change) {
-    lowest_index_setting = fields_per_second() / std::max(shortest_exposure.load(), 1);
+    constexpr int no_limit = 1;
+    lowest_index_setting =
+        shortest_exposure > 0 ? std::max(fields_per_second() / shortest_exposure, 1) : no_limit;
     note_exposure(change);
 }
+
+// These are other names of the camera's settings, which are what is stored.
+template <const char *name, std::atomic<int> sensor_state::*value, void (*apply)()>
+void pass_on(const sv_change &) {
+    sensor_later([] {
+        apply();
+        set_sysvar_changed(name, std::to_string(sensor.*value).c_str());
+    });
+}
+constexpr char camera_target[] = "cam_auto_exp_target[0]";
+constexpr char camera_flip[] = "cam_flip[0]";
+constexpr char camera_mirror[] = "cam_mirror[0]";
 
 // Pictures of 4:3 or 16:9, with the unit's settings that belong to them, where it has such a form.
 void change_shape() {
@@ -207,6 +222,7 @@ void change_shape() {
     apply_view();
     set_sysvar_changed("sys_hres[0]", std::to_string(size.width).c_str());
     set_sysvar_changed("sys_vres[0]", std::to_string(size.height).c_str());
+    capability_str_update_config_strs(1);
     const std::optional<std::string> form = fs_read_text(
         is_square != 0 ? "/mdd0/FRM_DATA/default43.sfm" : "/mdd0/FRM_DATA/default169.sfm");
     if (!form || form->empty()) return;
@@ -228,7 +244,8 @@ const sv_definition variables[] = {
      [](const sv_change &) { sensor_later(change_shape); }, "1: pictures are 4:3, 0: 16:9"},
     {"cam_error", SV_SIGNED | SV_READ_ONLY | SV_NO_STORE, &read_errors, 4, 1, nullptr,
      "How often the sensor had to be reset"},
-    {"mega_target", SV_SIGNED, &sensor.ae_target, 4, 1, note_exposure,
+    {"mega_target", SV_SIGNED | SV_NO_STORE, &sensor.ae_target, 4, 1,
+     pass_on<camera_target, &sensor_state::ae_target, apply_exposure>,
      "The brightness at which the sensor's exposure aims"},
     {"mega_r9", SV_SIGNED, &integration_setting, 4, 1, note_exposure,
      "Lines for which a pixel is exposed; 0: the sensor's own"},
@@ -240,10 +257,10 @@ const sv_definition variables[] = {
      "The longest exposure as a part of a second; sets mega_maxindex"},
     {"mega_exptime_min", SV_SIGNED, &shortest_exposure, 4, 1, note_shortest_exposure,
      "The shortest exposure as a part of a second; sets mega_minindex"},
-    {"mega_flip", SV_SIGNED, &sensor.flip, 4, 1,
-     [](const sv_change &) { sensor_later(apply_view); }, "1: turned upside down"},
-    {"mega_mirror", SV_SIGNED, &sensor.mirror, 4, 1,
-     [](const sv_change &) { sensor_later(apply_view); }, "1: mirrored"},
+    {"mega_flip", SV_SIGNED | SV_NO_STORE, &sensor.flip, 4, 1,
+     pass_on<camera_flip, &sensor_state::flip, apply_view>, "1: turned upside down"},
+    {"mega_mirror", SV_SIGNED | SV_NO_STORE, &sensor.mirror, 4, 1,
+     pass_on<camera_mirror, &sensor_state::mirror, apply_view>, "1: mirrored"},
     {"mega_preview_mode", SV_SIGNED, &preview_mode, 4, 1, nullptr, "Kept for scripts"},
 };
 
@@ -305,8 +322,7 @@ void set_speed(int speed) {
 } // namespace mt9d131
 
 const dmsd_ops mt9d131_operations = [] {
-    dmsd_ops operations = sensor_operations(
-        [](int decoder, int standard) { return sensor_init(mt9d131::driver, decoder, standard); });
+    dmsd_ops operations = sensor_operations<mt9d131::driver>();
     operations.get_max_res = [](int, int, int &width, int &height) {
         const mt9d131::picture_size size = mt9d131::size_of_pictures();
         width = size.width;

@@ -219,8 +219,7 @@ constexpr sensor_driver driver = {
 
 } // namespace
 
-const dmsd_ops mt9v136_operations = sensor_operations(
-    [](int decoder, int standard) { return sensor_init(driver, decoder, standard); });
+const dmsd_ops mt9v136_operations = sensor_operations<driver>();
 
 const autoiris_ops mt9v136_lens = [] {
     autoiris_ops lens = sensor_lens([] { return read(exposure_gain); });

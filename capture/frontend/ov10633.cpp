@@ -194,8 +194,7 @@ constexpr sensor_driver driver = {
 
 } // namespace
 
-const dmsd_ops ov10633_operations = sensor_operations(
-    [](int decoder, int standard) { return sensor_init(driver, decoder, standard); });
+const dmsd_ops ov10633_operations = sensor_operations<driver>();
 
 const autoiris_ops ov10633_lens = [] {
     // Full sunshine can give a little less than none.

@@ -166,14 +166,22 @@ int sensor_init(const sensor_driver &driver, int decoder, int standard) {
 
 namespace {
 
-template <std::atomic<int> sensor_state::*setting, void (*sensor_driver::*apply)()>
+constexpr char flip[] = "image flip";
+constexpr char mirror[] = "image mirror";
+constexpr char white_balance[] = "white balance mode";
+constexpr char exposure_mode[] = "auto exposure mode";
+constexpr char exposure_target[] = "auto exposure target";
+
+template <const char *name, std::atomic<int> sensor_state::*setting,
+          void (*sensor_driver::*apply)()>
 void set(int camera, int value) {
-    if (camera == 1 && (sensor.*setting).exchange(value) != value && the_driver != nullptr)
-        (the_driver->*apply)();
+    if (camera != 1 || (sensor.*setting).exchange(value) == value || the_driver == nullptr) return;
+    log_printf(LOG_DEBUG, "DMSD %s %d, camera %d\n", name, value, camera);
+    (the_driver->*apply)();
 }
 
 void set_target(int camera, int target) {
-    set<&sensor_state::ae_target, &sensor_driver::apply_exposure>(camera, target);
+    set<exposure_target, &sensor_state::ae_target, &sensor_driver::apply_exposure>(camera, target);
     // The lens control aims at the same.
     if (camera == 1) set_sysvar_changed("cam_brightness", std::to_string(target).c_str());
 }
@@ -189,9 +197,8 @@ void set_daynight(int day) {
 
 } // namespace
 
-dmsd_ops sensor_operations(int (*init)(int decoder, int standard)) {
+dmsd_ops usual_sensor_operations() {
     return {
-        .init = init,
         .select_input = [](int, int, dmsd_completion done, void *argument) { done(argument, 0); },
         .output_enable =
             [](int, int, dmsd_completion done, void *argument) {
@@ -205,17 +212,11 @@ dmsd_ops sensor_operations(int (*init)(int decoder, int standard)) {
             [](dmsd_settling &details) {
                 details = {1000, 200, 40};
             },
-        .get_max_res =
-            [](int, int, int &width, int &height) {
-                if (the_driver == nullptr) return -1;
-                width = the_driver->width;
-                height = the_driver->height;
-                return 0;
-            },
-        .set_flip = set<&sensor_state::flip, &sensor_driver::apply_view>,
-        .set_mirror = set<&sensor_state::mirror, &sensor_driver::apply_view>,
-        .set_white_balance = set<&sensor_state::white_balance, &sensor_driver::apply_colours>,
-        .set_ae_mode = set<&sensor_state::ae_mode, &sensor_driver::apply_exposure>,
+        .set_flip = set<flip, &sensor_state::flip, &sensor_driver::apply_view>,
+        .set_mirror = set<mirror, &sensor_state::mirror, &sensor_driver::apply_view>,
+        .set_white_balance =
+            set<white_balance, &sensor_state::white_balance, &sensor_driver::apply_colours>,
+        .set_ae_mode = set<exposure_mode, &sensor_state::ae_mode, &sensor_driver::apply_exposure>,
         .set_ae_target = set_target,
     };
 }

@@ -43,7 +43,19 @@ int sensor_init(const sensor_driver &driver, int decoder, int standard);
 
 // The tables with what is the same for every sensor: it has one input and is always there, and the
 // video-input port cuts its pictures to size.
-dmsd_ops sensor_operations(int (*init)(int decoder, int standard));
+dmsd_ops usual_sensor_operations();
+template <const sensor_driver &driver> dmsd_ops sensor_operations() {
+    dmsd_ops operations = usual_sensor_operations();
+    operations.init = [](int decoder, int standard) {
+        return sensor_init(driver, decoder, standard);
+    };
+    operations.get_max_res = [](int, int, int &width, int &height) {
+        width = driver.width;
+        height = driver.height;
+        return 0;
+    };
+    return operations;
+}
 autoiris_ops sensor_lens(int (*get_gain)());
 
 // Resets the sensor and writes everything anew. 0, or an error when it is silent.

@@ -1,6 +1,7 @@
 #include "capture/recoding/recoding.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "capture/frontend/frontend.h"
 #include "capture/recoding/internal.h"
 #include "capture/resolution/resolution.h"
 #include "runtime/logger/logger.h"
@@ -38,9 +39,11 @@ os_guarded<open_streams> &streams() {
 
 // What suits the board's cameras.
 int usual_resolution() {
-    constexpr std::uint32_t vga = 640;
     if (!hw_config.image_sensors) return RES_CIF;
-    return sys_hres(hw_config.ntsc) > vga ? RES_WIDE_288 : RES_QVGA;
+    int width = 0;
+    int lines = 0;
+    dmsd_get_max_res(0, hw_config.ntsc ? 1 : 0, &width, &lines);
+    return 3 * width > 4 * lines ? RES_WIDE_288 : RES_QVGA;
 }
 
 recoding::task task_for(const channel &wanted) {

@@ -1,6 +1,7 @@
 #include "capture/resolution/resolution.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "capture/frontend/frontend.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>
@@ -36,9 +37,16 @@ const resolution &row(int code) {
 }
 
 size full_size() {
-    const auto width = static_cast<int>(sys_hres(hw_config.ntsc));
-    if (width < 1 || width > 720) return {704, 512};
-    return {width, static_cast<int>(sys_vres(hw_config.ntsc))};
+    constexpr int smallest = 32; // there is something left of a quarter
+    size full = {static_cast<int>(sys_hres(hw_config.ntsc)),
+                 static_cast<int>(sys_vres(hw_config.ntsc))};
+    if (full.width < smallest || full.width > 720 || full.height < smallest) full = {704, 512};
+    // An image sensor has a shape of its own, which its pictures keep.
+    size sensor{};
+    if (hw_config.image_sensors &&
+        dmsd_get_max_res(0, hw_config.ntsc ? 1 : 0, &sensor.width, &sensor.height) == 0)
+        full.height = (full.width * sensor.height / sensor.width + 8) / 16 * 16;
+    return full;
 }
 
 size motion_size() {

@@ -36,8 +36,13 @@ TEST_F(Resolution, SizesFollowTheFullPicture) {
     hw_config.ntsc = true;
     set_sysvar("sys_hres[1]", "636");
     EXPECT_EQ(size_of(RES_CIF), std::tuple(2, 312, 240));
-    set_sysvar("sys_hres[1]", "1920");
-    EXPECT_EQ(size_of(RES_2CIF), std::tuple(1, 704, 256));
+    for (const char *const senseless : {"1920", "0"}) {
+        set_sysvar("sys_hres[1]", senseless);
+        EXPECT_EQ(size_of(RES_2CIF), std::tuple(1, 704, 256));
+    }
+    hw_config.ntsc = false;
+    set_sysvar("sys_vres[0]", "0");
+    EXPECT_EQ(size_of(RES_4CIF), std::tuple(0, 704, 512));
 }
 
 TEST_F(Resolution, FindsTheCodeThatSuitsASize) {
