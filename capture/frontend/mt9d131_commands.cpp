@@ -10,15 +10,17 @@
 
 #include <cstdio>
 #include <iterator>
+#include <span>
 
 namespace mt9d131 {
 
 namespace {
 
-constexpr struct {
+struct named_variable {
     const char *name;
     variable which;
-} exposure_group[] = {
+};
+constexpr named_variable exposure_group[] = {
     {"Target", exposure_target},
     {"Gate", {2, 7, 1}},
     {"maxR12", {2, 11, 2}},
@@ -42,6 +44,10 @@ constexpr struct {
     {"gainR12", {2, 46, 1}},
     {"R9_step", {2, 47, 2}},
 };
+constexpr named_variable size_group[] = {{"width", output_width},
+                                         {"height", output_height},
+                                         {"crop width", crop_width},
+                                         {"crop height", crop_height}};
 
 int print_exposure(tn_session *) {
     for (const auto &[name, which] : exposure_group)
@@ -53,15 +59,28 @@ int set_exposure(tn_session *session) {
     constexpr struct {
         variable which;
         int value;
-    } steps[] = {{highest_index, 1}, {highest_index, 100}, {lowest_index, 100}, {lowest_index, 1}};
+        int seconds = 0; // it stays so; 0: until something else is set
+    } steps[] = {{highest_index, 1},
+                 {highest_index, 100},
+                 {lowest_index, 100},
+                 {lowest_index, 1},
+                 {lowest_index, 100, 7}};
     int step = 0;
     if (std::sscanf(session->line, "%*s %d", &step) != 1 || step < 1 ||
         step > static_cast<int>(std::size(steps)))
         return 0;
     std::fprintf(OS_THREAD_STDOUT_GET(), "dmsd_exp %d\r\n", step);
-    const sensor_guard guard;
-    set(steps[step - 1].which, steps[step - 1].value);
-    set(sequencer_command, refresh);
+    const auto &[which, value, seconds] = steps[step - 1];
+    const int before = get(which);
+    const auto use = [&which](int index) {
+        const sensor_guard guard;
+        set(which, index);
+        set(sequencer_command, refresh);
+    };
+    use(value);
+    if (seconds == 0) return 0;
+    OS_SLEEP(seconds * os_ticks_per_second());
+    use(before);
     return 0;
 }
 
@@ -81,7 +100,15 @@ int set_sequencer(tn_session *session) {
     return 0;
 }
 
-// "DMSD_DVAR 5 PART OFFSET SIZE" reads a variable, with 6 and a value behind it sets one.
+void print_group(const char *title, std::span<const named_variable> group) {
+    std::FILE *const out = OS_THREAD_STDOUT_GET();
+    std::fprintf(out, "%s\r\n", title);
+    for (const auto &[name, which] : group)
+        std::fprintf(out, "Var Add %02X Data %04X\r\n", which.offset, get(which));
+}
+
+// "DMSD_DVAR 5 PART OFFSET SIZE" reads a variable, with 6 and a value behind it sets one. 3 and 4
+// show a group of them.
 int use_variable(tn_session *session) {
     std::FILE *const out = OS_THREAD_STDOUT_GET();
     int action = 0;
@@ -91,6 +118,8 @@ int use_variable(tn_session *session) {
     int value = 0;
     const int fields =
         std::sscanf(session->line, "%*s %d %d %d %d %d", &action, &part, &offset, &size, &value);
+    if (action == 3) return print_group("Mode/Context Driver", size_group), 0;
+    if (action == 4) return print_group("Auto Exposure Driver", exposure_group), 0;
     const bool writes = action == 6;
     if (fields < (writes ? 5 : 4) || (action != 5 && !writes)) {
         std::fprintf(out, "hres %d\r\nvres %d\r\nhsize %d\r\nvsize %d\r\n", get(output_width),

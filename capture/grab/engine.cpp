@@ -387,14 +387,12 @@ bool engine::give_up(img_grab *request, int result) {
 // ---------------------------------------------------------------- lost signals
 
 void engine::watch_signal() {
-    if (std::exchange(watched_, true)) return;
-    timer_call_after(
-        times_.timeout_ms,
-        [](void *) {
-            the_engine.watched_ = false;
-            the_engine.signal_lost();
-        },
-        nullptr);
+    if (watched_) return;
+    const auto look = [](void *) {
+        the_engine.watched_ = false;
+        the_engine.signal_lost();
+    };
+    watched_ = timer_call_after(times_.timeout_ms, look, nullptr) == 0;
 }
 
 void engine::signal_lost() {

@@ -161,8 +161,9 @@ void watch_sensor(int brightness) {
         is_bright = control.gain <= 1 && brightness > set.brightness - 10;
     } else if (control.now == state::sensor_exposure) {
         constexpr int unity = 17;
-        is_bright =
-            control.gain <= unity && operations()->get_speed() <= 1 && brightness > set.brightness;
+        const int shortest = std::atoi(ssi_var_text("mega_minindex").c_str());
+        is_bright = control.gain <= unity && operations()->get_speed() <= std::max(shortest, 1) &&
+                    brightness > set.brightness;
     }
     if (control.stays_bright.holds_for(is_bright, patience_ms)) use_iris();
 }

@@ -77,6 +77,7 @@ void go_to(bool day) {
 }
 
 void control_daynight(int gain) {
+    const bool sun_shines = sun_is_up(); // today's times are shown in every mode
     // The filter sticks unless it is moved now and then: it goes out and in after each start.
     constexpr std::uint32_t filter_goes_out_ms = 5000;
     constexpr std::uint32_t filter_comes_back_ms = 10'000;
@@ -95,7 +96,7 @@ void control_daynight(int gain) {
     case ALWAYS_DAY: return go_to(true);
     case ALWAYS_NIGHT: return go_to(false);
     case BY_GAIN: return follow_gain(gain);
-    case BY_SUN: return go_to(sun_is_up());
+    case BY_SUN: return go_to(sun_shines);
     case BY_LIGHT_SENSOR:
         if (is_new) go_to(true);
         if (is_time_to_look()) read_light_sensor();

@@ -16,7 +16,7 @@ double in_circle(double angle) {
 }
 
 int in_day(double hours) {
-    const int minutes = static_cast<int>(std::floor(hours * 60 + 0.5)) % minutes_of_day;
+    const int minutes = static_cast<int>(std::floor(hours * 60)) % minutes_of_day;
     return minutes < 0 ? minutes + minutes_of_day : minutes;
 }
 
