@@ -112,11 +112,12 @@ void create_settings() {
     if (allocated)
         for (std::size_t i = 0; i < allocated->size(); ++i)
             settings.own[i] = static_cast<std::uint32_t>((*allocated)[i] + 1);
-    const int own_is_stored = allocated ? SV_NO_STORE : 0; // the file decides, at each start
+    // The file decides at each start, also against what was stored before there was one.
+    const int by_file = allocated ? SV_NO_STORE | SV_READ_ONLY : 0;
     const int cameras = std::max(count_cameras(), 1);
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
-        {"rec_chan", array | own_is_stored, &settings.own, 4, cameras,
+        {"rec_chan", array | by_file, &settings.own, 4, cameras,
          [](const sv_change &) { tell_codecs_changed(); },
          "The codec of each camera, from 1; 0: none, so it gives no pictures"},
         {"recoder_chan", array, &settings.recoder, 4, cameras, nullptr,
