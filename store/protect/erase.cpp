@@ -6,7 +6,7 @@
 #include "store/protect/protect.h"
 #include "store/realms/settings.h"
 
-#include <ctime>
+#include <algorithm>
 
 namespace {
 
@@ -31,22 +31,41 @@ int clear_header(const std::string &path) {
     return status == 0 ? file->flush() : status;
 }
 
-std::vector<fs_partition_id> older_than(std::uint32_t cutoff, rec_domain domain) {
+std::uint32_t uptime() {
+    return static_cast<std::uint32_t>(kernel::now_ms() / 1000);
+}
+
+// When the latest recording ended after which nothing is sure: what followed after a long gap, for
+// less than a day, is as doubtful as the clock itself.
+std::uint32_t last_sure_time(store_data &store, std::uint32_t now) {
+    const auto &list = store.list(REC_DOMAIN_PRIMARY);
+    std::uint32_t next = now;
+    for (auto each = list.rbegin(); each != list.rend() && each->start_time != 0; ++each) {
+        if (each->start_time > now) continue; // the clock was ahead
+        const std::uint32_t end = std::min(store.find(each->id)->entry.end_time, next);
+        if (next - end > fs_long_gap) return end;
+        next = each->start_time;
+        if (now - next > day) break;
+    }
+    return now;
+}
+
+std::vector<fs_partition_id> older_than(std::uint64_t age, rec_domain domain) {
     std::vector<fs_partition_id> found;
     const store_state store;
+    const std::uint32_t now = fs_judging_time(*store);
     for (const tlist_entry &each : store->list(domain)) {
-        if (each.start_time >= cutoff) break;
+        if (each.start_time + age >= now) break;
         if (each.start_time != 0 && store->realm_of(each.id)->can_be_written())
             found.push_back(each.id);
     }
     return found;
 }
 
-void erase_older(std::uint32_t age, rec_domain domain, bool force) {
-    const std::uint32_t now = timer_wall_seconds();
-    if (age == 0 || age > now) return;
+void erase_older(std::uint64_t age, rec_domain domain, bool force) {
+    if (age == 0) return;
     int count = 0;
-    for (const fs_partition_id &each : older_than(now - age, domain))
+    for (const fs_partition_id &each : older_than(age, domain))
         if (fs_erase_partition(each, force) == FS_ERASED) ++count;
     if (count != 0) log_printf(LOG_DEBUG, "FSIMAGEP: %d partitions invalidated\n", count);
 }
@@ -56,10 +75,10 @@ void bg_erase_task(std::intptr_t, void *) {
     std::uint32_t last_day = 0;
     for (;;) {
         fs_count_protected();
-        const std::uint32_t today = timer_wall_seconds() / day;
+        const std::uint32_t today = fs_judging_time(*store_state()) / day;
         const bool is_new_day = std::exchange(last_day, today) != today;
         for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
-            if (is_new_day) erase_older(store_set.max_video_age * day, domain, true);
+            if (is_new_day) erase_older(std::uint64_t{store_set.max_video_age} * day, domain, true);
             erase_older(store_set.unprotected_video_age, domain, false);
         }
         os_sem_timedwait(&something_changed(), pause);
@@ -78,7 +97,7 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
         fs_partition *const found = store->find(partition);
         if (found == nullptr) return FS_ERASE_FAILED;
         if (found->growing != nullptr || found->entry.expiry_time == VID_RESERVED ||
-            (!force && found->entry.is_protected(timer_wall_seconds())))
+            (!force && found->entry.is_protected(fs_judging_time(*store))))
             return FS_ERASE_PROTECTED;
         erased.start_time = found->entry.start_time;
         erased.end_time = found->entry.end_time;
@@ -99,6 +118,32 @@ void fs_protection_changed() {
     os_sem_post(&something_changed());
 }
 
+std::uint32_t fs_judging_time(store_data &store) {
+    const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t up = uptime();
+    const std::uint32_t expected = store.judged_time + (up - store.judged_at);
+    const bool is_sure = now <= expected || now - expected <= fs_long_gap ||
+                         up - store.believed_at > day;
+    if (is_sure) store.believed_at = up;
+    store.judged_time = is_sure ? now : expected;
+    store.judged_at = up;
+    return store.judged_time;
+}
+
+std::uint32_t fs_longest_partition() {
+    constexpr std::uint64_t parts = 10; // of the shorter age limit
+    std::uint64_t limit = ~std::uint32_t{0};
+    for (const std::uint64_t age : {std::uint64_t{store_set.max_video_age} * day,
+                                    std::uint64_t{store_set.unprotected_video_age}})
+        if (age != 0) limit = std::min(limit, age / parts);
+    return static_cast<std::uint32_t>(limit);
+}
+
 void fs_protect_start() {
+    {
+        const store_state store;
+        store->judged_time = last_sure_time(*store, timer_wall_seconds());
+        store->judged_at = store->believed_at = uptime();
+    }
     create_task("bg_erase", bg_erase_task, 0, nullptr, 0x4000, 10);
 }

@@ -10,6 +10,15 @@ void fs_protection_changed();
 // With the list locked: until when a partition is protected that begins at `time`.
 std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::uint32_t time);
 
+// After such a pause, or step of the clock, recording goes on in another partition.
+inline constexpr std::uint32_t fs_long_gap = 7 * 86400;
+// So many seconds may lie in one partition: what is fresh shall not be erased with what is old.
+std::uint32_t fs_longest_partition();
+
+// With the list locked: the time by which protection ends and video gets too old. A clock that jumps
+// ahead is believed after a day, so that it can be set right before all video is gone.
+std::uint32_t fs_judging_time(store_data &store);
+
 // Starts the task that erases by age. Once, after the realms were read.
 void fs_protect_start();
 

@@ -19,7 +19,7 @@ std::uint32_t most_protected(const store_data &store) {
 }
 
 std::uint32_t count_protected(store_data &store) {
-    const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t now = fs_judging_time(store);
     return static_cast<std::uint32_t>(
         std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
             const fs_realm &realm = *store.realm_of(each.id);
@@ -224,9 +224,9 @@ int fs_write_once_files_to_go(int limit) {
         log_printf(LOG_DEBUG, "FS/WO - Error, end master realm is %d\n", stop.realm);
         return -999;
     }
-    const std::uint32_t now = timer_wall_seconds();
     int count = 0;
     const store_state store;
+    const std::uint32_t now = fs_judging_time(*store);
     for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
         if (each.id == stop || (limit >= 0 && count >= limit)) break;
         const fs_realm &realm = *store->realm_of(each.id);

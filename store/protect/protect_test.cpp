@@ -3,6 +3,7 @@
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
 #include "store/realms/settings.h"
+#include "store/realms/state.h"
 #include "store/services/services.h"
 #include "store/testing/recording.h"
 
@@ -109,6 +110,40 @@ TEST_F(Protect, ErasesWhatIsTooOld) {
     kernel::advance(121'000);
     EXPECT_EQ(read_all(), (std::vector<int>{5}));
     store_set.max_video_age = 0;
+}
+
+// Somebody mistypes the year, and sets it right the next morning.
+TEST_F(Protect, KeepsItsVideoWhenTheClockJumpsAhead) {
+    record_hours(REC_DOMAIN_PRIMARY, 6);
+    EXPECT_EQ(fs_protect(start, start, start + 48 * hour), 0);
+    store_set.max_video_age = 30;
+    constexpr std::uint32_t years = 3650 * 24 * hour;
+    set_clock(start + years);
+    kernel::advance(121'000);
+    EXPECT_EQ(read_all(), numbers(0, 5));
+    EXPECT_EQ(fs_count_protected(), 1);
+    store_state()->believed_at -= 25 * hour; // a day later it's still the same
+    kernel::advance(121'000);
+    EXPECT_EQ(read_all(), (std::vector<int>{}));
+    set_clock(start);
+    store_set.max_video_age = 0;
+}
+
+// Few events fill a partition in weeks: those of today don't go with the first.
+TEST_F(Protect, ErasesNothingFreshWithTheOld) {
+    store_set.unprotected_video_age = 20 * hour;
+    fs_write_control *const wc = writers_[0];
+    for (std::uint32_t number = 0; number < 24; ++number) {
+        set_clock(start + number * hour);
+        ASSERT_EQ(fs_write_pic(wc, make_picture(number, start + number * hour)), FS_WRITTEN);
+    }
+    ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+    kernel::advance(121'000);
+    const std::vector<int> found = read_all();
+    ASSERT_FALSE(found.empty());
+    EXPECT_LE(found.front(), 6);
+    EXPECT_EQ(found.back(), 23);
+    store_set.unprotected_video_age = 0;
 }
 
 TEST_F(Protect, CountsWhatAWriteOnceRunHasLeft) {

@@ -3,6 +3,7 @@
 
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "store/protect/internal.h"
 #include "store/services/services.h"
 
 #include <algorithm>
@@ -30,6 +31,7 @@ bool may_overwrite(const vid_index_entry &entry, std::uint32_t now) {
 fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool tries_failed) {
     constexpr int most_errors = 2;
     const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t judging = fs_judging_time(store);
     const std::uint32_t set_back = store.set_back[static_cast<std::size_t>(domain)];
     fs_partition_id best;
     overwrite_order best_order{};
@@ -37,7 +39,7 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
         const fs_realm &realm = *store.realm_of(each.id);
         const fs_partition &partition = *store.find(each.id);
         if (!realm.can_be_written() || partition.use != partition_use::idle ||
-            !may_overwrite(partition.entry, now) || (realm.errors > most_errors && !tries_failed))
+            !may_overwrite(partition.entry, judging) || (realm.errors > most_errors && !tries_failed))
             continue;
         const overwrite_order order = order_of(each.start_time, set_back, now);
         if (best && order >= best_order) continue;

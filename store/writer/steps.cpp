@@ -80,7 +80,7 @@ bool enter_partition(const taken &partition, std::uint32_t time) {
     fs_partition *const found = store->find(partition->id);
     if (found == nullptr || found->generation != partition->generation) return false;
     // It may have been protected since it was chosen.
-    if (found->entry.is_protected(timer_wall_seconds())) {
+    if (found->entry.is_protected(fs_judging_time(*store))) {
         found->use = partition_use::idle;
         return false;
     }

@@ -3,6 +3,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "store/protect/internal.h"
 #include "store/services/services.h"
 #include "store/writer/control.h"
 
@@ -85,8 +86,16 @@ bool must_change(const fs_write_control &wc, const record_info &info) {
     // More text than that is no reason to leave a partition empty.
     const std::uint32_t text =
         std::min(store_calls.text_block_size(wc.domain), writer.file().length() / 4);
-    return !writer.has_room(info.length, kept_free + text) || wc.current->faults >= most_faults ||
-           timer_wall_seconds() + clock_step < wc.clock;
+    return !writer.has_room(info.length, kept_free + text) || wc.current->faults >= most_faults;
+}
+
+// Partitions are ordered, protected and erased by their times: what lies far apart has its own.
+bool should_change(const fs_write_control &wc) {
+    if (!wc.open_ahead || !wc.is_entered) return false;
+    const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t start = std::min(wc.current->writer->start_time(), now);
+    return now + clock_step < wc.clock || (now > wc.clock && now - wc.clock > fs_long_gap) ||
+           now - start > fs_longest_partition();
 }
 
 int add_record(fs_write_control &wc, const record_info &info, record_bytes record);
@@ -144,9 +153,11 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
                        info->length);
             return FS_WRITE_FAILED;
         }
-        if (must_change(*wc, *info)) {
-            if (!wc->open_ahead) return FS_PARTITION_FULL;
-            if (!next_write_partition(*wc) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;
+        const bool must = must_change(*wc, *info);
+        if (must && !wc->open_ahead) return FS_PARTITION_FULL;
+        if (must || should_change(*wc)) {
+            const bool has_changed = next_write_partition(*wc);
+            if ((must && !has_changed) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;
         }
         result = add_record(*wc, *info, record);
         wc->clock = timer_wall_seconds();
@@ -213,6 +224,7 @@ fs_write_control *fs_open_write(bool open_ahead, rec_domain domain) {
         writer_of(domain) = wc.get();
         wc->current = take_last_partition(domain);
         wc->is_entered = wc->current != nullptr;
+        if (wc->is_entered) wc->clock = wc->current->writer->end_time();
         publish(*wc);
     }
     wc->start_threads();
