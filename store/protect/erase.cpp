@@ -122,8 +122,8 @@ std::uint32_t fs_judging_time(store_data &store) {
     const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t up = uptime();
     const std::uint32_t expected = store.judged_time + (up - store.judged_at);
-    const bool is_sure = now <= expected || now - expected <= fs_long_gap ||
-                         up - store.believed_at > day;
+    const bool is_sure =
+        now <= expected || now - expected <= fs_long_gap || up - store.believed_at > day;
     if (is_sure) store.believed_at = up;
     store.judged_time = is_sure ? now : expected;
     store.judged_at = up;

@@ -15,8 +15,8 @@ inline constexpr std::uint32_t fs_long_gap = 7 * 86400;
 // So many seconds may lie in one partition: what is fresh shall not be erased with what is old.
 std::uint32_t fs_longest_partition();
 
-// With the list locked: the time by which protection ends and video gets too old. A clock that jumps
-// ahead is believed after a day, so that it can be set right before all video is gone.
+// With the list locked: the time by which protection ends and video gets too old. A clock that
+// jumps ahead is believed after a day, so that it can be set right before all video is gone.
 std::uint32_t fs_judging_time(store_data &store);
 
 // Starts the task that erases by age. Once, after the realms were read.

@@ -68,14 +68,16 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     fs_set_error(STORE_OK);
     const std::uint32_t now = timer_wall_seconds();
     const bool protects = expiry < 0 || expiry > VID_RESERVED;
-    const std::uint32_t until =
-        expiry < 0 ? std::uint32_t{VID_PROTECTED_FOR_EVER} : static_cast<std::uint32_t>(expiry);
+    const std::uint32_t until = expiry < 0 || expiry > VID_PROTECTED_FOR_EVER
+                                    ? std::uint32_t{VID_PROTECTED_FOR_EVER}
+                                    : static_cast<std::uint32_t>(expiry);
     if (protects && until <= now) {
         log_printf(LOG_DEBUG, "FSIMAGEP: No protection required\n");
         return 0;
     }
     std::vector<fs_partition_id> changed;
     bool found = false;
+    bool is_full = false;
     {
         const store_state store;
         if (now < end) {
@@ -91,7 +93,11 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
             found = true;
             const bool was_protected = entry.is_protected(now);
             if (protects) {
-                if (entry.expiry_time >= until || (!was_protected && count >= most)) continue;
+                if (entry.expiry_time >= until) continue;
+                if (!was_protected && count >= most) {
+                    is_full = true;
+                    continue;
+                }
                 entry.expiry_time = until;
                 count += was_protected ? 0 : 1;
             } else {
@@ -103,11 +109,12 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
         }
     }
     const int status = control_store(changed);
+    if (is_full) fs_set_error(STORE_NO_PARTITIONS);
     if (status < 0) fs_set_error(STORE_WRITE_ERROR);
     log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() %s %zu partitions\n",
                protects ? "protected" : "cleared", changed.size());
     fs_count_protected();
-    return found && status == 0 ? 0 : -1;
+    return found && !is_full && status == 0 ? 0 : -1;
 }
 
 // ---------------------------------------------------------------- reserved partitions

@@ -84,7 +84,7 @@ TEST_F(Protect, KeepsRecordDomainsApart) {
 
 TEST_F(Protect, ProtectsUpToItsLimit) {
     record_hours(REC_DOMAIN_PRIMARY, 5);
-    EXPECT_EQ(fs_protect(start + hour, start + 4 * hour, fs_protect_for_ever), 0);
+    EXPECT_EQ(fs_protect(start + hour, start + 4 * hour, fs_protect_for_ever), -1);
     EXPECT_EQ(fs_count_protected(), 2); // a quarter of eight
     EXPECT_EQ(limit_input, 64);
     EXPECT_EQ(fs_protect(start + 2 * hour, start + 9 * hour, 0), 0);

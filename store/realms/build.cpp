@@ -88,8 +88,9 @@ int realm_build(fs_realm &realm, bool new_realm) {
     }
     realm.filesize = std::max(realm.filesize, smallest_file);
     realm.filesize = (realm.filesize + drive.cluster - 1) / drive.cluster * drive.cluster;
-    std::size_t wanted = std::max(estimate_files(realm, drive), realm.partitions.size());
+    std::size_t wanted = estimate_files(realm, drive);
     if (realm.max_blocks > 0) wanted = std::min(wanted, static_cast<std::size_t>(realm.max_blocks));
+    wanted = std::max(wanted, realm.partitions.size()); // what is there stays, and is cleared
     log_printf(LOG_DEBUG, "FSIMAGEP: creating realm %s, %zu files of %u bytes\n",
                realm.path.c_str(), wanted, realm.filesize);
     show_progress(realm, wanted);

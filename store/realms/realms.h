@@ -64,8 +64,9 @@ bool fs_add_realm(const char *path, rec_domain domain);
 // With `removed` it leaves the store; else it is read, or built when the drive has none.
 bool fs_update_realm(const char *path, bool removed);
 bool fs_blank_realm(const char *path);
-// Forgets everything that was recorded. Recording must have been stopped.
-void fs_reinitialise_realms();
+// Forgets everything that was recorded. False when a drive didn't take that: some of it is still
+// there.
+bool fs_reinitialise_realms();
 bool fs_save_realm_config();
 
 // ---------------------------------------------------------------- questions

@@ -330,8 +330,9 @@ bool fs_rebuild_realm(int number) {
     return is_built && is_read;
 }
 
-void fs_reinitialise_realms() {
+bool fs_reinitialise_realms() {
     const os_mutex_guard hold(realm_work());
+    bool is_done = true;
     for (int number = 0; number < fs_most_realms; ++number) {
         fs_realm realm;
         {
@@ -342,12 +343,14 @@ void fs_reinitialise_realms() {
         log_printf(LOG_DEBUG, "FSIMAGEP: reinitialise %s\n", realm.path.c_str());
         leave_realm(number, "Initialise");
         // Headers first: whatever stops this, no line leads to video that shall be gone.
-        realm_build(realm, true);
-        control_build(realm.path,
-                      {static_cast<std::uint32_t>(realm.partitions.size()), realm.filesize},
-                      std::vector<vid_index_entry>(realm.partitions.size()));
-        read_realm(number);
+        const bool is_cleared =
+            realm_build(realm, true) == 0 &&
+            control_build(realm.path,
+                          {static_cast<std::uint32_t>(realm.partitions.size()), realm.filesize},
+                          std::vector<vid_index_entry>(realm.partitions.size())) == 0;
+        is_done = read_realm(number) && is_cleared && is_done;
     }
     store_calls.events_forget_video();
     store_publish_figures();
+    return is_done;
 }

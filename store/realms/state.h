@@ -91,8 +91,8 @@ struct store_data {
     std::uint32_t protect_end = 0;
     std::uint32_t protect_expiry = 0;
     std::uint32_t generations = 0;
-    // The clock by which it's judged what may go (store/protect), and what the unit's uptime was then
-    // and when the real clock was last believed.
+    // The clock by which it's judged what may go (store/protect), and what the unit's uptime was
+    // then and when the real clock was last believed.
     std::uint32_t judged_time = 0;
     std::uint32_t judged_at = 0;
     std::uint32_t believed_at = 0;

@@ -39,7 +39,8 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
         const fs_realm &realm = *store.realm_of(each.id);
         const fs_partition &partition = *store.find(each.id);
         if (!realm.can_be_written() || partition.use != partition_use::idle ||
-            !may_overwrite(partition.entry, judging) || (realm.errors > most_errors && !tries_failed))
+            !may_overwrite(partition.entry, judging) ||
+            (realm.errors > most_errors && !tries_failed))
             continue;
         const overwrite_order order = order_of(each.start_time, set_back, now);
         if (best && order >= best_order) continue;

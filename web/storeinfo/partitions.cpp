@@ -209,7 +209,8 @@ constexpr const char *page_end = "</center></body>\n</html>";
 void protect(const http_request &request) {
     const time_window window = window_of(request);
     const std::int64_t expiry = number_of(request, "expiry");
-    fs_protect(window.start, window.end, expiry);
+    const bool is_done = fs_protect(window.start, window.end, expiry) == 0 || fs_last_error() == 0;
+    if (!is_done) return void(http_send_response_code(request.socket, HTTP_UNAVAILABLE));
     const std::string text = expiry == 0
                                  ? "Removing all image protection<br>"
                                  : "Image protection in progress<br><br>Images in the period " +
@@ -222,7 +223,8 @@ void protect(const http_request &request) {
 }
 
 void reinitialise(const http_request &request) {
-    fs_reinitialise_realms();
+    if (!fs_reinitialise_realms())
+        return void(http_send_response_code(request.socket, HTTP_UNAVAILABLE));
     log_printf(LOG_DEBUG, "FSIMAGEP: re-initialised all video\n");
     http_respond(request.socket, "text/html",
                  std::string(page_head) + "Re-initialising video data" + page_end);
