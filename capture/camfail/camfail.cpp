@@ -1,5 +1,6 @@
 #include "capture/camfail/camfail.h"
 
+#include "board/bootwords/bootwords.h"
 #include "board/hwconfig/hwconfig.h"
 #include "capture/detect/cam_detect.h"
 #include "capture/vidfncs/vidfncs.h"
@@ -43,19 +44,20 @@ bool is_failed(int index) {
 // ---------------------------------------------------------------- what is told
 
 const char *failed_list() {
-    static std::array<char, 80> text;
+    static thread_local std::array<char, 80> text;
     mask64_to_list_string_n(text.data(), camfail_get_mask(), text.size());
     return text.data();
 }
 
 const char *failed_mask() {
-    static std::array<char, 20> text;
+    static thread_local std::array<char, 20> text;
     std::snprintf(text.data(), text.size(), "%016llX",
                   static_cast<unsigned long long>(camfail_get_mask()));
     return text.data();
 }
 
 void tell(int index, bool failed) {
+    if (failed) boot_merge_sticky_cam_fail(mask64{1} << index); // for whoever comes after a restart
     sv_post_change("cam_fail");
     sv_post_change("cam_fail_mask");
     sysevent_post(sysevent_kind::camera_fail, index, 0, failed ? 1 : 0);
