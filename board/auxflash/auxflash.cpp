@@ -77,8 +77,11 @@ bool aux_write(std::span<const std::uint8_t> value) {
     std::size_t at = 0;
     while (const auto found = entry_at(*area, at)) at = found->end;
     if (needed > area->size() - at) {
-        if (!aux_erase()) return false;
-        at = 0;
+        // In one go, so that a power cut doesn't find the area empty.
+        byte_list anew(area->size(), erased);
+        std::ranges::copy(header, anew.begin());
+        std::ranges::copy(value, anew.begin() + static_cast<std::ptrdiff_t>(header.size()));
+        return put(0, anew.data(), anew.size());
     }
     return put(at + header.size(), value.data(), value.size()) &&
            put(at, header.data(), header.size());

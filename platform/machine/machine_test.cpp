@@ -50,6 +50,7 @@ TEST(Machine, ReadsWhatTheFileSays) {
     EXPECT_EQ(machine::number("a.big"), 3LL << 30);
     EXPECT_EQ(machine::number("a.odd", 7), 7);
     EXPECT_EQ(machine::number("a.missing", 8), 8);
+    EXPECT_EQ(machine::flash_size("aux"), 4096) << "older files don't name it";
     EXPECT_EQ(battery_word(machine::battery_size - 12), 0U);
 }
 

@@ -53,20 +53,26 @@ void close_storage() {
     battery = loose_memory;
 }
 
+bool open_partition(const std::string &name, std::size_t size) {
+    constexpr std::byte erased{0xff};
+    const std::string path = home() + "/flash-" + name;
+    const auto bytes = map_file(path, size, erased);
+    if (bytes.empty()) return complain(path + ": can't be used");
+    flash.push_back({name, bytes});
+    return true;
+}
+
 bool open_flash() {
     constexpr std::string_view section = "flash.";
-    constexpr std::byte erased{0xff};
     for (const auto &[key, value] : entries()) {
         if (!key.starts_with(section)) continue;
         const auto size = parse_number(value);
         if (!size || *size <= 0) return complain("machine file: " + key + " needs a size");
-        const std::string name = key.substr(section.size());
-        const std::string path = home() + "/flash-" + name;
-        const auto bytes = map_file(path, static_cast<std::size_t>(*size), erased);
-        if (bytes.empty()) return complain(path + ": can't be used");
-        flash.push_back({name, bytes});
+        if (!open_partition(key.substr(section.size()), static_cast<std::size_t>(*size)))
+            return false;
     }
-    return true;
+    // The machine files of the first units don't name it.
+    return flash_size("aux") > 0 || open_partition("aux", 4096);
 }
 
 // A unit comes with the mark of initialised memory in the last word but two; without the mark the
