@@ -2,6 +2,7 @@
 
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
 
 #include <algorithm>
 #include <charconv>
@@ -42,8 +43,12 @@ bool seclog_ring::put(int place, std::uint32_t time, std::string_view text) {
 bool seclog_ring::create(const std::string &path) {
     log_printf(LOG_DEBUG, "SECLOG: Creating %s, size %d\n", path.c_str(), records_ * record_length);
     file_ = posix::descriptor(path, posix::RDWR | posix::CREAT | posix::TRUNC);
+    if (!file_) {
+        log_printf(LOG_DEBUG, "SECLOG: Failed to create %s\n", path.c_str());
+        return false;
+    }
     const std::vector<char> zeros(64 * 1024);
-    for (std::int64_t left = std::int64_t{records_} * record_length; file_ && left > 0;) {
+    for (std::int64_t left = std::int64_t{records_} * record_length; left > 0;) {
         const auto piece = std::min(left, static_cast<std::int64_t>(zeros.size()));
         if (posix::write(file_.fd(), zeros.data(), static_cast<std::size_t>(piece)) != piece) break;
         left -= piece;
@@ -102,7 +107,11 @@ bool seclog_ring::open(const std::string &path, std::uint32_t bytes) {
     records_ = static_cast<int>(bytes / record_length);
     next_ = 1;
     posix::stat_record status;
-    if (posix::stat(path.c_str(), &status) != 0 || status.size < bytes) return create(path);
+    if (posix::stat(path.c_str(), &status) != 0) {
+        // A drive that can't tell for a moment may hold the log of years.
+        return os_error() == OS_ENOENT && create(path);
+    }
+    if (status.size < bytes) return create(path);
     log_printf(LOG_DEBUG, "SECLOG: %s file exists, size %d, requested size %d\n", path.c_str(),
                static_cast<int>(status.size), static_cast<int>(bytes));
     file_ = posix::descriptor(path, posix::RDWR);
