@@ -85,7 +85,11 @@ http_status serve(live_request &wanted, const http_request &request) {
         return HTTP_OK;
     }
     // A name stands for a profile that somebody has made, and nobody has.
-    if (!str_is_digits(request.value("dindex")) || !has_camera(wanted)) return HTTP_NOT_FOUND;
+    if (!str_is_digits(request.value("dindex")))
+        return http_send_not_found(request.socket, "This unit has no such profile (dindex).");
+    if (!has_camera(wanted))
+        return http_send_not_found(
+            request.socket, "This unit has no such camera (cam, seq), or it is switched off.");
     std::vector<std::unique_ptr<live_companion>> companions;
     if (!add_companions(wanted, request.peer, companions)) return HTTP_UNAVAILABLE;
     choose_cipher(wanted);

@@ -81,7 +81,7 @@ http_status play(const replay_request &wanted, const http_request &request) {
         return !session.is_superseded() && kernel::now_ms() < begin + patience_ms &&
                OS_SOCK_IS_CONNECTED(request.socket) != 0;
     });
-    if (!has_picture) return HTTP_NOT_FOUND;
+    if (!has_picture) return http_send_not_found(request.socket, "Nothing is recorded there.");
 
     std::unique_ptr<replay_sound> sound;
     if (wanted.wants_audio()) {
@@ -131,8 +131,12 @@ http_status serve(const http_request &request) {
     if (stricmp(request.value("data_src"), "hdd") != 0 ||
         stricmp(request.value("format"), "forensics") == 0)
         return HTTP_UNAVAILABLE;
-    if (wanted.id == 0 || wanted.cameras == 0 || !replay_choose_cipher(wanted, request))
-        return HTTP_NOT_FOUND;
+    if (wanted.id == 0 || wanted.cameras == 0)
+        return http_send_not_found(request.socket,
+                                   "A replay needs a number of its own and a camera: "
+                                   "replay_pic.cgi?id=1&cam=1");
+    if (!replay_choose_cipher(wanted, request))
+        return http_send_not_found(request.socket, "This unit has no such cipher (crypto).");
     return play(wanted, request);
 }
 

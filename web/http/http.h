@@ -71,6 +71,9 @@ std::string http_text_type(std::string_view type);
 int http_respond(int socket, std::string_view content_type, std::string_view text);
 // A whole answer that refuses.
 int http_send_response_code(int socket, http_status status);
+// HTTP_NOT_FOUND for arguments that lead nowhere, with a page that tells a person why. Returns
+// HTTP_OK: nothing is left to be answered.
+http_status http_send_not_found(int socket, std::string_view why);
 
 // More of the answer, of any length.
 int http_put_line(int socket, std::string_view text);

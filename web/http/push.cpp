@@ -46,22 +46,27 @@ std::size_t total_length(std::span<const sock_block> blocks) {
         [](std::size_t sum, const sock_block &each) { return sum + each.length; });
 }
 
-// Waits until so many bytes fit the bit rate.
-void pace(http_push &push, std::size_t bytes) {
-    if (push.bit_rate == 0) return;
-    const std::int64_t early = std::max<std::int64_t>(push.deadline - kernel::now_ms(), 0);
-    if (early >= kernel::ms_per_tick) OS_SLEEP(static_cast<int>(early / kernel::ms_per_tick));
+// Waits until so many bytes fit the bit rate. False when the viewer leaves meanwhile: at a low rate
+// a picture takes minutes.
+bool pace(http_push &push, std::size_t bytes) {
+    if (push.bit_rate <= 0) return true;
+    constexpr std::int64_t longest_sleep = 1000;
+    std::int64_t early = push.deadline - kernel::now_ms();
+    for (; early >= kernel::ms_per_tick; early = push.deadline - kernel::now_ms()) {
+        OS_SLEEP(static_cast<int>(std::min(early, longest_sleep) / kernel::ms_per_tick));
+        if (OS_SOCK_IS_CONNECTED(push.socket) == 0) return false;
+    }
     const std::int64_t rate = push.bit_rate;
-    push.deadline = kernel::now_ms() + early % kernel::ms_per_tick +
+    push.deadline = kernel::now_ms() + std::max<std::int64_t>(early, 0) +
                     (8000 * static_cast<std::int64_t>(bytes) + rate + 15999) / rate;
+    return true;
 }
 
 int write_packets(http_push &push, const sock_block &block) {
     std::span<const std::uint8_t> rest(static_cast<const std::uint8_t *>(block.data), block.length);
     while (!rest.empty()) {
         const auto packet = rest.first(std::min(rest.size(), push.packets->packet_size()));
-        pace(push, packet.size());
-        if (!push.packets->send(packet)) return -1;
+        if (!pace(push, packet.size()) || !push.packets->send(packet)) return -1;
         rest = rest.subspan(packet.size());
     }
     return 0;
@@ -69,10 +74,9 @@ int write_packets(http_push &push, const sock_block &block) {
 
 int write_all(http_push &push, std::span<const sock_block> blocks) {
     if (push.packets == nullptr) {
-        pace(push, total_length(blocks));
-        const int status = sock_write(push.socket, blocks, patience_ms());
-        push.has_failed = status != 0;
-        return status;
+        push.has_failed = !pace(push, total_length(blocks)) ||
+                          sock_write(push.socket, blocks, patience_ms()) != 0;
+        return push.has_failed ? -1 : 0;
     }
     const bool is_sent = std::ranges::all_of(
         blocks, [&](const sock_block &each) { return write_packets(push, each) == 0; });

@@ -1,6 +1,7 @@
 #include "web/http/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 
 #include <array>
@@ -24,11 +25,14 @@ constexpr std::array http_status_table{
     "HTTP/1.0 503 Service Unavailable",
 };
 
-constexpr std::string_view not_found_page =
-    "<html><head><title>Not found</title>\r\n"
-    "<meta http-equiv=\"refresh\" content=\"15; url=/index.html\"></head>\r\n"
-    "<body><p>This unit has no such page.</p>\r\n"
-    "<p><a href=\"/index.html\">Back to the first page</a></p></body></html>\r\n";
+std::string not_found_page(std::string_view why) {
+    return "<html><head><title>Not found</title>\r\n"
+           "<meta http-equiv=\"refresh\" content=\"15; url=/index.html\"></head>\r\n"
+           "<body><p>" +
+           html_escape(why) +
+           "</p>\r\n"
+           "<p><a href=\"/index.html\">Back to the first page</a></p></body></html>\r\n";
+}
 
 // Of the page in which this thread's answer stands.
 thread_local int page_socket = -1;
@@ -81,17 +85,30 @@ int http_respond(int socket, std::string_view content_type, std::string_view tex
     return sock_write(socket, blocks, patience_ms);
 }
 
-int http_send_response_code(int socket, http_status status) {
+namespace {
+
+int refuse(int socket, http_status status, const std::string &page) {
     log_printf(LOG_DEBUG, "WEBAPI: HTTP: %.*s\n", 40, http_status_table[status]);
     if (socket == page_socket) return 0;
     refused_socket = socket;
-    const std::string_view page = status == HTTP_NOT_FOUND ? not_found_page : "";
     std::string text = http_status_table[status];
     text += "\r\nContent-Type: text/html\r\nServer: ZRK-Web";
     if (status == HTTP_UNAVAILABLE) text += "\r\nRetry-after: 30";
     text += "\r\nContent-Length: " + std::to_string(page.size()) + "\r\n\r\n";
     text += page;
     return http_put_line(socket, text);
+}
+
+} // namespace
+
+int http_send_response_code(int socket, http_status status) {
+    return refuse(socket, status,
+                  status == HTTP_NOT_FOUND ? not_found_page("This unit has no such page.") : "");
+}
+
+http_status http_send_not_found(int socket, std::string_view why) {
+    refuse(socket, HTTP_NOT_FOUND, not_found_page(why));
+    return HTTP_OK;
 }
 
 int http_put_line(int socket, std::string_view text) {

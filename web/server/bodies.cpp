@@ -8,6 +8,7 @@
 #include "runtime/text/text.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 
 namespace {
@@ -63,16 +64,29 @@ os_sem &web_put() {
     return *made;
 }
 
-// Each line of the body is URL-encoded.
+bool store_line(int file, std::string_view line) {
+    const std::string text = http_url_decode(line) + "\r\n";
+    return posix::write(file, text.data(), text.size()) == static_cast<int>(text.size());
+}
+
+// Each line of the body is URL-encoded. The last one needn't have an end.
 bool store_lines(int file, request_reader &reader, std::size_t length) {
-    std::string line;
-    for (std::size_t taken = 0; taken < length; taken += line.size() + 2) {
-        if (reader.line(line) != request_reader::outcome::complete) return false;
-        const std::string text = http_url_decode(line) + "\r\n";
-        if (posix::write(file, text.data(), text.size()) != static_cast<int>(text.size()))
-            return false;
+    constexpr std::string_view line_end = "\r\n";
+    std::array<char, 4096> piece;
+    std::string rest;
+    while (length > 0) {
+        const std::size_t count = reader.body(piece.data(), std::min(length, piece.size()));
+        if (count == 0 || rest.size() > longest_request) return false;
+        length -= count;
+        rest.append(piece.data(), count);
+        std::size_t stored = 0;
+        for (std::size_t end; (end = rest.find(line_end, stored)) != std::string::npos;
+             stored = end + line_end.size())
+            if (!store_line(file, std::string_view(rest).substr(stored, end - stored)))
+                return false;
+        rest.erase(0, stored);
     }
-    return true;
+    return rest.empty() || store_line(file, rest);
 }
 
 // The present file stays until the new one has arrived.

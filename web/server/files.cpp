@@ -28,8 +28,13 @@ bool not_found(const web_request &request, const std::string &path) {
     return false;
 }
 
+// A folder's place on its drive, which the path may name.
+std::string_view behind_drive(std::string_view path) {
+    return names_drive(path) ? path.substr(std::min(path.find('/'), path.size() - 1) + 1) : path;
+}
+
 bool list_folder(const web_request &request) {
-    if (may_list(request.target.path))
+    if (may_list(behind_drive(request.target.path)))
         return http_list_dir(request.socket, request.target.path) == 0;
     log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - forbidden access to directory = %.100s\n",
                request.target.path.c_str());
@@ -125,8 +130,9 @@ bool execute_get_command(const web_request &request) {
     const char *type = content_type_of(request.target.extension());
     if (strnicmp(request.target.extension(), "sht", 3) == 0) {
         const auto text = fs_read_text(drive_path(path).c_str());
+        if (!text) return not_found(request, path);
         return http_send_header(request.socket, {.content_type = http_text_type(type)}) == 0 &&
-               send_with_includes(request, text.value_or("")) == 0;
+               send_with_includes(request, *text) == 0;
     }
     if (is_unchanged(request, begun.status.modify_time))
         return http_send_header(request.socket, {.status = HTTP_NOT_MODIFIED}) == 0;
