@@ -60,7 +60,7 @@ date = headers["Last-modified"]
 expect("/maps/plan.txt", "304", "", "--header", f"If-Modified-Since: {date}")
 expect("/maps/plan.txt", "200", "", "--header", "If-Modified-Since: Sat, 01 Jan 2000 00:00:00 GMT")
 expect("/maps", "200", '<A HREF="/maps/page.shtml">page.shtml</A>')
-expect("/mdd0/maps", "200", '<A HREF="/mdd0/maps/plan.txt">plan.txt</A>')
+expect("/mdd0/maps", "200", '<A HREF="/mdd0/maps/page.shtml">page.shtml</A>')
 expect("/", "501", "", "--head")
 expect("/nothing", "404", "index.html")
 expect("/replay_pic.cgi?cam=1", "404", "id=1")

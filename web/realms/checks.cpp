@@ -19,7 +19,6 @@
 namespace {
 
 constexpr std::size_t longest_base64 = 128;
-constexpr std::size_t longest_password = 32;
 constexpr std::uint32_t unused_nonce_life = 120; // seconds
 constexpr std::uint32_t used_nonce_life = 1800;
 
@@ -134,7 +133,8 @@ std::uint32_t issue_nonce(std::uint32_t now) {
             entry = &each;
             break;
         }
-        if (each.time < entry->time) entry = &each;
+        // By age: after the clock was set back, those from the future go first.
+        if (now - each.time > now - entry->time) entry = &each;
     }
     *entry = {nonces.counter, nonce_entry::use::issued, now};
     return nonces.counter;
@@ -198,7 +198,7 @@ password_result check_user_password(const char *realm_name, std::string_view cre
         const std::size_t colon = text.find(':');
         if (colon == std::string::npos) return password_result::mismatch;
         name = text.substr(0, colon);
-        password = text.substr(colon + 1, longest_password);
+        password = text.substr(colon + 1);
     }
 
     const accounts held;

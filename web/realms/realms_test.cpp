@@ -99,6 +99,13 @@ TEST_F(Realms, DigestNonceBelongsToItsClientAndAges) {
     timer_set_wall_seconds(timer_wall_seconds() + 130);
     EXPECT_EQ(result(somebody, late), access_result::credentials_needed);
     EXPECT_EQ(result({127, 0, 0, 1}, good), access_result::forbidden); // remote clients only
+
+    // Two clients don't take each other's challenges, also when the clock was set back.
+    for (int i = 0; i < 20; ++i) http_digest_challenge(somebody, "Web", "/x");
+    timer_set_wall_seconds(1'000);
+    const std::string first = answer_to(http_digest_challenge(somebody, "Web", "/x"));
+    http_digest_challenge(somebody, "Web", "/x");
+    EXPECT_EQ(result(somebody, first), access_result::allowed);
 }
 
 TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {

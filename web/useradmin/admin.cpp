@@ -91,7 +91,9 @@ admin_error change_account(user_realm &realm, const wanted_account &wanted, acti
         done = action::deleted;
         return admin_error::none;
     }
-    if (user->salt.empty() && realm.auth < auth_type::digest) user->salt = user_salt_new();
+    // The present password needs the present salt, also when that is none.
+    if (!wanted.password.empty() && user->salt.empty() && realm.auth < auth_type::digest)
+        user->salt = user_salt_new();
     const std::string digest = digest_of(realm, wanted.password, user->salt);
     if (!digest.empty() && digest.size() != digest_length) return admin_error::bad_password;
     if (!wanted.username.empty() && wanted.username != wanted.user) {

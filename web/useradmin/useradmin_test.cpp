@@ -3,6 +3,7 @@
 #include "fs/testing/memfs.h"
 #include "tests/support/tcp_pair.h"
 #include "web/http/internal.h"
+#include "web/realms/realms.h"
 #include "web/server/internal.h"
 #include "web/users/state.h"
 #include "web/users/users.h"
@@ -68,6 +69,19 @@ TEST_F(UserAdmin, AccountsAreAddedChangedAndDeleted) {
         const std::string answer = ask(each.page, each.query);
         EXPECT_NE(answer.find(each.answer), std::string::npos) << each.query << "\n" << answer;
     }
+}
+
+TEST_F(UserAdmin, WhoeverHadALoginKeepsIt) {
+    const auto logs_in = [](const std::string &login) {
+        return check_user_password("Web", login, credential_kind::text, camera_kind::neither,
+                                   nullptr, nullptr) == password_result::match;
+    };
+    ASSERT_TRUE(add_upw("Web", "old = " + md5_to_hex("secret"))); // a digest without salt
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=old&livecamrange=1&format=csv"), "OK");
+    EXPECT_TRUE(logs_in("old:secret"));
+    const std::string password(40, 'x');
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=ann&format=csv&password=" + password), "OK");
+    EXPECT_TRUE(logs_in("ann:" + password));
 }
 
 TEST_F(UserAdmin, WhatCannotBeStoredChangesNothing) {

@@ -172,7 +172,7 @@ std::string user_salt_new() {
 }
 
 std::string user_hash_salted(std::string_view password, std::string_view salt) {
-    return md5_to_hex(std::string(salt) + std::string(password));
+    return md5_to_hex(std::string(salt).append(password.substr(0, longest_password)));
 }
 
 bool same_digest(std::string_view a, std::string_view b) {

@@ -108,6 +108,7 @@ bool is_built_in_password(std::string_view password);
 
 std::string md5_to_hex(std::string_view text); // 32 lower-case digits
 std::string user_salt_new();
+// Of a password the first 32 characters count.
 std::string user_hash_salted(std::string_view password, std::string_view salt);
 // Without regard to case. Tells nothing through the time that it takes.
 bool same_digest(std::string_view a, std::string_view b);
