@@ -110,7 +110,7 @@ bool replay_reader::find_text() {
     rec_domain domain = wanted_.domain;
     if (fs_find_pic_text(ctl_.get(), target_.seconds,
                          static_cast<std::uint32_t>(std::min<std::uint64_t>(window, rest)),
-                         camera_to_find(), wanted_.text.c_str(), &domain) < 0)
+                         wanted_.cameras, wanted_.text.c_str(), &domain) < 0)
         return false;
     const int status = fs_read_pic(ctl_.get(), std::span(buffer_).first(pic_header_size),
                                    wanted_.cameras, 1, {.every_frame = true});

@@ -50,12 +50,21 @@ class extent {
     int pictures_ = 0;
 };
 
+// Who has logged in may come from anywhere. Others are known by their address, which no name
+// equals.
+std::string viewer_of(const http_request &request) {
+    if (request.user != http_no_user) return request.user;
+    std::string address(1, '\0');
+    return address.append(request.peer.begin(), request.peer.end());
+}
+
 // What comes next may still be recorded.
 bool has_more_to_come(const replay_request &wanted) {
     return !wanted.is_backward() && !wanted.is_step() && (record_cameras() & wanted.cameras) != 0;
 }
 
-// The next picture, while `goes_on` says so at each pause.
+// The next picture, while `goes_on` says so at each pause. It is told whether the recording has
+// ended for now; else it only has a long gap.
 template <typename Condition>
 bool read_next(replay_reader &reader, replay_picture &picture, const replay_request &wanted,
                Condition &&goes_on) {
@@ -64,20 +73,20 @@ bool read_next(replay_reader &reader, replay_picture &picture, const replay_requ
         const int status = reader.read(picture);
         if (status == FS_READ_OK) return true;
         const bool waits = status == FS_READ_END && has_more_to_come(wanted);
-        if ((status != FS_READ_LIMIT && !waits) || !goes_on()) return false;
+        if ((status != FS_READ_LIMIT && !waits) || !goes_on(waits)) return false;
         if (waits) OS_SLEEP(pause);
     }
 }
 
 http_status play(const replay_request &wanted, const http_request &request) {
-    replay_session session(wanted.id);
+    replay_session session(wanted.id, viewer_of(request));
     if (!session) return HTTP_UNAVAILABLE;
     if (wanted.forgets_place) session.forget();
     replay_reader reader(wanted, session.place(wanted.cameras));
     replay_picture picture;
     constexpr std::int64_t patience_ms = 10'000;
     const std::int64_t begin = kernel::now_ms();
-    const bool has_picture = read_next(reader, picture, wanted, [&] {
+    const bool has_picture = read_next(reader, picture, wanted, [&](bool) {
         return !session.is_superseded() && kernel::now_ms() < begin + patience_ms &&
                OS_SOCK_IS_CONNECTED(request.socket) != 0;
     });
@@ -96,7 +105,9 @@ http_status play(const replay_request &wanted, const http_request &request) {
     replay_push push(wanted, request, session, std::move(sound));
     if (!push.begin(picture)) return HTTP_OK; // the viewer has gone
     extent shown(wanted);
-    const auto goes_on = [&] { return push.is_running() && !shown.is_over(timer_wall_seconds()); };
+    const auto goes_on = [&](bool waits) {
+        return push.is_running() && !(waits && shown.is_over(timer_wall_seconds()));
+    };
     while (shown.count(picture) && push.add(std::move(picture))) {
         const bool is_still = wanted.control == replay_control::stop;
         if (is_still || shown.has_all_pictures() || !read_next(reader, picture, wanted, goes_on))

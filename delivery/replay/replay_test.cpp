@@ -188,6 +188,19 @@ TEST_F(Replay, PlaysAtTheRecordedPaceUntilTheViewerAsksForSomethingElse) {
     EXPECT_EQ(second.pictures(), (std::vector<int>{3, 2}));
 }
 
+TEST_F(Replay, GoesOnBehindALongGap) {
+    write(0, 0, 1);
+    for (int i = 1; i < 5; ++i) {
+        write(i, static_cast<std::uint32_t>(i), 2);
+        ASSERT_EQ(fs_move_to_next_write_partition(wc_), 0);
+    }
+    write(6, 6, 1);
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    set_clock(start + 1000); // long after the end of what is asked for
+    EXPECT_EQ(ask({{"seq", "1"}, {"control", "ffwd"}, {"time", at(0)}, {"duration", "100"}}),
+              (std::vector<int>{0, 6}));
+}
+
 // A decoder needs a key picture before it can go on.
 TEST_F(Replay, BeginsVideoWithAKeyPicture) {
     for (int i = 0; i < 12; ++i)
@@ -226,11 +239,16 @@ TEST_F(Replay, BeginsWithTheTextOfAnAlarm) {
     for (int i = 0; i < 9; ++i)
         write(i, static_cast<std::uint32_t>(i), 1, i % 4 == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P,
               i == 6 ? "Back door" : "");
+    write(9, 9, 2, PIC_MODE_JPEG_411, "hall");
+    write(10, 10, 3, PIC_MODE_JPEG_411, "hall");
     ASSERT_EQ(fs_flush_write(wc_), 0);
     const arguments search{{"seq", "1"}, {"control", "play"}, {"fields", "1"}, {"time", at(1)}};
     arguments door = search;
     door["text"] = "door";
     EXPECT_EQ(ask(door), numbers(4, 6));
+    door["text"] = "hall"; // where another camera looks
+    door["seq"] = "5";
+    EXPECT_EQ(ask(door), (std::vector<int>{8, 10})); // camera 1 has its key picture first
     door["text"] = "window";
     door["txmode"] = "mime";
     EXPECT_EQ(viewer(door).answer().substr(9, 3), "404");
@@ -289,6 +307,8 @@ TEST(ReplaySessions, KeepTheLatestViewersInMind) {
     EXPECT_FALSE(rep_get_position(1001));
     EXPECT_TRUE(rep_get_position(1002));
     EXPECT_TRUE(rep_get_position(last));
+    const replay_session other(last, "somebody else"); // steers only his own
+    EXPECT_FALSE(other.place(1));
 }
 
 } // namespace

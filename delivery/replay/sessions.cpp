@@ -8,10 +8,13 @@
 #include <atomic>
 #include <bit>
 #include <map>
+#include <memory>
+#include <string>
 #include <vector>
 
 struct replay_seat {
     int id = 0;
+    std::string whose;
     os_sem turn;      // held by the request that runs
     int requests = 0; // that run or wait
     std::uint64_t last_used = 0;
@@ -27,12 +30,14 @@ struct seat_table {
     std::vector<std::unique_ptr<replay_seat>> seats;
     std::uint64_t uses = 0;
 
-    replay_seat *find(int id) const {
-        const auto found = std::ranges::find(seats, id, [](const auto &each) { return each->id; });
+    replay_seat *find(int id, std::string_view whose) const {
+        const auto found = std::ranges::find_if(seats, [id, whose](const auto &each) {
+            return each->id == id && each->whose == whose;
+        });
         return found != seats.end() ? found->get() : nullptr;
     }
     // A new one, or that of the viewer who has been away for the longest time.
-    replay_seat *add(int id);
+    replay_seat *add(int id, std::string_view whose);
 };
 
 os_guarded<seat_table> &table() {
@@ -40,7 +45,7 @@ os_guarded<seat_table> &table() {
     return all;
 }
 
-replay_seat *seat_table::add(int id) {
+replay_seat *seat_table::add(int id, std::string_view whose) {
     if (seats.size() >= most_replay_viewers) {
         log_printf(LOG_DEBUG, "REP_SERV: no free upd blocks available, using oldest\n");
         const auto age = [](const auto &each) {
@@ -55,15 +60,16 @@ replay_seat *seat_table::add(int id) {
     }
     seats.push_back(std::make_unique<replay_seat>());
     seats.back()->id = id;
+    seats.back()->whose = whose;
     OS_SEM_CREATE(&seats.back()->turn, "udblkg", 1);
     return seats.back().get();
 }
 
-replay_seat *take_seat(int id) {
+replay_seat *take_seat(int id, std::string_view whose) {
     if (id == 0) return nullptr;
     const auto all = table().lock();
-    replay_seat *seat = all->find(id);
-    if (seat == nullptr) seat = all->add(id);
+    replay_seat *seat = all->find(id, whose);
+    if (seat == nullptr) seat = all->add(id, whose);
     if (seat == nullptr) return nullptr;
     ++seat->requests;
     seat->last_used = ++all->uses;
@@ -88,7 +94,7 @@ int only_camera(mask64 cameras) {
 
 } // namespace
 
-replay_session::use::use(int id) : seat(take_seat(id)) {}
+replay_session::use::use(int id, std::string_view whose) : seat(take_seat(id, whose)) {}
 
 replay_session::use::~use() {
     if (seat == nullptr) return;
@@ -96,7 +102,7 @@ replay_session::use::~use() {
     --seat->requests;
 }
 
-replay_session::replay_session(int id) : mine_(id) {
+replay_session::replay_session(int id, std::string_view whose) : mine_(id, whose) {
     constexpr int patience_seconds = 40; // longer than for a viewer who doesn't read
     if (mine_.seat == nullptr) return;
     const wait_mark waits(*mine_.seat);
@@ -137,6 +143,9 @@ void replay_session::forget() {
 
 replay_place rep_get_position(int id) {
     const auto all = table().lock();
-    const replay_seat *const seat = id != 0 ? all->find(id) : nullptr;
-    return seat != nullptr ? seat->place : replay_place();
+    const replay_seat *latest = nullptr;
+    for (const auto &each : all->seats)
+        if (id != 0 && each->id == id && (latest == nullptr || latest->last_used < each->last_used))
+            latest = each.get();
+    return latest != nullptr ? latest->place : replay_place();
 }

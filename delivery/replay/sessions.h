@@ -4,15 +4,16 @@
 #include "delivery/replay/replay.h"
 #include "runtime/numbers/numbers.h"
 
-#include <memory>
+#include <string_view>
 
 struct replay_seat;
 
 // One request of a viewer, who has only one at a time: the one before is told to end, and has some
-// time for it.
+// time for it. `whose` is his name or address: with the same number, others have replays of their
+// own.
 class replay_session {
   public:
-    explicit replay_session(int id);
+    explicit replay_session(int id, std::string_view whose = {});
     ~replay_session();
     replay_session(const replay_session &) = delete;
     replay_session &operator=(const replay_session &) = delete;
@@ -32,7 +33,7 @@ class replay_session {
     // Keeps the viewer's seat from being given away.
     class use {
       public:
-        explicit use(int id);
+        use(int id, std::string_view whose);
         ~use();
         use(const use &) = delete;
         use &operator=(const use &) = delete;

@@ -7,6 +7,7 @@
 #include "sysvars/core/core.h"
 
 #include <algorithm>
+#include <bit>
 #include <string_view>
 
 namespace {
@@ -185,18 +186,21 @@ std::uint32_t fs_take_replay_layouts(fs_read_control *ctl) {
 // ---------------------------------------------------------------- walks
 
 std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uint32_t window,
-                              int camera, const char *text, rec_domain *domain) {
-    if (fs_find_pic(ctl, time, -1, camera, domain) < 0) {
+                              mask64 cameras, const char *text, rec_domain *domain) {
+    const int only_camera = std::has_single_bit(cameras) ? std::countr_zero(cameras) + 1 : 0;
+    if (fs_find_pic(ctl, time, -1, only_camera, domain) < 0) {
         log_printf(LOG_DEBUG, "FSIMAGEP: failed to find image at %u\n", time);
         return FS_READ_FAILED;
     }
-    const record_query before{.cameras = one_camera(camera), .wants_every_frame = true};
+    const record_query before{.cameras = cameras, .wants_every_frame = true};
     record_query query = before;
     query.end_time = time + window;
     std::array<std::uint8_t, pic_header_size> head{};
     for (int direction = 0;; direction = 1) { // the one that was found counts, too
         const int status = read_next(*ctl, head, direction, query);
+        if (status == FS_READ_NOTHING) continue; // one that can't be read
         if (status != FS_READ_OK) return status;
+        if (cameras != 0 && !mask64_test_bit(cameras, ctl->record.camera & 0xFF)) continue;
         const pic_struct picture = pic_header_load(head);
         const std::string_view field(picture.alarm_text, sizeof picture.alarm_text);
         const std::string_view alarm = field.substr(0, field.find('\0'));

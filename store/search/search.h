@@ -61,10 +61,10 @@ int fs_find_by_sorted_time_and_camera(int camera, rec_domain *domain, std::uint3
 // that can be decoded by itself. `domain` may be null. 0 or more, or a fs_read_status.
 std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseconds, int camera,
                          rec_domain *domain);
-// On the first picture within `window` seconds whose alarm text contains `text`: the next forward
-// read returns it.
+// On the first picture of the cameras (0: of any) within `window` seconds whose alarm text contains
+// `text`: the next forward read of them returns it.
 std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uint32_t window,
-                              int camera, const char *text, rec_domain *domain);
+                              mask64 cameras, const char *text, rec_domain *domain);
 
 // ---------------------------------------------------------------- reading
 //

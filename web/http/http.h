@@ -23,10 +23,12 @@ struct cgi_argument {
     const char *value = ""; // when the request doesn't name it
 };
 
+inline constexpr const char *http_no_user = "not authenticated";
+
 struct http_request {
     int socket = -1;
     ip_address peer{};
-    std::string user; // "not authenticated" when nobody had to log in
+    std::string user; // http_no_user when nobody had to log in
     std::span<const cgi_argument> arguments = {};
     std::vector<std::string> values = {}; // in the order of `arguments`; of a form: as they came
 

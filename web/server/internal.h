@@ -22,7 +22,7 @@ struct web_request {
     std::optional<std::string> credentials; // what follows "Basic " or "Digest "
     std::string content_length;
 
-    std::string user = "not authenticated"; // once a realm has accepted him
+    std::string user = http_no_user; // once a realm has accepted him
     bool is_local() const { return peer == ip_address{127, 0, 0, 1}; }
 };
 
