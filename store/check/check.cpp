@@ -83,7 +83,8 @@ bool ends_before_it_begins(const vid_index_entry &entry) {
 // Gives a partition the times that its own index tells.
 bool repair(fs_partition_id id) {
     const fs_realm realm = realm_number(id.realm);
-    const vid_index_entry found = entry_of_file(realm, id.file);
+    vid_index_entry found;
+    if (entry_of_file(realm, id.file, found) != 0) return false;
     {
         const store_state store;
         fs_partition *const partition = store->find(id);

@@ -57,6 +57,22 @@ bool read_entry(std::string_view line, const char *format, vid_index_entry &entr
     return entry.entries == 0 || entry.end_time >= entry.start_time;
 }
 
+// One sector after the other. What can't be read stays empty, unless that is most of it: then the
+// drive has failed, and not a sector.
+int read_around_damage(const posix::descriptor &file, std::string &bytes) {
+    constexpr std::size_t sector = 512;
+    std::size_t lost = 0;
+    for (std::size_t at = 0; at < bytes.size(); at += sector) {
+        const std::size_t count = std::min(sector, bytes.size() - at);
+        const bool is_read = posix::lseek(file.fd(), static_cast<std::int64_t>(at), 0) >= 0 &&
+                             posix::read(file.fd(), &bytes[at], count) == static_cast<int>(count);
+        if (is_read) continue;
+        bytes.replace(at, count, count, '\0');
+        lost += count;
+    }
+    return lost > bytes.size() / 2 ? -OS_EIO : 0;
+}
+
 // The whole file, whatever is in it.
 int read_bytes(const std::string &path, std::string &bytes) {
     const posix::descriptor file(path, posix::RDONLY);
@@ -65,8 +81,7 @@ int read_bytes(const std::string &path, std::string &bytes) {
     if (posix::fstat(file.fd(), &record) != 0) return -os_error();
     bytes.resize(std::min<std::uint64_t>(record.size, (most_control_partitions + 1) * line_size));
     const int count = posix::read(file.fd(), bytes.data(), bytes.size());
-    if (count < 0) return -os_error();
-    return count == static_cast<int>(bytes.size()) ? 0 : -OS_EIO;
+    return count == static_cast<int>(bytes.size()) ? 0 : read_around_damage(file, bytes);
 }
 
 bool read_header(std::string_view line, const char *format, control_header &header) {
@@ -111,7 +126,7 @@ int control_read(const std::string &folder, control_contents *contents) {
     }
     if (status < 0) return status;
     const std::string_view text = bytes;
-    if (text.substr(0, 2 * line_size).find(',') == text.npos)
+    if (text.find(',') == text.npos) // the present style has them in every line
         return read_old_style(text, *contents), 0;
     const bool has_header =
         read_header(text.substr(0, line_size), "%lld,%lld,%lld,%lld,%lld", contents->header);
@@ -130,8 +145,8 @@ int control_build(const std::string &folder, const control_header &header,
     std::string text = line_of(header);
     for (const vid_index_entry &each : entries) text += line_of(each);
     std::string before;
-    const bool replaces = read_bytes(path_in(folder), before) == 0 &&
-                          before.substr(0, 2 * line_size).find(',') == before.npos;
+    const bool replaces =
+        read_bytes(path_in(folder), before) == 0 && before.find(',') == before.npos;
     const std::string made = path_in(folder, replaces ? "vidctrl.new" : "vidctrl.dat");
     posix::descriptor file(made, posix::RDWR | posix::CREAT | (replaces ? int{posix::TRUNC} : 0));
     if (!file) return file.error();

@@ -3,6 +3,8 @@
 #include "fs/testing/cut_disk.h"
 #include "fs/testing/fat_disk.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -35,6 +37,23 @@ TEST_F(Control, WritesLinesOf64Bytes) {
     ASSERT_EQ(control_read("/hdd0", &found), 0);
     EXPECT_EQ(found.entries[1].cam_mask, 0x100000001U);
     EXPECT_EQ(found.entries[1].entries, 50U);
+}
+
+TEST_F(Control, LosesOneSectorWhenOneCannotBeRead) {
+    ASSERT_EQ(control_build("/hdd0", {40, 10485760},
+                            std::vector<vid_index_entry>(40, {1000, 2000, 0, 5, 1})),
+              0);
+    const int file = fs_open("/hdd0/vidctrl.dat", posix::RDONLY, 0);
+    fs_file_location place;
+    fs_fcntl(file, FS_FILE_LOCATION, reinterpret_cast<std::intptr_t>(&place));
+    fs_close(file);
+    disk_.bad_sector = place.address / 512;
+    control_contents found;
+    ASSERT_EQ(control_read("/hdd0", &found), 0);
+    EXPECT_TRUE(found.is_doubtful);
+    ASSERT_EQ(found.entries.size(), 40U);
+    EXPECT_EQ(std::ranges::count(found.is_damaged, true), 7);
+    EXPECT_EQ(found.entries[7].entries, 5U);
 }
 
 TEST_F(Control, ReadsWhatOthersWrote) {

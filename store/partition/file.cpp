@@ -27,6 +27,12 @@ std::unique_ptr<partition_file> partition_file::open(const std::string &path, in
 }
 
 int partition_file::read(std::uint32_t offset, std::span<std::uint8_t> into) const {
+    int status = read_once(offset, into);
+    for (int again = 4; status == -OS_EIO && again > 0; --again) status = read_once(offset, into);
+    return status;
+}
+
+int partition_file::read_once(std::uint32_t offset, std::span<std::uint8_t> into) const {
     if (into.size() > length_ || offset > length_ - into.size()) return -OS_EINVAL;
     if (address_ == 0 || !drive_) {
         if (posix::lseek(file_.fd(), offset, 0) != offset) return -os_error();

@@ -28,7 +28,7 @@ class partition_file {
 
     std::uint32_t length() const { return length_; }
 
-    // All of it, or an error.
+    // All of it, or an error. A drive that fails is asked a few times.
     int read(std::uint32_t offset, std::span<std::uint8_t> into) const;
     // Whole sectors, from the border of one on.
     int write(std::uint32_t offset, std::span<const std::uint8_t> sectors);
@@ -37,6 +37,8 @@ class partition_file {
     int close() { return file_.close(); }
 
   private:
+    int read_once(std::uint32_t offset, std::span<std::uint8_t> into) const;
+
     posix::descriptor file_;
     store_drive drive_;
     std::uint64_t address_ = 0; // on the drive; 0: not in one piece

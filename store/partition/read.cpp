@@ -1,4 +1,5 @@
 #include "store/partition/partition.h"
+#include "store/partition/walk.h"
 
 #include "runtime/logger/logger.h"
 
@@ -63,7 +64,13 @@ bool partition_read(const partition_file &file, partition_contents *contents) {
     contents->header = *header;
     contents->data = *data;
     contents->index = std::make_shared<os_guarded<partition_index>>("par_idx");
-    return read_index(file, *header, *contents->index->lock());
+    const auto index = contents->index->lock();
+    if (read_index(file, *header, *index)) return true;
+    log_printf(LOG_DEBUG, "PARTITION: its index is damaged, looking for the records\n");
+    index->entries.clear();
+    record_walk records(file, header->sections[PAR_DATA].size, true);
+    while (const auto record = records.next()) idx_insert(index->entries, record->entry);
+    return !index->entries.empty();
 }
 
 std::vector<std::uint8_t> partition_read_block(const partition_file &file, par_section_type type) {

@@ -61,6 +61,10 @@ std::vector<std::uint8_t> collect_xml(const partition_writer &writer) {
     return document;
 }
 
+bool is_no_file(int status) {
+    return status == -OS_ENOENT || status == -OS_EINVAL;
+}
+
 // Closes what a power cut left open. `line` says when it began, or nothing. An empty entry when the
 // file holds no such recording; the line as it is when the drive can't tell.
 vid_index_entry recover(const std::string &path, const vid_index_entry &line) {
@@ -69,7 +73,7 @@ vid_index_entry recover(const std::string &path, const vid_index_entry &line) {
     auto file = partition_file::open(path, posix::RDWR, &status);
     std::array<std::uint8_t, par_sector> sector;
     if (file != nullptr) status = file->read(0, sector);
-    if (status < 0 && status != -OS_ENOENT && status != -OS_EINVAL) return line;
+    if (status < 0 && !is_no_file(status)) return line;
     const auto header = status == 0 ? par_header_load(sector) : std::nullopt;
     if (!header) return {};
     // Older units wrote the header before the first record, and not again until they closed it.
@@ -123,11 +127,14 @@ int count_files(fs_realm &realm, std::size_t &count) {
     return status;
 }
 
-void read_from_file(fs_realm &realm, std::size_t file) {
+// A drive that can't tell is asked again later; in the end the partition is taken for empty.
+int read_from_file(fs_realm &realm, std::size_t file) {
+    constexpr int most_failures = 3;
     vid_index_entry &entry = realm.partitions[file].entry;
     const std::uint32_t expiry = entry.expiry_time;
-    entry = entry_of_file(realm, static_cast<int>(file));
+    const int status = entry_of_file(realm, static_cast<int>(file), entry);
     if (entry.entries != 0) entry.expiry_time = expiry;
+    return realm.failures < most_failures ? status : 0;
 }
 
 // What a lost first line said: the partition that was written last.
@@ -170,7 +177,8 @@ int read_control(fs_realm &realm, bool &is_changed) {
         if (i < found.entries.size()) realm.partitions[i].entry = found.entries[i];
         if (i < found.entries.size() && !found.is_damaged[i]) continue;
         is_damaged = true;
-        read_from_file(realm, i);
+        status = read_from_file(realm, i);
+        if (status < 0) return status;
     }
     if (is_changed) realm.header.file_no = latest_file(realm);
     if (!is_damaged) return 0;
@@ -187,14 +195,19 @@ std::string fs_realm::file_path(int file) const {
     return path + file_name(file).data();
 }
 
-vid_index_entry entry_of_file(const fs_realm &realm, int file) {
+int entry_of_file(const fs_realm &realm, int file, vid_index_entry &entry) {
+    entry = {};
     const std::string path = realm.file_path(file);
     int status = 0;
     const auto opened = partition_file::open(path, posix::RDONLY, &status);
+    std::array<std::uint8_t, par_sector> sector;
+    if (opened != nullptr) status = opened->read(0, sector);
+    if (status < 0) return is_no_file(status) ? 0 : status;
     partition_contents contents;
-    if (opened == nullptr || !partition_read(*opened, &contents)) return {};
-    if (contents.header.sections[PAR_INDEX].offset == 0) return recover(path, {});
-    return entry_of(contents);
+    if (!partition_read(*opened, &contents)) return 0;
+    const bool is_closed = contents.header.sections[PAR_INDEX].offset != 0;
+    entry = is_closed ? entry_of(contents) : recover(path, {});
+    return 0;
 }
 
 int realm_survey(fs_realm &realm) {
@@ -202,7 +215,8 @@ int realm_survey(fs_realm &realm) {
     const int status = count_files(realm, count);
     if (status < 0) return status;
     realm.partitions.resize(std::max(count, realm.partitions.size()));
-    for (std::size_t i = 0; i < realm.partitions.size(); ++i) read_from_file(realm, i);
+    for (std::size_t i = 0; i < realm.partitions.size(); ++i)
+        if (const int read = read_from_file(realm, i); read < 0) return read;
     return 0;
 }
 

@@ -43,6 +43,24 @@ TEST_F(Realms, LivesWithoutItsControlFile) {
     EXPECT_EQ(read_all(), numbers(0, 119));
 }
 
+TEST_F(Realms, WaitsForADriveThatFailsForAMoment) {
+    ASSERT_EQ(fs_unlink("/hdd1/video/vidctrl.dat"), 0);
+    fs_umount("/HDD1");
+    for (int reads = 0; reads < 60 && !HasFailure(); ++reads) {
+        SCOPED_TRACE(reads);
+        disk_.attempt([&] {
+            ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+            disk_.reads_left = reads;
+            kernel::settle();
+            disk_.reads_left = -1;
+            kernel::advance(61'000);
+            EXPECT_EQ(read_all(), numbers(0, 119));
+            fs_umount("/HDD0");
+        });
+    }
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+}
+
 // Recording goes on in the latest partition, and another power cut costs nothing, although its
 // first picture was younger than the next one.
 TEST_F(Realms, GoesOnWithoutItsControlFile) {
@@ -82,6 +100,34 @@ TEST_F(Realms, TakesAnOlderControlFile) {
     ASSERT_TRUE(fs_get_partition({0, 0}, &entry));
     EXPECT_EQ(entry.expiry_time, VID_PROTECTED_FOR_EVER);
     EXPECT_EQ(testing_fat::read_file("/hdd0/video/vidctrl.dat").size(), 6U * 64);
+}
+
+// A damaged sector costs what lies in it: nothing in an index, the pictures there in a partition
+// that a power cut left open.
+TEST_F(Realms, FindsRecordsAroundDamage) {
+    int status = 0;
+    constexpr std::array<std::uint8_t, par_sector> nothing{};
+    auto file = partition_file::open("/hdd1/video/DIR00000/VID00000.PAR", posix::RDWR, &status);
+    std::array<std::uint8_t, par_sector> sector;
+    ASSERT_EQ(file->read(0, sector), 0);
+    ASSERT_EQ(file->write(par_header_load(sector)->sections[PAR_INDEX].offset, nothing), 0);
+
+    file = partition_file::open("/hdd1/video/DIR00000/VID00001.PAR", posix::RDWR, &status);
+    ASSERT_EQ(file->read(0, sector), 0);
+    par_header header = *par_header_load(sector);
+    header.sections[PAR_INDEX] = {};
+    par_header_store(header, sector);
+    ASSERT_EQ(file->write(0, sector), 0);
+    const std::uint32_t tenth = 1024 + 10 * (20'000 + pic_header_size);
+    ASSERT_EQ(file->write(tenth / par_sector * par_sector, nothing), 0);
+    ASSERT_EQ(control_file("/hdd1/video").write(1, {start + 51, 0, 0, 0, 0}), 0);
+    file = nullptr;
+    insert();
+    std::vector<int> found = read_all();
+    std::erase(found, -1); // the end of the one before lies in the same sector
+    std::vector<int> expected = numbers(0, 119);
+    expected.erase(expected.begin() + 60, expected.begin() + 62);
+    EXPECT_EQ(found, expected);
 }
 
 // Older units wrote a partition's header once, before its first record.

@@ -63,6 +63,7 @@ bool read_realm(int number) {
                    realm.reason.c_str(), os_error_text(-status));
     realm.enabled = status == 0;
     realm.errors = 0;
+    realm.failures = realm.enabled ? 0 : realm.failures + 1;
     if (!realm.enabled) {
         realm.partitions.clear();
         realm.control = nullptr;

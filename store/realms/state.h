@@ -59,6 +59,7 @@ struct fs_realm {
     std::string reason = "Initialise"; // why it is as it is
     unsigned times_left = 0;           // by unmounts and by hand
     int errors = 0;                    // partitions in a row that couldn't be written
+    int failures = 0;                  // in a row to read the realm
     control_header header;
     std::vector<fs_partition> partitions;
     std::shared_ptr<realm_control> control;
