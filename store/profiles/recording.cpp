@@ -135,13 +135,17 @@ void profile_select_schedule(int selected) {
     schedule = selected;
 }
 
+mask64 profile_recordable_cameras() {
+    mask64 cameras = 0;
+    for (int camera = 1; camera <= std::min(hw_config.cameras, profile_cameras); ++camera)
+        if (profile_record_interval(camera) > 0 && imgrequest_default_codec_for_camera(camera) >= 0)
+            mask64_set_bit(cameras, static_cast<unsigned>(camera - 1));
+    return cameras & safe_config.live_cameras.get();
+}
+
 mask64 profile_recorded_cameras() {
-    mask64 cameras = recorded.at(static_cast<std::size_t>(schedule.load())).get() &
-                     safe_config.live_cameras.get();
-    for (int camera = 1; camera <= profile_cameras; ++camera)
-        if (profile_record_interval(camera) == 0)
-            cameras &= ~(mask64{1} << static_cast<unsigned>(camera - 1));
-    return cameras;
+    return recorded.at(static_cast<std::size_t>(schedule.load())).get() &
+           profile_recordable_cameras();
 }
 
 std::uint32_t profile_record_interval(int camera) {

@@ -13,6 +13,7 @@
 #include "sysvars/core/core.h"
 
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -35,25 +36,25 @@ void restart() {
     system_exception(not_recording);
 }
 
-// Cameras whose pictures should have come and haven't: told the first time, a reason to restart the
-// second time.
+// Cameras whose pictures should have come and haven't. The first time they are told. The second
+// time the unit restarts when nothing at all is heard of them: what fails for a reason would fail
+// again.
 void check_cameras(const recorder &one, mask64 &told) {
     const mask64 silent = one.silent_cameras() & own_cameras() & ~camfail_get_mask();
-    const bool is_news = (silent & ~told) != 0;
-    told = silent;
+    const mask64 known = std::exchange(told, silent);
     if (silent == 0) return;
     const std::string list = mask64_to_list_string(silent);
     const int domain = rec_domain_number(one.domain());
-    if (is_news) {
+    if ((silent & ~known) != 0) {
         log_printf(LOG_DEBUG,
                    "RECORD: recording stopped on cameras %s, domain %d, test again before "
                    "restarting\n",
                    list.c_str(), domain);
         critical_system_warning(("Warning: Recording stopped on some cameras " + list).c_str());
-        return;
+    } else if ((silent & one.stuck_cameras()) != 0) {
+        log_printf(LOG_ERROR, "Cameras not recording: %s, domain %d\n", list.c_str(), domain);
+        restart();
     }
-    log_printf(LOG_ERROR, "Cameras not recording: %s, domain %d\n", list.c_str(), domain);
-    restart();
 }
 
 // Pictures come, but none can be stored although there are partitions.

@@ -109,7 +109,8 @@ void record_init() {
 int record_add(rec_domain domain, const img_struct *img) {
     int result = -1;
     for (const auto &each : recorders)
-        if ((domain == REC_DOMAIN_ALL || each->domain() == domain) && each->add(img) == 0)
+        if (each != nullptr && (domain == REC_DOMAIN_ALL || each->domain() == domain) &&
+            each->add(img) == 0)
             result = 0;
     return result;
 }

@@ -139,6 +139,7 @@ void recorder::attach(int index) {
     own.requester = profile_record_requester(index + 1);
     if (own.requester < 0) return;
     latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
+    answered_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
     own.attachment =
         imgrequest_attach_to_requester(own.requester, {.queue = seqcam_queue(own_context_),
                                                        .complete = tell_picture,
@@ -152,10 +153,9 @@ void recorder::detach(int index) {
 }
 
 void recorder::follow_cameras() {
-    const mask64 wanted =
-        record_is_paused()
-            ? 0
-            : (profile_recorded_cameras() | record_alarm_cameras()) & rec_domain_cameras(domain_);
+    const mask64 alarmed = record_alarm_cameras() & profile_recordable_cameras();
+    const mask64 own = (profile_recorded_cameras() | alarmed) & rec_domain_cameras(domain_);
+    const mask64 wanted = record_is_paused() ? 0 : own;
     const mask64 changed = wanted ^ cameras_;
     if (changed == 0) return;
     for (int index = 0; index < std::ssize(feeds_); ++index) {
@@ -179,6 +179,9 @@ void recorder::store_queued() {
 void recorder::store(const img_struct &img) {
     if (!img.generic.empty()) return store_other(img);
     if (mode_of(*img.picture) == async_mode) imgrequest_async_done();
+    const int index = img.picture->camera - 1;
+    if (index >= 0 && index < std::ssize(answered_))
+        answered_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
     if (img.data.empty()) return note_failure(*img.picture);
     store_picture(img);
 }
@@ -283,13 +286,13 @@ int recorder::move_on() {
     return move_status_;
 }
 
-mask64 recorder::silent_cameras() const {
+mask64 recorder::silent_since(const camera_times &times) const {
     constexpr std::uint32_t patience = 60'000;
     mask64 silent = 0;
     for (unsigned index = 0; index < profile_cameras; ++index) {
         const std::uint32_t limit =
             patience + 2 * profile_record_interval(static_cast<int>(index) + 1);
-        if (mask64_test_bit(cameras_, index) && timer_ticks_since(latest_.at(index)) > limit)
+        if (mask64_test_bit(cameras_, index) && timer_ticks_since(times.at(index)) > limit)
             mask64_set_bit(silent, index);
     }
     return silent;

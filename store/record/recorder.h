@@ -27,8 +27,9 @@ class recorder {
     int take_picture(int camera, int resolution, std::string_view text);
     int move_on();
 
-    // Cameras whose pictures don't come any more.
-    mask64 silent_cameras() const;
+    // Cameras of which no pictures come any more; and those of which not even failures do.
+    mask64 silent_cameras() const { return silent_since(latest_); }
+    mask64 stuck_cameras() const { return silent_since(answered_); }
     struct counts {
         int stored = 0;
         int failed = 0; // they came without a picture
@@ -43,6 +44,9 @@ class recorder {
         int requester = -1;
         imgrequest_attachment *attachment = nullptr;
     };
+
+    using camera_times = std::array<std::atomic<std::uint32_t>, 64>;
+    mask64 silent_since(const camera_times &times) const;
 
     bool open();
     void close();
@@ -67,7 +71,8 @@ class recorder {
     std::atomic<bool> is_running_{false};
     std::atomic<bool> has_partition_{false};
     std::atomic<mask64> cameras_{0};
-    std::array<std::atomic<std::uint32_t>, 64> latest_{}; // of each camera's pictures
+    camera_times latest_{};   // of each camera's pictures
+    camera_times answered_{}; // with failures
     std::atomic<int> stored_{0};
     std::atomic<int> failed_count_{0};
     std::atomic<int> lost_{0};
