@@ -9,6 +9,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/sync.h"
+#include "runtime/threads/errors.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
 
@@ -50,6 +51,11 @@ bool exists(const std::string &path) {
     return posix::stat(path.c_str(), &record) == 0;
 }
 
+// Not the opposite of `exists`: a drive that can't be read tells neither.
+bool is_missing(const std::string &path) {
+    return !exists(path) && os_error() == OS_ENOENT;
+}
+
 // Older firmware wrote the store in place: a power cut could leave zeros, or half a line at its
 // end.
 bool is_whole(std::string_view store) {
@@ -69,7 +75,7 @@ void load_store(const accounts &held) {
         }
     }
     state.store_read =
-        text || (exists("/" + std::string(eeprom_boot.appdrive)) && !exists(etc_path("USER.DB")));
+        text || (exists("/" + std::string(eeprom_boot.appdrive)) && is_missing(etc_path("USER.DB")));
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
                    etc_path("USER.DB").c_str());
@@ -267,8 +273,8 @@ void useracc_drive_arrived() {
         if (!state.loaded) return;
         // Without their realms' limits the users could do more than before.
         for (const auto &[path, text] : state.ini_files)
-            if (!exists(path)) write_file("/SAFE_UPD" + path, text);
-        if (!exists(etc_path("USER.DB"))) {
+            if (is_missing(path)) write_file("/SAFE_UPD" + path, text);
+        if (is_missing(etc_path("USER.DB"))) {
             state.stored.clear();
         } else if (!state.store_read) {
             load_store(held);

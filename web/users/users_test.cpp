@@ -116,6 +116,18 @@ TEST_F(Users, AccountsThatCannotBeReadOpenNothing) {
     EXPECT_FALSE(realm_requires_login("Serial")); // whoever deletes the last one opens it
 }
 
+// Default users must not take the place of accounts that can't be read for a moment.
+TEST_F(Users, AccountsOutliveABriefReadFailure) {
+    put("USERS.INI", "[Serial]\r\nann = secret\r\n");
+    EXPECT_EQ(start("Serial"), "ann ");
+    put("USERS.INI", "[Serial]\r\ndef_user = guest=guest\r\n");
+    memfs::the_volume().unreadable = "/ETC/USER.DB";
+    EXPECT_EQ(start("Serial"), "");
+    memfs::the_volume().unreadable.clear();
+    write_users();
+    EXPECT_EQ(start("Serial"), "ann ");
+}
+
 TEST_F(Users, ANewDriveGetsTheAccounts) {
     put("USERS.INI", "[FTP]\r\npath = hdd0/video -r\r\nann = secret\r\n");
     EXPECT_EQ(start("FTP"), "ann ");
