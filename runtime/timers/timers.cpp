@@ -33,7 +33,6 @@ struct {
 // The call that is being made, and how many wait for its end.
 struct {
     std::optional<deferred_call> call;
-    std::uint32_t number = 0;
     unsigned waiting = 0;
     kernel::semaphore ended{0};
 } running;
@@ -45,7 +44,6 @@ bool take_deferred_call() {
         ring.read = (ring.read + 1) % ring.calls.size();
         if (call.function == nullptr) continue;
         running.call = call;
-        ++running.number;
         return true;
     }
     return false;
@@ -87,24 +85,6 @@ template <typename Matches> bool forget_calls(Matches matches) {
         found = true;
     }
     return found;
-}
-
-// Routines can't wait, and those that are deferred run one at a time anyway.
-template <typename Matches> void wait_for_running_call(Matches matches) {
-    const kernel::context here = kernel::current_context();
-    if (here == kernel::context::interrupt || here == kernel::context::deferred ||
-        kernel::interrupts_masked())
-        return;
-    for (std::optional<std::uint32_t> awaited;;) {
-        {
-            kernel::interrupt_mask masked;
-            if (!running.call || !matches(*running.call)) return;
-            if (awaited.value_or(running.number) != running.number) return;
-            awaited = running.number;
-            ++running.waiting;
-        }
-        running.ended.wait_uncancelled();
-    }
 }
 
 // ---------------------------------------------------------------- the timers
@@ -158,13 +138,24 @@ void fire(slots::iterator which) {
     if (due.callback != nullptr && due.in_interrupt) due.callback(due.argument);
 }
 
-// Takes the timer off the lists and sees to it that its callback neither runs nor will.
+// Takes the timer off the lists and sees to it that its callback neither runs nor will. One that
+// runs may start its timer anew, so whoever waited for it looks again. Routines can't wait, and
+// those that are deferred run one at a time anyway.
 template <typename OfSlot, typename OfCall> bool cancel(OfSlot of_slot, OfCall of_call) {
-    bool found = move_first(pool.active, pool.free, of_slot) ||
-                 move_first(pool.suspended, pool.free, of_slot);
-    found |= forget_calls(of_call);
-    wait_for_running_call(of_call);
-    return found;
+    const kernel::context here = kernel::current_context();
+    const bool may_wait = here != kernel::context::interrupt && here != kernel::context::deferred &&
+                          !kernel::interrupts_masked();
+    for (bool found = false;;) {
+        {
+            const kernel::interrupt_mask masked;
+            found |= move_first(pool.active, pool.free, of_slot) ||
+                     move_first(pool.suspended, pool.free, of_slot);
+            found |= forget_calls(of_call);
+            if (!may_wait || !running.call || !of_call(*running.call)) return found;
+            ++running.waiting;
+        }
+        running.ended.wait_uncancelled();
+    }
 }
 
 } // namespace

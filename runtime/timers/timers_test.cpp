@@ -172,6 +172,7 @@ TEST_F(Timers, AfterACancelNoCallbackRunsOrWill) {
         kernel::semaphore go_on{0};
         std::atomic<int> calls{0};
         std::atomic<bool> cancelled{false};
+        const timer_record *next = nullptr; // which the callback starts
     };
     static state first;
     static state second;
@@ -179,8 +180,10 @@ TEST_F(Timers, AfterACancelNoCallbackRunsOrWill) {
         auto *mine = static_cast<state *>(argument);
         ++mine->calls;
         mine->go_on.wait();
+        if (mine->next != nullptr) timer_start(mine->next);
     };
     static timer_record runs{.ticks = 1, .callback = callback, .argument = &first, .reload = 1};
+    first.next = &runs;
     const timer_record waits{.ticks = 2, .callback = callback, .argument = &second};
     timer_start(&runs);
     timer_start(&waits);

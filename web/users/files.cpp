@@ -74,8 +74,8 @@ void load_store(const accounts &held) {
             restored = true;
         }
     }
-    state.store_read =
-        text || (exists("/" + std::string(eeprom_boot.appdrive)) && is_missing(etc_path("USER.DB")));
+    state.store_read = text || (exists("/" + std::string(eeprom_boot.appdrive)) &&
+                                is_missing(etc_path("USER.DB")));
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
                    etc_path("USER.DB").c_str());
