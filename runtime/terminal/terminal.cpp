@@ -140,7 +140,7 @@ int tn_getc() {
 }
 
 bool tn_interrupted() {
-    constexpr std::size_t most_typed_ahead = 1000;
+    constexpr std::size_t most_typed_ahead = 64 * 1024; // a whole script may be behind
     constexpr char control_c = 3;
     constexpr std::string_view telnet_interrupt = "\xff\xf4"; // what a telnet client makes of it
     for (;;) {
