@@ -44,6 +44,19 @@ void set_light(double percent) {
     std::ofstream(home_path + "/light") << percent << "\n";
 }
 
+// Of an input that can't be selected.
+int answers_to_selecting(int decoder) {
+    static int answers;
+    answers = 0;
+    const auto count = [](void *, int status) {
+        EXPECT_NE(status, 0);
+        ++answers;
+    };
+    dmsd_select_input_cb(decoder, 1, count, nullptr);
+    kernel::advance(100);
+    return answers;
+}
+
 // Runs what waits for the chip.
 void run(std::function<void()> work, std::int64_t ms = 20'000) {
     static std::atomic<bool> done;
@@ -81,6 +94,9 @@ class FrontEnd : public testing::TestWithParam<front_end> {
         ASSERT_EQ(dmsd_register(0, driver.board_type, driver.ops), 0);
         EXPECT_EQ(board_get_hw_type(), driver.board_type);
         run([] { EXPECT_NE(dmsd_probe(0, 0), 0); }); // nobody answers yet
+        if (!GetParam().is_sensor()) {
+            EXPECT_EQ(answers_to_selecting(0), 1);
+        }
         GetParam().attach_chip();
         run([this] { EXPECT_EQ(GetParam().is_sensor() ? sensor_reset() : dmsd_probe(0, 0), 0); });
         run([] { EXPECT_EQ(img_grab_init(0), 0); });
@@ -112,6 +128,7 @@ TEST_P(FrontEnd, CompletionsRunOnce) {
     }
     kernel::advance(50);
     EXPECT_EQ(answers, 6);
+    EXPECT_EQ(answers_to_selecting(1), 1) << "there is no such decoder";
 }
 
 TEST_P(FrontEnd, TurnsThePicture) {

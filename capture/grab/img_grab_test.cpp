@@ -1,5 +1,6 @@
 #include "capture/grab/img_grab.h"
 
+#include "capture/iproc/iproc.h"
 #include "platform/chip/chip.h"
 #include "platform/kernel/kernel.h"
 #include "tests/support/home.h"
@@ -186,6 +187,19 @@ TEST_F(Grab, EveryRequestIsAnsweredOnce) {
     kernel::advance(5000);
     picture good(3);
     EXPECT_EQ(good.result_after(200), IMG_GRAB_DONE);
+}
+
+TEST_F(Grab, RefusesWhatItCannotQueue) {
+    picture late(1);
+    {
+        const kernel::interrupt_mask nothing_is_served;
+        while (iproc_post([](void *) {}, nullptr) == 0) {
+        }
+        EXPECT_EQ(img_grab_request(&late.request, 1), IMG_GRAB_BUSY);
+    }
+    kernel::advance(200);
+    EXPECT_EQ(late.answers, 0);
+    EXPECT_EQ(late.result_after(200), IMG_GRAB_DONE);
 }
 
 TEST_F(Grab, RefusesWhatMakesNoSense) {

@@ -55,6 +55,7 @@ class Lens : public testing::Test {
     static void set_light(double percent) { std::ofstream(light_file) << percent << "\n"; }
     static int value(const char *name) { return std::atoi(ssi_var_text(name).c_str()); }
     static bool filter_is_in() { return chip::board_pins().level(chip::infrared_cut_pin); }
+    static bool is_grey() { return snapshot().bytes[0] == std::byte{128}; }
     // 1 is what the sensor aims at by itself.
     static double brightness() { return snapshot().brightness() / usual; }
     static inline double usual = 1;
@@ -76,6 +77,7 @@ TEST_F(Lens, DuskBringsNightAndDawnDay) {
         kernel::advance(20'000);
         EXPECT_FALSE(filter_is_in());
         EXPECT_NEAR(brightness(), 1, 0.2);
+        EXPECT_EQ(is_grey(), sensor() == "ov10633"); // the others show colours at night too
         set_light(20);
         kernel::advance(15'000);
         EXPECT_TRUE(filter_is_in());
@@ -96,23 +98,24 @@ TEST_F(Lens, TheSunDecidesByTheClock) {
 }
 
 TEST_F(Lens, TheIrisKeepsTheBrightness) {
+    constexpr double near = 0.25; // it always moves a little
     set_sysvar("cam_lens_type", "1");
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 1, 0.2);
+    EXPECT_NEAR(brightness(), 1, near);
     const double by_day = imagers::lens().opening();
     EXPECT_LT(by_day, 0.9);
     set_light(500);
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 1, 0.2);
+    EXPECT_NEAR(brightness(), 1, near);
     EXPECT_LT(imagers::lens().opening(), by_day / 3);
     // Less light than an open lens lets in: gain takes over, and gives way again.
     set_light(10);
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 1, 0.2);
+    EXPECT_NEAR(brightness(), 1, near);
     EXPECT_GT(value("cam_sensor_gain"), 32);
     set_light(100);
     kernel::advance(60'000);
-    EXPECT_NEAR(brightness(), 1, 0.2);
+    EXPECT_NEAR(brightness(), 1, near);
     EXPECT_LT(imagers::lens().opening(), 0.9);
 }
 

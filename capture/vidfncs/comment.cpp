@@ -16,6 +16,11 @@ struct writers {
 };
 std::array<writers, COMMENT_LINES> lines;
 
+// In pictures that came as a stream the lines have another order, with those of analytics last.
+constexpr comment_line stream_lines[] = {COMMENT_TEXT_HINTS, COMMENT_MOTION_ZONES, COMMENT_ACTIVITY,
+                                         COMMENT_DETECTORS,  COMMENT_GPS,          COMMENT_RADAR,
+                                         COMMENT_VEHICLE,    COMMENT_ACTIVE_ZONES};
+
 // Only added to, so that pictures are written without a lock.
 std::array<std::atomic<comment_writer>, 32> further;
 std::atomic<std::size_t> further_count{0};
@@ -42,6 +47,11 @@ class comment {
     }
     void add_further() {
         for (std::size_t i = 0; i < further_count; ++i) add(further[i]);
+    }
+    void add_frame_number(std::uint32_t number) {
+        char line[32];
+        std::snprintf(line, sizeof line, "FrameNum: %08u\r\n", number);
+        text_ += line;
     }
     std::string take() { return std::move(text_); }
 
@@ -92,9 +102,11 @@ std::string vidfncs_build_comment(int camera, std::uint32_t *flags) {
 std::string vidfncs_build_stream_comment(const stream_picture &picture, std::uint32_t *flags) {
     comment text(picture.camera, picture.site_id, flags);
     text.add_alias();
-    for (const writers &each : lines) text.add(picture.is_passed_on ? each.remote : each.own);
+    for (const comment_line line : stream_lines)
+        text.add(picture.is_passed_on ? lines[line].remote : lines[line].own);
     text.add_further();
-    char frame[32];
-    std::snprintf(frame, sizeof frame, "FrameNum: %08u\r\n", picture.frame_number);
-    return text.take() + frame;
+    text.add_frame_number(picture.frame_number);
+    for (const comment_line line : {COMMENT_ANALYTICS, COMMENT_ANALYTICS_STATE})
+        text.add(lines[line].own);
+    return text.take();
 }
