@@ -127,6 +127,9 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
             return nullptr;
         }
         attached->attached_at = all->sequence;
+        // After weeks without users its time seems to lie ahead, since the count wraps around.
+        if (static_cast<std::int32_t>(owner->due - timer_get_ticks()) > owner->interval)
+            owner->due = timer_get_ticks();
         owner->attachments.push_back(attached);
         if (owner->attachments.size() == 1)
             log_printf(LOG_DEBUG,

@@ -17,12 +17,13 @@ namespace {
 // Asks for one camera every 40 ms, as recording does.
 struct wisher {
     collection_request wish{.camera = 1, .interval = 40};
-    int handle = imgrequest_create_requester(control, this, timer_get_ticks(), 1);
+    std::uint32_t first_due = timer_get_ticks();
+    int handle = imgrequest_create_requester(control, this, first_due, 1);
     int outstanding = 0;
     int dropped = 0;
     bool key_pair = false; // a new user gets a key picture beside the stream's next one
     bool is_wanted = true;
-    std::string offered_text;
+    std::string offered_text{};
 
     static int control(collection_request *request, int command, void *self, int) {
         auto &me = *static_cast<wisher *>(self);
@@ -146,6 +147,15 @@ TEST_F(Requests, EverybodyGetsEachPictureOnce) {
     EXPECT_EQ(first.read(), "de");
     EXPECT_EQ(second.read(), "de");
     EXPECT_EQ(first.statuses, std::vector<int>(5, 0));
+}
+
+// Cameras that are only recorded when something happens.
+TEST_F(Requests, PicturesComeAfterMonthsWithoutUsers) {
+    constexpr std::uint32_t month = 30U * 24 * 60 * 60 * 1000;
+    wisher asks{.first_due = timer_get_ticks() - month};
+    user first(asks);
+    pass(3);
+    EXPECT_EQ(first.read(), "abc");
 }
 
 TEST_F(Requests, ANewUserOfAStreamBeginsWithTheKeyPicture) {

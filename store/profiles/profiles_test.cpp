@@ -34,6 +34,11 @@ class Profiles : public testing::Test {
     int queue_ = -1;
 };
 
+bool is_key(int format) {
+    return format == PIC_MODE_MPEG4_I || format == PIC_MODE_MPEG4_GOV_I ||
+           format == PIC_MODE_H264_I;
+}
+
 TEST_F(Profiles, ViewersGetTheirLevel) {
     struct {
         int level;
@@ -51,6 +56,21 @@ TEST_F(Profiles, ViewersGetTheirLevel) {
         EXPECT_EQ(pictures[0]->picture->camera, 2);
         EXPECT_EQ(pictures[0]->picture->vid_format, format);
         EXPECT_EQ(pictures[0]->picture->width, width);
+        profile_detach_live(session);
+    }
+}
+
+// Who searches a recording can begin with any of them.
+TEST_F(Profiles, EveryKindOfVideoHasKeyPicturesAsOftenAsSet) {
+    set_sysvar("tx_prof_gop_lo_ratio", "5");
+    for (const int kind : {PROFILE_MPEG4, PROFILE_MPEG4_GOV, PROFILE_H264}) {
+        set_sysvar("mpeg_tx_prof_lo_comp[0]", std::to_string(kind).c_str());
+        profile_session *const session =
+            profile_attach_live({.cameras = 1, .level = PROFILE_MPEG_LO, .queue = queue_});
+        std::string keys;
+        for (const img_ref &each : watch(3000))
+            keys += is_key(each->picture->vid_format) ? 'I' : 'p';
+        EXPECT_EQ(keys.substr(0, 12), "IppppIppppIp") << kind;
         profile_detach_live(session);
     }
 }

@@ -77,6 +77,13 @@ class collector {
         const std::pair shape(wanted.resolution, wanted.compression);
         request.new_stream = begins || shape != shape_;
         shape_ = shape;
+        // Codecs keep to groups of pictures by themselves, but not when they are asked for each
+        // one.
+        since_key_ = request.new_stream ? 0 : since_key_ + 1;
+        if (wanted.compression == PROFILE_MPEG4 && since_key_ >= wanted.gov_length) {
+            request.compression = {COMPRESS_MPEG4_I};
+            since_key_ = 0;
+        }
         is_waiting_ = true;
         return request.camera;
     }
@@ -120,6 +127,7 @@ class collector {
     bool is_waiting_ = false;
     bool wants_more_ = false;
     std::uint32_t last_ = 0;
+    int since_key_ = 0;                 // pictures
     std::pair<int, int> shape_{-1, -1}; // resolution and compression of the last picture
 };
 
