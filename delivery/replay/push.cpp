@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <utility>
 
+#include <sys/socket.h>
+
 namespace {
 
 constexpr int second = 100; // in OS ticks
@@ -135,9 +137,17 @@ bool replay_push::announce(const replay_picture &first) const {
     return http_send_header(request_.socket, {.content_type = stream_content_type(stream)}) == 0;
 }
 
+// The task has had time to end by itself. Who pauses by not reading any more mustn't wait for the
+// answer to his next request until the picture's time is over.
+void replay_push::let_go() const {
+    if (must_end()) shutdown(request_.socket, SHUT_RDWR);
+}
+
 bool replay_push::add(replay_picture picture) {
-    while (os_sem_timedwait(&room_, second) != 0)
+    while (os_sem_timedwait(&room_, second) != 0) {
         if (!is_running_) return false;
+        let_go();
+    }
     if (!is_running_) return false;
     {
         const std::lock_guard hold(lock_);
@@ -150,7 +160,8 @@ bool replay_push::add(replay_picture picture) {
 void replay_push::finish() {
     is_complete_ = true;
     os_sem_post(&filled_);
-    while (is_running_) os_sem_timedwait(&room_, second);
+    while (is_running_)
+        if (os_sem_timedwait(&room_, second) != 0) let_go();
 }
 
 // ---------------------------------------------------------------- the task

@@ -55,6 +55,7 @@ class replay_push {
     void wait_for(const replay_picture &picture);
     int send(const replay_picture &picture);
     bool must_end() const;
+    void let_go() const;
 
     const replay_request &wanted_;
     const http_request &request_;

@@ -188,6 +188,21 @@ TEST_F(Replay, PlaysAtTheRecordedPaceUntilTheViewerAsksForSomethingElse) {
     EXPECT_EQ(second.pictures(), (std::vector<int>{3, 2}));
 }
 
+TEST_F(Replay, AnswersWhoHasStoppedReading) {
+    constexpr int large = 6;
+    for (std::uint32_t second = 0; second < 40; ++second) write(large, second, 1);
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    const arguments common{{"seq", "1"}, {"id", "8"}, {"time", at(0)}};
+    arguments everything = common;
+    everything["control"] = "ffwd";
+    const viewer stalled(everything);
+    kernel::advance(500);
+    EXPECT_FALSE(stalled.has_ended());
+    const viewer pause(common);
+    kernel::advance(1500);
+    EXPECT_TRUE(pause.has_ended());
+}
+
 TEST_F(Replay, GoesOnBehindALongGap) {
     write(0, 0, 1);
     for (int i = 1; i < 5; ++i) {
