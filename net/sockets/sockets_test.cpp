@@ -12,6 +12,13 @@
 
 namespace {
 
+using session_owner = std::unique_ptr<SSL, void (*)(SSL *)>;
+session_owner make_session() {
+    const std::unique_ptr<SSL_CTX, void (*)(SSL_CTX *)> context(SSL_CTX_new(TLS_method()),
+                                                                SSL_CTX_free);
+    return {SSL_new(context.get()), SSL_free};
+}
+
 TEST(Sockets, BlocksArriveWholeAndInOrder) {
     const tcp_pair peers;
     std::vector<std::string> texts;
@@ -36,11 +43,20 @@ TEST(Sockets, WhoStopsReadingOrGoesIsGivenUp) {
     EXPECT_EQ(sock_write(peers.server, {&block, 1}, 10'000), -1);
 }
 
+TEST(Sockets, WhatIsWrittenOverTlsLeavesAtOnce) {
+    const std::unique_ptr<BIO, void (*)(BIO *)> chain(BIO_new(BIO_f_buffer()), BIO_free_all);
+    BIO *const sent = BIO_new(BIO_s_mem());
+    BIO_push(chain.get(), sent);
+    const session_owner session = make_session();
+    const sock_ssl_binding binding(1000, session.get(), chain.get());
+    const sock_block blocks[] = {std::string_view("pic"), std::string_view("ture")};
+    EXPECT_EQ(sock_write(1000, blocks, 1000), 0);
+    EXPECT_EQ(BIO_pending(sent), 7);
+}
+
 // Without a place for its session a connection would go on in the clear.
 TEST(Sockets, TheLastSessionThatFitsIsNumber128) {
-    const std::unique_ptr<SSL_CTX, void (*)(SSL_CTX *)> context(SSL_CTX_new(TLS_method()),
-                                                                SSL_CTX_free);
-    const std::unique_ptr<SSL, void (*)(SSL *)> session(SSL_new(context.get()), SSL_free);
+    const session_owner session = make_session();
     const std::unique_ptr<BIO, int (*)(BIO *)> chain(BIO_new(BIO_s_mem()), BIO_free);
     const auto bind = [&](int socket) {
         return std::make_unique<sock_ssl_binding>(socket, session.get(), chain.get());
