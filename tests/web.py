@@ -73,6 +73,11 @@ expect("/x.frm", "200", "", "--data", "language=de%26&text=5")
 expect("/x.var?language&password", "200", "language=de&\r\npassword=********")
 expect("/frm_data/x.frm", "200", "text=5")
 
+# Anybody may read the log: it holds no secrets, and nobody forges its lines.
+expect("/pwdchange.cgi?oldpassword=hush&realm=a%0aforged", "200", "Invalid submission.")
+unit.wait_for("Realm unknown - >a forged<")
+unit.expect("hush" not in unit.text, "a password is logged")
+
 expect("/maps/basic/a.txt", "401")
 expect("/maps/BASIC%2fa.txt", "401")
 expect("/maps/basic/a.txt", "200", "basic", "--user", "ann:secret")

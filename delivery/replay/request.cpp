@@ -5,6 +5,7 @@
 #include "runtime/text/text.h"
 #include "store/search/search.h"
 #include "sysvars/core/core.h"
+#include "web/server/target.h"
 
 #include <algorithm>
 #include <array>
@@ -202,7 +203,7 @@ bool replay_choose_cipher(replay_request &wanted, const http_request &request) {
         const cipher_entry *const entry = cipher_find_name(name);
         if (entry != nullptr) wanted.cipher = rep_cipher_select(*entry);
         if (wanted.cipher == nullptr) {
-            log_printf(LOG_DEBUG, "REP_SERV: unknown cipher %s\n", name.c_str());
+            log_printf(LOG_DEBUG, "REP_SERV: unknown cipher %s\n", loggable(name).c_str());
             return false;
         }
     }

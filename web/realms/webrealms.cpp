@@ -7,6 +7,7 @@
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 #include "web/realms/patterns.h"
+#include "web/server/target.h"
 #include "web/users/users.h"
 
 #include <algorithm>
@@ -243,7 +244,9 @@ realm_match realm_find(const ip_address &peer, const char *path, const char *cre
     if (realms_are_lost) return check_built_in_login(credentials);
     const char *const asked_for = requested != nullptr ? requested : path;
     realm_match best = contest(peer, path, credentials, asked_for).decide();
-    if (best.realm.empty()) log_printf(LOG_DEBUG, "REALM: object %s is not authenticated\n", path);
+    if (best.realm.empty()) // its parameters may be secrets
+        log_printf(LOG_DEBUG, "REALM: object %s is not authenticated\n",
+                   resolved_request(path).name().c_str());
     return best;
 }
 
@@ -296,7 +299,7 @@ std::string realm_filter_camera_params(const char *realm_name, const std::string
         if (kind == camera_kind::neither) return request;
         range = kind == camera_kind::live ? realm->live_cameras : realm->replay_cameras;
     }
-    log_printf(LOG_DEBUG, "REALM: starting parameter list %s\n", request.c_str());
+    log_printf(LOG_DEBUG, "REALM: starting parameter list %s\n", loggable(request).c_str());
     camera_request wanted =
         split_parameters(std::string_view(request).substr(std::min(query + 1, request.size())));
     std::string result = request.substr(0, query) + "?" + wanted.others;
@@ -322,6 +325,6 @@ std::string realm_filter_camera_params(const char *realm_name, const std::string
         }
         result += "cam=" + std::to_string(wanted.camera);
     }
-    log_printf(LOG_DEBUG, "REALM: updated parameter list %s\n", result.c_str());
+    log_printf(LOG_DEBUG, "REALM: updated parameter list %s\n", loggable(result).c_str());
     return result;
 }

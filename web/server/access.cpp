@@ -31,7 +31,7 @@ void take_header(web_request &request, const std::string &line) {
                 request.credentials = std::move(credentials);
         if (!request.credentials)
             log_printf(LOG_DEBUG, "WEBPROC: Unsupported authorisation method %s\n",
-                       authorization->substr(0, authorization->find(' ')).c_str());
+                       loggable(authorization->substr(0, authorization->find(' '))).c_str());
     } else if (auto length = behind(line, "Content-length:")) {
         request.content_length = *std::move(length);
     }

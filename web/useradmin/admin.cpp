@@ -1,4 +1,5 @@
 // Accounts are added, changed and deleted.
+#include "web/server/target.h"
 #include "web/useradmin/internal.h"
 
 #include "runtime/logger/logger.h"
@@ -83,7 +84,8 @@ bool take_cameras(std::string &cameras, const std::string &range, const std::str
 admin_error change_account(user_realm &realm, const wanted_account &wanted, action &done) {
     user_record *user = user_find(realm, wanted.user);
     if (user == nullptr) {
-        log_printf(LOG_DEBUG, "USERACC: Unable to locate user - >%s<\n", wanted.user.c_str());
+        log_printf(LOG_DEBUG, "USERACC: Unable to locate user - >%s<\n",
+                   loggable(wanted.user).c_str());
         return admin_error::unknown_user;
     }
     if (wanted.remove) {
@@ -101,7 +103,7 @@ admin_error change_account(user_realm &realm, const wanted_account &wanted, acti
             return admin_error::bad_name;
         if (digest.empty()) {
             log_printf(LOG_DEBUG, "USERACC: Cannot change username without password - >%s<\n",
-                       wanted.user.c_str());
+                       loggable(wanted.user).c_str());
             return admin_error::password_missing;
         }
         user->name = wanted.username;
@@ -138,7 +140,7 @@ admin_error add_account(user_realm &realm, const wanted_account &wanted, action 
     }
     if (user_find(realm, user.name) != nullptr) {
         log_printf(LOG_DEBUG, "USERACC: Attempt to create user with existing name %s\n",
-                   user.name.c_str());
+                   loggable(user.name).c_str());
         return admin_error::bad_name;
     }
     take_cameras(user.live_cameras, wanted.live_range, wanted.live_mask, "livecam");

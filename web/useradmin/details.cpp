@@ -1,4 +1,5 @@
 // Lists of realms and users, as lines or as the script of a page.
+#include "web/server/target.h"
 #include "web/useradmin/internal.h"
 
 #include "runtime/encodings/encodings.h"
@@ -106,7 +107,7 @@ void userdetails_page(const http_request &request) {
         if (is_known) users = realm->users;
     }
     if (!is_known) {
-        log_printf(LOG_DEBUG, "USERACC: Realm unknown - >%s<\n", name.c_str());
+        log_printf(LOG_DEBUG, "USERACC: Realm unknown - >%s<\n", loggable(name).c_str());
         if (format != "csv") {
             static_cast<void>(
                 send_message_page(request.socket, "User Details", false, "Invalid realm."));

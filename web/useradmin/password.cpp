@@ -1,4 +1,5 @@
 // Users change their own passwords.
+#include "web/server/target.h"
 #include "web/useradmin/internal.h"
 
 #include "runtime/logger/logger.h"
@@ -22,16 +23,18 @@ admin_error change_password(user_realm &realm, const std::string &name,
     if (name.empty()) return admin_error::unknown_user;
     user_record *user = user_find(realm, name);
     if (user == nullptr) {
-        log_printf(LOG_DEBUG, "USERACC: Unable to locate user - >%s<\n", name.c_str());
+        log_printf(LOG_DEBUG, "USERACC: Unable to locate user - >%s<\n", loggable(name).c_str());
         return admin_error::wrong_password;
     }
     const std::string digest = digest_of(realm, new_password, user->salt);
     if (digest.size() != digest_length) {
-        log_printf(LOG_DEBUG, "USERACC: New password incorrect length - >%s<\n", name.c_str());
+        log_printf(LOG_DEBUG, "USERACC: New password incorrect length - >%s<\n",
+                   loggable(name).c_str());
         return admin_error::bad_password;
     }
     if (!same_digest(digest_of(realm, old_password, user->salt), user->hash)) {
-        log_printf(LOG_DEBUG, "USERACC: Username/Password unknown - >%s<\n", name.c_str());
+        log_printf(LOG_DEBUG, "USERACC: Username/Password unknown - >%s<\n",
+                   loggable(name).c_str());
         return admin_error::wrong_password;
     }
     is_changed = !same_digest(digest, user->hash);

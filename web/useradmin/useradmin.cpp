@@ -2,6 +2,7 @@
 
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "web/server/target.h"
 #include "web/useradmin/internal.h"
 
 namespace {
@@ -61,7 +62,7 @@ admin_error change_users(const std::string &realm_name, const user_change &chang
         if (!held.loaded()) return admin_error::not_stored;
         user_realm *realm = user_realm_find(held, realm_name, false);
         if (realm == nullptr) {
-            log_printf(LOG_DEBUG, "USERACC: Realm unknown - >%s<\n", realm_name.c_str());
+            log_printf(LOG_DEBUG, "USERACC: Realm unknown - >%s<\n", loggable(realm_name).c_str());
             return admin_error::unknown_realm;
         }
         before = realm->users;
