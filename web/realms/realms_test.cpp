@@ -144,9 +144,11 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
               "display_pic.cgi?cam=0");
 }
 
-TEST_F(Realms, WhatParametersSpellOpensNothing) {
+TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
     for (const char *line : {"object=welcome/pages", "object=pages/*.htm", "object=public.cgi?v=1"})
         parse_web_realm_access("Open", line);
+    parse_web_realm_access("Open", "object=public_pictures.cgi");
+    parse_web_realm_access("Open", "object=guests.frm");
     parse_web_realm_access("Cameras", "object=cgi");
     parse_web_realm_access("Keys", "object=set_the_secret_key_to=");
     set_auth("Open", auth_type::none);
@@ -175,7 +177,13 @@ TEST_F(Realms, WhatParametersSpellOpensNothing) {
         {"/display_pic.asf?cam=1", nullptr, "Cameras", access_result::credentials_needed},
         {"/config.frm?a=1", nullptr, "Cameras", access_result::credentials_needed},
         {"/config.var?a=1", nullptr, "Cameras", access_result::credentials_needed},
-        {"/welcome/pages/a.var?a=1", nullptr, "Open", access_result::allowed},
+        {"/guests.frm?a=1", nullptr, "Open", access_result::allowed},
+        // Nor do folders: those in front of a function's name mean nothing.
+        {"/x/public.cgi?v=1", nullptr, "Open", access_result::allowed},
+        {"/public_pictures.cgi/mci.cgi", nullptr, "Cameras", access_result::credentials_needed},
+        {"/welcome/pages/mci.cgi", nullptr, "Cameras", access_result::credentials_needed},
+        {"/welcome/pages/a.var?a=1", nullptr, "Cameras", access_result::credentials_needed},
+        {"/public_pictures.cgi.frm?a=1", nullptr, "Cameras", access_result::credentials_needed},
         {"/config.txt", nullptr, "", access_result::allowed},
     };
     for (const auto &each : cases) {

@@ -56,12 +56,30 @@ web_realm &web_realm_or_new(const std::string &name) {
 
 // ---------------------------------------------------------------- which realm
 
-// Where the name of a CGI ends. These pictures are made by one, too.
+constexpr std::string_view moving_pictures = "display_pic.asf"; // made by a CGI, too
+
+// Where the name of a CGI ends.
 std::optional<std::size_t> end_of_cgi(const std::string &name) {
-    constexpr std::string_view moving_pictures = "display_pic.asf";
     if (const std::size_t at = name.find(".cgi"); at != std::string::npos) return at + 4;
     if (name.ends_with(moving_pictures)) return name.size();
     return std::nullopt;
+}
+
+// The values that forms show and set.
+bool is_form(const std::string &name) {
+    return name.ends_with(".frm") || name.ends_with(".var");
+}
+
+// What a function or a form does depends on its name alone, and whoever asks chooses the folders in
+// front of it: they open nothing.
+std::optional<request_text> called_function(const request_text &request) {
+    const std::string name = request.name();
+    const std::size_t begin = name.rfind('/') + 1;
+    const std::size_t dot = std::min(name.rfind('.'), name.size());
+    const bool is_function =
+        name.compare(dot, 4, ".cgi") == 0 || name.ends_with(moving_pictures) || is_form(name);
+    if (!is_function) return std::nullopt;
+    return request_text{request.text.substr(begin), request.query - begin};
 }
 
 int coverage(const web_realm &realm, const request_text &request, match_in where) {
@@ -72,9 +90,12 @@ int coverage(const web_realm &realm, const request_text &request, match_in where
         return static_cast<int>(*cgi - (slash == std::string::npos ? 0 : slash));
     }
     if (realm.covers_everything) return static_cast<int>(cgi.value_or(name.size()));
+    // All forms do the same, whatever they are called: only who means forms opens them.
+    const bool needs_form = where == match_in::path && is_form(name);
     int best = 0;
     for (const std::string &pattern : realm.patterns)
-        best = std::max(best, match_pattern(pattern, request, where));
+        if (!needs_form || stristr(pattern, name.substr(name.size() - 4)) != nullptr)
+            best = std::max(best, match_pattern(pattern, request, where));
     return best;
 }
 
@@ -173,20 +194,11 @@ class contest {
           request_(resolved_request(path)) {}
 
     realm_match decide() const {
-        best_match best;
-        for (const web_realm &realm : realms)
-            take(best, realm, coverage(realm, request_, match_in::path));
-        // The values that forms show and set are as good as a CGI.
-        if (best.count == 0 && is_form())
-            for (const web_realm &realm : realms) take(best, realm, realm.covers_cgi ? 1 : 0);
-        if (best.match.result != access_result::allowed) return best.match;
-        // A realm for certain parameters may ask for its own login, but opens nothing.
-        for (const web_realm &realm : realms) {
-            if (coverage(realm, request_, match_in::anywhere) <= best.count) continue;
-            const auto also = check(realm);
-            if (also && also->result != access_result::allowed) return *also;
+        if (const auto function = called_function(request_)) {
+            realm_match match = decide(*function);
+            if (!match.realm.empty()) return match;
         }
-        return best.match;
+        return decide(request_);
     }
 
   private:
@@ -194,6 +206,23 @@ class contest {
         int count = 0;
         realm_match match;
     };
+
+    realm_match decide(const request_text &request) const {
+        best_match best;
+        for (const web_realm &realm : realms)
+            take(best, realm, coverage(realm, request, match_in::path));
+        // Forms are as good as a CGI.
+        if (best.count == 0 && is_form(request.name()))
+            for (const web_realm &realm : realms) take(best, realm, realm.covers_cgi ? 1 : 0);
+        if (best.match.result != access_result::allowed) return best.match;
+        // A realm for certain parameters may ask for its own login, but opens nothing.
+        for (const web_realm &realm : realms) {
+            if (coverage(realm, request, match_in::anywhere) <= best.count) continue;
+            const auto also = check(realm);
+            if (also && also->result != access_result::allowed) return *also;
+        }
+        return best.match;
+    }
 
     // The first of the realms with the highest count wins.
     void take(best_match &best, const web_realm &realm, int count) const {
@@ -213,12 +242,6 @@ class contest {
             log_printf(LOG_DEBUG, "REALM: best matching realm is now %s, with auth_type %d\n",
                        realm.name.c_str(), found.auth);
         return realm_match{realm.name, found.result, found.auth, found.cameras};
-    }
-
-    bool is_form() const {
-        const std::string name = request_.name();
-        const std::string extension = name.substr(name.rfind('.') + 1, 3);
-        return extension == "frm" || extension == "var";
     }
 
     const ip_address &peer_;
