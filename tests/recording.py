@@ -59,7 +59,7 @@ def ages():
 
 
 unit.start()
-unit.wait_for("first entry", after=unit.wait_for("system up"), seconds=5)
+unit.wait_for("first_entry", after=unit.wait_for("system up"), seconds=5)
 known = {}
 for cut in range(CUTS):
     time.sleep(random.uniform(1, 2))
@@ -85,7 +85,7 @@ os.rename(card, card + ".pulled")
 time.sleep(3)
 before = len(unit.text)
 os.rename(card + ".pulled", card)
-unit.wait_for("first entry", after=before, seconds=20)
+unit.wait_for("first_entry", after=before, seconds=20)
 time.sleep(1)
 now = recorded()
 lost = [key for key, data in known.items() if now.get(key) != data]

@@ -98,7 +98,8 @@ bool repair(fs_partition_id id) {
     return control_store({id}) == 0;
 }
 
-void check_entry(const tlist_entry &listed, bool is_verbose, bool repairs, list_counts &counts) {
+void check_entry(const tlist_entry &listed, const std::string &place, bool repairs,
+                 list_counts &counts) {
     vid_index_entry entry;
     if (!fs_get_partition(listed.id, &entry)) return;
     if (entry.expiry_time == VID_RESERVED) {
@@ -111,9 +112,9 @@ void check_entry(const tlist_entry &listed, bool is_verbose, bool repairs, list_
     } else {
         ++counts.errors;
         if (repairs && repair(listed.id)) ++counts.repaired;
-        if (is_verbose)
-            std::fprintf(output(), "file %d, realm %d : marked invalid.\r\n", listed.id.file,
-                         listed.id.realm);
+        if (!place.empty())
+            std::fprintf(output(), "%s, file %d, realm %d : marked invalid.\r\n", place.c_str(),
+                         listed.id.file, listed.id.realm);
     }
 }
 
@@ -130,7 +131,14 @@ int tlistcheck(tn_session *session) {
         const int number = rec_domain_number(domain);
         std::fprintf(output(), "Checking record domain %d, %zu files\r\n", number, list.size());
         list_counts counts;
-        for (const tlist_entry &each : list) check_entry(each, is_verbose, repairs, counts);
+        for (std::size_t i = 0; i < list.size(); ++i) {
+            const std::string place =
+                "domain " + std::to_string(number) + ", entry " + std::to_string(i);
+            check_entry(list[i], is_verbose ? place : "", repairs, counts);
+            if ((i + 1) % 1000 == 0)
+                std::fprintf(output(), "Checked %zu/%zu entries in domain %d\r\n", i + 1,
+                             list.size(), number);
+        }
         std::fprintf(output(),
                      "Checked %zu/%zu files in domain %d:\r\n\tBlank %d\r\n\tGood:%d\r\n"
                      "\tReserved:%d\r\n\tProtected:%d\r\n\tUninitialised:%d\r\n"

@@ -111,8 +111,8 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     const int status = control_store(changed);
     if (is_full) fs_set_error(STORE_NO_PARTITIONS);
     if (status < 0) fs_set_error(STORE_WRITE_ERROR);
-    log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() %s %zu partitions\n",
-               protects ? "protected" : "cleared", changed.size());
+    log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() protected %zu, cleared protection %zu\n",
+               protects ? changed.size() : 0, protects ? 0 : changed.size());
     fs_count_protected();
     return found && !is_full && status == 0 ? 0 : -1;
 }

@@ -140,9 +140,9 @@ void read_mounted_realms(std::intptr_t, void *) {
         for (const std::string &drive : drives) {
             if (!fs_is_mount_point(drive.c_str())) continue;
             for (const int number : realms_on(drive, has_to_be_read)) {
-                const bool is_there = read_realm(number);
-                log_printf(LOG_DEBUG, "FSIMAGEP: realm %d on %s %s\n", number, drive.c_str(),
-                           is_there ? "enabled" : "can't be used");
+                log_printf(LOG_DEBUG, "FSIMAGEP: mount_callback, %s %d on %s enabled\n",
+                           read_realm(number) ? "realm" : "failed to enable realm", number,
+                           drive.c_str());
             }
         }
         store_publish_figures();
@@ -157,8 +157,12 @@ void mount_callback(const fs_mount_record &mount, bool is_mounted) {
     }
     const auto is_enabled = [](const fs_realm &realm) { return realm.enabled; };
     for (const int number : realms_on(mount.mount_point, is_enabled)) {
-        log_printf(LOG_DEBUG, "FSIMAGEP: mount_callback, disabling realm %d\n", number);
+        log_printf(LOG_DEBUG, "FSIMAGEP: mount_callback, disabling realm %d %s\n", number,
+                   mount.mount_point.c_str());
         leave_realm(number, "Generic disable");
+        log_printf(LOG_DEBUG,
+                   "FSIMAGEP: increment drive failure count, realm %s has been disabled.\n",
+                   mount.mount_point.c_str());
         store_calls.drive_failed(mount.mount_point.c_str());
     }
     store_publish_figures();
@@ -167,10 +171,11 @@ void mount_callback(const fs_mount_record &mount, bool is_mounted) {
 void set_clock_forward() {
     std::uint32_t last = 0;
     {
+        // Others may have been recorded while the clock was ahead.
         const store_state store;
         for (const fs_realm &realm : store->realms)
-            for (const fs_partition &each : realm.partitions)
-                last = std::max(last, each.entry.end_time);
+            if (realm.header.file_no < realm.partitions.size())
+                last = std::max(last, realm.partitions[realm.header.file_no].entry.end_time);
     }
     if (last <= timer_wall_seconds()) return;
     log_printf(LOG_DEBUG, "FSIMAGEP: *********Set RTC to last recorded image time************\n");

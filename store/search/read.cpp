@@ -31,9 +31,9 @@ int check_picture(const fs_read_control &ctl, std::span<const std::uint8_t> buff
     const bool is_picture = picture.version == PIC_VERSION || picture.version == PIC_OLD_VERSION;
     if (!is_picture || picture.size < 3) {
         log_printf(LOG_DEBUG,
-                   "FSIMAGEP: Corrupt image header, version = %08X, size = %d, filepos=%u, "
-                   "file=%d\n",
-                   picture.version, picture.size, ctl.offset, ctl.at.key.id.file);
+                   "FSIMAGEP: Corrupt image header, version = %08X, size = %d, img_no=%u, "
+                   "filepos=%u, file=%d\n",
+                   picture.version, picture.size, ctl.offset, ctl.offset, ctl.at.key.id.file);
         return FS_READ_CORRUPT;
     }
     if (buffer.size() < ctl.record.length) return FS_READ_TRUNCATED;

@@ -143,10 +143,11 @@ static void release(const taken &partition, bool is_closed) {
         store->move_in_list(partition->id, start_time);
     }
     found->use = partition_use::idle;
-    int &errors = store->realm_of(partition->id)->errors;
-    if (is_closed && errors > 2)
-        log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d\n", partition->id.realm);
-    errors = is_closed ? 0 : errors + 1;
+    fs_realm &realm = *store->realm_of(partition->id);
+    const int errors = std::exchange(realm.errors, is_closed ? 0 : realm.errors + 1);
+    if (is_closed ? errors > 2 : errors == 2)
+        log_printf(LOG_DEBUG, "FSIMAGEP: Detected %s of realm %d on path %s\n",
+                   is_closed ? "recovery" : "failure", partition->id.realm, realm.path.c_str());
 }
 
 int close_partition(const taken &partition, std::span<const std::uint8_t> text) {

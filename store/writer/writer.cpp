@@ -80,6 +80,10 @@ void leave_current(fs_write_control &wc) {
 
 using record_bytes = std::span<const std::uint8_t>;
 
+const char *name_of(record_type type) {
+    return type == record_type::picture ? "pic" : type == record_type::audio ? "audio" : "layout";
+}
+
 bool must_change(const fs_write_control &wc, const record_info &info) {
     if (wc.current == nullptr) return true;
     const partition_writer &writer = *wc.current->writer;
@@ -119,8 +123,9 @@ int add_record(fs_write_control &wc, const record_info &info, record_bytes recor
             continue;
         }
         wc.is_entered = true;
-        log_printf(LOG_DEBUG, "FSIMAGEP: first entry, realm=%d, part=%d, start_time=%u\n",
-                   wc.current->id.realm, wc.current->id.file, info.seconds);
+        log_printf(LOG_DEBUG,
+                   "FSIMAGEP: writing %s first_entry, realm=%d, part=%d, start_time=%u\n",
+                   name_of(info.type), wc.current->id.realm, wc.current->id.file, info.seconds);
         if (info.type != record_type::layout) repeat_layouts(wc, info);
     }
     wc.current->writer->add(info, record.first(info.length));
