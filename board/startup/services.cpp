@@ -26,6 +26,7 @@
 #include "drives/setup/setup.h"
 #include "fs/chkdsk/chkdsk.h"
 #include "fs/posix/posix.h"
+#include "net/firewall/firewall.h"
 #include "platform/chip/chip.h"
 #include "platform/kernel/process.h"
 #include "runtime/interrupts/interrupts.h"
@@ -123,6 +124,7 @@ void start_access_control() {
     drv_on_application_drive([] {
         sv_drive_arrived();
         useracc_drive_arrived();
+        firewall_drive_arrived();
     });
     realm_register_variables();
     web_server_init();

@@ -24,7 +24,7 @@ struct volume {
     std::map<std::string, std::shared_ptr<node>> nodes; // "/DIR/name"
     int writes_left = -1;                               // then -OS_EIO; -1: no limit
     bool fails_once = false;                            // and works again afterwards
-    std::string unreadable;                             // a file that gives -OS_EIO
+    std::string unreadable;                             // a file that can only be written
     std::int64_t bad_byte = -1; // a place that stores something else than what it's given
     int open_files = 0;
 };
@@ -166,7 +166,7 @@ inline constexpr fs_ops ops{
     .open =
         [](mte &, const char *path, int flags, std::uint32_t, fte &file) {
             const std::lock_guard hold(the_volume().lock);
-            if (path == the_volume().unreadable) return -OS_EIO;
+            if (path == the_volume().unreadable && (flags & posix::CREAT) == 0) return -OS_EIO;
             std::shared_ptr<node> found = find(path);
             if (found == nullptr && (flags & posix::CREAT) == 0) return -OS_ENOENT;
             if (found == nullptr) found = the_volume().nodes[path] = std::make_shared<node>();

@@ -1,6 +1,7 @@
 #include "fs/tree/tree.h"
 
 #include "fs/posix/descriptor.h"
+#include "runtime/threads/errors.h"
 
 #include <algorithm>
 
@@ -29,4 +30,9 @@ std::optional<std::string> fs_read_text(const char *path) {
     } while (count > 0 && text.size() < longest_text);
     if (count < 0) return std::nullopt;
     return text;
+}
+
+bool fs_is_missing(const char *path) {
+    posix::stat_record record;
+    return posix::stat(path, &record) != 0 && os_error() == OS_ENOENT;
 }

@@ -14,6 +14,10 @@
 // the file can't be read.
 std::optional<std::string> fs_read_text(const char *path);
 
+// Whether its drive says that there is no such file. One that can't be read may be there, and isn't
+// to be replaced with defaults.
+bool fs_is_missing(const char *path);
+
 // A search. Found: `name` with what stat says about it.
 struct fs_find_record {
     char name[64] = {};

@@ -21,6 +21,9 @@ inline constexpr firewall_groups firewall_first_group = 1;
 void firewall_init();
 // 0, or -1 when they can't be stored.
 int firewall_save();
+// The application drive was mounted while the unit runs. One without settings gets the unit's;
+// those that couldn't be read at the start hold from now on.
+void firewall_drive_arrived();
 
 // ---------------------------------------------------------------- checks
 

@@ -96,4 +96,19 @@ TEST_F(Firewall, SettingsSurviveARestart) {
     EXPECT_EQ(rules->udp.user[1].highest, 500);
 }
 
+TEST_F(Firewall, ANewDriveGetsTheSettingsAndAnUnreadableFileStays) {
+    set_sysvar("firewall_open_ip[0]", "10.0.0.0/8");
+    memfs::the_volume().nodes.clear();
+    firewall_drive_arrived();
+    EXPECT_TRUE(firewall::load_settings());
+    EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), -1);
+
+    set_sysvar("firewall_open_ip[0]", "0.0.0.0");
+    memfs::the_volume().unreadable = "/appdrive/etc/firewall.dat";
+    firewall_drive_arrived();
+    memfs::the_volume().unreadable.clear();
+    EXPECT_TRUE(firewall::load_settings());
+    EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), -1);
+}
+
 } // namespace

@@ -9,6 +9,7 @@
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 
@@ -20,6 +21,8 @@ using namespace firewall;
 
 constexpr const char *file_path = "/SAFE_UPD/appdrive/etc/firewall.dat";
 constexpr int text_size = 20;
+
+std::atomic<bool> are_known{false}; // the settings hold what the file says, or there is none
 
 // What the variables show; used with the variables locked only.
 char **address_texts = nullptr;
@@ -234,6 +237,16 @@ bool load_settings() {
 
 } // namespace firewall
 
+namespace {
+
+void store_where_missing() {
+    if (!fs_is_missing(file_path)) return;
+    log_printf(LOG_DEBUG, "FIREWALL: New savefile does not exist, creating\n");
+    if (firewall_save() == 0) are_known = true;
+}
+
+} // namespace
+
 int firewall_save() {
     log_printf(LOG_DEBUG, "FIREWALL: Saving current settings\n");
     const std::string text = build_file();
@@ -246,12 +259,18 @@ int firewall_save() {
 }
 
 void firewall_init() {
-    const bool found = load_settings();
+    are_known = load_settings();
     create_variables();
     show_rules();
     state().lock()->is_started = true;
     factory_restore_hook_add([] { posix::unlink(file_path); });
-    if (found) return;
-    log_printf(LOG_DEBUG, "FIREWALL: New savefile does not exist, creating\n");
-    firewall_save();
+    store_where_missing();
+}
+
+void firewall_drive_arrived() {
+    if (!are_known && load_settings()) {
+        are_known = true;
+        show_rules();
+    }
+    store_where_missing();
 }

@@ -9,7 +9,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/sync.h"
-#include "runtime/threads/errors.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
 
@@ -51,11 +50,6 @@ bool exists(const std::string &path) {
     return posix::stat(path.c_str(), &record) == 0;
 }
 
-// Not the opposite of `exists`: a drive that can't be read tells neither.
-bool is_missing(const std::string &path) {
-    return !exists(path) && os_error() == OS_ENOENT;
-}
-
 // Older firmware wrote the store in place: a power cut could leave zeros, or half a line at its
 // end.
 bool is_whole(std::string_view store) {
@@ -75,7 +69,7 @@ void load_store(const accounts &held) {
         }
     }
     state.store_read = text || (exists("/" + std::string(eeprom_boot.appdrive)) &&
-                                is_missing(etc_path("USER.DB")));
+                                fs_is_missing(etc_path("USER.DB").c_str()));
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
                    etc_path("USER.DB").c_str());
@@ -273,8 +267,8 @@ void useracc_drive_arrived() {
         if (!state.loaded) return;
         // Without their realms' limits the users could do more than before.
         for (const auto &[path, text] : state.ini_files)
-            if (is_missing(path)) write_file("/SAFE_UPD" + path, text);
-        if (is_missing(etc_path("USER.DB"))) {
+            if (fs_is_missing(path.c_str())) write_file("/SAFE_UPD" + path, text);
+        if (fs_is_missing(etc_path("USER.DB").c_str())) {
             state.stored.clear();
         } else if (!state.store_read) {
             load_store(held);
