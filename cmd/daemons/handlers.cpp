@@ -164,6 +164,7 @@ int remote_debug(tn_session *session) {
         return 0;
     }
     fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
+    constexpr std::size_t longest = 255;
     std::string line;
     for (int key = 0; key != 4 && key != tn_gone; key = tn_getc()) {
         std::array<char, 256> text{};
@@ -174,7 +175,7 @@ int remote_debug(tn_session *session) {
             continue;
         }
         line.append(text.data(), static_cast<std::size_t>(count));
-        for (std::size_t end = 0; (end = line.find('\n')) != std::string::npos;) {
+        for (std::size_t end = 0; (end = std::min(line.find('\n'), longest - 1)) < line.size();) {
             tn_printf("%s: %.*s", host.data(), static_cast<int>(end + 1), line.c_str());
             line.erase(0, end + 1);
         }

@@ -72,6 +72,7 @@ int timer_add_second_isr_callback(timer_second_isr function, void *argument);
 using timer_second_callback = void (*)(std::uint32_t seconds, void *data);
 int timer_add_second_callback(timer_second_callback function, void *data, std::uintptr_t word,
                               const char *name);
+// Doesn't wait for a call that is being made, which "SEC_TICK" may end later.
 int timer_remove_second_callback(timer_second_callback function, void *data);
 // 0 while "SEC_TICK" runs a callback, whose word and name it fills in; else -1.
 int timer_second_callback_current(std::uintptr_t *word, const char **name);

@@ -1,5 +1,6 @@
 #include "web/server/files.h"
 
+#include "fs/api/api.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -102,17 +103,15 @@ std::string drive_path(std::string_view path) {
 }
 
 bool uses_second_name(const std::string &path) {
-    for (std::size_t tilde = path.find('~'); tilde != std::string::npos;) {
-        const std::size_t begin = path.rfind('/', tilde) + 1;
-        const std::size_t end = std::min(path.find('/', tilde), path.size());
-        const std::string name = path.substr(begin, end - begin);
-        posix::open_directory folder(path.substr(0, begin));
-        const posix::dir_entry *entry = folder ? folder.next() : nullptr;
-        while (entry != nullptr && stricmp(entry->name, name) != 0) entry = folder.next();
-        if (entry == nullptr) return true;
-        tilde = path.find('~', end);
-    }
-    return false;
+    if (path.find('~') == path.npos) return false;
+    std::array<char, fs_path_size> asked{};
+    if (fs_normalise_path(asked.data(), path.c_str()) < 0) return true;
+    const std::string real = fs_real_path(path.c_str());
+    // The drive itself may be asked for by its role.
+    const auto below_drive = [](std::string_view whole) {
+        return whole.substr(std::min(whole.find('/', 1), whole.size()));
+    };
+    return stricmp(below_drive(real), below_drive(asked.data())) != 0;
 }
 
 posix::descriptor http_open_file(const std::string &path) {

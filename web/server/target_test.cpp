@@ -1,5 +1,7 @@
 #include "web/server/target.h"
 
+#include "fs/paths/paths.h"
+#include "fs/testing/fat_disk.h"
 #include "web/server/files.h"
 
 #include <gtest/gtest.h>
@@ -74,6 +76,16 @@ TEST(WebFiles, TypesGoByThreeLetters) {
     EXPECT_STREQ(content_type_of("html"), "text/html");
     EXPECT_STREQ(content_type_of("JS"), "application/x-javascript");
     EXPECT_STREQ(content_type_of("json"), "*/*");
+}
+
+TEST(WebFiles, OnlyTheNamesThatPeopleGaveOpenAFile) {
+    testing_fat::disk card(32 << 20);
+    ASSERT_EQ(card.format() + card.mount(), 0);
+    ASSERT_EQ(fs_mkdir("/hdd0/confidential", 0) + fs_mkdir("/hdd0/old~1", 0), 0);
+    ASSERT_EQ(fs_set_logname("/C", "/hdd0"), 0);
+    EXPECT_TRUE(uses_second_name("/hdd0/confid~1/x.htm"));
+    EXPECT_TRUE(uses_second_name("/c/old~1/../CONFID~1"));
+    EXPECT_FALSE(uses_second_name("/c/OLD~1/new~2.htm"));
 }
 
 } // namespace
