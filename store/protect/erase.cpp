@@ -132,10 +132,11 @@ std::uint32_t fs_judging_time(store_data &store) {
 
 std::uint32_t fs_longest_partition() {
     constexpr std::uint64_t parts = 10; // of the shorter age limit
+    constexpr std::uint64_t shortest = 60;
     std::uint64_t limit = ~std::uint32_t{0};
     for (const std::uint64_t age : {std::uint64_t{store_set.max_video_age} * day,
                                     std::uint64_t{store_set.unprotected_video_age}})
-        if (age != 0) limit = std::min(limit, age / parts);
+        if (age != 0) limit = std::min(limit, std::max(age / parts, shortest));
     return static_cast<std::uint32_t>(limit);
 }
 
