@@ -91,4 +91,23 @@ TEST_F(Profiles, AnyPaceIsKept) {
     }
 }
 
+TEST_F(Profiles, TheHourChoosesAChannelProfile) {
+    constexpr std::uint32_t midnight = 1'700'006'400;
+    const auto interval_at = [](std::uint32_t hour, int state) {
+        timer_set_wall_seconds(midnight + hour * 3600);
+        return profile_get_record_param(PROFILE_JPEG_INTERVAL, 0, state);
+    };
+    const int usual = interval_at(3, 0);
+    set_sysvar("channel_prof02_jpeg_ms", "5000");
+    set_sysvar("channel_cam01_unset_bgrd_prof[6]", "2,2"); // from 3 to 4 o'clock
+    set_sysvar("channel_cam01_unset_bgrd_prof[10]", "99");
+    EXPECT_EQ(interval_at(3, 0), 5000);
+    EXPECT_NE(interval_at(3, 1), 5000) << "in an event";
+    EXPECT_EQ(interval_at(4, 0), usual);
+    EXPECT_EQ(interval_at(5, 0), usual) << "there is no such profile";
+    profile_select_schedule(PROFILE_OVERRIDE);
+    EXPECT_EQ(interval_at(3, 0), usual);
+    profile_select_schedule(PROFILE_UNSET);
+}
+
 } // namespace
