@@ -84,7 +84,9 @@ collection_profile current_record_profile(int camera) {
 }
 
 void create_record_settings() {
-    constexpr int intervals[states] = {400, 100};
+    // Less than a second may be missing after a power cut. More often would cost viewers: four
+    // cameras at one decoder take turns, and each turn takes 80 ms.
+    constexpr int intervals[states] = {450, 100};
     for (std::size_t when = 0; when < schedules; ++when)
         for (std::size_t state = 0; state < states; ++state) {
             const profile_setting settings[] = {
