@@ -47,10 +47,11 @@ std::string etc_file(const char *name) {
     return "/SAFE_UPD/" + std::string(eeprom_boot.appdrive) + "/etc/" + name;
 }
 
+// One that can't be read at this moment stays: people may have installed it.
 std::string new_certificate(const std::string &path) {
     log_printf(LOG_DEBUG, "HTTPS: making a certificate for this unit\n");
     std::string text = make_certificate();
-    if (text.empty()) return text;
+    if (text.empty() || !fs_is_missing(path.c_str())) return text;
     posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
     if (!file || posix::write(file.fd(), text.data(), text.size()) < 0 || file.close() != 0)
         log_printf(LOG_ERROR, "HTTPS: %s can't be stored, the next start makes another one\n",
@@ -120,10 +121,8 @@ bool https_is_ready() {
 
 bool https_init() {
     const std::string path = etc_file("server.pem");
-    posix::stat_record status;
-    const bool is_there = posix::stat(path.c_str(), &status) == 0;
-    const std::string text =
-        is_there ? fs_read_text(path.c_str()).value_or("") : new_certificate(path);
+    const auto stored = fs_read_text(path.c_str());
+    const std::string text = stored ? *stored : new_certificate(path);
     context_owner made(SSL_CTX_new(TLS_server_method()));
     if (made == nullptr || !use_certificate(made.get(), text)) {
         log_printf(LOG_ERROR, "HTTPS: stays off, %s holds no certificate with its key (%s)\n",
