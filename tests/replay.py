@@ -66,8 +66,11 @@ settings = "&".join([f"global_normal_unset_ms[{camera}]=100" for camera in range
 get("x.frm", settings.encode())
 time.sleep(1)
 begin = int(time.time()) + 1
-time.sleep(6)
-every = [each for each in recorded() if each[0] <= 2]
+every = []
+while sum(when >= begin * 1000 for _, when in every) < 36:  # as many as are played below
+    unit.expect(time.time() < begin + 30, "the cameras hardly record")
+    time.sleep(0.5)
+    every = [each for each in recorded() if each[0] <= 2]
 
 played = replay(control="play", time=begin, duration=2)
 at = every.index(played[0])

@@ -7,8 +7,10 @@
 #include "fs/imagedisk/imagedisk.h"
 
 #include <array>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -110,12 +112,15 @@ inline int write_file(const std::string &path, std::string_view text,
 
 // Text that differs at every place and for every seed.
 inline std::string pattern(std::size_t size, unsigned seed) {
-    std::string text(size, '\0');
+    std::string text(size + 3, '\0'); // four letters a step: stores have many pictures
+    char *const letters = text.data();
     std::uint32_t state = seed * 2654435761U + 1;
-    for (char &c : text) {
+    for (std::size_t at = 0; at < size; at += 4) {
         state = state * 1664525 + 1013904223;
-        c = static_cast<char>('a' + (state >> 24) % 26);
+        const std::uint32_t four = (state >> 4 & 0x0F0F0F0F) + 0x61616161;
+        std::memcpy(letters + at, &four, 4);
     }
+    text.resize(size);
     return text;
 }
 

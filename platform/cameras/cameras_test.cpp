@@ -62,8 +62,10 @@ TEST(Cameras, AFileThatIsMovedAwayIsALostSignal) {
     std::ofstream(path) << "no picture";
     kernel::advance(300);
     EXPECT_EQ(look_at(*camera), -1);
-    std::filesystem::remove(path);
+    // The rest of a file may follow so soon that its time stays.
+    const auto written = std::filesystem::last_write_time(path);
     std::ofstream(path) << "P3 2 1 255  255 255 255  255 255 255\n";
+    std::filesystem::last_write_time(path, written);
     kernel::advance(300);
     EXPECT_NEAR(look_at(*camera), 235, 1);
     EXPECT_EQ(look_at(*cameras::open(2)), -1);

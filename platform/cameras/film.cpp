@@ -115,17 +115,18 @@ class film final : public view {
         if (now >= next_check_) {
             next_check_ = now + look_again_ms;
             struct stat file {};
-            file_time_ = stat(path_.c_str(), &file) == 0
-                             ? file.st_mtim.tv_sec * 1'000'000'000 + file.st_mtim.tv_nsec
-                             : missing;
+            // Linux's clock for files stands still for some milliseconds while one grows.
+            file_state_ = stat(path_.c_str(), &file) == 0 ? file.st_mtim.tv_sec * 1'000'000'000 +
+                                                                file.st_mtim.tv_nsec + file.st_size
+                                                          : missing;
         }
-        return file_time_ != missing && !(broken_ && file_time_ == opened_time_);
+        return file_state_ != missing && !(broken_ && file_state_ == opened_state_);
     }
 
     bool look(frame_size size, std::int64_t) override {
         if (!has_signal()) return false;
         std::lock_guard hold(lock_);
-        if (file_time_ != opened_time_ && !open()) return false;
+        if (file_state_ != opened_state_ && !open()) return false;
         if (size != size_) {
             size_ = size;
             render();
@@ -143,7 +144,7 @@ class film final : public view {
 
   private:
     bool open() {
-        opened_time_ = file_time_.load();
+        opened_state_ = file_state_.load();
         const AVFrame *const first = reader_.open(path_) ? reader_.next() : nullptr;
         broken_ = first == nullptr;
         if (broken_) return false;
@@ -217,8 +218,8 @@ class film final : public view {
     std::atomic<std::int64_t> next_check_{0};
     std::atomic<bool> broken_{false};
     static constexpr std::int64_t missing = -1;
-    std::atomic<std::int64_t> file_time_{missing}; // when it was last written
-    std::atomic<std::int64_t> opened_time_{missing};
+    std::atomic<std::int64_t> file_state_{missing}; // differs whenever it was written
+    std::atomic<std::int64_t> opened_state_{missing};
 
     std::mutex lock_; // guards the rest, which the film's thread changes
     reader reader_;

@@ -10,6 +10,7 @@
 #include "store/writer/writer.h"
 
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -47,9 +48,7 @@ inline int number_of(std::span<const std::uint8_t> bytes) {
     if (bytes.size() < pic_header_size + size) return -1;
     const std::string data =
         testing_fat::pattern(size, static_cast<std::uint32_t>(header.request_tag));
-    const bool is_whole =
-        std::equal(data.begin(), data.end(), bytes.begin() + pic_header_size,
-                   [](char a, std::uint8_t b) { return static_cast<std::uint8_t>(a) == b; });
+    const bool is_whole = std::memcmp(data.data(), bytes.data() + pic_header_size, size) == 0;
     return is_whole ? header.request_tag : -1;
 }
 
