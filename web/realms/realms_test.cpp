@@ -193,6 +193,28 @@ TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
     }
 }
 
+TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
+    parse_web_realm_access("Functions", "object=cgi");
+    parse_web_realm_access("Pages", "object=root");
+    set_auth("Functions", auth_type::basic);
+    set_auth("Pages", auth_type::none);
+    EXPECT_EQ(realm_find(somebody, "/a/b.htm", nullptr).realm, "Pages");
+    for (const char *path : {"/mci.cgi", "/a/b/mci.cgi", "/x.frm?a=1", "/a/x.var?a=1"})
+        EXPECT_EQ(realm_find(somebody, path, nullptr).result, access_result::credentials_needed)
+            << path;
+
+    // Nor does a folder's name turn a replay into live pictures.
+    parse_web_realm_access("Replays", "object=replay_pic.cgi?id=7");
+    set_auth("Replays", auth_type::basic);
+    ASSERT_TRUE(add_upw("Replays", "ann = secret"));
+    {
+        const accounts held;
+        user_find(*user_realm_find(held, "Replays", false), "ann")->live_cameras = "1-4";
+    }
+    EXPECT_EQ(realm_find(somebody, "/display_pic/replay_pic.cgi?id=7", "YW5uOnNlY3JldA==").cameras,
+              "");
+}
+
 TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {
     ASSERT_TRUE(parse_ftp_realm_access("FTP", "path = hdd1/video -r"));
     ASSERT_TRUE(parse_ftp_realm_access("FTP", "path = hdd1/video/new -rw"));

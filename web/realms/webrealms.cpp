@@ -99,7 +99,8 @@ int coverage(const web_realm &realm, const request_text &request, match_in where
     return best;
 }
 
-camera_kind kind_of(const std::string &name) {
+camera_kind kind_of(const std::string &path) {
+    const std::string name = path.substr(path.rfind('/') + 1);
     if (name.find(".cgi") == std::string::npos && name.find(".asf") == std::string::npos)
         return camera_kind::neither;
     if (name.find("display_pic") != std::string::npos || name.find("vmd_pic") != std::string::npos)
@@ -205,15 +206,19 @@ class contest {
     struct best_match {
         int count = 0;
         realm_match match;
+        bool opens_all_pages = false;
     };
 
     realm_match decide(const request_text &request) const {
         best_match best;
         for (const web_realm &realm : realms)
             take(best, realm, coverage(realm, request, match_in::path));
-        // Forms are as good as a CGI.
-        if (best.count == 0 && is_form(request.name()))
-            for (const web_realm &realm : realms) take(best, realm, realm.covers_cgi ? 1 : 0);
+        // Forms are as good as a CGI, also where all pages are open.
+        if (is_form(request.name()) && (best.count == 0 || best.opens_all_pages)) {
+            best_match as_cgi;
+            for (const web_realm &realm : realms) take(as_cgi, realm, realm.covers_cgi ? 1 : 0);
+            if (as_cgi.count > 0) best = as_cgi;
+        }
         if (best.match.result != access_result::allowed) return best.match;
         // A realm for certain parameters may ask for its own login, but opens nothing.
         for (const web_realm &realm : realms) {
@@ -227,7 +232,9 @@ class contest {
     // The first of the realms with the highest count wins.
     void take(best_match &best, const web_realm &realm, int count) const {
         if (count <= best.count) return;
-        if (const auto checked = check(realm)) best = {count, *checked};
+        if (const auto checked = check(realm))
+            best = {count, *checked,
+                    realm.covers_everything && checked->auth == static_cast<int>(auth_type::none)};
     }
 
     // Nothing when the realm doesn't concern this client: one for local clients isn't there for
