@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <tuple>
 #include <utility>
 
 namespace profiles {
@@ -74,7 +75,9 @@ class collector {
         describe(request, wanted);
         if (timer_ticks_since(last_) < least_pause(interval, begins)) return -1;
         last_ = now;
-        const std::pair shape(wanted.resolution, wanted.compression);
+        // An event begins with a key picture, since pictures from before it replace those of the
+        // stream.
+        const std::tuple shape(wanted.resolution, wanted.compression, request.marks);
         request.new_stream = begins || shape != shape_;
         shape_ = shape;
         // Codecs keep to groups of pictures by themselves, but not when they are asked for each
@@ -127,8 +130,9 @@ class collector {
     bool is_waiting_ = false;
     bool wants_more_ = false;
     std::uint32_t last_ = 0;
-    int since_key_ = 0;                 // pictures
-    std::pair<int, int> shape_{-1, -1}; // resolution and compression of the last picture
+    int since_key_ = 0; // pictures
+    // Resolution, compression and marks of the last picture.
+    std::tuple<int, int, std::uint32_t> shape_{-1, -1, 0};
 };
 
 struct camera_collectors {

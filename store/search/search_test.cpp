@@ -185,6 +185,7 @@ TEST_F(Search, PlaysARunFromBeforeAnEvent) {
     store();
     fs_set_read_pos(ctl_, 0, 0, 0);
     for (const int number : {0, 1, 3, 4, 5, int{FS_READ_END}}) EXPECT_EQ(read(), number);
+    for (const int number : {4, 3, 1, 0}) EXPECT_EQ(read(0, -1), number);
 }
 
 TEST_F(Search, TellsTheSizeThatABufferNeeds) {

@@ -41,7 +41,9 @@ class picture_filter {
         const std::uint32_t begins = is_backward_ ? 2 : 1;
         const std::uint32_t ends = is_backward_ ? 1 : 2;
         if (transition == begins) mask64_set_bit(ctl_.pretrig_cams, camera);
-        if (transition == ends || mode == mode_alarm) mask64_clear_bit(ctl_.pretrig_cams, camera);
+        // Behind the run may be the event's first picture, at which the way back enters it.
+        if (transition == ends || (mode == mode_alarm && transition != 2))
+            mask64_clear_bit(ctl_.pretrig_cams, camera);
     }
     void follow_mode(std::uint32_t camera, std::uint32_t mode) {
         if (mode == ctl_.rec_mode[camera]) return;
@@ -60,7 +62,8 @@ class picture_filter {
                            : (entry.flags & wanted) != 0;
     }
     bool belongs(std::uint32_t camera, std::uint32_t mode, std::uint32_t transition) const {
-        return is_in_run(camera) ? mode != mode_normal : mode != mode_pretrig || transition == 2;
+        const bool is_at_end = transition == 1 || transition == 2; // of a run, in either direction
+        return is_in_run(camera) ? mode != mode_normal : mode != mode_pretrig || is_at_end;
     }
 
     fs_read_control &ctl_;
