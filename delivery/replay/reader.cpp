@@ -1,5 +1,6 @@
 #include "delivery/replay/reader.h"
 
+#include "delivery/ciphers/ciphers.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 
@@ -186,6 +187,21 @@ bool replay_reader::is_wanted(const replay_place &place, bool &is_known) {
     return (led_ & bit) != 0;
 }
 
+// The record in the buffer, as it was taken. False when nobody here can decipher it.
+bool replay_reader::take_record(std::vector<std::uint8_t> &into) const {
+    const auto stored = std::span(buffer_).first(length_);
+    if (!record_is_encrypted(header_in(buffer_))) {
+        into.assign(stored.begin(), stored.end());
+        return true;
+    }
+    const std::string plain = record_decrypt(stored);
+    if (plain.empty())
+        log_printf(LOG_DEBUG, "REP_SERV: a recorded picture of camera %d can't be deciphered\n",
+                   header_in(buffer_).camera);
+    into.assign(plain.begin(), plain.end());
+    return !plain.empty();
+}
+
 int replay_reader::read(replay_picture &into) {
     if (!has_begun_) return FS_READ_NOTHING;
     constexpr int most_damaged = 1000; // one after the other: the drive has failed
@@ -204,7 +220,7 @@ int replay_reader::read(replay_picture &into) {
         const replay_place place = place_of(*ctl_);
         bool is_known = false;
         if (!is_wanted(place, is_known)) continue;
-        into.record.assign(buffer_.begin(), buffer_.begin() + static_cast<std::ptrdiff_t>(length_));
+        if (!take_record(into.record)) continue;
         into.place = place;
         if (replay_debug)
             log_printf(LOG_DEBUG, "REP_SERV: read camera %d, %u.%03u, pos = (%d, %d, %d)\n",

@@ -43,6 +43,7 @@ class replay_reader {
     void find_lead();
     int fetch(int direction);
     bool is_wanted(const replay_place &place, bool &is_known);
+    bool take_record(std::vector<std::uint8_t> &into) const;
 
     const replay_request &wanted_;
     const handle ctl_;

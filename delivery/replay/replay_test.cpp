@@ -1,6 +1,7 @@
 #include "delivery/replay/replay.h"
 
 #include "board/systemstate/systemstate.h"
+#include "delivery/ciphers/ciphers.h"
 #include "delivery/replay/push.h"
 #include "fs/testing/cut_disk.h"
 #include "runtime/bytes/bytes.h"
@@ -186,6 +187,19 @@ TEST_F(Replay, PlaysAtTheRecordedPaceUntilTheViewerAsksForSomethingElse) {
     EXPECT_EQ(second.pictures(), numbers(4, 4));
     kernel::advance(1050);
     EXPECT_EQ(second.pictures(), (std::vector<int>{3, 2}));
+}
+
+TEST_F(Replay, DeciphersTheRecording) {
+    rep_cipher_vars_init();
+    const record picture = make_picture(0, start, 1, 500);
+    std::string enciphered;
+    set_sysvar("rec_cipher", "93");
+    ASSERT_TRUE(record_encrypt(picture, &enciphered));
+    set_sysvar("rec_cipher", "0");
+    ASSERT_EQ(fs_write_pic(wc_, record(enciphered.begin(), enciphered.end())), FS_WRITTEN);
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    const viewer one({{"id", "7"}, {"seq", "1"}, {"format", "jpeg"}, {"txmode", "binary"}});
+    EXPECT_TRUE(one.answer().ends_with(testing_fat::pattern(500, 0)));
 }
 
 TEST_F(Replay, AnswersWhoHasStoppedReading) {
