@@ -139,6 +139,29 @@ TEST_F(Record, TheProfileMayWantAStream) {
     set_sysvar("global_normal_unset_comp[0]", "0");
 }
 
+// As IP cameras send them: with padding, or cut off.
+void add_picture(std::size_t end_mark) {
+    const img_ref held(imgrequest_alloc_image_structure());
+    auto *const img = const_cast<img_struct *>(held.get());
+    const auto data = img_make_room(img, "text", 3000);
+    std::ranges::fill(data, std::uint8_t{0});
+    if (end_mark != 0) data[end_mark] = 0xFF, data[end_mark + 1] = 0xD9;
+    img_header(img)->camera = 4;
+    img_header(img)->request_tag = 77;
+    img_header(img)->time = static_cast<std::int32_t>(timer_wall_seconds());
+    EXPECT_EQ(record_add(REC_DOMAIN_ALL, img), 0);
+}
+
+TEST_F(Record, TakesPicturesFromElsewhere) {
+    auto all = record(1000, [] {
+        add_picture(998);
+        add_picture(0);
+    });
+    std::erase_if(all, [](const pic_struct &each) { return each.request_tag != 77; });
+    ASSERT_EQ(all.size(), 1U);
+    EXPECT_EQ(all[0].size, 1000);
+}
+
 TEST_F(Record, MovesOnForThoseWhoCopy) {
     const fs_partition_id before = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
     int status = -1;

@@ -206,28 +206,28 @@ void recorder::store_picture(const img_struct &img) {
         failed_ &= ~(mask64{1} << static_cast<unsigned>(index));
     }
     latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
-    if (write(img) == FS_WRITTEN)
-        ++stored_;
-    else if (fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS)
-        ++lost_;
-}
-
-int recorder::write(const img_struct &img) {
     std::string changed;
     if (is_jpeg(*img.picture)) {
         const std::size_t length = jpeg_length(img.data);
         if (length == 0) {
-            log_printf(LOG_DEBUG, "RECORD: Corrupt image, camera %d, discarding\n",
-                       img.picture->camera);
-            return FS_WRITE_FAILED;
+            log_printf(LOG_DEBUG, "RECORD: Corrupt image, camera %d, discarding\n", index + 1);
+            ++failed_count_;
+            return;
         }
         if (length + most_padding < img.data.size()) changed = cut_data(img, length);
     }
     const auto stored = changed.empty() ? img.stored : bytes_of(changed);
     std::string enciphered;
-    if (!store_calls.encipher(stored, &enciphered)) return fs_write_pic(writer_, stored);
-    // Better no picture than one that anybody can read.
-    return enciphered.empty() ? FS_WRITE_FAILED : fs_write_pic(writer_, bytes_of(enciphered));
+    if (!store_calls.encipher(stored, &enciphered)) return write(stored);
+    if (!enciphered.empty()) return write(bytes_of(enciphered));
+    ++failed_count_; // better no picture than one that anybody can read
+}
+
+void recorder::write(std::span<const std::uint8_t> picture) {
+    if (fs_write_pic(writer_, picture) == FS_WRITTEN)
+        ++stored_;
+    else if (fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS)
+        ++lost_;
 }
 
 void recorder::note_failure(const pic_struct &picture) {
