@@ -1,5 +1,7 @@
 #include "capture/jfif/jfif.h"
 
+#include "runtime/text/text.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -148,7 +150,12 @@ TEST(Jfif, TellsWhatThePictureShows) {
     EXPECT_EQ(text_of(output), "Version: 00.02\r\nNumber: 3\r\nName: Gate\r\nDate: 14/11/2023\r\n"
                                "Time: 22:13:20\r\nMSec: 345\r\nLocale: en\r\nUTCoffset: 330\r\n");
 
-    pic_struct picture;
+    pic_struct picture = some_picture();
+    strncpy_term(picture.title, "A\r\nDate: 1/1/2000");
+    output.resize(1000);
+    output.resize(static_cast<std::size_t>(jfif_format_text_header(picture, output)));
+    EXPECT_NE(text_of(output).find("Name: A  Date: 1/1/2000\r\n"), std::string::npos);
+
     parse_jfif_text_header("Name: Number: 9\r\nNumber: 4\r\nActive-alarms: 0000000F\r\n"
                            "Date: 01/01/1900\r\nTime: 00:00:00\r\n",
                            &picture, nullptr);

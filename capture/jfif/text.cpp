@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <iterator>
 
 namespace {
 
@@ -22,8 +23,12 @@ template <std::size_t size> std::string_view text_of(const char (&field)[size]) 
 
 class lines {
   public:
+    // A value stays one line, or a camera's title could tell another time than the clock.
     void add(std::string_view key, std::string_view value) {
-        text_.append(key).append(value).append("\r\n");
+        text_.append(key);
+        std::ranges::replace_copy_if(
+            value, std::back_inserter(text_), [](char c) { return c >= 0 && c < ' '; }, ' ');
+        text_.append("\r\n");
     }
     void add(std::string_view key, std::int64_t value) {
         char digits[24];
