@@ -184,6 +184,7 @@ TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
         {"/welcome/pages/mci.cgi", nullptr, "Cameras", access_result::credentials_needed},
         {"/welcome/pages/a.var?a=1", nullptr, "Cameras", access_result::credentials_needed},
         {"/public_pictures.cgi.frm?a=1", nullptr, "Cameras", access_result::credentials_needed},
+        {"/video/VID1.PAR", nullptr, "Cameras", access_result::credentials_needed},
         {"/config.txt", nullptr, "", access_result::allowed},
     };
     for (const auto &each : cases) {

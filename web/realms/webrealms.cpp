@@ -70,6 +70,11 @@ bool is_form(const std::string &name) {
     return name.ends_with(".frm") || name.ends_with(".var");
 }
 
+// Whoever may not replay them may not fetch their files either.
+bool is_recording(const std::string &name) {
+    return name.ends_with(".par");
+}
+
 // What a function or a form does depends on its name alone, and whoever asks chooses the folders in
 // front of it: they open nothing.
 std::optional<request_text> called_function(const request_text &request) {
@@ -213,8 +218,9 @@ class contest {
         best_match best;
         for (const web_realm &realm : realms)
             take(best, realm, coverage(realm, request, match_in::path));
-        // Forms are as good as a CGI, also where all pages are open.
-        if (is_form(request.name()) && (best.count == 0 || best.opens_all_pages)) {
+        // Forms and recordings are as good as a CGI, also where all pages are open.
+        if ((is_form(request.name()) || is_recording(request.name())) &&
+            (best.count == 0 || best.opens_all_pages)) {
             best_match as_cgi;
             for (const web_realm &realm : realms) take(as_cgi, realm, realm.covers_cgi ? 1 : 0);
             if (as_cgi.count > 0) best = as_cgi;
