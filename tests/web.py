@@ -11,6 +11,7 @@ FILES = {
     "maps/page.shtml": '<b><!--#echo var="tx_rate"--></b>\n<!--#include file="maps/plan.txt"-->end',
     "maps/loop.shtml": '(<!--#include file="maps/loop.shtml"-->)',
     "maps/basic/a.txt": "basic",
+    "maps/basic/vid00000.par": "all cameras",
     "maps/digest/a.txt": "digest",
     "etc/secwebuser.ini": """[Basic]
 auth_type = 1
@@ -82,6 +83,7 @@ expect("/maps/basic/a.txt", "401")
 expect("/maps/BASIC%2fa.txt", "401")
 expect("/maps/basic/a.txt", "200", "basic", "--user", "ann:secret")
 expect("/maps/basic/a.txt", "401", "", "--user", "ann:wrong")
+expect("/maps/basic/vid00000.par", "403", "", "--user", "ann:secret")  # she may see no camera
 expect("/maps/digest/a.txt", "200", "digest", "--digest", "--user", "ann:secret")
 expect("/maps/digest/a.txt", "401", "", "--digest", "--user", "ann:wrong")
 expect("/seclog.cgi", "200", "GET Authentication fail, Foreign IP 127.0.0.1")

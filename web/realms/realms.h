@@ -6,6 +6,7 @@
 
 #include "net/sockets/sockets.h"
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -74,3 +75,6 @@ void realm_set_local_cams(const ip_address &peer, const char *realm, const char 
 // Takes the cameras that neither realm nor user may see out of a request for pictures.
 std::string realm_filter_camera_params(const char *realm, const std::string &request,
                                        const std::string &user_cameras);
+
+// The cameras whose recordings realm and user may see, bit n for camera n + 1.
+std::uint64_t realm_recorded_cameras(const std::string &realm, const std::string &user_cameras);

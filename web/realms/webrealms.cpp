@@ -106,6 +106,7 @@ int coverage(const web_realm &realm, const request_text &request, match_in where
 
 camera_kind kind_of(const std::string &path) {
     const std::string name = path.substr(path.rfind('/') + 1);
+    if (name.ends_with(".par")) return camera_kind::replay; // recorded video as it is stored
     if (name.find(".cgi") == std::string::npos && name.find(".asf") == std::string::npos)
         return camera_kind::neither;
     if (name.find("display_pic") != std::string::npos || name.find("vmd_pic") != std::string::npos)
@@ -294,6 +295,12 @@ void realm_set_local_cams(const ip_address &peer, const char *realm, const char 
 }
 
 // ---------------------------------------------------------------- cameras of a request
+
+std::uint64_t realm_recorded_cameras(const std::string &realm, const std::string &user_cameras) {
+    const web_realm *const found = find_web_realm(realm);
+    const std::uint64_t of_user = list_string_to_mask64(user_cameras);
+    return found != nullptr ? of_user & list_string_to_mask64(found->replay_cameras) : of_user;
+}
 
 namespace {
 

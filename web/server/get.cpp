@@ -2,6 +2,7 @@
 #include "web/server/files.h"
 #include "web/server/internal.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/activity/activity.h"
@@ -10,6 +11,7 @@
 #include "web/seclog/seclog.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -47,6 +49,13 @@ bool run_cgi(const web_request &request, const web_access &access) {
     return true;
 }
 
+// A file of recorded video holds the pictures of all cameras.
+bool may_see_file(const web_target &target, const web_access &access) {
+    if (stricmp(target.extension(), "par") != 0) return true;
+    const std::uint64_t seen = realm_recorded_cameras(access.realm, access.cameras);
+    return std::countr_one(seen) >= get_num_cameras();
+}
+
 // What was set at the unit, in pieces that fit a line of the log.
 void log_form(const web_request &request) {
     constexpr std::size_t piece_size = 100;
@@ -81,6 +90,10 @@ bool process_get_command(web_request &request) {
     if (target.has_query && (is_form || stricmp(target.extension(), "var") == 0)) {
         if (is_form) log_form(request);
         return execute_form(request);
+    }
+    if (!may_see_file(target, access)) {
+        forbid(request, "GET forbidden access");
+        return false;
     }
     return execute_get_command(request);
 }
