@@ -9,6 +9,7 @@
 #include "tests/support/tcp_pair.h"
 #include "web/http/internal.h"
 #include "web/server/internal.h"
+#include "web/users/users.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -24,9 +25,12 @@ using testing::HasSubstr;
 // Somebody who asked for live pictures.
 class viewer {
   public:
-    explicit viewer(const std::string &query, const char *entry = "display_pic.cgi") {
-        in_task([this, query, entry] {
+    explicit viewer(const std::string &query, const char *entry = "display_pic.cgi",
+                    const std::string &user = http_no_user) {
+        in_task([this, query, entry, user] {
             web_request request;
+            request.user = user;
+            request.realm = "Web";
             request.socket = peers_.server;
             request.peer = {127, 0, 0, 1};
             cgi_call(*cgi_find(entry), query, request);
@@ -90,8 +94,8 @@ TEST_F(Live, RequestsAreUnderstoodOrRefused) {
     const std::pair<const char *, const char *> cases[] = {
         {"", "cam=1&fields=0&res=MED&seq=0000000000000001&dwell=0"},
         {"&seq=6&cam=1", "cam=2&fields=0&res=MED&seq=0000000000000006&"},
-        {"&format=mp4", "&format=mp4&audmode=udp&txmode=minimal&pps=25&"},
-        {"&format=x&txmode=minimal", "&format=jfif&audmode=udp&txmode=binary&pps=0&"},
+        {"&format=mp4", "&format=mp4&audmode=udp&format=minimal&pps=25&"},
+        {"&format=x&txmode=minimal", "&format=jfif&audmode=udp&format=binary&pps=0&"},
         {"&format=mp4&fields=1", "&format=jfif&audmode=udp&txmode=mime&"},
         {"&audio=on&cam=3", "&audio=3&"},
         {"&audio=2", "&audio=34&"},
@@ -145,6 +149,41 @@ TEST_F(Live, AFailedCameraIsShownAsSuchUntilItComesBack) {
 
     viewer none("cam=0&fields=1");
     EXPECT_THAT(none.hear(100), HasSubstr("image/jpeg"));
+}
+
+TEST_F(Live, WhoMayNotSeeACameraAnyMoreLosesIt) {
+    viewer both("txmode=binary&seq=6");
+    viewer one("cam=2");
+    both.hear(1000);
+    in_task([] { vidfncs_set_live_cameras(5); });
+    one.hear(2000);
+    both.hear();
+    EXPECT_TRUE(one.is_served());
+    const auto left = cameras_in("\r\n\r\n" + both.hear(1000));
+    EXPECT_EQ(std::ranges::count(left, 2), 0);
+    EXPECT_GE(std::ranges::count(left, 3), 5);
+    in_task([] { vidfncs_set_live_cameras(7); });
+    both.hear(2000);
+    EXPECT_GE(std::ranges::count(cameras_in("\r\n\r\n" + both.hear(1000)), 2), 5);
+
+    const auto change = [](auto what) {
+        const accounts held;
+        what(user_realm_find(held, "Web", true)->users);
+    };
+    change([](auto &users) {
+        users = {{"ann", "old", "", "1-3", ""}, {"bob", "old", "", "1", ""}};
+    });
+    viewer ann("cam=1", "display_pic.cgi", "ann");
+    viewer bob("cam=1", "display_pic.cgi", "bob");
+    ann.hear(2000);
+    EXPECT_FALSE(ann.is_served() || bob.is_served());
+    change([](auto &users) { users[0].live_cameras = "2,3"; });
+    ann.hear(2000);
+    EXPECT_TRUE(ann.is_served());
+    EXPECT_FALSE(bob.is_served());
+    change([](auto &users) { users[1].hash = "new"; });
+    bob.hear(2000);
+    EXPECT_TRUE(bob.is_served());
 }
 
 } // namespace

@@ -55,8 +55,12 @@ img_ref live_source::read(int ticks) {
     return take_next();
 }
 
-void live_source::step() {
-    if (session_ != nullptr) profile_live_step_dwell_cam(session_);
+void live_source::step(mask64 shown) {
+    if (session_ == nullptr) return;
+    for (int tried = 0; tried < profile_cameras; ++tried) {
+        const int camera = profile_live_step_dwell_cam(session_);
+        if (camera < 1 || mask64_test_bit(shown, static_cast<unsigned>(camera - 1))) return;
+    }
 }
 
 mask64 live_source::resume() {

@@ -13,6 +13,7 @@
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
+#include "web/realms/realms.h"
 
 #include <algorithm>
 #include <array>
@@ -75,7 +76,8 @@ class viewer {
     viewer(const live_request &wanted, const http_request &request, live_source &source,
            std::span<const std::unique_ptr<live_companion>> companions)
         : wanted_(wanted), request_(request), source_(source), companions_(companions),
-          failures_(source, wanted.cameras), present_(request.peer, wanted.cameras) {}
+          visit_(request.realm, request.user), failures_(source, wanted.cameras),
+          present_(request.peer, wanted.cameras) {}
 
     void run();
 
@@ -84,7 +86,7 @@ class viewer {
     bool announce();
     bool send_capabilities();
     bool is_wanted_still();
-    bool has_left();
+    bool has_ended();
 
     void serve(const img_struct *img);
     void serve_document(const img_struct *img);
@@ -98,6 +100,10 @@ class viewer {
     void send(const img_struct *img);
     void report_rate();
 
+    bool is_hidden(const pic_struct &picture) const {
+        return picture.camera > 0 &&
+               !mask64_test_bit(shown_, static_cast<unsigned>(picture.camera - 1));
+    }
     camera_state &state_of(const pic_struct &picture) {
         return cameras_.at(static_cast<std::size_t>(std::clamp(picture.camera, 0, most_cameras)));
     }
@@ -106,12 +112,14 @@ class viewer {
     const http_request &request_;
     live_source &source_;
     const std::span<const std::unique_ptr<live_companion>> companions_;
+    const realm_visit visit_;
     const failure_watch failures_;
     const presence present_;
     http_push_owner push_;
     picture_stream_owner stream_;
 
     std::array<camera_state, most_cameras + 1> cameras_{};
+    mask64 shown_ = wanted_.cameras; // those that are switched on and that he may see
     const std::int64_t begin_ = kernel::now_ms();
     std::int64_t next_camera_ = begin_ + std::int64_t{wanted_.dwell} * 1000;
     std::int64_t next_reminder_ = begin_;
@@ -180,19 +188,21 @@ bool viewer::send_capabilities() {
     return true;
 }
 
-// Sending notices it as well, but there may be nothing to send.
-bool viewer::has_left() {
+// Sending notices as well who has left, but there may be nothing to send. Who would be refused now
+// doesn't go on watching either.
+bool viewer::has_ended() {
     constexpr std::int64_t pause_ms = 1000;
     const std::int64_t now = kernel::now_ms();
     if (now < next_check_) return false;
     next_check_ = now + pause_ms;
-    return OS_SOCK_IS_CONNECTED(request_.socket) == 0;
+    shown_ = wanted_.cameras & sys_nonlive_cam_mask() & visit_.live_cameras();
+    return (shown_ == 0 && wanted_.cameras != 0) || OS_SOCK_IS_CONNECTED(request_.socket) == 0;
 }
 
 bool viewer::is_wanted_still() {
     const std::int64_t lasts = kernel::now_ms() - begin_;
     return !has_failed_ && (wanted_.pictures == 0 || sent_ < wanted_.pictures) &&
-           (wanted_.duration == 0 || lasts < std::int64_t{wanted_.duration} * 1000) && !has_left();
+           (wanted_.duration == 0 || lasts < std::int64_t{wanted_.duration} * 1000) && !has_ended();
 }
 
 // ---------------------------------------------------------------- pictures
@@ -226,6 +236,10 @@ bool viewer::lacks_key_picture(const pic_struct &picture) {
 
 void viewer::serve(const img_struct *img) {
     const pic_struct &picture = *img->picture;
+    if (is_hidden(picture)) {
+        state_of(picture).waits_for_key = true;
+        return;
+    }
     if (img->data.empty()) return serve_failure(picture);
     if (vid_format_to_codec_class(picture.vid_format) < 0) return serve_document(img);
     camera_state &state = state_of(picture);
@@ -314,7 +328,7 @@ void viewer::go_on_to_next_camera() {
     const std::int64_t now = kernel::now_ms();
     if (wanted_.dwell == 0 || now < next_camera_) return;
     next_camera_ = now + std::int64_t{wanted_.dwell} * 1000;
-    source_.step();
+    source_.step(shown_);
 }
 
 void viewer::report_rate() {

@@ -31,6 +31,7 @@ struct http_request {
     std::string user; // http_no_user when nobody had to log in
     std::span<const cgi_argument> arguments = {};
     std::vector<std::string> values = {}; // in the order of `arguments`; of a form: as they came
+    std::string realm = {};               // that accepted the user, if any
 
     const std::string &value(std::string_view name) const;
     int number(std::string_view name) const; // decimal, 0 for anything else

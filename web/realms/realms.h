@@ -72,6 +72,20 @@ std::string http_digest_challenge(const ip_address &peer, const char *realm, con
 // After a request from this machine: its user's cameras go into the variables.
 void realm_set_local_cams(const ip_address &peer, const char *realm, const char *credentials);
 
+// A login that outlasts its request, as that of somebody who watches a camera for days.
+class realm_visit {
+  public:
+    // The realm has just accepted the user. Without a user there is nothing that could change.
+    realm_visit(std::string realm, std::string user);
+    // Those that he may see now: none once he was removed or has another password.
+    std::uint64_t live_cameras() const;
+
+  private:
+    std::string realm_;
+    std::string user_;
+    std::string hash_; // empty: no login of ours
+};
+
 // Takes the cameras that neither realm nor user may see out of a request for pictures.
 std::string realm_filter_camera_params(const char *realm, const std::string &request,
                                        const std::string &user_cameras);

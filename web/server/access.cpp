@@ -101,6 +101,7 @@ web_access check_access(web_request &request, const char *method) {
     }
     if (credentials != nullptr && (digest || match.auth == static_cast<int>(auth_type::basic)))
         request.user = user_of(*request.credentials, digest);
+    request.realm = match.realm;
     if (request.is_local() && !match.realm.empty())
         realm_set_local_cams(request.peer, match.realm.c_str(), credentials);
     return {true, match.realm, match.cameras};

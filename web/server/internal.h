@@ -23,6 +23,7 @@ struct web_request {
     std::string content_length;
 
     std::string user = http_no_user; // once a realm has accepted him
+    std::string realm;
     bool is_local() const { return peer == ip_address{127, 0, 0, 1}; }
 };
 

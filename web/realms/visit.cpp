@@ -1,0 +1,29 @@
+#include "web/realms/realms.h"
+
+#include "runtime/text/text.h"
+#include "web/users/users.h"
+
+#include <utility>
+
+namespace {
+
+const user_record *find(const accounts &held, const std::string &realm, const std::string &user) {
+    user_realm *const found = user_realm_find(held, realm, false);
+    return found != nullptr ? user_find(*found, user) : nullptr;
+}
+
+} // namespace
+
+realm_visit::realm_visit(std::string realm, std::string user)
+    : realm_(std::move(realm)), user_(std::move(user)) {
+    const accounts held;
+    if (const user_record *const record = find(held, realm_, user_)) hash_ = record->hash;
+}
+
+std::uint64_t realm_visit::live_cameras() const {
+    if (hash_.empty()) return ~std::uint64_t{0};
+    const accounts held;
+    const user_record *const record = find(held, realm_, user_);
+    if (record == nullptr || record->hash != hash_) return 0;
+    return list_string_to_mask64(record->live_cameras.c_str());
+}
