@@ -91,7 +91,9 @@ void failhand_detect(int camera, bool detected, const char *message, const char 
 }
 
 void detection_changed(const sv_change &) {
-    if (detection_is_disabled == 0) switch_on(failures.lock()->detected);
+    if (detection_is_disabled != 0) return;
+    const mask64 detected = failures.lock()->detected; // the lock isn't held while it is applied
+    switch_on(detected);
 }
 
 // ---------------------------------------------------------------- reports

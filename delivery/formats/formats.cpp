@@ -17,7 +17,9 @@ struct picture_stream {
     int height = 0;
     std::array<pic_struct, most_cameras> last{}; // of each camera, as it was told
 
-    bool has_blocks() const { return is_block_mode(settings.mode); }
+    // For players: nothing but the video, whatever else was asked for.
+    bool is_bare() const { return settings.format == picture_format::asf; }
+    bool has_blocks() const { return !is_bare() && is_block_mode(settings.mode); }
 };
 
 namespace {
@@ -71,7 +73,8 @@ int send_changes(picture_stream &stream, const pic_struct &picture) {
 
 int send_masks(picture_stream &stream, const img_struct *img) {
     pic_masks found;
-    if (!stream.settings.with_masks || img->masks.empty() ||
+    if (!stream.settings.with_masks || stream.is_bare() ||
+        stream.settings.mode == tx_mode::minimal || img->masks.empty() ||
         pic_parse_mask_block(img->masks, &found) == 0)
         return STREAM_SENT;
     for (const auto &mask : std::span(found.masks).first(found.count)) {
@@ -158,6 +161,7 @@ int picture_stream_send(picture_stream &stream, const img_struct *img) {
     const picture_stream_settings &settings = stream.settings;
     const bool is_video = vid_format_to_codec_class(picture.vid_format) > 0;
     if (is_video && settings.key_pictures_only && !is_key_picture(picture)) return STREAM_LEFT_OUT;
+    if (!is_video && stream.is_bare()) return STREAM_LEFT_OUT;
     const bool is_video_part = is_video && !stream.has_blocks();
     const picture_frame frame =
         frame_picture(img, {.format = settings.format,
@@ -175,6 +179,7 @@ int picture_stream_send(picture_stream &stream, const img_struct *img) {
 
 int picture_stream_send_xml(picture_stream &stream, int camera, std::string_view xml) {
     constexpr std::string_view padding("\0\0\0", 3);
+    if (stream.is_bare()) return STREAM_LEFT_OUT;
     if (stream.has_blocks())
         return write_block(stream, BLOCK_XML, std::max(camera - 1, 0),
                            {xml, padding.substr(0, -xml.size() % 4)});
@@ -184,6 +189,7 @@ int picture_stream_send_xml(picture_stream &stream, int camera, std::string_view
 
 int picture_stream_send_audio(picture_stream &stream, const aud_header &header,
                               std::span<const std::uint8_t> coded) {
+    if (stream.is_bare()) return STREAM_LEFT_OUT;
     const int channel = static_cast<int>(header.channel) - 1;
     const sock_block sound = block_of(coded);
     switch (stream.settings.mode) {

@@ -114,6 +114,15 @@ TEST(Formats, VideoBeginsWithTheHeadersThatDecodersNeed) {
               header_of(h264) + "Note: x\r\nother");
 }
 
+TEST(Formats, PlayersGetNothingButTheVideo) {
+    const img_ref jpeg = picture(PIC_MODE_JPEG_411, "of a failure");
+    const img_ref key = picture(PIC_MODE_H264_I, "key");
+    const img_ref other = picture(PIC_MODE_H264_P, "other");
+    for (const tx_mode mode : {tx_mode::mime, tx_mode::binary})
+        EXPECT_EQ(sent({.format = picture_format::asf, .mode = mode}, {key, jpeg, other}),
+                  "keyother");
+}
+
 TEST(Formats, ChangesAreToldBeforeThePicture) {
     const img_ref first = picture(PIC_MODE_JPEG_411, "1");
     const img_ref second = picture(PIC_MODE_JPEG_411, "2");

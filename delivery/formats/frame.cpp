@@ -6,6 +6,7 @@
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 
+#include <algorithm>
 #include <array>
 
 using namespace std::string_view_literals;
@@ -165,9 +166,10 @@ std::string make_shared(const img_struct *img, const void *context) {
         front.size() + (is_enciphered ? 0 : img->data.size() + back_of(img, what.wrapped).size());
     std::string header;
     if (what.wrapped != wrapping::raw)
-        header = is_block_mode(how.mode) ? stream_block_header(block_type(picture, what.wrapped),
-                                                               picture.camera - 1, length)
-                                         : http_part_header(content_type(picture, how), length);
+        header = is_block_mode(how.mode)
+                     ? stream_block_header(block_type(picture, what.wrapped),
+                                           std::max(picture.camera - 1, 0), length)
+                     : http_part_header(content_type(picture, how), length);
     std::string all(4, '\0');
     bytes::store_le32(all.data(), static_cast<std::uint32_t>(header.size()));
     return all.append(header).append(front);

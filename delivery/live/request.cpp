@@ -2,6 +2,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/encodings/encodings.h"
+#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>
@@ -96,9 +97,10 @@ const char *format_word(picture_format format) {
 const char *mode_word(tx_mode mode) {
     switch (mode) {
     case tx_mode::mime: return "&txmode=mime";
-    case tx_mode::mimenv: return "&format=mimenv"; // as clients know it
-    case tx_mode::binary: return "&txmode=binary";
-    case tx_mode::minimal: return "&txmode=minimal";
+    // As clients know them.
+    case tx_mode::mimenv: return "&format=mimenv";
+    case tx_mode::binary: return "&format=binary";
+    case tx_mode::minimal: return "&format=minimal";
     }
     return "";
 }
@@ -124,6 +126,11 @@ live_request live_parse(const http_request &request) {
     wanted.pps = choose_pps(request, wanted.format);
     wanted.repeat_failure = std::max(request.number("repcamfail"), 0);
     wanted.key_pictures_only = strnicmp(request.value("pframes"), "off", 3) == 0;
+    if (wanted.key_pictures_only && wanted.format == picture_format::mp4)
+        log_printf(LOG_DEBUG, "DISP_PIC: selecting I-frame only MP4 stream\n");
+    if (!is_word(request.value("mp4mode"), "default"))
+        log_printf(LOG_DEBUG, "DISP_PIC: mp4mode no longer supported, mode chosen via transmission "
+                              "profile config\n");
     wanted.with_masks = is_word(request.value("overlay"), "pbm");
     wanted.with_xml = request.number("xml") != 0;
     choose_audio(wanted, request);
