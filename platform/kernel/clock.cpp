@@ -93,7 +93,7 @@ bool settle() {
     const int own = thread_caller().counted ? 1 : 0;
     const std::int64_t limit = linux_ns() + settle_limit_ms * ns_per_ms;
     for (int calm = 0, looks = 0; calm < 2; ++looks) {
-        calm = busy_threads <= own ? calm + 1 : 0;
+        calm = busy_threads.load(std::memory_order_acquire) <= own ? calm + 1 : 0;
         if (calm > 0) continue;
         if (linux_ns() > limit) return false;
         looks < looks_before_napping ? sched_yield() : nap();
@@ -113,11 +113,11 @@ void advance(std::int64_t ms) {
 
 outside_kernel::outside_kernel() : scheduler_depth_(scheduler_release()) {
     thread_caller().outside = true;
-    if (thread_caller().counted) --busy_threads;
+    if (thread_caller().counted) count_resting();
 }
 
 outside_kernel::~outside_kernel() {
-    if (thread_caller().counted) ++busy_threads;
+    if (thread_caller().counted) count_busy();
     thread_caller().outside = false;
     scheduler_regain(scheduler_depth_);
 }

@@ -82,7 +82,7 @@ struct guest_block {
         if (block == nullptr) return;
         if (block->counted) {
             block->counted = false;
-            --busy_threads;
+            count_resting();
         }
         block->detached = true;
         retire(block);
@@ -113,7 +113,7 @@ void *thread_main(void *argument) {
     own_is_kernel_thread = false;
     self->counted = false;
     retire(self);
-    --busy_threads;
+    count_resting();
     return nullptr;
 }
 
@@ -148,7 +148,7 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, block->stack_size);
     pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
-    ++busy_threads;
+    count_busy();
     int status = 0;
     {
         // The new thread's first act may be to list all threads: its handle must stand by then.
@@ -163,7 +163,7 @@ thread *thread_create(const char *name, thread_entry entry, void *argument, std:
     }
     pthread_attr_destroy(&attributes);
     if (status == 0) return block;
-    --busy_threads;
+    count_resting();
     thread_is_missing(name);
     return nullptr;
 }
@@ -180,7 +180,7 @@ thread *thread_adopt(const char *name, int priority) {
     }
     self.priority = priority;
     self.counted = true;
-    ++busy_threads;
+    count_busy();
     own_is_kernel_thread = true;
     enlist(&self);
     return &self;

@@ -63,12 +63,12 @@ void park(thread &self, std::int64_t deadline) {
     self.deadline = deadline;
     std::uint32_t expected = thread::running;
     if (self.state.compare_exchange_strong(expected, thread::parked)) {
-        if (self.counted) --busy_threads;
+        if (self.counted) count_resting();
         while (self.state == thread::parked) {
             if (sleep_on(self.state, thread::parked, deadline)) continue;
             expected = thread::parked;
             if (self.state.compare_exchange_strong(expected, thread::running)) {
-                if (self.counted) ++busy_threads;
+                if (self.counted) count_busy();
                 break;
             }
         }
@@ -81,7 +81,7 @@ void park(thread &self, std::int64_t deadline) {
 void unpark(thread &target) {
     if (target.state.exchange(thread::notified) != thread::parked) return;
     // Counted by the waker: `settle` must not find everybody asleep in between.
-    if (target.counted) ++busy_threads;
+    if (target.counted) count_busy();
     syscall(SYS_futex, &target.state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
 
