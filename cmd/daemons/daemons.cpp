@@ -39,8 +39,8 @@ constexpr int least_backlog = 128;
 
 constexpr std::uint32_t usual_connections = 256;
 
-std::uint32_t most_connections = usual_connections;
-std::uint32_t secondary_web_port = 0;
+sv_word most_connections{usual_connections};
+sv_word secondary_web_port{0};
 char blocked_services[128];
 
 std::atomic<std::uint32_t> connections{0};
@@ -104,7 +104,8 @@ void connection_task(std::intptr_t, void *argument) {
 
 // 0 would leave nobody a way in to set another number.
 std::uint32_t connection_limit() {
-    return most_connections != 0 ? most_connections : usual_connections;
+    const std::uint32_t set = most_connections;
+    return set != 0 ? set : usual_connections;
 }
 
 // Clients that connect in a loop end tasks faster than their threads go; without a pause the
@@ -251,7 +252,8 @@ void load_settings() {
     };
     sv_register(SV_NETWORK, table);
     for (const sv_definition &each : table) sv_load_specific(0, each.name);
-    log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %u\n", secondary_web_port);
+    log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %u\n",
+               secondary_web_port.load());
 }
 
 std::vector<int> blocked_ports() {

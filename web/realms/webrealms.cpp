@@ -32,9 +32,9 @@ std::vector<web_realm> realms;
 // There were some, and their file can't be read. The built-in login stands for all of them.
 bool realms_are_lost = false;
 
-std::uint32_t local_live_cameras[2];
-std::uint32_t local_replay_cameras[2];
-std::uint32_t debug_matches;
+sv_word local_live_cameras[2];
+sv_word local_replay_cameras[2];
+sv_word debug_matches;
 
 constexpr std::size_t longest_pattern = 4095;
 constexpr std::size_t longest_range = 255;
@@ -125,11 +125,12 @@ std::string value_behind_equals(const std::string &line, std::size_t from) {
     return end == std::string::npos || end < begin ? "" : line.substr(begin, end - begin + 1);
 }
 
-void store_mask(std::uint32_t (&words)[2], const char *name, const std::string &cameras) {
+void store_mask(sv_word (&words)[2], const char *name, const std::string &cameras) {
     const std::uint64_t set = list_string_to_mask64(cameras.c_str());
     words[0] = static_cast<std::uint32_t>(set);
     words[1] = static_cast<std::uint32_t>(set >> 32);
-    log_printf(LOG_DEBUG, "REALM: set %s cam sysvars: %X %X\n", name, words[1], words[0]);
+    log_printf(LOG_DEBUG, "REALM: set %s cam sysvars: %X %X\n", name,
+               words[1].load(), words[0].load());
 }
 
 } // namespace
