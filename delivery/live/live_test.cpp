@@ -3,6 +3,7 @@
 #include "board/systemstate/systemstate.h"
 #include "capture/camfail/camfail.h"
 #include "runtime/bytes/bytes.h"
+#include "runtime/timers/timers.h"
 #include "store/profiles/profiles.h"
 #include "tests/support/cameras.h"
 #include "tests/support/home.h"
@@ -146,6 +147,14 @@ TEST_F(Live, AFailedCameraIsShownAsSuchUntilItComesBack) {
     const auto back = cameras_in("\r\n\r\n" + watching.hear(1000));
     EXPECT_GE(std::ranges::count(back, 2), 5);
     EXPECT_EQ(std::ranges::count(back, -2), 0);
+
+    // Of cameras that come one after the other, each is shown failed in its turn.
+    camfail_set_state(1, true, "TEST");
+    viewer turns("txmode=binary&seq=3&dwell=1&repcamfail=60");
+    EXPECT_EQ(std::ranges::count(cameras_in(turns.hear(900)), -2), 0);
+    EXPECT_EQ(std::ranges::count(cameras_in("\r\n\r\n" + turns.hear(900)), -2), 1);
+    timer_set_wall_seconds(timer_wall_seconds() + 3);
+    camfail_set_state(1, false, "TEST");
 
     viewer none("cam=0&fields=1");
     EXPECT_THAT(none.hear(100), HasSubstr("image/jpeg"));

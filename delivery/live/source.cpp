@@ -55,12 +55,13 @@ img_ref live_source::read(int ticks) {
     return take_next();
 }
 
-void live_source::step(mask64 shown) {
-    if (session_ == nullptr) return;
-    for (int tried = 0; tried < profile_cameras; ++tried) {
-        const int camera = profile_live_step_dwell_cam(session_);
-        if (camera < 1 || mask64_test_bit(shown, static_cast<unsigned>(camera - 1))) return;
+int live_source::step(mask64 shown) {
+    int camera = 0;
+    for (int tried = 0; session_ != nullptr && tried < profile_cameras; ++tried) {
+        camera = profile_live_step_dwell_cam(session_);
+        if (camera < 1 || mask64_test_bit(shown, static_cast<unsigned>(camera - 1))) break;
     }
+    return camera;
 }
 
 mask64 live_source::resume() {

@@ -18,8 +18,8 @@ class live_source {
     // The next picture; empty when none comes within `ticks`. Of a camera's JPEG pictures only the
     // latest is read, so that viewers see what happens now.
     img_ref read(int ticks);
-    // On to the next camera of those that are `shown`.
-    void step(mask64 shown);
+    // On to the next camera of those that are `shown`, which is returned.
+    int step(mask64 shown);
     // Cameras whose pictures the viewer didn't take go on with a key picture: which ones.
     mask64 resume();
 

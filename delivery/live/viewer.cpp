@@ -119,6 +119,7 @@ class viewer {
     picture_stream_owner stream_;
 
     std::array<camera_state, most_cameras + 1> cameras_{};
+    int turn_ = wanted_.camera;      // whose it is, of cameras that come one after the other
     mask64 shown_ = wanted_.cameras; // those that are switched on and that he may see
     const std::int64_t begin_ = kernel::now_ms();
     std::int64_t next_camera_ = begin_ + std::int64_t{wanted_.dwell} * 1000;
@@ -287,6 +288,7 @@ void log_error(const pic_struct &picture) {
 
 void viewer::serve_failure(const pic_struct &picture) {
     if (picture.size != IMG_CAMERA_FAIL) return log_error(picture);
+    if (wanted_.dwell > 0 && picture.camera != turn_) return;
     // One that fails for a moment only isn't worth a word.
     const auto bit = static_cast<unsigned>(picture.camera - 1);
     if (picture.camera > 0 && !mask64_test_bit(camfail_get_mask(), bit)) return;
@@ -328,7 +330,10 @@ void viewer::go_on_to_next_camera() {
     const std::int64_t now = kernel::now_ms();
     if (wanted_.dwell == 0 || now < next_camera_) return;
     next_camera_ = now + std::int64_t{wanted_.dwell} * 1000;
-    source_.step(shown_);
+    turn_ = source_.step(shown_);
+    // Its picture takes the place of the last camera's also when it has failed.
+    cameras_.at(static_cast<std::size_t>(std::clamp(turn_, 0, most_cameras))).next_report = 0;
+    failures_.remind();
 }
 
 void viewer::report_rate() {
