@@ -220,12 +220,13 @@ void viewer::send(const img_struct *img) {
 // Of video every picture is needed; others are left out to keep the pace that was asked for.
 bool viewer::comes_too_early(const pic_struct &picture) {
     if (wanted_.pps == 0 || vid_format_to_codec_class(picture.vid_format) != 0) return false;
-    const auto interval = static_cast<std::uint32_t>(1000 / wanted_.pps);
+    const int interval = 1000 / wanted_.pps;
     std::uint32_t &due = state_of(picture).due;
     const auto late = static_cast<std::int32_t>(picture.milliseconds - due);
-    if (due != 0 && late < 0) return true;
-    const bool is_in_step = due != 0 && late < static_cast<std::int32_t>(interval);
-    due = (is_in_step ? due : picture.milliseconds) + interval;
+    // After a pause it begins anew: the milliseconds start over after some weeks.
+    const bool is_in_step = due != 0 && late >= -interval && late < interval;
+    if (is_in_step && late < 0) return true;
+    due = (is_in_step ? due : picture.milliseconds) + static_cast<std::uint32_t>(interval);
     return false;
 }
 
@@ -376,7 +377,8 @@ void viewer::run() {
                "ms_end=%d, diff=%d\n",
                has_failed_, wanted_.pictures == 0, wanted_.pictures,
                OS_SOCK_IS_CONNECTED(request_.socket) != 0 ? "TRUE" : "FALSE",
-               wanted_.duration * 1000, static_cast<int>(kernel::now_ms() - begin_));
+               static_cast<int>(std::int64_t{wanted_.duration} * 1000),
+               static_cast<int>(kernel::now_ms() - begin_));
 }
 
 } // namespace
