@@ -52,7 +52,7 @@ bool seclog_ring::create(const std::string &path) {
         const auto piece = std::min(left, static_cast<std::int64_t>(zeros.size()));
         if (posix::write(file_.fd(), zeros.data(), static_cast<std::size_t>(piece)) != piece) break;
         left -= piece;
-        if (left == 0) return put_header(0);
+        if (left == 0) return put_header();
     }
     log_printf(LOG_DEBUG, "SECLOG: Failed to create %s\n", path.c_str());
     file_.close();
@@ -60,13 +60,14 @@ bool seclog_ring::create(const std::string &path) {
     return false;
 }
 
-bool seclog_ring::put_header(std::uint32_t time) {
+bool seclog_ring::put_header() {
     std::array<char, 40> text{};
     std::snprintf(text.data(), text.size(), "%d:%d:%d", next_, records_, record_length);
-    return put(0, time, text.data());
+    return put(0, last_time_, text.data());
 }
 
-// Records are written before the header that counts them: after a power cut one may lie behind it.
+// Records are on the medium before the header that counts them: after a power cut some may lie
+// behind it.
 bool seclog_ring::take_up() {
     record data{};
     if (!get(0, data)) return false;
@@ -84,8 +85,13 @@ bool seclog_ring::take_up() {
         log_printf(LOG_DEBUG,
                    "SECLOG: # records (%d<->%d) or record length (%d<->%d) discrepency\n", count,
                    records_, length, record_length);
-    const auto following = read(0);
-    if (following && following->time >= header->time) next_ = behind(next_);
+    last_time_ = header->time;
+    for (int n = 1; n < records_; ++n) {
+        const auto following = read(0);
+        if (!following || following->time < last_time_) break;
+        last_time_ = following->time;
+        next_ = behind(next_);
+    }
     return true;
 }
 
@@ -106,6 +112,8 @@ int seclog_ring::behind_newest() {
 bool seclog_ring::open(const std::string &path, std::uint32_t bytes) {
     records_ = static_cast<int>(bytes / record_length);
     next_ = 1;
+    last_time_ = 0;
+    is_flushed_ = true;
     posix::stat_record status;
     if (posix::stat(path.c_str(), &status) != 0) {
         // A drive that can't tell for a moment may hold the log of years.
@@ -121,12 +129,26 @@ bool seclog_ring::open(const std::string &path, std::uint32_t bytes) {
     return false;
 }
 
+bool seclog_ring::close_unless(bool is_done) {
+    if (!is_done) file_.close();
+    return is_done;
+}
+
 bool seclog_ring::append(std::uint32_t time, std::string_view text) {
-    const int place = next_;
-    next_ = behind(place);
-    if (put(place, time, text) && put_header(time) && posix::fsync(file_.fd()) == 0) return true;
-    file_.close();
-    return false;
+    last_time_ = time;
+    next_ = behind(next_);
+    return replace(newest(), time, text);
+}
+
+bool seclog_ring::replace(int place, std::uint32_t time, std::string_view text) {
+    is_flushed_ = false;
+    return close_unless(put(place, time, text));
+}
+
+bool seclog_ring::flush() {
+    if (!is_open() || is_flushed_) return true;
+    is_flushed_ = true;
+    return close_unless(posix::fsync(file_.fd()) == 0 && put_header());
 }
 
 std::optional<sec_log_record> seclog_ring::read(int back) {

@@ -2,6 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
@@ -13,6 +14,8 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
+#include <deque>
+#include <string>
 
 namespace {
 
@@ -20,10 +23,22 @@ constexpr std::uint32_t file_size = 2 * 1024 * 1024;
 constexpr std::uint32_t seconds_between_tries = 30;
 constexpr int zone_event_seconds = 5;
 
+// Whoever tries the same again and again fills one record an hour, which counts, and not the log.
+struct counted_attempt {
+    std::string text;
+    std::uint32_t since = 0;
+    int place = 0; // of the record
+    int times = 1;
+};
+constexpr std::uint32_t counted_seconds = 3600;
+constexpr std::size_t most_counted = 64;
+
 struct log_state {
     seclog_ring ring;
     std::uint32_t last_try = 0;
+    std::deque<counted_attempt> attempts; // the oldest first
 };
+std::atomic<bool> has_news{false}; // that isn't on the medium yet
 
 os_guarded<log_state> &state() {
     static os_guarded<log_state> the_log("SECLOG");
@@ -46,18 +61,59 @@ bool make_sure_it_is_open(log_state &log) {
     log.last_try = now;
     const std::string folder = "/" + std::string(eeprom_boot.datadrive) + "/logs";
     posix::mkdir(folder.c_str());
+    log.attempts.clear();
     return log.ring.open(folder + "/seclog.log", file_size);
 }
 
-void append(std::string_view text) {
+void echo(std::string_view text) {
     log_printf(LOG_DEBUG, "SECLOG: %.*s\r\n", static_cast<int>(text.size()), text.data());
-    const auto log = state().lock();
-    if (!make_sure_it_is_open(*log) || !log->ring.append(timer_wall_seconds(), text))
-        log_printf(LOG_DEBUG, "SECLOG: sec_log message received - seclog file not open\n");
 }
 
-void tick_zone_event(std::uint32_t, void *) {
+bool append(log_state &log, std::string_view text) {
+    has_news = true;
+    if (make_sure_it_is_open(log) && log.ring.append(timer_wall_seconds(), text)) {
+        std::erase_if(log.attempts, [place = log.ring.newest()](const counted_attempt &each) {
+            return each.place == place;
+        });
+        return true;
+    }
+    log_printf(LOG_DEBUG, "SECLOG: sec_log message received - seclog file not open\n");
+    return false;
+}
+
+void append(std::string_view text) {
+    echo(text);
+    const auto log = state().lock();
+    append(*log, text);
+}
+
+// False for an attempt that needs a record of its own.
+bool count_again(log_state &log, std::string_view text) {
+    const std::uint32_t now = timer_wall_seconds();
+    std::erase_if(log.attempts, [now](const counted_attempt &each) {
+        return now - each.since >= counted_seconds;
+    });
+    const auto found = std::ranges::find(log.attempts, text, &counted_attempt::text);
+    if (found == log.attempts.end() || !log.ring.is_open()) return false;
+    has_news = true;
+    const std::string times = " (" + std::to_string(++found->times) + " times)";
+    return log.ring.replace(found->place, found->since, found->text + times);
+}
+
+// A flood of events costs the medium one write a second.
+void flush() {
+    const auto log = state().lock();
+    if (!log->ring.flush()) log_printf(LOG_DEBUG, "SECLOG: the security log can't be written\n");
+}
+
+void tick_zone_event() {
     if (zone_seconds_left > 0 && --zone_seconds_left == 0) calls.load()->zone_event(false);
+}
+
+void each_second(std::uint32_t, void *) {
+    tick_zone_event();
+    if (has_news.exchange(false))
+        servant_request({.kind = servant_kind::call, .function = flush}, false);
 }
 
 void add_database_entry(int camera, const char *entry) {
@@ -93,7 +149,7 @@ void sec_log_init() {
          "Milliseconds by which zones see a security event longer than 5 seconds"},
     };
     sv_register(SV_ALARMS, table);
-    timer_add_second_callback(tick_zone_event, nullptr, 0, "seclog");
+    timer_add_second_callback(each_second, nullptr, 0, "seclog");
     seclog_add_pages();
     const auto log = state().lock();
     make_sure_it_is_open(*log);
@@ -109,7 +165,14 @@ void sec_log_printf(const char *format, ...) {
 }
 
 void sec_log_access(const std::array<std::uint8_t, 4> &peer, const char *attempt) {
-    sec_log_printf("%s, Foreign IP %d.%d.%d.%d", attempt, peer[0], peer[1], peer[2], peer[3]);
+    std::array<char, 100> text{}; // leaves room for the count
+    std::snprintf(text.data(), text.size(), "%s, Foreign IP %d.%d.%d.%d", attempt, peer[0], peer[1],
+                  peer[2], peer[3]);
+    echo(text.data());
+    const auto log = state().lock();
+    if (count_again(*log, text.data()) || !append(*log, text.data())) return;
+    if (log->attempts.size() == most_counted) log->attempts.pop_front();
+    log->attempts.push_back({text.data(), timer_wall_seconds(), log->ring.newest()});
 }
 
 void eh_sec_log_event(int flags, int camera, const char *entry, const char *format, ...) {
