@@ -21,6 +21,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <mutex>
 
 #include <gtest/gtest.h>
 
@@ -94,12 +95,14 @@ class FrontEnd : public testing::TestWithParam<front_end> {
         ASSERT_EQ(dmsd_register(0, driver.board_type, driver.ops), 0);
         EXPECT_EQ(board_get_hw_type(), driver.board_type);
         run([] { EXPECT_NE(dmsd_probe(0, 0), 0); }); // nobody answers yet
+        static std::once_flag engine;
+        std::call_once(engine, [] { run([] { EXPECT_NE(img_grab_init(0), 0); }); });
         if (!GetParam().is_sensor()) {
             EXPECT_EQ(answers_to_selecting(0), 1);
         }
         GetParam().attach_chip();
-        run([this] { EXPECT_EQ(GetParam().is_sensor() ? sensor_reset() : dmsd_probe(0, 0), 0); });
-        run([] { EXPECT_EQ(img_grab_init(0), 0); });
+        kernel::advance(11'000); // it is tried again
+        run([] { EXPECT_EQ(dmsd_probe(0, 0), 0); });
     }
 };
 

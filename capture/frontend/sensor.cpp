@@ -140,12 +140,7 @@ bool sensor_is_in_model(std::string_view name) {
     return std::string_view(eeprom_boot.model).starts_with(name);
 }
 
-int sensor_init(const sensor_driver &driver, int decoder, int standard) {
-    if (decoder != 0) {
-        log_printf(LOG_DEBUG, "DMSD_DRV: dmsd_init() - invalid decoder number %d\r\n", decoder);
-        return 1;
-    }
-    if (the_driver == &driver) return 0;
+static void install(const sensor_driver &driver, int standard) {
     the_driver = &driver;
     sensor.standard = standard;
     OS_SEM_CREATE(&work_there, "DMSD updates", 0);
@@ -156,7 +151,21 @@ int sensor_init(const sensor_driver &driver, int decoder, int standard) {
     driver.add_commands();
     frame_sync_init();
     port_takes_all(driver.width, driver.height);
+}
+
+int sensor_init(const sensor_driver &driver, int decoder, int standard) {
+    if (decoder != 0) {
+        log_printf(LOG_DEBUG, "DMSD_DRV: dmsd_init() - invalid decoder number %d\r\n", decoder);
+        return 1;
+    }
+    static bool is_loaded = false;
+    if (the_driver != &driver) {
+        install(driver, standard);
+        is_loaded = false;
+    }
+    if (is_loaded) return 0;
     const int status = sensor_reset();
+    is_loaded = status == 0;
     if (status != 0)
         log_printf(LOG_DEBUG,
                    "DMSD_DRV: dmsd_init() - decoder number %d, initialisation error %d\r\n",

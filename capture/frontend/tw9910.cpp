@@ -155,7 +155,7 @@ void add_commands();
 int init(int decoder, int standard) {
     if (decoder != 0) return -1;
     if (is_initialised) return 0;
-    add_commands();
+    [[maybe_unused]] static const bool once = (add_commands(), true);
     gpio_write(chip::imager_power_down_pin, 0);
     gpio_set_output(chip::imager_power_down_pin, 1);
     gpio_write(chip::imager_reset_pin, 0);

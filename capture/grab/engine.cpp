@@ -155,10 +155,10 @@ bool engine::start(int standard) {
     }
     dmsd_decoder_output_enable(0, 1);
     dmsd_get_settling_details(&times_);
+    if (vi_setup_port(0) != 0) return false;
     OS_INTERRUPT_CREATE(
         &events, "GRAB_CALLBACKS", os_no_vector, 10, nullptr,
         [](os_interrupt *, std::uint32_t) { the_engine.attend(); }, nullptr);
-    if (vi_setup_port(0) != 0) return false;
     vi_set_callback(0, port_done);
     dmsd_int_attach(0, DMSD_FIELD, [](int) { ++fields_seen; });
     log_printf(LOG_DEBUG, "IMG_GRAB: Initialised %d grab engines. Accounted for %d decoders\n", 1,

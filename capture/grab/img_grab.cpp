@@ -3,7 +3,9 @@
 #include "board/hwconfig/hwconfig.h"
 #include "capture/iproc/iproc.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/threads/threads.h"
 
 #include <atomic>
 
@@ -91,11 +93,22 @@ template <void (*function)(img_grab *)> bool post(img_grab *request) {
 
 } // namespace
 
+// A front end that is silent at power-on may answer later.
+static void keep_trying(std::intptr_t standard, void *) {
+    constexpr int ticks_between = 1000;
+    do OS_SLEEP(ticks_between);
+    while (!grabbing::start_engine(static_cast<int>(standard)));
+    is_initialised = true;
+}
+
 int img_grab_init(int standard) {
     if (standard != 0 && standard != 1) return -1;
     if (is_initialised) return 0;
     iproc_init();
-    if (!grabbing::start_engine(standard)) return -1;
+    if (!grabbing::start_engine(standard)) {
+        create_task("GRAB_START", keep_trying, standard, nullptr, 8192, 6);
+        return -1;
+    }
     is_initialised = true;
     return 0;
 }

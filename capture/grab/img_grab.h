@@ -9,7 +9,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// Run once, with 0 for PAL and 1 for NTSC. 0 or -1.
+// Run once, with 0 for PAL and 1 for NTSC. 0, or -1 when the front end is silent: it is tried again
+// every 10 seconds, and requests are refused until then.
 int img_grab_init(int standard);
 
 enum img_grab_operation {
