@@ -71,6 +71,7 @@ expect("/maps/page.shtml", "200", "<b>1000</b>\nfirst floor\nend")
 expect("/maps/loop.shtml", "200", "(" * 9 + ")" * 9)
 
 expect("/x.frm", "200", "", "--data", "language=de%26&text=5")
+expect("/x.frm", "200", "refused: firewall_open_ip[0]", "--data", "firewall_open_ip[0]=10.1.2")
 expect("/x.var?language&password", "200", "language=de&\r\npassword=********")
 expect("/frm_data/x.frm", "200", "text=5")
 

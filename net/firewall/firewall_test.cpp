@@ -28,12 +28,12 @@ class Firewall : public testing::Test {
 
 TEST_F(Firewall, AMistypedAddressLetsNobodyElseIn) {
     EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), 0);
-    set_sysvar("firewall_open_ip[0]", "10.1.2.3/24");
+    EXPECT_EQ(set_sysvar("firewall_open_ip[0]", "10.1.2.3/24"), 0);
     char text[20];
     find_sysvar_value("firewall_subnet[0]", text, sizeof text, false);
     EXPECT_STREQ(text, "255.255.255.0");
     for (const char *wrong : {"10.1.2", "10.1.2.3/33", "10.1.2.3/", "x"}) {
-        set_sysvar("firewall_open_ip[0]", wrong);
+        EXPECT_EQ(set_sysvar("firewall_open_ip[0]", wrong), -1) << wrong;
         EXPECT_EQ(firewall_check_ip({10, 1, 2, 200}), 0) << wrong;
         EXPECT_EQ(firewall_check_ip({10, 1, 3, 1}), -1) << wrong;
         find_sysvar_value("firewall_open_ip[0]", text, sizeof text, false);

@@ -59,11 +59,13 @@ void on_permitted(const sv_change &change) {
     const auto place = static_cast<std::size_t>(change.index);
     if (place < most_entries) {
         const auto wanted = parse_subnet(address_texts[place], mask_texts[place]);
-        if (wanted)
+        if (wanted) {
             state().lock()->permitted[place] = *wanted;
-        else
+        } else {
             log_printf(LOG_ERROR, "FIREWALL: %s / %s is no address\n", address_texts[place],
                        mask_texts[place]);
+            sv_refuse();
+        }
     }
     show_rules();
 }

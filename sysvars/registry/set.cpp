@@ -9,6 +9,7 @@
 #include <cstring>
 #include <optional>
 #include <span>
+#include <utility>
 
 namespace sysvars {
 
@@ -107,19 +108,27 @@ bool can_be_empty(const sysvar_entry &variable) {
     return type == SV_CHAR || type == SV_UCHAR || type == SV_HEX_STRING;
 }
 
+bool owner_refuses = false; // in the set that is being made
+
 // One set of a variable from a text.
 class text_set {
   public:
     text_set(record &variable, set_mode mode) : variable_(variable), mode_(mode) {}
 
     int run(int first, const char *text) {
+        const bool of_outer_set = std::exchange(owner_refuses, false);
+        const int result = set(first, text);
+        return std::exchange(owner_refuses, of_outer_set) ? -1 : result;
+    }
+
+  private:
+    int set(int first, const char *text) {
         if (!dispatch(first, text) || elements_set_ == 0) return -1;
         if (mode_ != set_mode::quiet) mark_changed(variable_);
         if (mode_ == set_mode::change && differs_) want_save(variable_);
         return refused_ ? -1 : 0;
     }
 
-  private:
     bool dispatch(int first, const char *text) {
         switch (type_of(variable_)) {
         case SV_STRING:
@@ -244,3 +253,8 @@ int set_from_text(record &variable, int first, const char *text, set_mode mode) 
 }
 
 } // namespace sysvars
+
+void sv_refuse() {
+    const sv_guard guard;
+    sysvars::owner_refuses = true;
+}

@@ -98,6 +98,9 @@ struct sv_change {
 };
 // Runs on the setter's thread, with the variables locked: it must not wait for another thread.
 using sv_callback = void (*)(const sv_change &change);
+// For a callback that puts the former value back: whoever sets the variable learns that it was
+// refused.
+void sv_refuse();
 
 // A registered variable. It stays as it is until the unit restarts.
 struct sysvar_entry {
