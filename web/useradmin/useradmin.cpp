@@ -55,8 +55,17 @@ int send_message_page(int socket, const char *title, bool changed, const char *m
     return http_respond(socket, answer_type("html"), page);
 }
 
+// Realm files are read at every start, and nobody comes back through them.
+static void remember_deleted(user_realm &realm, const user_realm &before) {
+    for (const user_record &each : before.users)
+        if (each.in_file && user_find(realm, each.name) == nullptr)
+            realm.deleted.push_back(each.name);
+    std::erase_if(realm.deleted,
+                  [&](const std::string &name) { return user_find(realm, name) != nullptr; });
+}
+
 admin_error change_users(const std::string &realm_name, const user_change &change) {
-    std::vector<user_record> before;
+    user_realm before;
     {
         const accounts held;
         if (!held.loaded()) return admin_error::not_stored;
@@ -65,16 +74,17 @@ admin_error change_users(const std::string &realm_name, const user_change &chang
             log_printf(LOG_DEBUG, "USERACC: Realm unknown - >%s<\n", loggable(realm_name).c_str());
             return admin_error::unknown_realm;
         }
-        before = realm->users;
+        before = *realm;
         if (const admin_error error = change(*realm); error != admin_error::none) {
-            realm->users = std::move(before);
+            *realm = std::move(before);
             return error;
         }
+        remember_deleted(*realm, before);
     }
     write_users();
     if (users_are_stored()) return admin_error::none;
     const accounts held;
-    user_realm_find(held, realm_name, true)->users = std::move(before);
+    *user_realm_find(held, realm_name, true) = std::move(before);
     return admin_error::not_stored;
 }
 

@@ -1,5 +1,6 @@
 #include "web/useradmin/useradmin.h"
 
+#include "fs/posix/descriptor.h"
 #include "fs/testing/memfs.h"
 #include "tests/support/tcp_pair.h"
 #include "web/http/internal.h"
@@ -82,6 +83,29 @@ TEST_F(UserAdmin, WhoeverHadALoginKeepsIt) {
     const std::string password(40, 'x');
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=ann&format=csv&password=" + password), "OK");
     EXPECT_TRUE(logs_in("ann:" + password));
+}
+
+TEST_F(UserAdmin, WhoWasDeletedStaysAwayThoughAFileNamesHim) {
+    const std::string text = "[Web]\nauth_type = 1\nann = x\nbob = x\neve = x\n";
+    const posix::descriptor file("/appdrive/web.ini", posix::WRONLY | posix::CREAT | posix::TRUNC);
+    posix::write(file.fd(), text.data(), text.size());
+    const auto start = [](bool is_first) {
+        {
+            const accounts held;
+            account_data(held) = {};
+            account_data(held).loaded = true;
+            account_data(held).store_read = is_first;
+        }
+        write_users(); // which reads what is stored
+        parse_realm_ini_file("/appdrive/web.ini", nullptr);
+        return ask("userdetails.cgi", "realm=Web&rangeformat=range");
+    };
+    EXPECT_EQ(start(true), "1,ann,\"\",\"\"\n2,bob,\"\",\"\"\n3,eve,\"\",\"\"\n");
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=bob&delete=1&format=csv"), "OK");
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=eve&username=eva&password=y&format=csv"), "OK");
+    for (int n = 0; n < 2; ++n) EXPECT_EQ(start(false), "1,ann,\"\",\"\"\n2,eva,\"\",\"\"\n");
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=bob&password=y&format=csv"), "OK");
+    EXPECT_EQ(start(false), "1,ann,\"\",\"\"\n2,eva,\"\",\"\"\n3,bob,\"\",\"\"\n");
 }
 
 TEST_F(UserAdmin, WhatCannotBeStoredChangesNothing) {

@@ -86,6 +86,13 @@ void load_store(const accounts &held) {
             continue;
         }
         user_realm &realm = *user_realm_find(held, found->realm, true);
+        if (found->is_deleted) {
+            std::erase_if(realm.users, [&](const user_record &each) {
+                return each.in_file && each.name == found->user.name;
+            });
+            realm.deleted.push_back(found->user.name);
+            continue;
+        }
         if (user_find(realm, found->user.name) != nullptr) continue; // changed since the start
         realm.users.push_back(std::move(found->user));
         ++users;

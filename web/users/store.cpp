@@ -60,15 +60,22 @@ std::string build(const std::vector<std::unique_ptr<user_realm>> &realms) {
                     (salted ? user.salt : "none") + '\t' + cameras_to_field(user.live_cameras) +
                     '\t' + cameras_to_field(user.replay_cameras) + "\r\n";
         }
+        // Older firmware skips such lines.
+        for (const std::string &name : realm->deleted)
+            text += one_field(realm->name) + '\t' + one_field(name) + "\r\n";
     }
     return text;
 }
 
 std::optional<line> parse(std::string_view text) {
     const std::vector<std::string_view> fields = split_tabs(text);
-    if (fields.size() < 3 || fields[0].empty() || fields[1].empty()) return std::nullopt;
-    line found{std::string(fields[0]),
-               {std::string(fields[1]), std::string(fields[2]), {}, {}, {}}};
+    if (fields.size() < 2 || fields[0].empty() || fields[1].empty()) return std::nullopt;
+    line found;
+    found.realm = fields[0];
+    found.user.name = fields[1];
+    found.is_deleted = fields.size() == 2;
+    if (found.is_deleted) return found;
+    found.user.hash = fields[2];
     if (fields.size() > 3 && fields[3].size() == salt_length) found.user.salt = fields[3];
     if (fields.size() < 6) return found;
     const auto live = field_to_cameras(fields[4]);

@@ -9,12 +9,13 @@
 
 namespace user_store {
 
-// One line a user, "\r\n"-terminated.
+// One line a user, "\r\n"-terminated, and one for each who was deleted.
 std::string build(const std::vector<std::unique_ptr<user_realm>> &realms);
 
 struct line {
     std::string realm;
     user_record user;
+    bool is_deleted = false; // then only his name is there
 };
 // Nothing for a line that holds no user.
 std::optional<line> parse(std::string_view text);

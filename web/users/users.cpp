@@ -125,9 +125,18 @@ bool add_user(const accounts &held, const std::string &realm_name, std::string_v
         return false;
     }
     user_realm &realm = *user_realm_find(held, realm_name, true);
-    if (user_find(realm, name) != nullptr) return true;
+    if (user_record *const present = user_find(realm, name)) {
+        present->in_file = true;
+        return true;
+    }
+    if (std::ranges::find(realm.deleted, name) != realm.deleted.end()) {
+        log_printf(LOG_DEBUG, "USERACC: a user of realm %s was deleted, and stays so\n",
+                   realm_name.c_str());
+        return true;
+    }
     user_record user;
     user.name = name;
+    user.in_file = true;
     set_password(realm, user, password.substr(0, longest_password));
     realm.users.push_back(std::move(user));
     return true;

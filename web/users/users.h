@@ -27,6 +27,7 @@ struct user_record {
     std::string salt; // 32 characters, or empty in a Digest realm
     std::string live_cameras;
     std::string replay_cameras;
+    bool in_file = false; // a realm file names him, and would add him at every start
 };
 
 struct user_realm {
@@ -35,6 +36,7 @@ struct user_realm {
     int connection_type = 0; // 0 remote clients only, 1 local ones only, else both
     int camera_protection = 0;
     std::vector<user_record> users;
+    std::vector<std::string> deleted; // whom realm files don't bring back
 };
 
 struct ftp_path_entry {
@@ -90,8 +92,8 @@ bool parse_ftp_realm_access(const std::string &realm, const std::string &line);
 // ---------------------------------------------------------------- users
 
 // A line "name = password" of a realm's section; a password of 32 hex digits is a stored digest.
-// A user who is there already keeps the present one. False when the line holds no user, or one
-// whose name the store couldn't hold.
+// A user who is there already keeps the present one, and one who was deleted stays away. False when
+// the line holds no user, or one whose name the store couldn't hold.
 bool add_upw(const std::string &realm, const std::string &line);
 bool realm_has_users(std::string_view realm);
 
