@@ -185,6 +185,7 @@ TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
         {"/welcome/pages/a.var?a=1", nullptr, "Cameras", access_result::credentials_needed},
         {"/public_pictures.cgi.frm?a=1", nullptr, "Cameras", access_result::credentials_needed},
         {"/video/VID1.PAR", nullptr, "Cameras", access_result::credentials_needed},
+        {"/logs/seclog.log", nullptr, "Cameras", access_result::credentials_needed},
         {"/config.txt", nullptr, "", access_result::allowed},
     };
     for (const auto &each : cases) {
@@ -200,7 +201,8 @@ TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
     set_auth("Functions", auth_type::basic);
     set_auth("Pages", auth_type::none);
     EXPECT_EQ(realm_find(somebody, "/a/b.htm", nullptr).realm, "Pages");
-    for (const char *path : {"/mci.cgi", "/a/b/mci.cgi", "/x.frm?a=1", "/a/x.var?a=1"})
+    for (const char *path : {"/mci.cgi", "/a/b/mci.cgi", "/x.frm?a=1", "/a/x.var?a=1",
+                             "/logs/seclog.log", "/mdd0/video/DIR00000/VID00000.PAR"})
         EXPECT_EQ(realm_find(somebody, path, nullptr).result, access_result::credentials_needed)
             << path;
 

@@ -13,7 +13,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -70,9 +72,12 @@ bool is_form(const std::string &name) {
     return name.ends_with(".frm") || name.ends_with(".var");
 }
 
-// Whoever may not replay them may not fetch their files either.
-bool is_recording(const std::string &name) {
-    return name.ends_with(".par");
+// Whoever may not use the function that shows a file's contents may not fetch the file either.
+std::optional<request_text> function_showing(const std::string &name) {
+    for (const auto &[ending, function] :
+         {std::pair{".par", "replay_pic.cgi"}, std::pair{"seclog.log", "seclog.cgi"}})
+        if (name.ends_with(ending)) return request_text{function, std::strlen(function)};
+    return std::nullopt;
 }
 
 // What a function or a form does depends on its name alone, and whoever asks chooses the folders in
@@ -213,19 +218,25 @@ class contest {
     struct best_match {
         int count = 0;
         realm_match match;
-        bool opens_all_pages = false;
+        bool covers_everything = false;
+        bool needs_login() const {
+            return count > 0 && match.auth != static_cast<int>(auth_type::none);
+        }
     };
 
     realm_match decide(const request_text &request) const {
         best_match best;
         for (const web_realm &realm : realms)
             take(best, realm, coverage(realm, request, match_in::path));
-        // Forms and recordings are as good as a CGI, also where all pages are open.
-        if ((is_form(request.name()) || is_recording(request.name())) &&
-            (best.count == 0 || best.opens_all_pages)) {
-            best_match as_cgi;
-            for (const web_realm &realm : realms) take(as_cgi, realm, realm.covers_cgi ? 1 : 0);
-            if (as_cgi.count > 0) best = as_cgi;
+        if (best.count == 0 || best.covers_everything) {
+            best_match closer;
+            if (const auto function = function_showing(request.name()))
+                for (const web_realm &realm : realms)
+                    take(closer, realm, coverage(realm, *function, match_in::path));
+            // Forms are as good as a CGI, also where all pages are open.
+            else if (is_form(request.name()) && !best.needs_login())
+                for (const web_realm &realm : realms) take(closer, realm, realm.covers_cgi ? 1 : 0);
+            if (closer.count > 0) best = closer;
         }
         if (best.match.result != access_result::allowed) return best.match;
         // A realm for certain parameters may ask for its own login, but opens nothing.
@@ -240,9 +251,7 @@ class contest {
     // The first of the realms with the highest count wins.
     void take(best_match &best, const web_realm &realm, int count) const {
         if (count <= best.count) return;
-        if (const auto checked = check(realm))
-            best = {count, *checked,
-                    realm.covers_everything && checked->auth == static_cast<int>(auth_type::none)};
+        if (const auto checked = check(realm)) best = {count, *checked, realm.covers_everything};
     }
 
     // Nothing when the realm doesn't concern this client: one for local clients isn't there for
