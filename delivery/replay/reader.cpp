@@ -123,20 +123,26 @@ bool replay_reader::find_text() {
 // A viewer's decoder begins with a key picture of each camera. The handle goes back to the first of
 // the last ones before the target.
 void replay_reader::find_lead() {
-    constexpr std::uint32_t longest_group = 60;
+    constexpr std::uint32_t longest_group = 600; // of cameras that are recorded slowly
+    constexpr std::uint32_t longest_pause = 60;  // then the camera's recording had ended before
     const fs_read_limits limits{.end_time =
                                     target_.seconds - std::min(target_.seconds, longest_group),
-                                .stream_mask = wanted_.streams};
+                                .stream_mask = wanted_.streams,
+                                .every_frame = true};
     const handle finder(fs_open_read()); // what a handle has passed counts for what it reads next
     fs_set_read_pos(finder.get(), target_.realm, target_.file, target_.img);
     mask64 missing = wanted_.cameras;
+    mask64 goes_on = 0;
     for (int direction = 0; missing != 0; direction = -1) {
         const int status = fs_read_pic(finder.get(), std::span(buffer_).first(pic_header_size),
                                        missing, direction, limits);
         const bool is_found = status == FS_READ_OK || status == FS_READ_TRUNCATED;
         if (!is_found && direction != 0) return;
         const pic_struct picture = header_in(buffer_);
-        if (!is_found || (bit_of(picture) & missing) == 0 || !is_key_picture(picture)) continue;
+        if (!is_found || (bit_of(picture) & missing) == 0) continue;
+        if (target_.seconds > place_of(*finder).seconds + longest_pause) missing &= goes_on;
+        goes_on |= bit_of(picture);
+        if ((bit_of(picture) & missing) == 0 || !is_key_picture(picture)) continue;
         missing &= ~bit_of(picture);
         if (!is_video(picture)) continue;
         led_ |= bit_of(picture);

@@ -242,6 +242,13 @@ TEST_F(Replay, BeginsVideoWithAKeyPicture) {
     EXPECT_EQ(ask(all), numbers(5, 10));
     EXPECT_EQ(ask({{"seq", "1"}, {"control", "stop"}}), numbers(10, 10));
     EXPECT_EQ(ask({{"seq", "1"}, {"control", "rwnd"}}), (std::vector<int>{5, 0}));
+    for (int i = 0; i < 5; ++i) // slowly; and long after the last one of camera 1
+        write(20 + i, 300U + 30 * static_cast<unsigned>(i), 2,
+              i == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    from["seq"] = "3";
+    from["time"] = at(390);
+    EXPECT_EQ(ask(from), numbers(20, 24));
 }
 
 TEST_F(Replay, RefusesWhatItCannotGive) {
