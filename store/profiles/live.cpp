@@ -34,12 +34,14 @@ int requester_for(const profile_session &session, int camera) {
     const bool is_same = wanted.compression == recorded.compression &&
                          wanted.resolution == recorded.resolution && recorded.interval() > 0 &&
                          recorded.interval() <= wanted.interval();
-    log_printf(LOG_DEBUG,
-               "REC_PROF: profile_share_rec, sharing %d, match compression %d (%d), match "
-               "resolution %d (%s)\n",
-               is_same, wanted.compression, recorded.compression, wanted.resolution,
-               std::string(imgrequest_resolution_name(recorded.resolution)).c_str());
-    return is_same ? record_requester(camera) : live_requester(camera, level);
+    const int requester = is_same ? record_requester(camera) : live_requester(camera, level);
+    if (requester != session.cameras.at(static_cast<std::size_t>(camera)).requester)
+        log_printf(LOG_DEBUG,
+                   "REC_PROF: profile_share_rec, sharing %d, match compression %d (%d), match "
+                   "resolution %d (%s)\n",
+                   is_same, wanted.compression, recorded.compression, wanted.resolution,
+                   std::string(imgrequest_resolution_name(recorded.resolution)).c_str());
+    return requester;
 }
 
 bool attach(profile_session &session, int camera) {
@@ -60,6 +62,15 @@ void detach(profile_session &session, int camera) {
     profile_session::watched &own = session.cameras.at(static_cast<std::size_t>(camera));
     if (own.attachment != nullptr) imgrequest_detach_from_requester(own.requester, own.attachment);
     own = {};
+}
+
+// The recording may have ended, or have become another than the level wants.
+bool follow_recording(profile_session &session, int camera) {
+    if (!session.shares) return false;
+    const int present = session.cameras.at(static_cast<std::size_t>(camera)).requester;
+    if (requester_for(session, camera) == present) return false;
+    detach(session, camera);
+    return attach(session, camera);
 }
 
 // The next camera of the session behind `camera`; the same when there is no other, -1 without any.
@@ -130,6 +141,10 @@ mask64 profile_restart_live(profile_session *session, int camera) {
     for (int index = 0; index < profile_cameras; ++index) {
         const profile_session::watched &own = session->cameras.at(static_cast<std::size_t>(index));
         if (own.attachment == nullptr) continue;
+        if (camera == 0 && follow_recording(*session, index)) {
+            mask64_set_bit(restarted, static_cast<unsigned>(index));
+            continue;
+        }
         const bool is_meant =
             camera > 0 ? index == camera - 1
                        : imgrequest_attachment_flags_set(own.attachment, ATTACH_DISABLED) != 0;

@@ -83,7 +83,7 @@ int profile_detach_live(profile_session *session);
 // On to the session's next camera, which is returned.
 int profile_live_step_dwell_cam(profile_session *session);
 // Begins the camera's pictures anew, with a key picture; camera 0: of all that were cut off because
-// the queue was full. The cameras that it did.
+// the queue was full, or whose recording can't be shared any more. The cameras that it did.
 mask64 profile_restart_live(profile_session *session, int camera);
 
 // ---------------------------------------------------------------- recording

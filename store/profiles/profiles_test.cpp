@@ -60,6 +60,21 @@ TEST_F(Profiles, ViewersGetTheirLevel) {
     }
 }
 
+TEST_F(Profiles, ASharedRecordingIsLeftWhenItChanges) {
+    set_sysvar("share_rec_stream", "1");
+    set_sysvar("global_normal_unset_ms[0]", "40");
+    profile_session *const session =
+        profile_share_rec({.cameras = 1, .level = PROFILE_JPEG_HI, .queue = queue_});
+    EXPECT_EQ(profile_restart_live(session, 0), 0U);
+    EXPECT_GE(watch(1000).size(), 5U);
+    set_sysvar("global_normal_unset_ms[0]", "0");
+    EXPECT_EQ(profile_restart_live(session, 0), 1U);
+    EXPECT_GE(watch(1000).size(), 5U);
+    profile_detach_live(session);
+    set_sysvar("global_normal_unset_ms[0]", "450");
+    set_sysvar("share_rec_stream", "0");
+}
+
 // Who searches a recording can begin with any of them.
 TEST_F(Profiles, EveryKindOfVideoHasKeyPicturesAsOftenAsSet) {
     set_sysvar("tx_prof_gop_lo_ratio", "5");
