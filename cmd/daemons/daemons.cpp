@@ -21,7 +21,9 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <memory>
+#include <mutex>
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
@@ -47,6 +49,18 @@ std::atomic<std::uint32_t> connections{0};
 // Those of connections, and the ended ones whose threads the servant hasn't reclaimed yet.
 std::atomic<std::uint32_t> tasks{0};
 std::atomic<bool> refuses{false};
+
+// How many of the connections each client has, by address.
+struct {
+    std::mutex lock;
+    std::map<in_addr_t, std::uint32_t> count;
+} clients;
+
+std::uint32_t connections_of(in_addr_t client) {
+    const std::lock_guard hold(clients.lock);
+    const auto found = clients.count.find(client);
+    return found != clients.count.end() ? found->second : 0;
+}
 
 // A service without a handler isn't built into this unit.
 std::vector<daemon_entry> built_in_daemons() {
@@ -84,14 +98,19 @@ std::vector<daemon_entry> built_in_daemons() {
 struct connection {
     std::shared_ptr<const daemon_entry> entry;
     int socket;
+    in_addr_t client;
 
-    connection(std::shared_ptr<const daemon_entry> of, int accepted)
-        : entry(std::move(of)), socket(accepted) {
+    connection(std::shared_ptr<const daemon_entry> of, int accepted, in_addr_t peer)
+        : entry(std::move(of)), socket(accepted), client(peer) {
         ++connections;
+        const std::lock_guard hold(clients.lock);
+        ++clients.count[client];
     }
     ~connection() {
         close(socket);
         --connections;
+        const std::lock_guard hold(clients.lock);
+        if (--clients.count[client] == 0) clients.count.erase(client);
     }
     connection(const connection &) = delete;
     connection &operator=(const connection &) = delete;
@@ -114,9 +133,11 @@ void wait_for_reclaimed_tasks() {
     while (tasks >= connection_limit() && connections < connection_limit()) OS_SLEEP(1);
 }
 
-const char *reason_to_refuse() {
+// One client alone doesn't lock out all others, by idle consoles for example.
+const char *reason_to_refuse(in_addr_t client) {
     if (refuses) return "DAEMON: New connections temporarily disabled due to low resources\n";
-    if (connections >= connection_limit())
+    const std::uint32_t limit = connection_limit();
+    if (connections >= limit || connections_of(client) >= limit - limit / 8)
         return "DAEMON: Too many server threads in progress, reject cleanly\n";
     return nullptr;
 }
@@ -127,7 +148,7 @@ bool is_permitted(int socket, int port) {
 }
 
 void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const sockaddr_in &peer) {
-    if (const char *reason = reason_to_refuse()) {
+    if (const char *reason = reason_to_refuse(peer.sin_addr.s_addr)) {
         log_printf(LOG_DEBUG, "%s", reason);
         close(socket);
         return;
@@ -142,7 +163,7 @@ void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const s
     std::snprintf(name.data(), name.size(), "srv%d-%s/%d", entry->port, address.data(),
                   ntohs(peer.sin_port));
     name[os_name_size - 1] = '\0';
-    auto own = std::make_unique<connection>(entry, socket);
+    auto own = std::make_unique<connection>(entry, socket, peer.sin_addr.s_addr);
     ++tasks;
     if (create_task(name.data(), connection_task, 0, own.get(), entry->stack_size,
                     connection_priority, [] { --tasks; }) != nullptr) {

@@ -60,16 +60,28 @@ int free_port() {
     return ntohs(own.sin_port);
 }
 
-// Whether the unit served and closed a new connection, or left it waiting.
-bool is_served(int port) {
+sockaddr_in local_address(int port, in_addr_t host = INADDR_LOOPBACK) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<std::uint16_t>(port));
+    address.sin_addr.s_addr = htonl(host);
+    return address;
+}
+
+int connect_from(in_addr_t host, int port) {
     const int client = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in unit{};
-    unit.sin_family = AF_INET;
-    unit.sin_port = htons(static_cast<std::uint16_t>(port));
-    unit.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    EXPECT_EQ(connect(client, reinterpret_cast<sockaddr *>(&unit), sizeof unit), 0);
+    const sockaddr_in own = local_address(0, host);
+    const sockaddr_in unit = local_address(port);
+    EXPECT_EQ(bind(client, reinterpret_cast<const sockaddr *>(&own), sizeof own), 0);
+    EXPECT_EQ(connect(client, reinterpret_cast<const sockaddr *>(&unit), sizeof unit), 0);
     const timeval patience{0, 300'000};
     setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    return client;
+}
+
+// Whether the unit served and closed a new connection, or left it waiting.
+bool is_served(int port) {
+    const int client = connect_from(INADDR_LOOPBACK, port);
     char answer = 0;
     const bool served = recv(client, &answer, 1, 0) == 1 && recv(client, &answer, 1, 0) == 0;
     close(client);
@@ -91,6 +103,35 @@ TEST(Daemons, ListenersWaitForEndedTasksToBeReclaimed) {
     gate.post();
     kernel::advance(100);
     EXPECT_TRUE(is_served(port));
+}
+
+TEST(Daemons, OneClientDoesNotLockOutTheOthers) {
+    static kernel::semaphore gate{0};
+    daemon_entry idler;
+    idler.name = "idler";
+    const int port = free_port();
+    idler.port = port - machine::port_offset();
+    idler.handler = [](int peer, const daemon_entry &) {
+        send(peer, "!", 1, MSG_NOSIGNAL);
+        gate.wait();
+    };
+    ASSERT_EQ(daemon_start(idler), 0);
+    kernel::settle();
+    std::vector<int> open;
+    const auto enters = [&](in_addr_t host) {
+        open.push_back(connect_from(host, port));
+        char greeting = 0;
+        return recv(open.back(), &greeting, 1, 0) == 1;
+    };
+    int places = 0;
+    while (places < 256 && enters(INADDR_LOOPBACK)) ++places;
+    EXPECT_EQ(places, 224);
+    EXPECT_TRUE(enters(INADDR_LOOPBACK + 1));
+    for (int i = 0; i <= places; ++i) gate.post();
+    kernel::settle();
+    EXPECT_TRUE(enters(INADDR_LOOPBACK));
+    gate.post();
+    for (const int each : open) close(each);
 }
 
 } // namespace
