@@ -26,7 +26,7 @@ com2 = standard
 unit.start()
 unit.wait_for("system up")
 subprocess.run(["curl", "--silent",
-                f"http://127.0.0.1:{80 + unit.offset}/x.frm?daemon_max_server_threads=1100"])
+                f"http://127.0.0.1:{80 + unit.offset}/x.frm?daemon_max_server_threads=1200"])
 
 
 def report(name, value, reach):

@@ -112,46 +112,41 @@ bool digest_matches(const fields &given, const user_record &user) {
 // ---------------------------------------------------------------- nonces
 
 struct nonce_entry {
-    enum class use { free, issued, used };
-    std::uint32_t value = 0;
-    use state = use::free;
+    std::uint32_t value = 0; // 0: free
     std::uint32_t time = 0;
 };
 
+// Each has its place by its value. Anybody can ask for challenges in a loop, so there is room for as
+// many as come before an honest answer, and they don't displace those that users have answered.
+using nonce_table = std::array<nonce_entry, 4096>;
+
+nonce_entry &place_of(nonce_table &table, std::uint32_t value) {
+    return table[value % table.size()];
+}
+
 struct {
     std::mutex lock;
-    std::array<nonce_entry, 20> entries;
+    nonce_table issued;
+    nonce_table used;
     std::uint32_t counter = 0;
 } nonces;
 
 std::uint32_t issue_nonce(std::uint32_t now) {
     const std::lock_guard hold(nonces.lock);
     if (++nonces.counter == 0) nonces.counter = 1;
-    nonce_entry *entry = nonces.entries.data();
-    for (nonce_entry &each : nonces.entries) {
-        if (each.state == nonce_entry::use::free) {
-            entry = &each;
-            break;
-        }
-        // By age: after the clock was set back, those from the future go first.
-        if (now - each.time > now - entry->time) entry = &each;
-    }
-    *entry = {nonces.counter, nonce_entry::use::issued, now};
+    place_of(nonces.issued, nonces.counter) = {nonces.counter, now};
     return nonces.counter;
 }
 
 bool use_nonce(std::uint32_t value, std::uint32_t now) {
     const std::lock_guard hold(nonces.lock);
-    for (nonce_entry &each : nonces.entries) {
-        if (each.state == nonce_entry::use::free || each.value != value) continue;
-        const std::uint32_t life =
-            each.state == nonce_entry::use::issued ? unused_nonce_life : used_nonce_life;
-        if (now - each.time > life) return false;
-        each.state = nonce_entry::use::used;
-        each.time = now;
-        return true;
-    }
-    return false;
+    const nonce_entry &issued = place_of(nonces.issued, value);
+    nonce_entry &used = place_of(nonces.used, value);
+    const bool is_known = value != 0 && (used.value == value ? now - used.time <= used_nonce_life
+                                         : issued.value == value &&
+                                               now - issued.time <= unused_nonce_life);
+    if (is_known) used = {value, now};
+    return is_known;
 }
 
 bool nonce_is_good(const ip_address &peer, const std::string &encoded) {

@@ -100,11 +100,16 @@ TEST_F(Realms, DigestNonceBelongsToItsClientAndAges) {
     EXPECT_EQ(result(somebody, late), access_result::credentials_needed);
     EXPECT_EQ(result({127, 0, 0, 1}, good), access_result::forbidden); // remote clients only
 
-    // Two clients don't take each other's challenges, also when the clock was set back.
-    for (int i = 0; i < 20; ++i) http_digest_challenge(somebody, "Web", "/x");
+    // Who asks for challenges in a loop doesn't lock others out, also when the clock was set back.
+    const auto flood = [](int count) {
+        for (int i = 0; i < count; ++i) http_digest_challenge({10, 0, 0, 1}, "Web", "/x");
+    };
+    flood(5000);
     timer_set_wall_seconds(1'000);
     const std::string first = answer_to(http_digest_challenge(somebody, "Web", "/x"));
-    http_digest_challenge(somebody, "Web", "/x");
+    flood(1000);
+    EXPECT_EQ(result(somebody, first), access_result::allowed);
+    flood(10'000);
     EXPECT_EQ(result(somebody, first), access_result::allowed);
 }
 
