@@ -138,8 +138,13 @@ void write_register(unsigned number, unsigned value) {
     i2c_put_wait(address, 1, number, 1, &byte);
 }
 
+int wanted(std::uint8_t number) {
+    kernel::interrupt_mask masked;
+    return registers.wanted[number];
+}
+
 int selected_input() {
-    return registers.wanted[input_selection] >> 2 & 3;
+    return wanted(input_selection) >> 2 & 3;
 }
 
 void want_colours(int input) {
@@ -214,7 +219,7 @@ void set_image_format(int, int standard, int input, const dmsd_format &format, d
         format.vertical_active + 1,
         horizontal_delay,
         format.horizontal_active,
-        registers.wanted[0x0c],
+        wanted(0x0c),
         format.vertical_scale,
         (format.vertical_scale >> 8 & 15) << 4 | (format.horizontal_scale >> 8 & 15),
         format.horizontal_scale,
@@ -228,14 +233,17 @@ void set_image_format(int, int standard, int input, const dmsd_format &format, d
 int check_video_present(int, int, int) {
     constexpr int no_signal = 0x80;
     const int status = OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD ? read_register(chip_status)
-                                                                 : registers.wanted[chip_status];
+                                                                 : wanted(chip_status);
     return status >= 0 && (status & no_signal) == 0 ? 1 : 0;
 }
 
 template <tw9910_level which> void set_level(int camera, int value) {
     if (!tw9910_set_level(camera, which, value) || !is_initialised) return;
-    if (camera - 1 != selected_input()) return; // it gets them with its next picture
-    want_colours(camera - 1);
+    {
+        kernel::interrupt_mask masked;              // or the input changes in between
+        if (camera - 1 != selected_input()) return; // it gets them with its next picture
+        want_colours(camera - 1);
+    }
     send_changes();
 }
 

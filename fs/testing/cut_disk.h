@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <cstring>
 #include <deque>
@@ -31,11 +32,12 @@ class cut_disk {
 
     const std::uint8_t *sector(std::uint64_t number) const { return now_[number]->data(); }
 
-    int writes_left = -1; // then they fail; -1: no limit
+    // A test also changes them while others use the disk.
+    std::atomic<int> writes_left{-1}; // then they fail; -1: no limit
     std::uint16_t media_changes = 0;
     bool write_protected = false;
-    std::uint64_t bad_sector = 0; // can't be read until it is written; 0: none
-    int reads_left = -1;          // then three in a row fail; -1: no limit
+    std::uint64_t bad_sector = 0;    // can't be read until it is written; 0: none
+    std::atomic<int> reads_left{-1}; // then three in a row fail; -1: no limit
     void cut_short(std::uint64_t size) { now_.resize(size / 512); }
 
     std::size_t sectors() const { return now_.size(); }

@@ -14,6 +14,11 @@ namespace {
 using namespace testing_store;
 
 constexpr std::uint32_t start = 1'700'000'000;
+#if defined(__SANITIZE_THREAD__)
+constexpr int rounds = 15; // each takes a second
+#else
+constexpr int rounds = 300;
+#endif
 
 // The sectors of the control file and of the partitions' headers, data headers and indexes, where
 // damage hurts most, and some of their records.
@@ -53,7 +58,7 @@ TEST(Damage, NeverStopsTheUnit) {
 
     std::mt19937 random(1);
     int survived = 0;
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < rounds; ++round) {
         SCOPED_TRACE("round " + std::to_string(round));
         disk.attempt([&] {
             for (unsigned damage = random() % 4 + 1; damage > 0; --damage)
@@ -70,7 +75,7 @@ TEST(Damage, NeverStopsTheUnit) {
         });
         if (HasFailure()) return;
     }
-    EXPECT_GT(survived, 300 * 120); // most of it is still there
+    EXPECT_GT(survived, rounds * 120); // most of it is still there
 }
 
 } // namespace

@@ -24,11 +24,11 @@ template <typename Number> Number load(const std::byte *place) {
     return std::atomic_ref<Number>(number).load(std::memory_order_relaxed);
 }
 
-template <typename Number> void store_number(std::byte *place, const std::byte *bytes) {
+template <typename Number> bool store_number(std::byte *place, const std::byte *bytes) {
     Number value;
     std::memcpy(&value, bytes, sizeof value);
-    std::atomic_ref<Number>(*reinterpret_cast<Number *>(place))
-        .store(value, std::memory_order_relaxed);
+    return std::atomic_ref<Number>(*reinterpret_cast<Number *>(place))
+               .exchange(value, std::memory_order_relaxed) != value;
 }
 
 std::string_view string_at(const sysvar_entry &variable, int index) {
@@ -55,19 +55,20 @@ std::int64_t number(const sysvar_entry &variable, int index) {
 
 bool store(record &variable, int index, const std::byte *bytes) {
     std::byte *place = element(variable, index);
-    const auto size = static_cast<std::size_t>(variable.element_size);
-    const bool differs = std::memcmp(place, bytes, size) != 0;
     switch (type_of(variable)) {
     case SV_SIGNED:
-    case SV_UNSIGNED: store_number<std::uint32_t>(place, bytes); break;
+    case SV_UNSIGNED: return store_number<std::uint32_t>(place, bytes);
     case SV_SHORT:
-    case SV_USHORT: store_number<std::uint16_t>(place, bytes); break;
+    case SV_USHORT: return store_number<std::uint16_t>(place, bytes);
     case SV_CHAR:
     case SV_UCHAR:
     case SV_INT8:
-    case SV_UINT8: store_number<std::uint8_t>(place, bytes); break;
-    default: std::memcpy(place, bytes, size);
+    case SV_UINT8: return store_number<std::uint8_t>(place, bytes);
+    default: break;
     }
+    const auto size = static_cast<std::size_t>(variable.element_size);
+    const bool differs = std::memcmp(place, bytes, size) != 0;
+    std::memcpy(place, bytes, size);
     return differs;
 }
 
