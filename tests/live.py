@@ -47,12 +47,14 @@ def expect_picture(query):
 # ---------------------------------------------------------------- players and refusals
 
 gate = expect_picture("cam=1&fields=1")
-for query, reader, codec in [("cam=1", "mpjpeg", "mjpeg"), ("cam=1&format=mp4", "h264", "h264"),
-                             ("cam=1&format=mp4&txmode=mime", "h264", "h264")]:
-    found = subprocess.run(
-        ["ffprobe", "-v", "error", "-f", reader, "-count_frames", "-show_entries",
-         "stream=codec_name,width,height,nb_read_frames", "-of", "csv=p=0",
-         url(f"display_pic.cgi?{query}&duration=3")], capture_output=True, text=True).stdout.strip()
+players = [(query, codec, subprocess.Popen(
+    ["ffprobe", "-v", "error", "-f", reader, "-count_frames", "-show_entries",
+     "stream=codec_name,width,height,nb_read_frames", "-of", "csv=p=0",
+     url(f"display_pic.cgi?{query}&duration=3")], stdout=subprocess.PIPE, text=True))
+    for query, reader, codec in [("cam=1", "mpjpeg", "mjpeg"), ("cam=1&format=mp4", "h264", "h264"),
+                                 ("cam=1&format=mp4&txmode=mime", "h264", "h264")]]
+for query, codec, player in players:
+    found = player.communicate()[0].strip()
     unit.expect(found.startswith(f"{codec},352,2") and int(found.split(",")[-1]) >= 5,
                 f"ffprobe finds {found!r} for {query}")
 for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&audio=on", "503"),
@@ -62,13 +64,16 @@ for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&audio
 # ---------------------------------------------------------------- a camera without signal
 
 lost = expect_picture("cam=2&fields=1")
+watching = Viewer(unit, "cam=2")  # a camera that nobody needs is looked at once a minute
 with open(unit.path("gate.jpg"), "wb") as file:
     file.write(gate)
-unit.wait_for("reported camera 2: restored")
+unit.wait_for("reported camera 2: restored, detected twice")
+watching.close()
 unit.expect(len(expect_picture("cam=2&fields=1")) != len(lost), "the camera doesn't come back")
 watching = Viewer(unit, "cam=2&repcamfail=1")
+before = len(unit.text)
 os.remove(unit.path("gate.jpg"))
-unit.wait_for("Camera fail on camera 2")
+unit.wait_for("Camera fail on camera 2", after=before)
 watching.close()
 
 # ---------------------------------------------------------------- viewers who don't read

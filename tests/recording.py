@@ -81,9 +81,9 @@ for cut in range(CUTS):
     unit.expect(max(missing) < 1000, f"{missing} ms of the cameras are missing")
 
 card = unit.path("sd0.img")
-os.rename(card, card + ".pulled")
-time.sleep(3)
 before = len(unit.text)
+os.rename(card, card + ".pulled")
+before = unit.wait_for("removing disk drive DM0", after=before)
 os.rename(card + ".pulled", card)
 unit.wait_for("first_entry", after=before, seconds=20)
 time.sleep(1)

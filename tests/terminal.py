@@ -9,18 +9,20 @@ import tempfile
 import termios
 import time
 
+from support.unit import reserve_offset
+
 ours, its = pty.openpty()
 before = termios.tcgetattr(its)
 home = tempfile.TemporaryDirectory(prefix="karto-")
 program = os.path.abspath(sys.argv[1])
-offset = str(10000 + os.getpid() % 45000)
+offset, mark = reserve_offset()
 unit = os.fork()
 if unit == 0:
     os.setsid()
     os.close(os.open(os.ttyname(its), os.O_RDWR))  # now it's the process's own
     for file in range(3):
         os.dup2(its, file)
-    os.execv(program, [program, "--home", home.name, "--port-offset", offset])
+    os.execv(program, [program, "--home", home.name, "--port-offset", str(offset)])
 
 heard = b""
 
