@@ -9,28 +9,17 @@
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 
 #include <array>
 #include <cstdio>
-#include <ctime>
 #include <optional>
 #include <string>
 
 namespace {
 
 constexpr const char *date_and_time = "%H:%M:%S %d-%m-%Y";
-
-using time_text = std::array<char, 64>;
-
-time_text format_time(const char *format, std::uint32_t seconds) {
-    const std::time_t time = seconds;
-    std::tm parts{};
-    gmtime_r(&time, &parts);
-    time_text text{};
-    std::strftime(text.data(), text.size(), format, &parts);
-    return text;
-}
 
 struct halt {
     std::uint32_t reason;
@@ -50,12 +39,11 @@ std::optional<halt> find_last_halt() {
 void report_start_time() {
     const std::uint32_t now = timer_wall_seconds();
     log_printf(LOG_DEBUG, "MAIN: RTC time %s\n",
-               format_time("%I:%M:%S %p, %A %d %B %Y", now).data());
+               time_text(now, "%I:%M:%S %p, %A %d %B %Y").c_str());
     if (const auto halt = find_last_halt())
         log_printf(LOG_DEBUG, "MAIN: halted at %s, reason %u\n",
-                   format_time(date_and_time, halt->time).data(), halt->reason);
-    log_printf(LOG_DEBUG, "%s\n",
-               format_time("System Startup at %H:%M:%S on %d/%m/%Y", now).data());
+                   time_text(halt->time, date_and_time).c_str(), halt->reason);
+    log_printf(LOG_DEBUG, "%s\n", time_text(now, "System Startup at %H:%M:%S on %d/%m/%Y").c_str());
 }
 
 // A line for each start: what ran here, when, and under which address.
@@ -67,7 +55,7 @@ void append_start_log() {
     std::array<char, 160> line{};
     const int length =
         std::snprintf(line.data(), line.size(), "%s %s %s %u.%u.%u.%u\r\n",
-                      format_time(date_and_time, timer_wall_seconds()).data(), sys_unit_name(),
+                      time_text(timer_wall_seconds(), date_and_time).c_str(), sys_unit_name(),
                       hw_config.version.c_str(), ip[0], ip[1], ip[2], ip[3]);
     posix::write(file, line.data(), static_cast<std::size_t>(length));
     posix::close(file);
@@ -76,9 +64,9 @@ void append_start_log() {
 void note_start_for_users() {
     if (const auto halt = find_last_halt())
         log_printf(LOG_USER, "system shutdown at %s\n",
-                   format_time(date_and_time, halt->time).data());
+                   time_text(halt->time, date_and_time).c_str());
     log_printf(LOG_USER, "system startup at %s\n",
-               format_time(date_and_time, timer_wall_seconds()).data());
+               time_text(timer_wall_seconds(), date_and_time).c_str());
 }
 
 void report_application_drive() {
@@ -89,7 +77,7 @@ void report_application_drive() {
 void report_time_range() {
     log_printf(LOG_DEBUG, "MAIN: Representable time range:\n");
     log_printf(LOG_DEBUG, "MAIN: Earliest time: %s\n",
-               format_time(date_and_time, rtc_earliest).data());
+               time_text(rtc_earliest, date_and_time).c_str());
     log_printf(LOG_DEBUG, "MAIN: Latest time: %s\n\n",
-               format_time(date_and_time, UINT32_MAX).data());
+               time_text(UINT32_MAX, date_and_time).c_str());
 }

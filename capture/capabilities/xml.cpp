@@ -1,12 +1,12 @@
 // The cameras' capabilities as XML, which recordings and viewers keep.
 #include "capture/capabilities/internal.h"
 #include "capture/vidfncs/vidfncs.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 
 #include <array>
 #include <cmath>
 #include <cstdio>
-#include <ctime>
 #include <sstream>
 
 #include <pugixml.hpp>
@@ -64,13 +64,9 @@ void add_camera(pugi::xml_node list, int number) {
 }
 
 std::string time_stamp(std::uint32_t seconds, std::uint32_t milliseconds) {
-    const std::time_t time = seconds;
-    std::tm moment{};
-    gmtime_r(&time, &moment);
-    char text[40];
-    const std::size_t length = std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S", &moment);
-    std::snprintf(text + length, sizeof text - length, ".%03uZ", milliseconds % 1000);
-    return text;
+    char fraction[8];
+    std::snprintf(fraction, sizeof fraction, ".%03uZ", milliseconds % 1000);
+    return time_text(seconds, "%Y-%m-%dT%H:%M:%S") + fraction;
 }
 
 } // namespace

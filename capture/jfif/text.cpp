@@ -3,6 +3,7 @@
 
 #include "capture/vidfncs/vidfncs.h"
 #include "runtime/text/text.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 
 #include <algorithm>
@@ -39,14 +40,8 @@ class lines {
         if (mask != 0) add(key, uint_to_hex_str(mask, 8));
     }
     void add_moment(std::int64_t seconds) {
-        const std::time_t time = seconds;
-        std::tm moment{};
-        gmtime_r(&time, &moment);
-        char text[32];
-        std::strftime(text, sizeof text, "%d/%m/%Y", &moment);
-        add("Date: ", text);
-        std::strftime(text, sizeof text, "%H:%M:%S", &moment);
-        add("Time: ", text);
+        add("Date: ", time_text(seconds, "%d/%m/%Y"));
+        add("Time: ", time_text(seconds, "%H:%M:%S"));
     }
     void add_number(int camera) {
         add("Number: ", camera);

@@ -8,9 +8,9 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "runtime/times/times.h"
 
 #include <array>
-#include <ctime>
 
 namespace {
 
@@ -50,11 +50,7 @@ void file_directory(const file_words &words) {
     int directories = 0;
     unsigned long long bytes = 0;
     for (const found_file &each : find_files(pattern)) {
-        std::array<char, 32> date{};
-        const std::time_t time = each.time;
-        std::tm parts{};
-        gmtime_r(&time, &parts);
-        std::strftime(date.data(), date.size(), "%d/%m/%Y  %H:%M", &parts);
+        const std::string date = time_text(each.time, "%d/%m/%Y  %H:%M");
         std::array<char, 24> size{};
         if (each.is_directory) {
             ++directories;
@@ -64,7 +60,7 @@ void file_directory(const file_words &words) {
             bytes += each.size;
             std::snprintf(size.data(), size.size(), "%14llu ", each.size);
         }
-        tn_printf("%s    %s %s\r\n", date.data(), size.data(), each.name.c_str());
+        tn_printf("%s    %s %s\r\n", date.c_str(), size.data(), each.name.c_str());
     }
     tn_printf("\r\n %6d File(s)  %llu Bytes\r\n %6d Dir(s)\r\n", files, bytes, directories);
     volume_space space{};

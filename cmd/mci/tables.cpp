@@ -2,13 +2,12 @@
 #include "cmd/mci/mci.h"
 
 #include "runtime/terminal/terminal.h"
-#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <array>
-#include <ctime>
 
 namespace {
 
@@ -83,12 +82,8 @@ int writeform(const std::string &) {
 
 int show_time(const std::string &) {
     const int offset = sys_utc_offset();
-    const std::time_t local = std::time_t{timer_wall_seconds()} + offset;
-    std::tm parts{};
-    gmtime_r(&local, &parts);
-    std::array<char, 40> text{};
-    std::strftime(text.data(), text.size(), "%H:%M:%S %d-%m-%Y", &parts);
-    tn_printf("Current time %s %+05d\r\n", text.data(), offset / 36);
+    tn_printf("Current time %s %+05d\r\n",
+              time_text(local_time_now(offset), "%H:%M:%S %d-%m-%Y").c_str(), offset / 36);
     return 0;
 }
 

@@ -1,7 +1,8 @@
 #include "net/firewall/state.h"
 
+#include "runtime/times/times.h"
+
 #include <algorithm>
-#include <ctime>
 
 namespace {
 
@@ -74,11 +75,7 @@ void firewall_print_log(std::FILE *stream) {
     for (std::size_t i = 0; i < now.events.size(); ++i) {
         const event_record &each = now.events[(now.next_event + i) % now.events.size()];
         if (each.time == 0) continue;
-        const std::time_t when = each.time;
-        std::tm time{};
-        gmtime_r(&when, &time);
-        std::array<char, 64> date{};
-        std::strftime(date.data(), date.size(), "%a %b %e %H:%M:%S %Y", &time);
-        std::fprintf(stream, "%s UTC: %s\r\n", date.data(), text_of(each).c_str());
+        std::fprintf(stream, "%s UTC: %s\r\n", time_text(each.time, "%a %b %e %H:%M:%S %Y").c_str(),
+                     text_of(each).c_str());
     }
 }

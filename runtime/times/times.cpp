@@ -2,6 +2,8 @@
 
 #include "runtime/timers/timers.h"
 
+#include <array>
+
 namespace {
 
 constexpr std::uint16_t hours_mask = 0x3F;
@@ -26,6 +28,15 @@ void time_record_to_tm(std::tm *local, const time_record *record) {
     if ((record->zone & half_hour) != 0) offset += hours < 0 ? -1800 : 1800;
     const std::time_t seconds = std::time_t{record->seconds} + offset;
     gmtime_r(&seconds, local);
+}
+
+std::string time_text(std::int64_t seconds, const char *format) {
+    const std::time_t time = seconds;
+    std::tm parts{};
+    gmtime_r(&time, &parts);
+    std::array<char, 64> text{};
+    std::strftime(text.data(), text.size(), format, &parts);
+    return text.data();
 }
 
 std::int64_t local_time_now(std::int32_t utc_offset) {

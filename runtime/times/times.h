@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <string>
 
 struct time_record {
     std::uint32_t seconds = 0; // UTC, since 1970
@@ -17,6 +18,10 @@ struct time_record {
 
 void time_record_set(time_record *record, std::uint32_t utc_seconds, std::int32_t utc_offset);
 void time_record_to_tm(std::tm *local, const time_record *record);
+
+// As strftime writes the seconds since 1970, which are shown as they are: local ones come with the
+// offset added. At most 63 characters.
+std::string time_text(std::int64_t seconds, const char *format);
 
 // Seconds since 1970 on the clocks on the wall.
 std::int64_t local_time_now(std::int32_t utc_offset);

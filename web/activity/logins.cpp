@@ -6,7 +6,7 @@
 #include "fs/posix/posix.h"
 #include "net/sockets/sockets.h"
 #include "runtime/logger/logger.h"
-#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 #include "web/seclog/seclog.h"
 
@@ -15,7 +15,6 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
-#include <ctime>
 #include <string>
 
 #include <netinet/in.h>
@@ -104,15 +103,12 @@ void log_guest(const login_place &place, const std::string &identity, bool accep
         posix::unlink((folder + "access_bak.txt").c_str());
         posix::rename(path.c_str(), (folder + "access_bak.txt").c_str());
     }
-    const std::time_t local = std::time_t{timer_wall_seconds()} + sys_utc_offset();
-    std::tm time{};
-    gmtime_r(&local, &time);
-    std::array<char, 64> date{};
-    std::strftime(date.data(), date.size(), "%a %b %e %H:%M:%S %Y", &time);
+    const std::int32_t offset = sys_utc_offset();
+    const std::string date = time_text(local_time_now(offset), "%a %b %e %H:%M:%S %Y");
     const std::string who = accepted ? "/<" + identity + ">" : "";
     append(path.c_str(), "a",
-           what + who + format(" @ %s %+05d\r\n", date.data(), sys_utc_offset() / 36) +
-               place.lines() + "\n");
+           what + who + format(" @ %s %+05d\r\n", date.c_str(), offset / 36) + place.lines() +
+               "\n");
 }
 
 } // namespace

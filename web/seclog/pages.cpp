@@ -8,13 +8,13 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 #include "web/http/http.h"
 #include "web/seclog/seclog.h"
 
 #include <charconv>
 #include <cstdlib>
-#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -24,12 +24,8 @@ namespace {
 constexpr int usual_records = 10;
 
 std::string line_of(const sec_log_record &record) {
-    const std::time_t local = std::time_t{record.time} + sys_utc_offset();
-    std::tm time{};
-    gmtime_r(&local, &time);
-    std::array<char, 64> date{};
-    std::strftime(date.data(), date.size(), "%a %d %b %Y %H:%M:%S", &time);
-    return std::string(date.data()) + " : " + record.text;
+    const std::int64_t local = std::int64_t{record.time} + sys_utc_offset();
+    return time_text(local, "%a %d %b %Y %H:%M:%S") + " : " + record.text;
 }
 
 // ---------------------------------------------------------------- the console's command

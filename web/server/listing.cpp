@@ -6,11 +6,11 @@
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "runtime/times/times.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <ctime>
 
 namespace {
 
@@ -18,16 +18,11 @@ constexpr std::array open_folders{"gui/",   "qnc/",      "logs/", "maps/",
                                   "media/", "messages/", "files/"};
 
 std::string line_of(const std::string &folder, const posix::dir_entry &entry) {
-    const std::time_t when = entry.modify_time;
-    std::tm time{};
-    gmtime_r(&when, &time);
     const bool is_folder = (entry.mode & posix::MODE_DIR) != 0;
-    std::array<char, 32> date{};
-    std::strftime(date.data(), date.size(), "%d-%b-%Y  %H:%M", &time);
     std::array<char, 80> details{};
     std::snprintf(details.data(), details.size(), " %7llu %9s %s \r\n",
                   static_cast<unsigned long long>(entry.size), is_folder ? "Directory" : "",
-                  str_upper_copy(date.data()).c_str());
+                  str_upper_copy(time_text(entry.modify_time, "%d-%b-%Y  %H:%M")).c_str());
     const std::string name = html_escape(entry.name);
     const std::size_t width = std::string_view(entry.name).size();
     return "<A HREF=\"/" + http_url_encode(path_append(folder, entry.name)) + "\">" + name +

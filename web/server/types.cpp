@@ -2,6 +2,7 @@
 #include "web/server/files.h"
 
 #include "runtime/text/text.h"
+#include "runtime/times/times.h"
 
 #include <algorithm>
 #include <array>
@@ -93,10 +94,5 @@ std::optional<std::int64_t> parse_http_date(std::string_view text) {
 }
 
 std::string format_http_date(std::int64_t seconds) {
-    const std::time_t when = seconds;
-    std::tm time{};
-    gmtime_r(&when, &time);
-    std::array<char, 64> text{};
-    std::strftime(text.data(), text.size(), "%a, %d %b %Y %H:%M:%S GMT", &time);
-    return text.data();
+    return time_text(seconds, "%a, %d %b %Y %H:%M:%S GMT");
 }

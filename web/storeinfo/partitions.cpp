@@ -6,6 +6,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "store/protect/protect.h"
 #include "store/realms/realms.h"
 #include "web/http/http.h"
@@ -13,7 +14,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <ctime>
 #include <limits>
 
 namespace {
@@ -195,12 +195,7 @@ void list_partitions(const http_request &request) {
 }
 
 std::string date_of(std::uint32_t seconds) {
-    const std::time_t time = seconds;
-    std::tm parts{};
-    std::array<char, 26> text{};
-    gmtime_r(&time, &parts);
-    asctime_r(&parts, text.data());
-    return std::string(text.data(), 24);
+    return time_text(seconds, "%a %b %e %H:%M:%S %Y");
 }
 
 constexpr const char *page_head = "<html>\n<head>\n</head>\n<body><center>\n";
