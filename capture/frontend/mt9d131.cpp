@@ -226,11 +226,7 @@ void change_shape() {
     const std::optional<std::string> form = fs_read_text(
         is_square != 0 ? "/mdd0/FRM_DATA/default43.sfm" : "/mdd0/FRM_DATA/default169.sfm");
     if (!form || form->empty()) return;
-    // The old form stays until the new one is complete.
-    std::FILE *const file = posix::fopen("/SAFE_UPD/mdd0/FRM_DATA/default.sfm", "w");
-    if (file == nullptr) return;
-    std::fwrite(form->data(), 1, form->size(), file);
-    if (std::fclose(file) == 0)
+    if (fs_store_text("/SAFE_UPD/mdd0/FRM_DATA/default.sfm", *form) == 0)
         log_printf(LOG_DEBUG, "Dmsd_drv_mt9d131: set_cam_res - creating %s default.sfm\n",
                    is_square != 0 ? "4:3" : "16:9");
 }

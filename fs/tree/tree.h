@@ -1,5 +1,5 @@
-// Work on files and directories that builds on the file calls: reading a text whole, searching by
-// wildcard, deleting whole trees, making the directories on the way to a file.
+// Work on files and directories that builds on the file calls: reading and storing whole texts,
+// searching by wildcard, deleting whole trees, making the directories on the way to a file.
 //
 // For threads. -1 with the reason in os_error(). Works on every file system of the unit.
 #pragma once
@@ -9,10 +9,15 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 // A text of at most 4 MiB without the padding behind it, which begins with a zero byte; none when
 // the file can't be read.
 std::optional<std::string> fs_read_text(const char *path);
+
+// In place of what the file held. 0 when all of it is there. Under "/SAFE_UPD" a power cut or a
+// failure leaves the old text.
+int fs_store_text(const std::string &path, std::string_view text);
 
 // Whether its drive says that there is no such file. One that can't be read may be there, and isn't
 // to be replaced with defaults.

@@ -1,7 +1,6 @@
 // The settings as variables, and the file in which they are kept.
 #include "net/firewall/state.h"
 
-#include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
@@ -251,11 +250,7 @@ void store_where_missing() {
 
 int firewall_save() {
     log_printf(LOG_DEBUG, "FIREWALL: Saving current settings\n");
-    const std::string text = build_file();
-    posix::descriptor file(file_path, posix::WRONLY | posix::CREAT | posix::TRUNC);
-    const bool written =
-        file && posix::write(file.fd(), text.data(), text.size()) == static_cast<int>(text.size());
-    if (file.close() == 0 && written) return 0;
+    if (fs_store_text(file_path, build_file()) == 0) return 0;
     log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write (%d)\n", os_error());
     return -1;
 }

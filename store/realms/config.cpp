@@ -185,8 +185,7 @@ bool fs_save_realm_config() {
     const std::string path =
         path_join("/" + std::string(eeprom_boot.appdrive), "etc/vidcfg/" + std::string(name)) +
         ".ini";
-    posix::descriptor file("/SAFE_UPD" + path, posix::WRONLY | posix::CREAT | posix::TRUNC);
-    if (!file || posix::write(file.fd(), text.data(), text.size()) < 0 || file.close() < 0) {
+    if (fs_store_text("/SAFE_UPD" + path, text) != 0) {
         log_printf(LOG_DEBUG, "FSIMAGEP: failed to create %s!\n", path.c_str());
         return false;
     }

@@ -1,7 +1,6 @@
 #include "web/https/https.h"
 
 #include "board/eeprom/eeprom.h"
-#include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
@@ -52,8 +51,7 @@ std::string new_certificate(const std::string &path) {
     log_printf(LOG_DEBUG, "HTTPS: making a certificate for this unit\n");
     std::string text = make_certificate();
     if (text.empty() || !fs_is_missing(path.c_str())) return text;
-    posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
-    if (!file || posix::write(file.fd(), text.data(), text.size()) < 0 || file.close() != 0)
+    if (fs_store_text(path, text) != 0)
         log_printf(LOG_ERROR, "HTTPS: %s can't be stored, the next start makes another one\n",
                    path.c_str());
     return text;

@@ -3,7 +3,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
-#include "fs/posix/descriptor.h"
+#include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "sysvars/registry/sysvars.h"
@@ -36,11 +36,7 @@ bool keep_for_scripts(const std::string &name, std::vector<std::string> values) 
             each, [](char c) { return c >= 0 && c <= ' '; }, '+');
         text += each + "\r\n";
     }
-    const std::string path = path_join(eeprom_boot.appdrive, "/frm_data/" + name);
-    posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
-    const bool written =
-        file && posix::write(file.fd(), text.data(), text.size()) == static_cast<int>(text.size());
-    return file.close() == 0 && written;
+    return fs_store_text(path_join(eeprom_boot.appdrive, "/frm_data/" + name), text) == 0;
 }
 
 // A form without a function of its own: it sets variables, and tells those that it only names.

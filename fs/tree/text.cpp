@@ -32,6 +32,17 @@ std::optional<std::string> fs_read_text(const char *path) {
     return text;
 }
 
+int fs_store_text(const std::string &path, std::string_view text) {
+    posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    if (!file) return -1;
+    const int written = posix::write(file.fd(), text.data(), text.size());
+    if (written == static_cast<int>(text.size())) return file.close() == 0 ? 0 : -1;
+    const int reason = written < 0 ? os_error() : OS_ENOSPC;
+    file.close();
+    os_error() = reason;
+    return -1;
+}
+
 bool fs_is_missing(const char *path) {
     posix::stat_record record;
     return posix::stat(path, &record) != 0 && os_error() == OS_ENOENT;
