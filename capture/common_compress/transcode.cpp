@@ -50,7 +50,7 @@ bool copy_source(const img_struct &source, pic_info &request) {
 std::shared_ptr<transcoding> prepare(const img_struct *source, int profile, bool key) {
     schedule_stream wanted;
     const pic_struct &picture = *source->picture;
-    if (vid_format_to_codec_class(picture.vid_format) != 0 || profile < 0 || profile >= profiles ||
+    if (!pic_is_jpeg(picture) || profile < 0 || profile >= profiles ||
         !picture_calls.transmission(picture.camera, profile, &wanted) ||
         !is_smaller(picture, wanted))
         return nullptr;

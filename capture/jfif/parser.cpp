@@ -43,10 +43,6 @@ void read_quantisation(byte_view body, pic_struct &picture, jfif_details &detail
     }
 }
 
-std::string_view text_of(byte_view body) {
-    return {reinterpret_cast<const char *>(body.data()), body.size()};
-}
-
 bool is_passed_over(std::uint8_t mark) {
     return mark == huffman_mark || mark == restart_mark ||
            (mark >= application_mark && mark <= last_application_mark);
@@ -110,7 +106,8 @@ int parse_jfif_header_ext(byte_view file, pic_struct *picture, jfif_details *det
         } else if (each->mark == quantisation_mark) {
             read_quantisation(each->body, *picture, found);
         } else if (each->mark == comment_mark) {
-            if (with_text) parse_jfif_text_header(text_of(each->body), picture, &found.site_id);
+            if (with_text)
+                parse_jfif_text_header(bytes::as_text(each->body), picture, &found.site_id);
         } else if (!is_passed_over(each->mark)) {
             tell_unknown(file, *each);
             return -1;

@@ -98,6 +98,13 @@ constexpr bool pic_is_bare_jpeg(const pic_struct &picture) {
 // 0 JPEG, 1 and 3 MPEG-4 (3 with groups of VOPs), 4 H.264, 5 the codec of format 13; -1 for what
 // no codec makes.
 int vid_format_to_codec_class(std::int32_t vid_format);
+inline bool pic_is_jpeg(const pic_struct &picture) {
+    return vid_format_to_codec_class(picture.vid_format) == 0;
+}
+// Most of its pictures build on those before them.
+inline bool pic_is_video(const pic_struct &picture) {
+    return vid_format_to_codec_class(picture.vid_format) > 0;
+}
 
 // ---------------------------------------------------------------- what follows the header
 

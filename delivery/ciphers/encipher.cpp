@@ -86,11 +86,10 @@ std::string copy_image_data(const pic_struct &picture, std::span<const std::uint
                             std::span<const std::span<const std::uint8_t>> data,
                             const picture_cipher &cipher) {
     std::string output(pic_header_size, '\0');
-    output.append(reinterpret_cast<const char *>(comment.data()), comment.size());
+    output.append(bytes::as_text(comment));
     pic_struct header = picture;
     if ((picture.flags & PIC_CIPHER) != 0) {
-        for (const auto &piece : data)
-            output.append(reinterpret_cast<const char *>(piece.data()), piece.size());
+        for (const auto &piece : data) output.append(bytes::as_text(piece));
     } else {
         const std::size_t begin = output.size();
         if (!append_ciphered(output, picture, data, cipher, cipher_direction::encipher)) {

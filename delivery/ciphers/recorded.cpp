@@ -1,6 +1,8 @@
 // Pictures in the image store that only their owner can read.
 #include "delivery/ciphers/internal.h"
 
+#include "runtime/bytes/bytes.h"
+
 #include <optional>
 
 namespace {
@@ -24,10 +26,7 @@ std::optional<stored_picture> parse(std::span<const std::uint8_t> stored) {
 std::string convert(const stored_picture &picture, const picture_cipher &with,
                     cipher_direction direction, std::uint32_t place) {
     std::string output(pic_header_size, '\0');
-    const auto append = [&output](std::span<const std::uint8_t> bytes) {
-        output.append(reinterpret_cast<const char *>(bytes.data()), bytes.size());
-    };
-    append(picture.parts.comment);
+    output.append(bytes::as_text(picture.parts.comment));
     const std::size_t begin = output.size();
     const std::span<const std::uint8_t> data[] = {picture.parts.data};
     if (!append_ciphered(output, picture.header, data, with, direction)) return {};
@@ -37,7 +36,7 @@ std::string convert(const stored_picture &picture, const picture_cipher &with,
     header.size = static_cast<std::int32_t>(size);
     header.flags = (header.flags & ~PIC_CIPHER) | place << cipher_shift;
     if (!picture.parts.masks.empty()) output.resize(begin + pic_mask_offset(size));
-    append(picture.parts.masks);
+    output.append(bytes::as_text(picture.parts.masks));
     pic_header_store(std::span<std::uint8_t, pic_header_size>(
                          reinterpret_cast<std::uint8_t *>(output.data()), pic_header_size),
                      header);
@@ -60,8 +59,7 @@ std::string record_decrypt(std::span<const std::uint8_t> stored) {
     const auto picture = parse(stored);
     if (!picture) return {};
     const std::uint32_t place = picture->header.flags >> cipher_shift;
-    if (place == 0)
-        return std::string(reinterpret_cast<const char *>(stored.data()), stored.size());
+    if (place == 0) return std::string(bytes::as_text(stored));
     if (place >= cipher_table().size()) return {};
     return convert(*picture, *recording_cipher(cipher_table()[place]), cipher_direction::decipher,
                    0);

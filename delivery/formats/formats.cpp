@@ -94,7 +94,7 @@ int send_session_text(picture_stream &stream, const img_struct *img) {
     const int length = jfif_format_text_header(
         *img->picture, {reinterpret_cast<std::uint8_t *>(text.data()), text.size()});
     text.resize(static_cast<std::size_t>(length));
-    text.append(reinterpret_cast<const char *>(img->comment.data()), img->comment.size());
+    text.append(bytes::as_text(img->comment));
     const sock_block block = std::string_view(text);
     return push_part(stream, http_part_header("text/plain", text.size()), {&block, 1});
 }
@@ -159,7 +159,7 @@ void picture_stream_end::operator()(picture_stream *stream) const {
 int picture_stream_send(picture_stream &stream, const img_struct *img) {
     const pic_struct &picture = *img->picture;
     const picture_stream_settings &settings = stream.settings;
-    const bool is_video = vid_format_to_codec_class(picture.vid_format) > 0;
+    const bool is_video = pic_is_video(picture);
     if (is_video && settings.key_pictures_only && !is_key_picture(picture)) return STREAM_LEFT_OUT;
     if (!is_video && stream.is_bare()) return STREAM_LEFT_OUT;
     const bool is_video_part = is_video && !stream.has_blocks();

@@ -17,14 +17,6 @@ using byte_view = std::span<const std::uint8_t>;
 
 constexpr std::string_view end_of_image = "\xFF\xD9"sv;
 
-std::string_view text_of(byte_view bytes) {
-    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
-}
-
-bool is_jpeg(const pic_struct &picture) {
-    return vid_format_to_codec_class(picture.vid_format) == 0;
-}
-
 bool is_h264(const pic_struct &picture) {
     return vid_format_to_codec_class(picture.vid_format) == 4;
 }
@@ -42,7 +34,7 @@ std::string missing_sequence_header(const img_struct *img) {
         return {};
     std::array<std::uint8_t, 64> header;
     const int length = mp4_write_vos_vol_header(header, picture.width, picture.height);
-    return std::string(text_of(header).substr(0, static_cast<std::size_t>(length)));
+    return std::string(bytes::as_text(header).substr(0, static_cast<std::size_t>(length)));
 }
 
 std::string jfif_header(const img_struct *img, bool with_maker_segment) {
@@ -58,7 +50,8 @@ std::string jfif_header(const img_struct *img, bool with_maker_segment) {
 // The picture's own header, in network order, and its comment.
 std::string picture_header(const img_struct *img, std::string_view inserted) {
     if (inserted.empty())
-        return std::string(text_of(img_network_header(img))).append(text_of(img->comment));
+        return std::string(bytes::as_text(img_network_header(img)))
+            .append(bytes::as_text(img->comment));
     pic_struct header = *img->picture;
     header.vid_format = PIC_MODE_MPEG4_I;
     header.size += static_cast<std::int32_t>(inserted.size());
@@ -67,7 +60,7 @@ std::string picture_header(const img_struct *img, std::string_view inserted) {
     pic_header_store(std::span<std::uint8_t, pic_header_size>(
                          reinterpret_cast<std::uint8_t *>(text.data()), pic_header_size),
                      header);
-    return text.append(text_of(img->comment)).append(inserted);
+    return text.append(bytes::as_text(img->comment)).append(inserted);
 }
 
 std::string minimal_header(const pic_struct &picture, std::string_view inserted) {
@@ -102,27 +95,27 @@ wrapping wrapping_for(const pic_struct &picture, const framing &how) {
     if (how.cipher != nullptr) return wrapping::record;
     if (how.format == picture_format::asf) return wrapping::raw;
     const bool is_plain = how.format == picture_format::jfif || how.format == picture_format::mp4;
-    if (is_jpeg(picture) && is_plain) {
+    if (pic_is_jpeg(picture) && is_plain) {
         const bool has_blocks = is_block_mode(how.mode);
         const bool is_from_file = (picture.flags & PIC_FROM_FILE) != 0;
         if (pic_is_bare_jpeg(picture) && !(has_blocks && is_from_file)) return wrapping::jfif;
         if (!has_blocks) return wrapping::whole_jfif;
     }
-    if (is_jpeg(picture) || how.mode == tx_mode::binary) return wrapping::record;
+    if (pic_is_jpeg(picture) || how.mode == tx_mode::binary) return wrapping::record;
     return how.mode == tx_mode::minimal ? wrapping::minimal : wrapping::bare;
 }
 
 stream_block_type block_type(const pic_struct &picture, wrapping wrapped) {
     if (wrapped == wrapping::minimal) return BLOCK_MINIMAL_PICTURE;
     if (wrapped == wrapping::jfif) return BLOCK_JFIF;
-    if (is_jpeg(picture)) return BLOCK_PICTURE;
+    if (pic_is_jpeg(picture)) return BLOCK_PICTURE;
     const bool is_key = is_key_picture(picture);
     if (is_h264(picture)) return is_key ? BLOCK_H264_KEY : BLOCK_H264_OTHER;
     return is_key ? BLOCK_MP4_KEY : BLOCK_MP4_OTHER;
 }
 
 std::string content_type(const pic_struct &picture, const framing &how) {
-    if (is_jpeg(picture)) return "image/jpeg";
+    if (pic_is_jpeg(picture)) return "image/jpeg";
     const std::string type = is_h264(picture) ? "image/zrh264" : "image/zrmp4";
     if (!how.tells_size) return type;
     return type + "; xres=" + std::to_string(picture.width) +
@@ -136,7 +129,7 @@ struct request {
 
 // Not every encoder writes the end mark.
 std::string_view back_of(const img_struct *img, wrapping wrapped) {
-    const bool is_missing = !text_of(img->data).ends_with(end_of_image);
+    const bool is_missing = !bytes::as_text(img->data).ends_with(end_of_image);
     return wrapped == wrapping::jfif && is_missing ? end_of_image : std::string_view();
 }
 

@@ -70,11 +70,8 @@ std::string stream_info_changes(const pic_struct &before, const pic_struct &now)
     const auto mode = [](const pic_struct &picture) {
         return (picture.flags & PIC_REQUEST_BITS) >> 5;
     };
-    const auto is_jpeg = [](const pic_struct &picture) {
-        return vid_format_to_codec_class(picture.vid_format) == 0;
-    };
     const auto kind = [&](const pic_struct &picture) {
-        return is_jpeg(picture) ? "(JPEG)TARGSIZE" : "(MPEG)BITRATE";
+        return pic_is_jpeg(picture) ? "(JPEG)TARGSIZE" : "(MPEG)BITRATE";
     };
     std::array<char, 160> text{};
     std::string changes;
@@ -82,7 +79,7 @@ std::string stream_info_changes(const pic_struct &before, const pic_struct &now)
         std::snprintf(text.data(), text.size(), "RECMODE %u:%u;", mode(before), mode(now));
         changes += text.data();
     }
-    if (is_jpeg(before) != is_jpeg(now) || before.q_factor != now.q_factor) {
+    if (pic_is_jpeg(before) != pic_is_jpeg(now) || before.q_factor != now.q_factor) {
         std::snprintf(text.data(), text.size(), "%s %d:%s %d;", kind(before), before.q_factor,
                       kind(now), now.q_factor);
         changes += text.data();

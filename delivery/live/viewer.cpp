@@ -8,6 +8,7 @@
 #include "delivery/live/failures.h"
 #include "delivery/live/live.h"
 #include "delivery/live/source.h"
+#include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
@@ -219,7 +220,7 @@ void viewer::send(const img_struct *img) {
 
 // Of video every picture is needed; others are left out to keep the pace that was asked for.
 bool viewer::comes_too_early(const pic_struct &picture) {
-    if (wanted_.pps == 0 || vid_format_to_codec_class(picture.vid_format) != 0) return false;
+    if (wanted_.pps == 0 || !pic_is_jpeg(picture)) return false;
     const int interval = 1000 / wanted_.pps;
     std::uint32_t &due = state_of(picture).due;
     const auto late = static_cast<std::int32_t>(picture.milliseconds - due);
@@ -257,7 +258,7 @@ void viewer::serve_document(const img_struct *img) {
     const bool is_xml =
         picture.vid_format == PIC_MODE_XML || picture.vid_format == PIC_MODE_XML_ALL_CAMS;
     if (!is_xml || !wanted_.with_xml) return;
-    const std::string_view xml(reinterpret_cast<const char *>(img->data.data()), img->data.size());
+    const std::string_view xml = bytes::as_text(img->data);
     if (picture_stream_send_xml(*stream_, picture.camera, xml) == STREAM_GONE) has_failed_ = true;
 }
 

@@ -1,6 +1,7 @@
 #include "delivery/replay/push.h"
 
 #include "capture/resolution/resolution.h"
+#include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "store/profiles/profiles.h"
@@ -29,16 +30,11 @@ img_ref make_image(std::span<const std::uint8_t> record) {
     if (img == nullptr) return {};
     img_ref made(img);
     *img_header(img) = header;
-    const std::string_view comment(reinterpret_cast<const char *>(parts->comment.data()),
-                                   parts->comment.size());
-    const auto room = img_make_room(img, comment, parts->data.size(), parts->masks);
+    const auto room =
+        img_make_room(img, bytes::as_text(parts->comment), parts->data.size(), parts->masks);
     if (room.empty()) return {};
     std::ranges::copy(parts->data, room.begin());
     return made;
-}
-
-std::string_view text_of(std::span<const std::uint8_t> bytes) {
-    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
 }
 
 int speed_of(const replay_request &wanted) {
@@ -120,7 +116,7 @@ bool replay_push::announce(const replay_picture &first) const {
     const auto parameter = [&](int which) {
         return std::max(profile_get_record_param(which, std::max(picture.camera - 1, 0), 0), 0);
     };
-    const bool is_jpeg = vid_format_to_codec_class(picture.vid_format) == 0;
+    const bool is_jpeg = pic_is_jpeg(picture);
     const int interval = std::max(parameter(PROFILE_JPEG_INTERVAL), 1);
     const std::string locale = [] {
         const sv_guard texts;
@@ -213,7 +209,7 @@ int replay_push::send(const replay_picture &picture) {
     switch (img->picture->vid_format) {
     case PIC_MODE_XML:
     case PIC_MODE_XML_ALL_CAMS:
-        return picture_stream_send_xml(*stream_, camera, text_of(img->data));
+        return picture_stream_send_xml(*stream_, camera, bytes::as_text(img->data));
     case PIC_MODE_SVARS:
     case PIC_MODE_SVARS_ALL_CAMS: return picture_stream_send_svars(*stream_, img->data);
     default: return picture_stream_send(*stream_, img.get());

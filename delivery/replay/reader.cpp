@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::size_t usual_picture = 65536;
 
-bool is_video(const pic_struct &picture) {
-    return vid_format_to_codec_class(picture.vid_format) > 0;
-}
-
 bool is_xml(const pic_struct &picture) {
     return picture.vid_format == PIC_MODE_XML || picture.vid_format == PIC_MODE_XML_ALL_CAMS;
 }
@@ -144,7 +140,7 @@ void replay_reader::find_lead() {
         goes_on |= bit_of(picture);
         if ((bit_of(picture) & missing) == 0 || !is_key_picture(picture)) continue;
         missing &= ~bit_of(picture);
-        if (!is_video(picture)) continue;
+        if (!pic_is_video(picture)) continue;
         led_ |= bit_of(picture);
         const replay_place first = place_of(*finder);
         fs_set_read_pos(ctl_.get(), first.realm, first.file, first.img);

@@ -1,11 +1,13 @@
 // Numbers in fixed layouts (stored records, messages, shared memory), at any address and on any
-// machine. Needs nothing else, so every layer may use it.
+// machine; and bytes that hold a text. Needs nothing else, so every layer may use it.
 #pragma once
 
 #include <bit>
 #include <concepts>
 #include <cstdint>
 #include <cstring>
+#include <span>
+#include <string_view>
 
 namespace bytes {
 
@@ -63,6 +65,10 @@ inline void store_be32(void *at, std::uint32_t value) {
 }
 inline void store_be64(void *at, std::uint64_t value) {
     store(at, value, std::endian::big);
+}
+
+inline std::string_view as_text(std::span<const std::uint8_t> data) {
+    return {reinterpret_cast<const char *>(data.data()), data.size()};
 }
 
 } // namespace bytes

@@ -33,10 +33,6 @@ std::span<const std::uint8_t> bytes_of(std::string_view text) {
 // Pictures that come as streams may be padded, which nobody wants to store.
 constexpr std::size_t most_padding = 512;
 
-bool is_jpeg(const pic_struct &picture) {
-    return vid_format_to_codec_class(picture.vid_format) == 0;
-}
-
 // With its end mark; 0 without one.
 std::size_t jpeg_length(std::span<const std::uint8_t> data) {
     const std::size_t before_mark = jfif_find_eoi(data).size();
@@ -207,7 +203,7 @@ void recorder::store_picture(const img_struct &img) {
     }
     latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
     std::string changed;
-    if (is_jpeg(*img.picture)) {
+    if (pic_is_jpeg(*img.picture)) {
         const std::size_t length = jpeg_length(img.data);
         if (length == 0) {
             log_printf(LOG_DEBUG, "RECORD: Corrupt image, camera %d, discarding\n", index + 1);
