@@ -6,8 +6,8 @@
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
+#include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
-#include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -15,8 +15,6 @@
 using namespace allocation;
 
 namespace {
-
-constexpr std::size_t most_cameras = 64;
 
 char file_name[26];    // "codec_file"
 sv_word is_allowed{0}; // "codec_allocation"
@@ -102,7 +100,7 @@ std::optional<std::vector<int>> feature_codec_allocation() {
         write_report("File " + path + " not found\r\n");
         return std::nullopt;
     }
-    const int cameras = std::clamp(hw_config.cameras, 0, static_cast<int>(most_cameras));
+    const int cameras = sys_camera_count();
     plan made = make_plan(*text, cameras, board_capacities(cameras));
     std::ranges::copy(made.features, features.begin());
     last_error = static_cast<std::uint32_t>(made.last_fault);
@@ -111,7 +109,7 @@ std::optional<std::vector<int>> feature_codec_allocation() {
 }
 
 std::uint32_t feature_camera_mask(int camera) {
-    return camera >= 1 && camera <= static_cast<int>(most_cameras)
+    return camera >= 1 && camera <= most_cameras
                ? features[static_cast<std::size_t>(camera - 1)].load()
                : 0;
 }

@@ -140,7 +140,7 @@ verdict note_success(camera_record &camera, int index) {
 } // namespace
 
 void camfail_set_state(int index, bool failed, const char *reporter) {
-    if (index < 0 || index >= std::min(hw_config.cameras, most_cameras)) return;
+    if (index < 0 || index >= sys_camera_count()) return;
     const verdict now = [&] {
         const auto table = failures.lock();
         camera_record &camera = table->cameras.at(static_cast<std::size_t>(index));

@@ -48,12 +48,8 @@ std::array<value_setting, 7> settings = {{
 
 std::array<char[capability_str_size], most_cameras> texts; // "camconfig", with the variables locked
 
-int count_cameras() {
-    return std::clamp(hw_config.cameras, 0, most_cameras);
-}
-
 bool is_camera(int camera) {
-    if (camera >= 1 && camera <= count_cameras()) return true;
+    if (camera >= 1 && camera <= sys_camera_count()) return true;
     log_printf(LOG_DEBUG, "CAPABILITY_STR: bad camera number %d\n", camera);
     return false;
 }
@@ -251,7 +247,7 @@ void follow_modes(std::intptr_t, void *) {
     std::array<int, most_cameras + 1> seen;
     seen.fill(-1);
     while (system_up_state() != SYSTEM_STOPPING) {
-        for (int camera = 1; camera <= count_cameras(); ++camera) {
+        for (int camera = 1; camera <= sys_camera_count(); ++camera) {
             const int mode = vidfncs_camera_mode(camera);
             int &before = seen.at(static_cast<std::size_t>(camera));
             if (mode != before && capability_str_update_config_strs(camera) == 0) before = mode;
@@ -285,7 +281,7 @@ int fetch(int camera) {
 int capability_str_init() {
     static std::array<char *, most_cameras> pointers;
     for (std::size_t i = 0; i < pointers.size(); ++i) pointers[i] = texts[i];
-    const int each = std::max(count_cameras(), 1);
+    const int each = std::max(sys_camera_count(), 1);
     std::vector<sv_definition> table;
     for (value_setting &value : settings) {
         std::ranges::fill(value.values, value.initially);
@@ -305,7 +301,7 @@ int capability_str_init() {
 }
 
 std::string capability_str_get(int camera) {
-    if (camera < 1 || camera > count_cameras()) return {};
+    if (camera < 1 || camera > sys_camera_count()) return {};
     const sv_guard held;
     return texts[static_cast<std::size_t>(camera - 1)];
 }

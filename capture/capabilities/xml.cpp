@@ -77,7 +77,7 @@ std::string capability_str_to_xml(mask64 cameras, std::uint32_t seconds,
     pugi::xml_node info = document.append_child("infoList").append_child("info");
     add(info, "timeStamp", time_stamp(seconds, milliseconds));
     pugi::xml_node list = info.append_child("cameraList");
-    for (int camera = 1; camera <= std::min(hw_config.cameras, most_cameras); ++camera)
+    for (int camera = 1; camera <= sys_camera_count(); ++camera)
         if (mask64_test_bit(cameras, static_cast<unsigned>(camera - 1))) add_camera(list, camera);
     std::ostringstream text;
     document.save(text, "", pugi::format_raw);

@@ -18,9 +18,9 @@ constexpr int report_ms = 60'001;
 
 // At most this many pictures of one camera lie between grab and processing.
 constexpr unsigned grabs_per_camera = 2;
-std::array<os_sem, most_cameras> grab_places;
+std::array<os_sem, most_collected_cameras> grab_places;
 
-std::array<std::array<std::atomic<stream_handler>, most_streams>, most_cameras> handlers;
+std::array<std::array<std::atomic<stream_handler>, most_streams>, most_collected_cameras> handlers;
 
 // ---------------------------------------------------------------- "imgcollr"
 
@@ -52,7 +52,7 @@ os_event_flags work;
 
 void fetch(collection &one) {
     const int camera = one.request.camera;
-    if (camera < 1 || camera > most_cameras) return fail(one, PICTURE_GRAB_FAILED);
+    if (camera < 1 || camera > most_collected_cameras) return fail(one, PICTURE_GRAB_FAILED);
     switch (one.request.kind) {
     case COLLECTION_LIVE:
         timed(figures.place, [&] { return OS_SEM_WAIT(&grab_places[camera - 1]); });
@@ -110,12 +110,12 @@ stream_handler handler_of(int camera, int stream) {
 } // namespace collecting
 
 stream_handler register_stream_handler_func(int camera, int stream, stream_handler handler) {
-    if (camera >= 1 && camera <= most_cameras && stream >= 0 && stream < most_streams)
+    if (camera >= 1 && camera <= most_collected_cameras && stream >= 0 && stream < most_streams)
         return collecting::handlers[camera - 1][stream].exchange(handler);
     log_printf(LOG_DEBUG,
                "IMG_COLLECTION: register_stream_handler_func, couldn't add function for "
                "camera/stream %d/%d (max %d/%d)\n",
-               camera, stream, most_cameras, most_streams);
+               camera, stream, most_collected_cameras, most_streams);
     return nullptr;
 }
 

@@ -11,7 +11,7 @@
 
 struct collected_image;
 
-inline constexpr int most_cameras = 32;
+inline constexpr int most_collected_cameras = 32;
 
 enum collection_kind : int {
     COLLECTION_RE_COMPRESS = 1, // a coded picture, again

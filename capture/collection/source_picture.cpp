@@ -39,7 +39,7 @@ void cover(visual_context context, int camera, const image_descriptor &picture) 
 }
 
 // What the filter remembers of a camera.
-std::array<image_descriptor *, most_cameras> remembered;
+std::array<image_descriptor *, most_collected_cameras> remembered;
 
 const image_descriptor *filtered(visual_context context, int camera,
                                  const image_descriptor &fresh) {

@@ -13,7 +13,7 @@ namespace common_compress {
 namespace {
 
 // By stream. Coded pictures come from one thread, and only they are counted.
-std::array<std::array<std::uint32_t, most_streams>, most_cameras> frame_counts;
+std::array<std::array<std::uint32_t, most_streams>, most_collected_cameras> frame_counts;
 
 // A JPEG picture stands for itself; the others count on from the last one.
 std::uint32_t next_frame_number(const PICREQ &request) {

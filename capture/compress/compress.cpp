@@ -112,7 +112,7 @@ void compress_init(bool ntsc, const collection_calls &source) {
     pretrig_init();
     start_task("Hostwrite", hand_pictures_over, 8);
     start_task("Compress", code_pictures, 7);
-    for (int camera = 1; camera <= most_cameras; ++camera)
+    for (int camera = 1; camera <= most_collected_cameras; ++camera)
         for (int stream = 0; stream < most_streams; ++stream)
             if (compress_res_accepted(stream))
                 register_stream_handler_func(camera, stream, take_picture);

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int most_cameras = 32;
+constexpr int most_shown_cameras = 32;
 constexpr int bad_parameter = -1;
 constexpr int no_driver = -3;
 
@@ -33,12 +33,12 @@ struct zoomed_segment {
 };
 
 std::mutex lock; // guards the tables
-std::array<std::array<shown_camera, framestores_per_camera>, most_cameras> shown;
+std::array<std::array<shown_camera, framestores_per_camera>, most_shown_cameras> shown;
 std::array<zoomed_segment, fsto_segments> segments;
 std::atomic<bool> zoom_on{false};
 
 shown_camera *find_shown(int camera, int framestore) {
-    const bool exists = camera >= 1 && camera <= most_cameras && framestore >= 0 &&
+    const bool exists = camera >= 1 && camera <= most_shown_cameras && framestore >= 0 &&
                         framestore < framestores_per_camera;
     return exists ? &shown[camera - 1][framestore] : nullptr;
 }

@@ -15,7 +15,7 @@ recoding_services recoding_calls;
 
 namespace {
 
-constexpr int most_cameras = 32; // with such a stream
+constexpr int most_recoded_cameras = 32; // with such a stream
 constexpr int usual_rate = 5;
 
 struct channel {
@@ -57,7 +57,7 @@ recoding::task task_for(const channel &wanted) {
 }
 
 bool is_camera(int camera) {
-    return camera >= 1 && camera <= std::min(hw_config.cameras, most_cameras);
+    return camera >= 1 && camera <= std::min(hw_config.cameras, most_recoded_cameras);
 }
 
 void note(std::uint32_t open_streams::*which, int camera, bool is_open) {

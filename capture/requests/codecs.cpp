@@ -26,12 +26,8 @@ struct codec_settings {
 };
 codec_settings settings;
 
-int count_cameras() {
-    return std::clamp(hw_config.cameras, 0, most_cameras);
-}
-
 bool is_camera(int camera, const char *function) {
-    if (camera >= 1 && camera <= count_cameras()) return true;
+    if (camera >= 1 && camera <= sys_camera_count()) return true;
     log_printf(LOG_DEBUG, "IMGREQUEST: %s() invalid camera %d\n", function, camera);
     return false;
 }
@@ -72,7 +68,7 @@ void assign(int cameras, std::uint32_t codec_mask) {
 
 std::string assignment() {
     std::string codecs;
-    for (int camera = 1; camera <= count_cameras(); ++camera)
+    for (int camera = 1; camera <= sys_camera_count(); ++camera)
         codecs += int_to_dec_str(imgrequest_default_codec_for_camera(camera), 2) + " ";
     return codecs;
 }
@@ -107,14 +103,15 @@ constexpr std::array<std::string_view, RES_CODES> long_names = {
 namespace imgrequest {
 
 void create_settings() {
-    assign(count_cameras(), (std::uint32_t{1} << std::clamp(hw_config.codecs, 1, most_codecs)) - 1);
+    assign(sys_camera_count(),
+           (std::uint32_t{1} << std::clamp(hw_config.codecs, 1, most_codecs)) - 1);
     const auto allocated = feature_codec_allocation();
     if (allocated)
         for (std::size_t i = 0; i < allocated->size(); ++i)
             settings.own[i] = static_cast<std::uint32_t>((*allocated)[i] + 1);
     // The file decides at each start, also against what was stored before there was one.
     const int by_file = allocated ? SV_NO_STORE | SV_READ_ONLY : 0;
-    const int cameras = std::max(count_cameras(), 1);
+    const int cameras = std::max(sys_camera_count(), 1);
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
         {"rec_chan", array | by_file, &settings.own, 4, cameras,

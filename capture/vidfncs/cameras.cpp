@@ -31,7 +31,7 @@ void modes_changed() {
     mask64 live = 0;
     for (int camera = 1; camera <= most_cameras; ++camera) {
         sv_word &mode = mode_of(camera);
-        if (camera > count_cameras() || !is_on(camera, mode)) mode = CAMERA_OFF;
+        if (camera > sys_camera_count() || !is_on(camera, mode)) mode = CAMERA_OFF;
         if (mode != CAMERA_OFF) mask64_set_bit(live, static_cast<unsigned>(camera - 1));
     }
     const bool is_news = safe_config.live_cameras.get() != live;
@@ -63,7 +63,7 @@ void aliases_changed(const sv_change &) {
 
 void alias_mask_changed(const sv_change &) {
     std::array<std::int32_t, most_cameras> numbers{};
-    const auto cameras = static_cast<std::size_t>(count_cameras());
+    const auto cameras = static_cast<std::size_t>(sys_camera_count());
     last_alias = number_cameras(alias_cameras.get(), std::max(alias_base.load(), 1),
                                 std::span(numbers).first(cameras));
     if (numbers == present_aliases()) return;
@@ -85,17 +85,13 @@ constexpr int largest_target = 24576;
 
 namespace vidfncs {
 
-int count_cameras() {
-    return std::clamp(hw_config.cameras, 0, most_cameras);
-}
-
 int count_inputs() {
-    return std::min(count_cameras(), hw_config.camera_inputs);
+    return std::min(sys_camera_count(), hw_config.camera_inputs);
 }
 
 void create_camera_settings() {
     std::ranges::fill(aliases, -1);
-    all_count = static_cast<std::uint32_t>(count_cameras());
+    all_count = static_cast<std::uint32_t>(sys_camera_count());
     input_count = static_cast<std::uint32_t>(count_inputs());
     ip_count = static_cast<std::uint32_t>(hw_config.ip_cameras);
     static std::array<char *, most_cameras> titles;
@@ -103,7 +99,7 @@ void create_camera_settings() {
 
     constexpr int fixed = SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY;
     constexpr int mask = SV_UNSIGNED | SV_INDEXED_WHOLE;
-    const int each = std::max(count_cameras(), 1);
+    const int each = std::max(sys_camera_count(), 1);
     const auto apply_modes = [](const sv_change &) { modes_changed(); };
     const sv_definition table[] = {
         {"sys_cams", fixed, &all_count, 4, 1, nullptr, "How many cameras there are"},
@@ -143,7 +139,7 @@ int vidfncs_get_camera_alias(int camera) {
 }
 
 void vidfncs_set_live_cameras(mask64 cameras) {
-    for (int camera = 1; camera <= count_cameras(); ++camera) {
+    for (int camera = 1; camera <= sys_camera_count(); ++camera) {
         sv_word &mode = mode_of(camera);
         if (!mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
             mode = CAMERA_OFF;
@@ -161,13 +157,13 @@ int vidfncs_camera_mode(int camera) {
 // ---------------------------------------------------------------- scripts
 
 void vid_set_camera_title(int camera, std::string_view title) {
-    if (camera < 1 || camera > count_cameras()) return;
+    if (camera < 1 || camera > sys_camera_count()) return;
     const std::string name = "c_title[" + std::to_string(camera - 1) + "]";
     set_sysvar(name.c_str(), std::string(title.substr(0, 29)).c_str());
 }
 
 void vid_set_camera_mode(int mode, mask64 cameras) {
-    for (int camera = 1; camera <= count_cameras(); ++camera)
+    for (int camera = 1; camera <= sys_camera_count(); ++camera)
         if (mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
             mode_of(camera) = static_cast<std::uint32_t>(mode);
     modes_changed();

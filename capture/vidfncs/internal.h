@@ -9,8 +9,7 @@ void create_picture_settings(); // and the thread that brings them to the camera
 // Comb filters and alternate inputs, from the thread.
 void apply_to_inputs();
 
-// How many cameras there are, and how many of them are inputs of this unit.
-int count_cameras();
+// How many of the cameras are inputs of this unit.
 int count_inputs();
 
 } // namespace vidfncs

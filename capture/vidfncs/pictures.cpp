@@ -58,7 +58,7 @@ void note_input_change(const sv_change &) {
 
 void apply(setting &changed) {
     const mask64 cameras = changed.changed.exchange(0);
-    for (int camera = 1; camera <= vidfncs::count_cameras(); ++camera)
+    for (int camera = 1; camera <= sys_camera_count(); ++camera)
         if (mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
             changed.apply(camera, changed.values.at(static_cast<std::size_t>(camera - 1)));
 }
@@ -105,7 +105,7 @@ void create_picture_settings() {
     for (setting &each : settings) {
         std::ranges::fill(each.values, each.initially);
         table.push_back({each.name, SV_SIGNED | SV_INDEXED, each.values.data(), 4,
-                         std::max(count_cameras(), 1), note_change, each.help});
+                         std::max(sys_camera_count(), 1), note_change, each.help});
     }
     table.push_back({"comb_filter", SV_UNSIGNED | SV_INDEXED_WHOLE, &comb_filters, 4, 2,
                      note_input_change,

@@ -4,6 +4,8 @@
 #include "runtime/threads/threads.h"
 #include "sysvars/core/core.h"
 
+#include <algorithm>
+
 namespace {
 
 std::atomic<const sys_recording_calls *> recording{nullptr};
@@ -58,6 +60,10 @@ void sys_state_bit_set(int bit, bool on) {
 }
 
 // ---------------------------------------------------------------- cameras
+
+int sys_camera_count() {
+    return std::clamp(hw_config.cameras, 0, most_cameras);
+}
 
 const char *sys_camera_title(int camera) {
     return is_camera(camera) ? safe_config.camera_titles[camera] : "";

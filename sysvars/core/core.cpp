@@ -15,14 +15,10 @@ namespace {
 constinit sv_mask own_cameras; // "sys_cam_mask"
 sv_word features{0};           // "sys_features"
 
-int cameras() {
-    return std::clamp(hw_config.cameras, 0, most_cameras);
-}
-
 // ---------------------------------------------------------------- defaults
 
 void name_cameras() {
-    const int detected = cameras();
+    const int detected = sys_camera_count();
     const bool has_ip_cameras = hw_config.ip_cameras > 0;
     std::uint64_t live = 0;
     for (int i = 0; i < most_cameras; ++i) {
@@ -38,9 +34,10 @@ void name_cameras() {
 }
 
 void name_zones() {
+    const int cameras = sys_camera_count();
     for (int i = 0; i < most_zones; ++i) {
         strncpy_term(safe_config.zone_titles[i], "Zone " + std::to_string(i + 1));
-        const std::uint64_t camera = cameras() > 0 ? std::uint64_t{1} << i % cameras() : 0;
+        const std::uint64_t camera = cameras > 0 ? std::uint64_t{1} << i % cameras : 0;
         safe_config.zones[static_cast<std::size_t>(i)].cameras.set(camera);
     }
     for (int i = 0; i < most_audio_titles; ++i)
@@ -72,7 +69,7 @@ void compute_own_cameras() {
 void create_variables() {
     constexpr int measured = SV_UNSIGNED | SV_READ_ONLY;
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
-    const int each = std::max(cameras(), 1);
+    const int each = std::max(sys_camera_count(), 1);
     safe_config_record &c = safe_config;
     const sv_definition table[] = {
         {"contrast_level", array | SV_NO_STORE, &c.contrast_level, 4, each, nullptr,

@@ -118,6 +118,8 @@ void sys_features_update();
 
 const char *sys_camera_title(int camera);
 
+// How many there are in all, those on the network included: 0 to most_cameras.
+int sys_camera_count();
 // This unit's cameras.
 std::uint64_t sys_cam_mask();
 // Those of them that are switched on: users see them, and their failures count.
