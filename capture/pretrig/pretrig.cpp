@@ -3,6 +3,7 @@
 #include "capture/buffqueue/buffqueue.h"
 #include "capture/requests/imgrequest.h"
 #include "runtime/assertions/assertions.h"
+#include "runtime/heap/heap.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/pipes.h"
@@ -44,6 +45,14 @@ std::size_t capacity(int index) {
     const bool has_buffer = wanted_pictures[index] > 0 &&
                             imgrequest_default_codec_for_camera(index + 1) == recording_codec;
     return has_buffer ? static_cast<std::size_t>(wanted_pictures[index]) : 0;
+}
+
+// Pictures for events leave live ones half of the pictures' memory, however many are wanted.
+bool takes_too_much_memory() {
+    std::uint32_t size = 0;
+    std::uint32_t available = 0;
+    heap_img_usage(&size, &available);
+    return available < size / 2;
 }
 
 void fit_buffers() {
@@ -129,7 +138,7 @@ int pretrig_codec_data_write(const img_ref &picture) {
     const auto all = buffers().lock();
     picture_run &run = (*all)[index];
     run.push_back(picture);
-    while (run.size() > most) run.pop_front();
+    while (run.size() > most || (run.size() > 1 && takes_too_much_memory())) run.pop_front();
     return 0;
 }
 

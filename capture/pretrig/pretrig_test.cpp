@@ -13,16 +13,16 @@
 
 namespace {
 
-std::uint32_t free_picture_memory() {
+std::uint32_t free_picture_memory() { // KiB
     std::uint32_t size = 0;
     std::uint32_t available = 0;
     heap_img_usage(&size, &available);
     return available;
 }
 
-int keep(int camera, char name) {
+int keep(int camera, char name, std::size_t size = 100) {
     img_struct *const image = imgrequest_alloc_image_structure();
-    img_make_room(image, "text", 100)[0] = static_cast<std::uint8_t>(name);
+    img_make_room(image, "text", size)[0] = static_cast<std::uint8_t>(name);
     img_header(image)->camera = camera;
     img_header(image)->flags = 0x7e1;
     return pretrig_codec_data_write(img_ref(image));
@@ -69,6 +69,15 @@ TEST_F(Pretrig, AnEventGetsTheLastPicturesOldestFirst) {
     EXPECT_EQ(archive(2), "") << "they went with the first event";
     keep(2, 'f');
     EXPECT_EQ(archive(2), "f65 ");
+}
+
+TEST_F(Pretrig, LivePicturesKeepMemoryHoweverManyAreWanted) {
+    set_sysvar("rec_prof_pretrig_pictures[1]", "1000000");
+    const std::size_t size = free_memory * std::size_t{1024} / 8;
+    for (int count = 0; count < 20; ++count) EXPECT_EQ(keep(2, 'a', size), 0);
+    EXPECT_GT(pretrig_bytes_held(2), size * 2);
+    EXPECT_LT(pretrig_bytes_held(2), size * 5);
+    set_sysvar("rec_prof_pretrig_pictures[1]", "0");
 }
 
 TEST_F(Pretrig, OnlyCamerasOfTheSecondCodecHaveBuffers) {
