@@ -16,8 +16,10 @@
 
 namespace {
 
-// A look at a camera that nobody watches takes the grab engine from the others for a moment.
+// A look at a camera that nobody watches takes the grab engine from the others for a moment. One
+// without signal isn't recorded before it was looked at.
 constexpr std::uint32_t look_again_ms = 60'000;
+constexpr std::uint32_t look_for_signal_ms = 10'000;
 constexpr std::uint32_t change_is_new_ms = 5000;
 
 struct input {
@@ -69,7 +71,9 @@ void tell(int camera, int state) {
         int camera = 0;
         for (input &each : cameras()) {
             ++camera;
-            if (each.state == CAM_UNKNOWN || timer_ticks_since(each.last_news) > look_again_ms)
+            const std::uint32_t patience =
+                each.state == CAM_FAILED ? look_for_signal_ms : look_again_ms;
+            if (each.state == CAM_UNKNOWN || timer_ticks_since(each.last_news) > patience)
                 look_at(camera);
             const int state = each.state;
             if (std::exchange(each.told, state) != state) each.changed = timer_get_ticks();
