@@ -144,6 +144,7 @@ bool viewer::begin() {
                           .suppress_boundaries = suppresses});
     if (push_ == nullptr) {
         log_printf(LOG_DEBUG, "DISP_PIC: couldn't begin push\n");
+        if (wanted_.udp_port > 0) http_send_response_code(request_.socket, HTTP_UNAVAILABLE);
         return false;
     }
     stream_ = picture_stream_begin(*push_, {.format = wanted_.format,
@@ -191,14 +192,15 @@ bool viewer::send_capabilities() {
 }
 
 // Sending notices as well who has left, but there may be nothing to send. Who would be refused now
-// doesn't go on watching either.
+// doesn't go on watching either, nor in the clear when a cipher has been chosen.
 bool viewer::has_ended() {
     constexpr std::int64_t pause_ms = 1000;
     const std::int64_t now = kernel::now_ms();
     if (now < next_check_) return false;
     next_check_ = now + pause_ms;
     shown_ = wanted_.cameras & sys_nonlive_cam_mask() & visit_.live_cameras();
-    return (shown_ == 0 && wanted_.cameras != 0) || OS_SOCK_IS_CONNECTED(request_.socket) == 0;
+    return (shown_ == 0 && wanted_.cameras != 0) || cipher_for_sending() != wanted_.cipher ||
+           OS_SOCK_IS_CONNECTED(request_.socket) == 0;
 }
 
 bool viewer::is_wanted_still() {
