@@ -58,6 +58,9 @@ struct autoiris_ops {
     int night_out = 600;
 };
 
+// Resets the front end's chip, and waits until it answers again.
+void dmsd_reset_chip();
+
 // Gives the camera, counted from 0, to the driver. 0; 22 for bad arguments, -1 when there are too
 // many drivers.
 int dmsd_register(int camera, int board_type, const dmsd_ops *ops);

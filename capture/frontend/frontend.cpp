@@ -1,7 +1,10 @@
 #include "capture/frontend/frontend.h"
 
+#include "board/gpio/gpio.h"
 #include "board/hwconfig/hwconfig.h"
 #include "capture/frontend/drivers.h"
+#include "platform/chip/map.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
@@ -45,6 +48,14 @@ void fail(dmsd_completion done, void *argument) {
 }
 
 } // namespace
+
+void dmsd_reset_chip() {
+    gpio_write(chip::imager_reset_pin, 0);
+    gpio_set_output(chip::imager_reset_pin, 1);
+    OS_SLEEP(2);
+    gpio_write(chip::imager_reset_pin, 1);
+    OS_SLEEP(2);
+}
 
 int dmsd_register(int camera, int type, const dmsd_ops *ops) {
     if (camera < 0 || camera >= registrable_cameras || type <= 0 || ops == nullptr)

@@ -171,8 +171,6 @@ void apply_daynight() {
 }
 
 const sv_definition variables[] = {
-    {"cam_cfg_ver", SV_SIGNED | SV_READ_ONLY | SV_NO_STORE, &sensor_config_version, 4, 1, nullptr,
-     "Version of the sensor's configuration file"},
     {"cam_sharpness", SV_SIGNED, &day_sharpness, 4, 1,
      [](const sv_change &) { sensor_later(apply_colours); }, "Sharpness by day, 0 to 63"},
     {"cam_sharpness_night", SV_SIGNED, &night_sharpness, 4, 1,

@@ -40,11 +40,7 @@ void apply_all() {
 
 int sensor_reset() {
     const sensor_guard guard;
-    gpio_write(chip::imager_reset_pin, 0);
-    gpio_set_output(chip::imager_reset_pin, 1);
-    OS_SLEEP(2);
-    gpio_write(chip::imager_reset_pin, 1);
-    OS_SLEEP(2);
+    dmsd_reset_chip();
     const int status = the_driver->load(sensor.standard);
     if (status == 0) apply_all();
     return status;
@@ -101,6 +97,11 @@ os_sem work_there;
     }
 }
 
+const sv_definition shared_variables[] = {
+    {"cam_cfg_ver", SV_SIGNED | SV_READ_ONLY | SV_NO_STORE, &sensor_config_version, 4, 1, nullptr,
+     "Version of the sensor's configuration file"},
+};
+
 void port_takes_all(int width, int height) {
     constexpr std::uint32_t runs_on = 1U << 17;
     vi_set_board({.control = runs_on, .crops = true});
@@ -145,6 +146,7 @@ static void install(const sensor_driver &driver, int standard) {
     sensor.standard = standard;
     OS_SEM_CREATE(&work_there, "DMSD updates", 0);
     create_task("DMSD Updater", do_work, 0, nullptr, 8192, 6);
+    sv_register(SV_SYSTEM, shared_variables);
     sv_register(SV_SYSTEM, driver.variables);
     tn_cmd_add("DMSD_RESET", reset_command, "Reset sensor\r\n");
     tn_cmd_add("DMSD_LOADCFG", load_config_command, "Load camera config file\r\n");

@@ -163,11 +163,7 @@ int init(int decoder, int standard) {
     [[maybe_unused]] static const bool once = (add_commands(), true);
     gpio_write(chip::imager_power_down_pin, 0);
     gpio_set_output(chip::imager_power_down_pin, 1);
-    gpio_write(chip::imager_reset_pin, 0);
-    gpio_set_output(chip::imager_reset_pin, 1);
-    OS_SLEEP(2);
-    gpio_write(chip::imager_reset_pin, 1);
-    OS_SLEEP(2);
+    dmsd_reset_chip();
 
     constexpr int expected_chip = 11;
     const int found = read_register(identity);

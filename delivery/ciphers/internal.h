@@ -1,3 +1,4 @@
+// Inside delivery/ciphers: a chosen cipher with its key, and what it does with pictures.
 #pragma once
 
 #include "delivery/ciphers/ciphers.h"

@@ -1,3 +1,4 @@
+// What viewers see where neither a camera nor the drive has a picture.
 #pragma once
 
 #include <cstdint>
