@@ -21,8 +21,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
-
 using arguments = std::map<std::string, std::string>;
 
 // A request that goes on until the viewer closes or it has ended.
@@ -83,11 +81,7 @@ class viewer {
 class Replay : public testing::Test {
   protected:
     void SetUp() override {
-        set_clock(start);
-        testing_fat::register_fat();
-        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-        ASSERT_TRUE(start_store());
+        ASSERT_TRUE(start_new_store());
         wc_ = fs_open_write(true, REC_DOMAIN_PRIMARY);
         static bool is_ready = false;
         if (!std::exchange(is_ready, true)) {

@@ -11,19 +11,13 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
-
 std::string run(const char *command) {
     return converse("", [&] { tn_cmd_run_line(command); });
 }
 
 TEST(Check, FindsAndMendsWhatIsMissing) {
-    set_clock(start);
-    testing_fat::register_fat();
     const testing_fat::cut_disk disk(8 << 20);
-    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    ASSERT_TRUE(start_store());
+    ASSERT_TRUE(start_new_store());
     fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
     for (std::uint32_t number = 0; number < 120; ++number)
         ASSERT_EQ(fs_write_pic(wc, make_picture(number, start + number)), FS_WRITTEN);

@@ -15,7 +15,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
 constexpr std::uint32_t hour = 3600;
 
 int limit_input = -1;
@@ -36,9 +35,7 @@ class Protect : public testing::Test {
     }
     void SetUp() override {
         set_clock(start + 9 * hour);
-        testing_fat::register_fat();
-        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        ASSERT_TRUE(mount_new_drive());
         if (!fs_is_initialised()) configure();
         kernel::settle();
         ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), 8U);

@@ -13,7 +13,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
 #if defined(__SANITIZE_THREAD__)
 constexpr int rounds = 15; // each takes a second
 #else
@@ -43,12 +42,8 @@ std::vector<std::uint64_t> sectors_of_store() {
 
 TEST(Damage, NeverStopsTheUnit) {
     log_set_direct_output([](const char *, std::size_t) {});
-    set_clock(start);
-    testing_fat::register_fat();
     testing_fat::cut_disk disk(8 << 20);
-    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    ASSERT_TRUE(start_store());
+    ASSERT_TRUE(start_new_store());
     fs_write_control *wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
     for (std::uint32_t number = 0; number < 150; ++number)
         ASSERT_EQ(fs_write_pic(wc, make_picture(number, start + number)), FS_WRITTEN);

@@ -10,8 +10,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
-
 // A card with 120 pictures in three partitions, changed while it is out of the unit.
 class Realms : public testing::Test {
   protected:

@@ -23,10 +23,8 @@ class Record : public testing::Test {
         static test_home home("[board]\ncodecs = 2\n[cameras]\ncamera1 = scene\ncamera2 = "
                               "scene\ncamera3 = scene\ncamera4 = scene\n");
         static testing_fat::cut_disk disk(32 << 20);
-        set_clock(1'700'000'000);
-        testing_fat::register_fat();
-        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        set_clock(start);
+        ASSERT_TRUE(mount_new_drive());
         ASSERT_TRUE(configure_store(8, 2 << 20));
         start_cameras();
         in_task([] {

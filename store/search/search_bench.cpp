@@ -10,7 +10,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = filled_store::start;
 constexpr std::uint32_t mb = 1 << 20;
 
 // Seconds for the first picture at some time.

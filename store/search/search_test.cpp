@@ -11,18 +11,13 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
 // Each partition covers 50 seconds, with a pause of 50 behind it.
 constexpr std::uint32_t span = 50;
 
 class Search : public testing::Test {
   protected:
     void SetUp() override {
-        set_clock(start);
-        testing_fat::register_fat();
-        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-        ASSERT_TRUE(start_store());
+        ASSERT_TRUE(start_new_store());
         wc_ = fs_open_write(true, REC_DOMAIN_PRIMARY);
         ctl_ = fs_open_read();
     }

@@ -12,8 +12,6 @@ namespace testing_store {
 // A store of so many partitions, each with as many pictures as it holds or fewer, one a second.
 class filled_store {
   public:
-    static constexpr std::uint32_t start = 1'700'000'000;
-
     filled_store(int count, std::uint32_t pictures, std::size_t size) {
         set_clock(start);
         if (fs_format("DC0", "FAT", "") < 0 || fs_mount("DC0", "/HDD1", "FAT") < 0) std::abort();

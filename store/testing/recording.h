@@ -18,6 +18,9 @@ namespace testing_store {
 
 using record = std::vector<std::uint8_t>;
 
+// When recordings of tests begin.
+inline constexpr std::uint32_t start = 1'700'000'000;
+
 inline void set_clock(std::uint32_t seconds) {
     timer_set_wall_seconds(seconds);
 }
@@ -97,6 +100,17 @@ inline bool start_store() {
     if (!fs_is_initialised() && !configure_store(partitions, 1 << 20)) return false;
     kernel::settle();
     return fs_domain_partitions(REC_DOMAIN_PRIMARY) == static_cast<unsigned>(partitions);
+}
+
+// The disk "DC0", empty, at "/hdd0".
+inline bool mount_new_drive() {
+    testing_fat::register_fat();
+    return fs_format("DC0", "FAT", "") == 0 && fs_mount("DC0", "/HDD0", "FAT") == 0;
+}
+
+inline bool start_new_store() {
+    set_clock(start);
+    return mount_new_drive() && start_store();
 }
 
 } // namespace testing_store

@@ -22,7 +22,7 @@ std::uint32_t next = 0;
 int fill(fs_write_control *wc) {
     int written = 0;
     for (; !record_is_paused() && written < 1000; ++written) {
-        EXPECT_EQ(fs_write_pic(wc, make_picture(next, 1'700'000'000 + next)), FS_WRITTEN);
+        EXPECT_EQ(fs_write_pic(wc, make_picture(next, start + next)), FS_WRITTEN);
         ++next;
         kernel::advance(1000);
     }
@@ -32,11 +32,7 @@ int fill(fs_write_control *wc) {
 TEST(WriteOnce, AFullStoreIsKeptUntilItIsReleased) {
     test_clock::install();
     testing_fat::cut_disk disk(8 << 20);
-    set_clock(1'700'000'000);
-    testing_fat::register_fat();
-    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    ASSERT_TRUE(start_store());
+    ASSERT_TRUE(start_new_store());
     store_calls.set_zone_input = [](int input, bool on) {
         inputs += (on ? '+' : '-') + std::to_string(input);
     };

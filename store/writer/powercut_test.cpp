@@ -15,8 +15,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
-
 // What was true when so much was written.
 struct moment {
     std::size_t written;
@@ -27,7 +25,6 @@ struct moment {
 class PowerCut : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        set_clock(start);
         log_set_direct_output([](const char *, std::size_t) {});
     }
 
@@ -102,10 +99,7 @@ class PowerCut : public testing::Test {
 };
 
 TEST_F(PowerCut, LosesLessThanASecond) {
-    testing_fat::register_fat();
-    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    ASSERT_TRUE(start_store());
+    ASSERT_TRUE(start_new_store());
     disk_.record();
     record_pictures(250);
     fs_umount("/HDD0");

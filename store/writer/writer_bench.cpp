@@ -12,7 +12,6 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
 constexpr std::size_t picture_size = 20'000;
 constexpr int count = 5'000; // 100 MB
 

@@ -12,16 +12,10 @@ namespace {
 
 using namespace testing_store;
 
-constexpr std::uint32_t start = 1'700'000'000;
-
 class Writer : public testing::Test {
   protected:
     void SetUp() override {
-        set_clock(start);
-        testing_fat::register_fat();
-        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-        mount();
-        ASSERT_TRUE(start_store());
+        ASSERT_TRUE(start_new_store());
         open();
     }
     void TearDown() override {

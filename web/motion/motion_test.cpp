@@ -10,8 +10,6 @@
 namespace {
 
 using namespace testing_store;
-constexpr std::uint32_t start = 1'700'000'000;
-
 // A picture whose text tells that something moves in the first row, or nowhere.
 record picture(std::uint32_t seconds, int camera, bool moves) {
     std::string text = moves ? "Actmask:0x0001," : "Actmask:0x0000,";
@@ -30,12 +28,8 @@ std::string ask(const std::vector<std::pair<std::string, std::string>> &given) {
 }
 
 TEST(Activity, ListsWhenSomethingMoved) {
-    set_clock(start);
     const testing_fat::cut_disk disk(8 << 20);
-    testing_fat::register_fat();
-    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    ASSERT_TRUE(start_store());
+    ASSERT_TRUE(start_new_store());
     fs_write_control *const store = fs_open_write(true, REC_DOMAIN_PRIMARY);
     for (std::uint32_t second = 0; second < 60; ++second) {
         EXPECT_EQ(fs_write_pic(store, picture(second, 1, second / 10 % 2 == 1)), FS_WRITTEN);
