@@ -1,7 +1,6 @@
 #!/usr/bin/env python3
 """Somebody at the keyboard: the console on the debug line and over telnet, with and without accounts,
 for many at once, and for peers that mean no good."""
-import os
 import random
 import re
 import socket

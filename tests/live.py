@@ -25,15 +25,11 @@ unit.start()
 unit.wait_for("system up")
 
 
-def url(path, scheme="http"):
-    return f"{scheme}://127.0.0.1:{unit.offset + (443 if scheme == 'https' else 80)}/{path}"
-
-
 def curl(query, *options):
     """The status, and what came."""
     answer = subprocess.run(
         ["curl", "--silent", "--insecure", "--max-time", "20", "--write-out", "%{http_code}", *options,
-         url("display_pic.cgi?" + query)], capture_output=True).stdout
+         unit.url("display_pic.cgi?" + query)], capture_output=True).stdout
     return answer[-3:].decode(), answer[:-3]
 
 
@@ -50,7 +46,7 @@ gate = expect_picture("cam=1&fields=1")
 players = [(query, codec, subprocess.Popen(
     ["ffprobe", "-v", "error", "-f", reader, "-count_frames", "-show_entries",
      "stream=codec_name,width,height,nb_read_frames", "-of", "csv=p=0",
-     url(f"display_pic.cgi?{query}&duration=3")], stdout=subprocess.PIPE, text=True))
+     unit.url(f"display_pic.cgi?{query}&duration=3")], stdout=subprocess.PIPE, text=True))
     for query, reader, codec in [("cam=1", "mpjpeg", "mjpeg"), ("cam=1&format=mp4", "h264", "h264"),
                                  ("cam=1&format=mp4&txmode=mime", "h264", "h264")]]
 for query, codec, player in players:
@@ -83,7 +79,7 @@ def tasks():
     return len(os.listdir(f"/proc/{unit.process.pid}/task"))
 
 
-subprocess.run(["curl", "--silent", url("x.frm?web_push_timeout=3")])
+unit.get("x.frm?web_push_timeout=3")
 watching = Viewer(unit, "cam=1")
 usual = watching.rate(5)
 before = tasks()
@@ -109,7 +105,7 @@ def screenshot(scheme):
                f"--user-data-dir={folder}/user", "--timeout=3000", f"--screenshot={path}"]
     if os.getuid() == 0:
         options.append("--no-sandbox")
-    subprocess.run([browser, *options, url("", scheme)], capture_output=True, timeout=60)
+    subprocess.run([browser, *options, unit.url("", scheme)], capture_output=True, timeout=60)
     unit.expect(os.path.exists(path), f"{browser} takes no picture over {scheme}")
     with open(path, "rb") as file:
         picture = file.read()

@@ -6,6 +6,7 @@ import random
 import sys
 import time
 
+from support.recorded import partitions
 from support.unit import Unit
 
 CAMERAS = 4
@@ -15,32 +16,11 @@ IN_FILE = 512  # where the data section lies, from whose beginning offsets count
 unit = Unit(sys.argv[1])
 
 
-def get(path):
-    with unit.connect(80) as web:
-        web.sendall(f"GET /{path} HTTP/1.0\r\n\r\n".encode())
-        answer = b""
-        while data := web.recv(65536):
-            answer += data
-    return answer.partition(b"\r\n\r\n")[2]
-
-
-def listed():
-    """What each partition file holds: cameras, times in milliseconds and places."""
-    for line in get("vparts.cgi?format=csv").decode().splitlines():
-        if not line:
-            continue
-        name = line.split(", ")[2]
-        index = get(f"vindex.cgi?realm=0&fileno={int(name[-9:-4])}&format=csv").decode()
-        rows = [row.split(", ") for row in index.splitlines() if row]
-        yield (name.replace("\\", "/"),
-               [(int(row[1]), int(row[3]) * 1000 + int(row[4]), int(row[5])) for row in rows])
-
-
 def recorded():
     """Every record by its camera and time: its bytes, up to the next one."""
     found = {}
-    for name, records in listed():
-        file = get("mdd0/video/" + name)
+    for name, records in partitions(unit):
+        file = unit.get("mdd0/video/" + name)
         starts = sorted(place for _, _, place in records)
         ends = dict(zip(starts, starts[1:]))
         for camera, when, place in records:
@@ -52,7 +32,7 @@ def recorded():
 def ages():
     """How long ago each camera's latest record was taken, by the computer's clock."""
     newest = dict.fromkeys(range(CAMERAS), 0)
-    for _, records in listed():
+    for _, records in partitions(unit):
         for camera, when, _ in records:
             newest[camera] = max(newest[camera], when)
     return [time.time() * 1000 - when for when in newest.values()]

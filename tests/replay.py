@@ -1,14 +1,13 @@
 #!/usr/bin/env python3
 """What the cameras recorded is replayed: played, paused, fast both ways and from another time on,
 with each picture in its place, none twice and none missing. Players show every kind of video."""
-import http.client
 import shutil
 import struct
 import subprocess
 import sys
 import time
-import urllib.request
 
+from support.recorded import partitions
 from support.unit import Unit
 
 PLAYED = [("mpjpeg", ""), ("mpjpeg", ""), ("m4v", "format=asf"), ("h264", "format=asf")]
@@ -16,31 +15,17 @@ PLAYED = [("mpjpeg", ""), ("mpjpeg", ""), ("m4v", "format=asf"), ("h264", "forma
 unit = Unit(sys.argv[1])
 
 
-def get(path, form=None):
-    url = f"http://127.0.0.1:{80 + unit.offset}/{path}"
-    with urllib.request.urlopen(url, form, 30) as answer:
-        try:
-            return answer.read()
-        except http.client.IncompleteRead as endless:
-            return endless.partial
-
-
 def recorded():
     """Camera and time, in milliseconds, of every record, by time."""
-    found = []
-    for line in get("vparts.cgi?format=csv").decode().split("\n"):
-        if line:
-            number = int(line.split(", ")[2][-9:-4])
-            index = get(f"vindex.cgi?realm=0&fileno={number}&format=csv").decode()
-            rows = [row.split(", ") for row in index.splitlines() if row]
-            found += [(int(row[1]) + 1, int(row[3]) * 1000 + int(row[4])) for row in rows]
+    found = [(camera + 1, when) for _, records in partitions(unit) for camera, when, _ in records]
     return sorted(found, key=lambda each: each[1])
 
 
 def replay(**options):
     """The same of the pictures that a viewer gets."""
     options = {"id": 1, "format": "jpeg", "txmode": "binary", "seq": "3", **options}
-    stream = get("replay_pic.cgi?" + "&".join(f"{key}={value}" for key, value in options.items()))
+    query = "&".join(f"{key}={value}" for key, value in options.items())
+    stream = unit.get("replay_pic.cgi?" + query)
     found = []
     while stream:
         kind, _, length = struct.unpack_from(">BBI", stream)
@@ -63,7 +48,7 @@ unit.wait_for("system up")
 settings = "&".join([f"global_normal_unset_ms[{camera}]=100" for camera in range(4)] +
                     [f"global_normal_unset_comp[{camera}]={kind}"
                      for camera, kind in enumerate((0, 0, 1, 4))])
-get("x.frm", settings.encode())
+unit.get("x.frm?" + settings)
 time.sleep(1)
 begin = int(time.time()) + 1
 every = []
@@ -97,8 +82,8 @@ if shutil.which("ffprobe") is None:
     print("no ffprobe: players aren't tried")
     sys.exit()
 for camera, (kind, how) in enumerate(PLAYED, 1):
-    stream = get(f"replay_pic.cgi?id=2&seq={1 << camera - 1:x}&control=ffwd&pframes=on"
-                 f"&time={begin}&duration=3&{how}")
+    stream = unit.get(f"replay_pic.cgi?id=2&seq={1 << camera - 1:x}&control=ffwd&pframes=on"
+                      f"&time={begin}&duration=3&{how}")
     shown = subprocess.run(["ffprobe", "-v", "warning", "-f", kind, "-count_frames", "-show_entries",
                             "stream=width,height,nb_read_frames", "-of", "csv=p=0", "-"],
                            input=stream, capture_output=True)

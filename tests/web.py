@@ -30,8 +30,7 @@ ann = secret
 def curl(path, *options):
     """The answer: its first line, its header lines and its text."""
     command = ["curl", "--silent", "--show-error", "--include", "--path-as-is", "--max-time", "20"]
-    scheme, port = ("https", 443) if "--insecure" in options else ("http", 80)
-    url = f"{scheme}://127.0.0.1:{port + unit.offset}{path}"
+    url = unit.url(path.removeprefix("/"), "https" if "--insecure" in options else "http")
     done = subprocess.run([*command, *options, url], capture_output=True)
     answers = done.stdout.decode("latin-1").split("HTTP/1.0 ")
     head, _, text = answers[-1].partition("\r\n\r\n")

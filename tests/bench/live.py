@@ -6,11 +6,11 @@ import os
 import re
 import select
 import struct
-import subprocess
 import sys
 import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
+from support.bench import at_most
 from support.unit import Unit
 from support.viewers import Viewer
 
@@ -25,12 +25,7 @@ com2 = standard
 """)
 unit.start()
 unit.wait_for("system up")
-subprocess.run(["curl", "--silent",
-                f"http://127.0.0.1:{80 + unit.offset}/x.frm?daemon_max_server_threads=1200"])
-
-
-def report(name, value, reach):
-    print(f"bench {name} {value:.3g} {reach} {'ok' if value <= reach else 'short'}")
+unit.get("x.frm?daemon_max_server_threads=1200")
 
 
 class Audience(multiprocessing.Process):
@@ -86,7 +81,7 @@ def share_with(viewers):
     return share
 
 
-report("live_200_viewers_against_one", share_with(200) / share_with(1), 5)
+at_most("live_200_viewers_against_one", share_with(200) / share_with(1), 5)
 
 # ---------------------------------------------------------------- delay
 
@@ -102,8 +97,7 @@ def clock_offset():
             ticks = re.findall(r"^(\d{7}): ", unit.text[begin:], re.MULTILINE)
         if ticks:
             offsets.append(now - int(ticks[-1]) / 100)
-        subprocess.run(["curl", "--silent", "--output", os.devnull,
-                        f"http://127.0.0.1:{80 + unit.offset}/display_pic.cgi?cam=99"])
+        unit.get("display_pic.cgi?cam=99")
     return min(offsets)
 
 
@@ -130,6 +124,6 @@ crowd = [Audience(250) for _ in range(4)]
 time.sleep(5)
 late = delays(20)
 half = len(late) // 2
-report("live_1000_viewers_delay_s", max(late), 0.5)
-report("live_1000_viewers_growth", sum(late[half:]) / half / (sum(late[:half]) / half), 1.5)
+at_most("live_1000_viewers_delay_s", max(late), 0.5)
+at_most("live_1000_viewers_growth", sum(late[half:]) / half / (sum(late[:half]) / half), 1.5)
 leave(crowd)

@@ -4,9 +4,9 @@ import os
 import statistics
 import sys
 import time
-import urllib.request
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
+from support.bench import at_most
 from support.unit import Unit
 
 unit = Unit(sys.argv[1])
@@ -18,8 +18,7 @@ time.sleep(10)
 def first_picture(path):
     """Seconds until a whole picture is there."""
     begin = time.monotonic()
-    with urllib.request.urlopen(f"http://127.0.0.1:{80 + unit.offset}/{path}") as answer:
-        picture = answer.read()
+    picture = unit.get(path)
     unit.expect(b"\xff\xd9" in picture, f"{path} gives no picture")
     return time.monotonic() - begin
 
@@ -29,5 +28,4 @@ live = statistics.median(first_picture("display_pic.cgi?fields=1") for _ in rang
 replayed = statistics.median(
     first_picture(f"replay_pic.cgi?seq=1&id={number}&time={recorded}") for number in range(1, 21))
 print(f"the first picture takes {live * 1000:.1f} ms live, {replayed * 1000:.1f} ms replayed")
-ratio = replayed / live
-print(f"bench replay_against_live {ratio:.3g} 3 {'ok' if ratio <= 3 else 'short'}")
+at_most("replay_against_live", replayed / live, 3)

@@ -5,6 +5,7 @@ import sys
 import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
+from support.bench import at_most
 from support.telnet import PROMPT, Telnet
 from support.unit import Unit
 
@@ -16,8 +17,7 @@ time.sleep(1)
 
 
 def report(name, seconds, reach):
-    best = min(seconds) * 1000
-    print(f"bench {name} {best:.3g} {reach} {'ok' if best <= reach else 'short'}")
+    at_most(name, min(seconds) * 1000, reach)
 
 
 def timed(work):

@@ -8,6 +8,7 @@ import sys
 import tempfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
+from support.bench import at_least
 from support.card import write_files
 from support.unit import Unit
 
@@ -57,4 +58,4 @@ with tempfile.TemporaryDirectory() as folder:
     ratio = max(requests_a_second(80 + unit.offset) / requests_a_second(port) for _ in range(3))
     nginx.terminate()
     nginx.wait()
-print(f"bench web_requests_against_nginx {ratio:.3g} 0.5 {'ok' if ratio >= 0.5 else 'short'}")
+at_least("web_requests_against_nginx", ratio, 0.5)

@@ -87,6 +87,20 @@ class Unit:
                     self.fail(f"nobody listens on port {port}")
                 time.sleep(0.1)
 
+    def url(self, path, scheme="http"):
+        """For programs that take addresses."""
+        port = self.offset + (443 if scheme == "https" else 80)
+        return f"{scheme}://127.0.0.1:{port}/{path}"
+
+    def get(self, path):
+        """All that the web server answers, without its header."""
+        with self.connect(80) as web:
+            web.sendall(f"GET /{path} HTTP/1.0\r\n\r\n".encode())
+            answer = b""
+            while data := web.recv(65536):
+                answer += data
+        return answer.partition(b"\r\n\r\n")[2]
+
     def end(self):
         """Ctrl-C."""
         self.process.send_signal(signal.SIGINT)
