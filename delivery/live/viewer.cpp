@@ -198,7 +198,7 @@ bool viewer::has_ended() {
     const std::int64_t now = kernel::now_ms();
     if (now < next_check_) return false;
     next_check_ = now + pause_ms;
-    shown_ = wanted_.cameras & sys_nonlive_cam_mask() & visit_.live_cameras();
+    shown_ = wanted_.cameras & sys_nonlive_cam_mask() & visit_.cameras(camera_kind::live);
     return (shown_ == 0 && wanted_.cameras != 0) || cipher_for_sending() != wanted_.cipher ||
            OS_SOCK_IS_CONNECTED(request_.socket) == 0;
 }

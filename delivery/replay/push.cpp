@@ -68,7 +68,7 @@ std::int64_t replay_pacer::delay(std::int64_t now, std::int64_t recorded) {
 replay_push::replay_push(const replay_request &wanted, const http_request &request,
                          replay_session &session, std::unique_ptr<replay_sound> sound)
     : wanted_(wanted), request_(request), session_(session), sound_(std::move(sound)),
-      pacer_(speed_of(wanted)) {
+      visit_(request.realm, request.user), pacer_(speed_of(wanted)) {
     constexpr int fewest = 12;
     const int ahead = std::max(3 * mask64_count_bits(wanted.cameras), fewest);
     OS_SEM_CREATE(&room_, "push_ev", static_cast<unsigned>(ahead));
@@ -170,7 +170,16 @@ void replay_push::run_task(std::intptr_t, void *self) {
 }
 
 bool replay_push::must_end() const {
-    return must_stop_ || session_.is_superseded();
+    return must_stop_ || session_.is_superseded() || !may_see_;
+}
+
+// The viewer may watch for days, and lose his right meanwhile.
+void replay_push::check_rights() {
+    const std::int64_t now = kernel::now_ms();
+    if (now < next_check_) return;
+    constexpr std::int64_t pause_ms = 1000;
+    next_check_ = now + pause_ms;
+    may_see_ = (wanted_.cameras & ~visit_.cameras(camera_kind::replay)) == 0;
 }
 
 // False when nothing has come for a while, or will.
@@ -192,8 +201,10 @@ void replay_push::wait_for(const replay_picture &picture) {
     if (picture.is_known) return;
     constexpr std::int64_t at_once = 100;
     std::int64_t left = pacer_.delay(kernel::now_ms(), milliseconds_of(picture.place));
-    for (; left >= kernel::ms_per_tick && !must_end(); left -= at_once)
+    for (; left >= kernel::ms_per_tick && !must_end(); left -= at_once) {
         OS_SLEEP(static_cast<int>(std::min(left, at_once) / kernel::ms_per_tick));
+        check_rights();
+    }
 }
 
 int replay_push::send(const replay_picture &picture) {
@@ -218,6 +229,7 @@ int replay_push::send(const replay_picture &picture) {
 
 void replay_push::run() {
     while (OS_SOCK_IS_CONNECTED(request_.socket) != 0 && !must_end()) {
+        check_rights();
         replay_picture picture;
         if (!take(picture)) {
             if (is_done()) break;

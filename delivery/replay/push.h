@@ -6,6 +6,7 @@
 #include "delivery/replay/sessions.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
+#include "web/realms/realms.h"
 
 #include <atomic>
 #include <deque>
@@ -55,12 +56,16 @@ class replay_push {
     void wait_for(const replay_picture &picture);
     int send(const replay_picture &picture);
     bool must_end() const;
+    void check_rights();
     void let_go() const;
 
     const replay_request &wanted_;
     const http_request &request_;
     replay_session &session_;
     const std::unique_ptr<replay_sound> sound_;
+    const realm_visit visit_;
+    std::int64_t next_check_ = 0;
+    std::atomic<bool> may_see_{true};
     http_push_owner push_;
     picture_stream_owner stream_; // ends before the push
     replay_pacer pacer_;

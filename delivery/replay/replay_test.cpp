@@ -10,6 +10,7 @@
 #include "tests/support/in_task.h"
 #include "tests/support/tcp_pair.h"
 #include "web/http/internal.h"
+#include "web/users/users.h"
 
 #include <atomic>
 #include <map>
@@ -26,10 +27,12 @@ using arguments = std::map<std::string, std::string>;
 // A request that goes on until the viewer closes or it has ended.
 class viewer {
   public:
-    explicit viewer(const arguments &given) {
+    explicit viewer(const arguments &given, const char *user = http_no_user) {
         const cgi_entry *const entry = cgi_find("replay_pic.cgi");
         http_request request;
         request.socket = ends_.server;
+        request.realm = "Web";
+        request.user = user;
         request.peer = {127, 0, 0, 1};
         request.arguments = entry->arguments;
         for (const cgi_argument &each : entry->arguments) {
@@ -130,6 +133,21 @@ class Replay : public testing::Test {
 
 std::string at(std::uint32_t second) {
     return std::to_string(start + second);
+}
+
+TEST_F(Replay, EndsWhenTheViewerMayNotSeeItAnyMore) {
+    fill(24, 10);
+    const auto set_cameras = [](const char *cameras) {
+        const accounts held;
+        user_realm_find(held, "Web", true)->users = {{"ann", "hash", "", "", cameras}};
+    };
+    set_cameras("1-3");
+    viewer ann({{"id", "9"}, {"seq", "3"}, {"control", "play"}, {"time", at(0)}}, "ann");
+    kernel::advance(5000);
+    EXPECT_FALSE(ann.has_ended());
+    set_cameras("1");
+    kernel::advance(3000);
+    EXPECT_TRUE(ann.has_ended());
 }
 
 TEST_F(Replay, GoesOnWhereTheRequestBeforeStopped) {

@@ -13,8 +13,8 @@ struct request_text {
     std::string name() const { return text.substr(0, query); }
 };
 
-// "." and "..", doubled separators, capitals and what drives ignore at the end of a name are gone from
-// the path, so that a spelling can't slip past a realm. The parameters stand as they are.
+// "." and "..", doubled separators, capitals and what drives ignore at the end of a name are gone
+// from the path, so that a spelling can't slip past a realm. The parameters stand as they are.
 request_text resolved_request(std::string_view path);
 
 // Whoever asks writes the parameters, so what they spell must not open anything.

@@ -78,7 +78,7 @@ class realm_visit {
     // The realm has just accepted the user. Without a user there is nothing that could change.
     realm_visit(std::string realm, std::string user);
     // Those that he may see now: none once he was removed or has another password.
-    std::uint64_t live_cameras() const;
+    std::uint64_t cameras(camera_kind kind) const;
 
   private:
     std::string realm_;

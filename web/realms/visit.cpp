@@ -20,10 +20,12 @@ realm_visit::realm_visit(std::string realm, std::string user)
     if (const user_record *const record = find(held, realm_, user_)) hash_ = record->hash;
 }
 
-std::uint64_t realm_visit::live_cameras() const {
+std::uint64_t realm_visit::cameras(camera_kind kind) const {
     if (hash_.empty()) return ~std::uint64_t{0};
     const accounts held;
     const user_record *const record = find(held, realm_, user_);
     if (record == nullptr || record->hash != hash_) return 0;
-    return list_string_to_mask64(record->live_cameras.c_str());
+    const std::string &list =
+        kind == camera_kind::live ? record->live_cameras : record->replay_cameras;
+    return list_string_to_mask64(list.c_str());
 }
