@@ -2,7 +2,7 @@
 .PHONY: run test check check-threads bench fuzz build docs format clean
 
 build:
-	@tools/build.sh build
+	@tools/build.sh build -- karto
 	@echo "built build/karto"
 
 run: build

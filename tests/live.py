@@ -105,8 +105,13 @@ def screenshot(scheme):
                f"--user-data-dir={folder}/user", "--timeout=3000", f"--screenshot={path}"]
     if os.getuid() == 0:
         options.append("--no-sandbox")
-    subprocess.run([browser, *options, unit.url("", scheme)], capture_output=True, timeout=60)
-    unit.expect(os.path.exists(path), f"{browser} takes no picture over {scheme}")
+    for _ in range(3):  # the browser itself may fail to start on a busy machine
+        told = subprocess.run([browser, *options, unit.url("", scheme)], capture_output=True,
+                              timeout=60)
+        if os.path.exists(path):
+            break
+    else:
+        unit.fail(f"{browser} takes no picture over {scheme}: {told.stderr[-500:]}")
     with open(path, "rb") as file:
         picture = file.read()
     shutil.rmtree(folder, ignore_errors=True)

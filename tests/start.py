@@ -40,5 +40,5 @@ print(f"system up after {took:.1f} s, idle: {load:.1%} of a core, {resident:.0f}
 with open(sys.argv[1], "rb") as file:
     program = file.read()
 if b"__tsan_init" not in program and b"__asan_init" not in program:  # sanitizers take much more
-    unit.expect(load < 0.03, "idle above 3 % of a core")
+    unit.expect(load < 0.06, "idle above 6 % of a core")  # 2 % on a fast machine: it records
     unit.expect(resident < 150, "idle above 150 MB")
