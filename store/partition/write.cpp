@@ -195,12 +195,7 @@ void partition_writer::forget_waiting() {
 }
 
 int partition_writer::close(const partition_blocks &blocks) {
-    if (hand_over() != 0) {
-        const auto index = index_->lock();
-        std::erase_if(index->entries,
-                      [&](const idx_entry &each) { return !index->can_read(each); });
-        growing_.lock()->data.records = static_cast<std::uint32_t>(index->entries.size());
-    }
+    if (hand_over() != 0) forget_waiting();
     par_header header;
     {
         const auto now = growing_.lock();

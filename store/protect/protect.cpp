@@ -175,10 +175,6 @@ void fs_reserve_for_archives() {
     reserve_partitions(count);
 }
 
-std::uint32_t fs_reserved_partitions() {
-    return store_set.reserved;
-}
-
 fs_partition_id fs_get_reserved_partition(int index) {
     const auto files = reserved().lock();
     if (index < 0 || index >= static_cast<int>(files->size())) return {};

@@ -13,14 +13,13 @@ inline constexpr std::int64_t fs_protect_for_ever = -1;
 
 // Protects what the primary domain recorded between two times until `expiry`; 0 to 2 clears the
 // protection of partitions that lie wholly inside. An `end` in the future also protects what is
-// recorded until then. 0, or -1 when nothing lies there or, with fs_last_error(), when not all of it
-// could be protected.
+// recorded until then. 0, or -1 when nothing lies there or, with fs_last_error(), when not all of
+// it could be protected.
 int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry);
 int fs_count_protected();
 
 // ---------------------------------------------------------------- reserved partitions
 
-std::uint32_t fs_reserved_partitions();
 fs_partition_id fs_get_reserved_partition(int index); // {-1, -1} beyond the last
 // Moves a control that was opened without `open_ahead` to the next reserved partition and tells its
 // index, from 0 at first. 0 or -1.

@@ -31,10 +31,6 @@ void fs_get_read_pos(const fs_read_control *ctl, int *realm_no, int *file_no, in
     *img_no = static_cast<int>(ctl->offset);
 }
 
-rec_domain fs_read_domain(const fs_read_control *ctl) {
-    return fs_partition_domain(ctl->at.key.id);
-}
-
 // ---------------------------------------------------------------- read modes
 
 namespace {

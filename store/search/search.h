@@ -37,7 +37,6 @@ void fs_close_read(fs_read_control *ctl);
 // partition isn't overwritten; 0 is the partition's first record.
 void fs_set_read_pos(fs_read_control *ctl, int realm_no, int file_no, int img_no);
 void fs_get_read_pos(const fs_read_control *ctl, int *realm_no, int *file_no, int *img_no);
-rec_domain fs_read_domain(const fs_read_control *ctl);
 
 // Which pictures of a camera are read, camera index from 0: 0 JPEG pictures and I frames, 1 I
 // frames, 3 all of H.264 and of MPEG-4 with groups, 2 those and the P frames of other MPEG-4. When
