@@ -2,6 +2,7 @@
 
 #include "board/systemstate/systemstate.h"
 #include "fs/testing/cut_disk.h"
+#include "store/listeners/listeners.h"
 #include "store/profiles/profiles.h"
 #include "store/testing/recording.h"
 #include "sysvars/registry/sysvars.h"
@@ -138,12 +139,13 @@ TEST_F(Record, TheProfileMayWantAStream) {
 }
 
 // As IP cameras send them: with padding, or cut off.
-void add_picture(std::size_t end_mark) {
+void add_picture(std::size_t end_mark, int format = PIC_MODE_JPEG_422) {
     const img_ref held(imgrequest_alloc_image_structure());
     auto *const img = const_cast<img_struct *>(held.get());
     const auto data = img_make_room(img, "text", 3000);
     std::ranges::fill(data, std::uint8_t{0});
     if (end_mark != 0) data[end_mark] = 0xFF, data[end_mark + 1] = 0xD9;
+    img_header(img)->vid_format = format;
     img_header(img)->camera = 4;
     img_header(img)->request_tag = 77;
     img_header(img)->time = static_cast<std::int32_t>(timer_wall_seconds());
@@ -158,6 +160,19 @@ TEST_F(Record, TakesPicturesFromElsewhere) {
     std::erase_if(all, [](const pic_struct &each) { return each.request_tag != 77; });
     ASSERT_EQ(all.size(), 1U);
     EXPECT_EQ(all[0].size, 1000);
+}
+
+TEST_F(Record, TellsServicesOfStoredText) {
+    int queue = -1;
+    ASSERT_EQ(fs_text_listener_add(&queue), 0);
+    add_picture(998);
+    add_picture(0, PIC_MODE_XML);
+    kernel::advance(2000);
+    img_ref heard;
+    EXPECT_GT(buffqueue_read(queue, &heard, nullptr), 0);
+    EXPECT_EQ(heard->picture->vid_format, PIC_MODE_XML);
+    EXPECT_LT(buffqueue_read(queue, &heard, nullptr), 0) << "pictures are none of their business";
+    EXPECT_EQ(fs_text_listener_remove(queue), 0);
 }
 
 TEST_F(Record, MovesOnForThoseWhoCopy) {

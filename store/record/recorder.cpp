@@ -7,6 +7,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "store/listeners/listeners.h"
 #include "store/profiles/profiles.h"
 #include "store/realms/state.h"
 #include "store/records/records.h"
@@ -22,6 +23,10 @@ constexpr std::uint32_t async_mode = 3; // a picture's record mode
 
 std::uint32_t mode_of(const pic_struct &picture) {
     return (picture.flags & PIC_REQUEST_BITS) >> 5;
+}
+
+bool is_text(const pic_struct &picture) {
+    return picture.vid_format >= PIC_MODE_XML && picture.vid_format <= PIC_MODE_SVARS_ALL_CAMS;
 }
 
 std::span<const std::uint8_t> bytes_of(std::string_view text) {
@@ -202,8 +207,9 @@ void recorder::store_picture(const img_struct &img) {
         failed_ &= ~(mask64{1} << static_cast<unsigned>(index));
     }
     latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
+    const bool has_text = is_text(*img.picture);
     std::string changed;
-    if (pic_is_jpeg(*img.picture)) {
+    if (!has_text && pic_is_jpeg(*img.picture)) {
         const std::size_t length = jpeg_length(img.data);
         if (length == 0) {
             log_printf(LOG_DEBUG, "RECORD: Corrupt image, camera %d, discarding\n", index + 1);
@@ -214,16 +220,21 @@ void recorder::store_picture(const img_struct &img) {
     }
     const auto stored = changed.empty() ? img.stored : bytes_of(changed);
     std::string enciphered;
-    if (!store_calls.encipher(stored, &enciphered)) return write(stored);
-    if (!enciphered.empty()) return write(bytes_of(enciphered));
-    ++failed_count_; // better no picture than one that anybody can read
+    const bool is_secret = store_calls.encipher(stored, &enciphered);
+    if (is_secret && enciphered.empty()) {
+        ++failed_count_; // better no picture than one that anybody can read
+        return;
+    }
+    if (write(is_secret ? bytes_of(enciphered) : stored) && has_text) fs_text_listeners_tell(&img);
 }
 
-void recorder::write(std::span<const std::uint8_t> picture) {
-    if (fs_write_pic(writer_, picture) == FS_WRITTEN)
+bool recorder::write(std::span<const std::uint8_t> picture) {
+    if (fs_write_pic(writer_, picture) == FS_WRITTEN) {
         ++stored_;
-    else if (fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS)
-        ++lost_;
+        return true;
+    }
+    if (fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS) ++lost_;
+    return false;
 }
 
 void recorder::note_failure(const pic_struct &picture) {

@@ -57,7 +57,7 @@ class recorder {
     void store(const img_struct &img);
     void store_other(const img_struct &img);
     void store_picture(const img_struct &img);
-    void write(std::span<const std::uint8_t> picture);
+    bool write(std::span<const std::uint8_t> picture);
     void note_failure(const pic_struct &picture);
     void serve(std::uint32_t events);
 
