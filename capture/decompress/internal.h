@@ -15,12 +15,11 @@ struct image_release {
 // Where pictures are decoded in their own size, before they are scaled. It keeps the last one for
 // encode_decoded_picture, and grows with the pictures.
 struct decoded_picture {
-    os_mutex lock; // while the coprocessor reads or writes the picture
+    os_mutex lock{"decomp"}; // while the coprocessor reads or writes the picture
     visual_context context = 0;
     std::unique_ptr<image_descriptor, image_release> image;
     bool valid = false;
 
-    decoded_picture() { os_mutex_create(&lock, "decomp"); }
     // False when there is no memory.
     bool resize(int width, int height);
 };

@@ -22,8 +22,7 @@ namespace {
 const sensor_driver *the_driver = nullptr; // from the first start on
 
 os_mutex &registers_lock() {
-    static os_mutex lock;
-    [[maybe_unused]] static const int once = os_mutex_create(&lock, "sensor");
+    static os_mutex lock("sensor");
     return lock;
 }
 

@@ -34,7 +34,7 @@ inline constexpr int first_interval = 1000;      // milliseconds, until a reques
 struct requester {
     collection_control control = nullptr;
     void *user = nullptr;
-    os_mutex calls;
+    os_mutex calls{"imgrq"};
 
     // Guarded by the table's lock.
     mask64 cameras = 0;
@@ -43,8 +43,6 @@ struct requester {
     int interval = first_interval;
     bool asked_at_once = false;
     bool destroyed = false;
-
-    requester() { os_mutex_create(&calls, "imgrq"); }
 };
 using requester_ref = std::shared_ptr<requester>;
 

@@ -15,7 +15,6 @@
 struct seqcam_context {
     explicit seqcam_context(const seqcam_parameters &given)
         : parameters(given), accept(given.accept), whose_turn(given.dwell) {
-        os_mutex_create(&lock, "SEQCAM");
         OS_EVENT_FLAG_CREATE(&events, "SEQCAM");
     }
     ~seqcam_context() { os_event_flag_delete(&events); }
@@ -24,7 +23,7 @@ struct seqcam_context {
     std::atomic<mask64> accept; // audio channels
     os_event_flags events;
 
-    mutable os_mutex lock;
+    mutable os_mutex lock{"SEQCAM"};
     seqcam::turns whose_turn; // with the lock held
 
     int requester = -1;

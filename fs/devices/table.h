@@ -20,9 +20,7 @@ struct device_entry : dte {
 
     // Held while the driver opens or closes the device; taken before the table. It outlives the
     // device, whose last user still holds it.
-    struct open_gate : os_mutex {
-        open_gate() { os_mutex_create(this, "DEV_GATE"); }
-    } gate;
+    os_mutex gate{"DEV_GATE"};
     bool is_open = false;
     dte *lower = nullptr; // an open alias's device
 

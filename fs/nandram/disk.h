@@ -18,8 +18,8 @@ struct ram_disk {
     std::string nand;
     // Changes and flushes hold the first one. What readers may not see half done is changed with
     // the second one held as well, which is taken last.
-    os_mutex writing;
-    os_mutex reading;
+    os_mutex writing{"nrd_write"};
+    os_mutex reading{"nrd_read"};
     std::unique_ptr<backed_memory> memory; // none while unloaded
     int seconds_left = flush_seconds;
     disk_qos_stats stats;

@@ -95,8 +95,6 @@ int install(const std::string &nand, int number, const nand_ramdisk_extent &exte
     if (nand.empty() || extent.start < 0 || extent.length < 0) return -OS_EINVAL;
     auto disk = std::make_unique<ram_disk>();
     disk->nand = nand;
-    os_mutex_create(&disk->writing, "nrd_write");
-    os_mutex_create(&disk->reading, "nrd_read");
     int status = 0;
     disk->memory = find_memory(nand, extent, &status);
     if (disk->memory != nullptr) status = disk->memory->load();

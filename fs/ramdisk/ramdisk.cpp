@@ -14,7 +14,7 @@ constexpr std::uint32_t sector = 512;
 constexpr ram_disk_size default_size{32, 2 * sector};
 
 struct ram_disk {
-    os_mutex lock;
+    os_mutex lock{"RAM_DSK"};
     bool installed = false;
     std::unique_ptr<std::byte[]> storage;
     std::uint64_t capacity = 0;
@@ -44,8 +44,6 @@ struct ram_disk {
 
 ram_disk &disk() {
     static ram_disk the_disk;
-    static const int created = os_mutex_create(&the_disk.lock, "RAM_DSK");
-    static_cast<void>(created);
     return the_disk;
 }
 

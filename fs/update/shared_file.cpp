@@ -22,7 +22,6 @@ constexpr int longest_wait_for_writer = 60 * os_ticks_per_second();
 
 shared_file::shared_file(const char *real_path) : path(real_path), companion(path + "_upd") {
     OS_SEM_CREATE(&writer, "UPD_WRITER", 1);
-    os_mutex_create(&contents, "UPD_CONTENTS");
 }
 
 std::shared_ptr<shared_file> share_file(const char *path) {

@@ -16,7 +16,7 @@ struct shared_file {
 
     // Held while the file or its state is looked at, and while new contents are copied over it:
     // readers wait for that.
-    os_mutex contents;
+    os_mutex contents{"UPD_CONTENTS"};
     bool is_being_written = false; // the companion holds unfinished data, and the file is whole
     unsigned generation = 0;       // goes up with every copy
 

@@ -11,7 +11,7 @@
 
 template <typename record> class os_guarded {
   public:
-    explicit os_guarded(const char *name) { os_mutex_create(&lock_, name); }
+    explicit os_guarded(const char *name) : lock_(name) {}
 
     class access {
       public:

@@ -50,14 +50,18 @@ class os_sem_guard {
 
 // ---------------------------------------------------------------- mutexes
 
+int os_mutex_create(struct os_mutex *mutex, const char *name);
+
 struct os_mutex {
+    os_mutex() = default; // to be created
+    explicit os_mutex(const char *given) { os_mutex_create(this, given); }
+
     kernel::mutex kernel_object;
     std::atomic<kernel::thread *> owner{nullptr};
     int count = 0;
     char name[os_name_size] = {};
 };
 
-int os_mutex_create(os_mutex *mutex, const char *name);
 int os_mutex_lock(os_mutex *mutex);
 int os_mutex_trylock(os_mutex *mutex);
 int os_mutex_unlock(os_mutex *mutex);

@@ -13,7 +13,7 @@
 class store_mutex {
   public:
     // `what` is its name in messages.
-    store_mutex(const char *name, const char *what) : what_(what) { os_mutex_create(&lock_, name); }
+    store_mutex(const char *name, const char *what) : lock_(name), what_(what) {}
 
     void lock(int line);
     void unlock() { os_mutex_unlock(&lock_); }

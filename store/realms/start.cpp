@@ -37,12 +37,8 @@ int find_path(const store_data &store, std::string_view path) {
 // Held by who reads, builds or resets realms. An unmount doesn't wait for it: what was read of a
 // drive that has gone meanwhile isn't used.
 os_mutex &realm_work() {
-    static os_mutex *const lock = [] {
-        auto *const made = new os_mutex;
-        os_mutex_create(made, "fs_realms");
-        return made;
-    }();
-    return *lock;
+    static os_mutex lock("fs_realms");
+    return lock;
 }
 
 bool read_realm(int number) {

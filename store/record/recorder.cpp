@@ -67,7 +67,6 @@ void tell_picture(const collection_request *, void *context, void *, int) {
 } // namespace
 
 recorder::recorder(rec_domain domain) : domain_(domain) {
-    os_mutex_create(&moving_, "rec_move");
     OS_SEM_CREATE(&moved_, "rec_moved", 0);
 }
 

@@ -78,7 +78,7 @@ class recorder {
     std::atomic<int> lost_{0};
 
     // Who waits for the next partition.
-    os_mutex moving_;
+    os_mutex moving_{"rec_move"};
     std::atomic<bool> must_move_{false};
     os_sem moved_;
     std::atomic<int> move_status_{0};

@@ -79,7 +79,6 @@ void forgive(rec_domain domain) {
 taken_partition::taken_partition(fs_partition_id own, std::unique_ptr<partition_writer> opened)
     : id(own), writer(std::move(opened)) {
     OS_SEM_CREATE(&closed, "par_closed", 0);
-    os_mutex_create(&working, "par_file");
 }
 
 taken take_next_partition(rec_domain domain) {

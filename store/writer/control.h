@@ -33,10 +33,10 @@ struct fs_write_control {
         std::deque<taken> closing;
     };
     os_guarded<queue_pair> partitions{"par_queues"};
-    os_sem ready;      // a partition was opened
-    os_sem open_close; // there is something to open or to close
-    os_mutex closer;   // held while partitions are closed
-    os_sem hand_over;  // much waits to be written
+    os_sem ready;                 // a partition was opened
+    os_sem open_close;            // there is something to open or to close
+    os_mutex closer{"par_close"}; // held while partitions are closed
+    os_sem hand_over;             // much waits to be written
     std::atomic<bool> is_ending{false};
     os_sem ended;
 

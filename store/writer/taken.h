@@ -19,14 +19,14 @@ struct taken_partition {
     bool is_resumed = false;      // recording goes on behind what it holds
     fs_partition before;          // what it held when it was entered, up to `before_end`
     std::uint32_t before_end = 0;
-    std::atomic<int> faults{0};   // writes in a row that the drive refused
+    std::atomic<int> faults{0}; // writes in a row that the drive refused
 
     // For who waits until it is closed.
     os_sem closed;
     std::atomic<int> close_status{-1};
 
     // Under `working`, which whoever uses the file holds.
-    os_mutex working;
+    os_mutex working{"par_file"};
     bool is_begun = false;     // the drive knows that it is being written
     bool header_waits = false; // for a flush
 };

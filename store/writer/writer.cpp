@@ -212,7 +212,6 @@ fs_write_control::fs_write_control(rec_domain own_domain, bool changes_partition
     : domain(own_domain), open_ahead(changes_partitions),
       lock(changes_partitions ? lock_fsimage(own_domain) : own_lock) {
     for (os_sem *each : {&ready, &open_close, &hand_over, &ended}) OS_SEM_CREATE(each, "fs_wr", 0);
-    os_mutex_create(&closer, "par_close");
 }
 
 // ---------------------------------------------------------------- opening and closing

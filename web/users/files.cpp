@@ -208,12 +208,8 @@ bool parse_ftp_realm_access(const std::string &realm, const std::string &line) {
 
 bool write_users() {
     // One writer at a time; logins needn't wait for the drive.
-    static os_mutex *const writing = [] {
-        static os_mutex mutex;
-        os_mutex_create(&mutex, "user_write");
-        return &mutex;
-    }();
-    const os_mutex_guard alone(*writing);
+    static os_mutex writing("user_write");
+    const os_mutex_guard alone(writing);
     std::string text;
     {
         const accounts held;

@@ -22,12 +22,8 @@ account_state state;
 
 // Created by whoever comes first, since consoles may ask before start-up reaches the accounts.
 os_mutex &lock() {
-    static os_mutex *const made = [] {
-        static os_mutex mutex;
-        os_mutex_create(&mutex, "user_sem");
-        return &mutex;
-    }();
-    return *made;
+    static os_mutex made("user_sem");
+    return made;
 }
 
 template <typename Realm>
