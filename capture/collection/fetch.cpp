@@ -35,7 +35,8 @@ bool take_buffer(collection &one) {
         }
         return false;
     }
-    one.buffer->camera = one.request.camera;
+    // The console may be listing the buffers.
+    std::atomic_ref(one.buffer->camera).store(one.request.camera, std::memory_order_relaxed);
     one.buffer->width = one.width;
     one.buffer->lines = one.lines;
     one.buffer->stride = one.stride;

@@ -61,7 +61,7 @@ class buffer_pool {
         bool is_most = false; // more records than ever are in use
     };
 
-    taken allocate(std::size_t size) {
+    taken allocate(std::size_t size, const char *file, int line) {
         std::lock_guard hold(lock_);
         const int count = segments_for(size);
         const std::optional<int> first = find_run(count);
@@ -77,16 +77,20 @@ class buffer_pool {
         result.buffer->picture = picture;
         result.buffer->segments = count;
         result.buffer->size = size;
+        result.buffer->file = file;
+        result.buffer->line = line;
         if (count > 0) result.buffer->img_buff = memory_ + *first * dispbuff_segment_size;
         return result;
     }
 
-    taken duplicate(const DISP_BUFF &original) {
+    taken duplicate(const DISP_BUFF &original, const char *file, int line) {
         std::lock_guard hold(lock_);
         if (free_records_.empty()) return {.why = failure::record};
         const taken result = take_record();
         *result.buffer = original;
         static_cast<display_links &>(*result.buffer) = {};
+        result.buffer->file = file;
+        result.buffer->line = line;
         ++original.picture->owners;
         return result;
     }
@@ -138,12 +142,24 @@ class buffer_pool {
                 static_cast<int>(free_records_.size())};
     }
 
-    // Copies of the records that hold picture memory, with their numbers.
-    std::vector<std::pair<int, DISP_BUFF>> in_use() {
-        std::vector<std::pair<int, DISP_BUFF>> all;
+    struct use {
+        int number;
+        const char *file;
+        int line, camera, queued_count;
+        std::uint32_t display_mode;
+        int segments;
+    };
+    // Of the records that hold picture memory, what doesn't change or changes in one piece.
+    std::vector<use> in_use() {
+        std::vector<use> all;
         std::lock_guard hold(lock_);
-        for (std::size_t n = 0; n < records_.size(); ++n)
-            if (records_[n].segments != 0) all.emplace_back(static_cast<int>(n), records_[n]);
+        for (std::size_t n = 0; n < records_.size(); ++n) {
+            DISP_BUFF &each = records_[n];
+            if (each.segments == 0) continue;
+            const int camera = std::atomic_ref(each.camera).load(std::memory_order_relaxed);
+            all.push_back({static_cast<int>(n), each.file, each.line, camera, each.queued_count,
+                           each.display_mode, each.segments});
+        }
         return all;
     }
 
@@ -207,11 +223,11 @@ int show_buffers(tn_session *) {
     const auto figures = pool.report();
     std::fprintf(out, "Checking %d buffers\r\n", figures.total);
     const auto all = pool.in_use();
-    for (const auto &[number, buffer] : all)
+    for (const auto &each : all)
         std::fprintf(out,
                      "Buff %d, %s:%d camera %d, count %d, display_mode 0x%08X, segments %d\r\n",
-                     number, buffer.file, buffer.line, buffer.camera, buffer.queued_count,
-                     buffer.display_mode, buffer.segments);
+                     each.number, each.file, each.line, each.camera, each.queued_count,
+                     each.display_mode, each.segments);
     std::fprintf(out, "Found %zu dispbuff allocations\r\n", all.size());
     std::fprintf(out, "dispbuff segment report: max %d, allocated %d (max %d), free %d\r\n",
                  figures.total, figures.segments.now, figures.segments.most,
@@ -243,7 +259,7 @@ int dispbuff_init(int segments) {
 DISP_BUFF *dispbuff_allocate_size(std::size_t size, const char *file, int line) {
     buffer_pool *const pool = the_pool;
     if (pool == nullptr) return nullptr;
-    const buffer_pool::taken result = pool->allocate(size);
+    const buffer_pool::taken result = pool->allocate(size, file, line);
     switch (result.why) {
     case buffer_pool::failure::none: break;
     case buffer_pool::failure::record:
@@ -255,8 +271,6 @@ DISP_BUFF *dispbuff_allocate_size(std::size_t size, const char *file, int line) 
             log_printf(LOG_DEBUG, "DISPBUFF: Could not allocate segments (%s:%d)\n", file, line);
         return nullptr;
     }
-    result.buffer->file = file;
-    result.buffer->line = line;
     if (result.is_most) tell_most("dispbuff_allocate_size", file, line);
     return result.buffer;
 }
@@ -268,10 +282,8 @@ DISP_BUFF *dispbuff_dup(const DISP_BUFF *buffer, const char *file, int line) {
                    static_cast<const void *>(buffer));
         return nullptr;
     }
-    const buffer_pool::taken result = pool->duplicate(*buffer);
+    const buffer_pool::taken result = pool->duplicate(*buffer, file, line);
     if (result.buffer == nullptr) return nullptr;
-    result.buffer->file = file;
-    result.buffer->line = line;
     if (result.is_most) tell_most("dispbuff_dup", file, line);
     return result.buffer;
 }

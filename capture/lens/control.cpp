@@ -35,6 +35,11 @@ struct {
     int speed = -1;
 } control;
 
+// Levels go from 0 to 255. Far beyond, it makes no difference where a setting lies.
+int level(const sv_int &setting) {
+    return std::clamp(setting.load(), -10'000, 10'000);
+}
+
 void note_gain(int gain) {
     control.gain = gain;
     set.sensor_gain = gain;
@@ -50,7 +55,7 @@ void enter(state next) {
 void tell(const char *what, int brightness) {
     if (set.debug != 0)
         log_printf(LOG_DEBUG, "AUTOIRIS_DRV: %s act=%d tgt=%d gain=%d offset=%d\n", what,
-                   brightness, set.brightness.load(), control.gain, control.offset);
+                   brightness, level(set.brightness), control.gain, control.offset);
 }
 
 // ---------------------------------------------------------------- changes of state
@@ -66,7 +71,7 @@ void use_iris() {
     operations()->set_gain(0);
     control.software_gain = 0;
     note_gain(0);
-    control.offset = (set.lens_open + set.lens_close) / 2;
+    control.offset = (level(set.lens_open) + level(set.lens_close)) / 2;
     enter(state::iris);
     tell("IRISMODE", control.brightness_before);
 }
@@ -94,12 +99,12 @@ void use_gain() {
 // The lens moves by itself to where this drive keeps it; what is left of the difference goes into
 // the offset, little by little.
 void correct_offset(int brightness, int drive) {
-    const int difference = std::abs(brightness - set.brightness);
+    const int difference = std::abs(brightness - level(set.brightness));
     const int step = brightness < set.brightness ? -difference / 2 : difference / 2;
-    control.offset = std::clamp(control.offset + step, set.lens_open.load(),
-                                std::max(set.lens_open.load(), set.lens_close.load()));
+    control.offset = std::clamp(control.offset + step, level(set.lens_open),
+                                std::max(level(set.lens_open), level(set.lens_close)));
     if (set.lens_autocal == 0) return;
-    const int error = drive - set.lens_offset;
+    const int error = drive - level(set.lens_offset);
     if (std::abs(error) <= 5)
         control.learned = true;
     else
@@ -109,13 +114,13 @@ void correct_offset(int brightness, int drive) {
 void dump(int brightness, int drive) {
     std::FILE *const file = posix::fopen("/mdd0/lens.txt", "w");
     if (file == nullptr) return;
-    std::fprintf(file, "A%02X T%02X P%02X O%02X\r\n", brightness, set.brightness.load(), drive,
+    std::fprintf(file, "A%02X T%02X P%02X O%02X\r\n", brightness, level(set.brightness), drive,
                  control.offset);
     std::fclose(file);
 }
 
 void control_iris(int brightness) {
-    const int target = set.brightness;
+    const int target = level(set.brightness);
     const int drive =
         std::clamp(255 - std::min(brightness, 255) - (control.offset - target), 0, 255);
     drive_iris(drive, control.learned);
@@ -135,7 +140,7 @@ void control_iris(int brightness) {
 
 void control_gain(int brightness) {
     constexpr int most_gain = 7000;
-    const int difference = std::abs(brightness - set.brightness);
+    const int difference = std::abs(brightness - level(set.brightness));
     if (difference <= 2) return;
     const int gain = control.software_gain;
     const int step = difference <= 9    ? 1
@@ -158,7 +163,7 @@ void watch_sensor(int brightness) {
     constexpr std::uint32_t patience_ms = 5000;
     bool is_bright = false;
     if (control.now == state::sensor_gain) {
-        is_bright = control.gain <= 1 && brightness > set.brightness - 10;
+        is_bright = control.gain <= 1 && brightness > level(set.brightness) - 10;
     } else if (control.now == state::sensor_exposure) {
         constexpr int unity = 17;
         const int shortest = std::atoi(ssi_var_text("mega_minindex").c_str());
@@ -172,7 +177,7 @@ void watch_sensor(int brightness) {
 
 int brightness_now() {
     if (operations()->get_brightness != nullptr) return operations()->get_brightness();
-    return measure_picture().value_or(set.brightness);
+    return measure_picture().value_or(level(set.brightness));
 }
 
 void follow_exposure_limit() {
