@@ -7,6 +7,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "sysvars/registry/sysvars.h"
 
 #include <cctype>
 #include <cstring>
@@ -104,9 +105,10 @@ constexpr letter_row letter_rows[] = {
 
 struct drive_role {
     const char *path;
-    const char *drive;
+    std::string drive;
 };
 std::vector<drive_role> drive_roles() {
+    const sv_guard others_set_them;
     return {{"/appdrive", eeprom_boot.appdrive},   {"/ftpdrive", eeprom_boot.ftpdrive},
             {"/webdrive", eeprom_boot.webdrive},   {"/datadrive", eeprom_boot.datadrive},
             {"/tempdrive", eeprom_boot.tempdrive}, {"/pcappdrive", eeprom_boot.pcappdrive},
@@ -141,7 +143,7 @@ std::string drv_logname_lookup(const std::string &mount) {
 
 void setup_bootdata_lognames(const std::string &mount, const std::string &logical) {
     for (const drive_role &role : drive_roles()) {
-        const std::string drive = "/" + std::string(role.drive);
+        const std::string drive = "/" + role.drive;
         if (drive.size() == 1 || (stricmp(drive, mount) != 0 && stricmp(drive, logical) != 0))
             continue;
         const int status = fs_set_logname(role.path, mount.c_str());

@@ -9,6 +9,7 @@
 #include "fs/paths/paths.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
 #include <atomic>
@@ -121,7 +122,10 @@ int mount_drive(const std::string &device, const drv_config &config) {
     const std::string logical = drv_logname_lookup(mount);
     if (!logical.empty()) fs_set_logname(logical.c_str(), mount.c_str());
     setup_bootdata_lognames(mount, logical);
-    const std::string application = "/" + std::string(eeprom_boot.appdrive);
+    const std::string application = [] {
+        const sv_guard others_set_it;
+        return "/" + std::string(eeprom_boot.appdrive);
+    }();
     void (*const hook)() = application_drive_hook;
     if (hook != nullptr && (stricmp(mount, application) == 0 || stricmp(logical, application) == 0))
         hook();
