@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdarg>
 #include <cstdio>
 
 namespace allocation {
@@ -38,15 +37,6 @@ const char *exclusive_name(std::uint32_t features) {
 
 bool contains(std::string_view text, std::string_view word) {
     return stristr(text, word) != nullptr;
-}
-
-[[gnu::format(printf, 1, 2)]] std::string print(const char *format, ...) {
-    char text[300];
-    std::va_list values;
-    va_start(values, format);
-    std::vsnprintf(text, sizeof text, format, values);
-    va_end(values);
-    return text;
 }
 
 class reader {
@@ -90,12 +80,12 @@ class reader {
         int codec = 0;
         if (std::sscanf(text.c_str(), "%*s %9d", &codec) != 1) {
             plan_.report +=
-                print("Invalid section name (%s), should be [CODEC <num>]\r\n", text.c_str());
+                str_printf("Invalid section name (%s), should be [CODEC <num>]\r\n", text.c_str());
         } else if (codec < 0 || codec >= std::ssize(capacities_)) {
-            plan_.report += print("Invalid codec (%d), should be in range 0 - %d\r\n", codec,
-                                  static_cast<int>(capacities_.size()));
+            plan_.report += str_printf("Invalid codec (%d), should be in range 0 - %d\r\n", codec,
+                                       static_cast<int>(capacities_.size()));
         } else {
-            plan_.report += print("\nSetting logical codec: %d\r\n", codec);
+            plan_.report += str_printf("\nSetting logical codec: %d\r\n", codec);
             codec_ = codec;
             features_ = 0;
             has_usage_ = has_inputs_ = false;
@@ -110,13 +100,13 @@ class reader {
             if (comma == value.npos) break;
             value.remove_prefix(comma + 1);
         }
-        plan_.report += print("Set analytics feature: %#x\r\n", features_);
+        plan_.report += str_printf("Set analytics feature: %#x\r\n", features_);
         has_usage_ = true;
     }
 
     void add_feature(std::string_view word) {
         if (const char *const name = exclusive_name(features_)) {
-            refuse(fault::none, print("cannot mix %s with other features", name));
+            refuse(fault::none, str_printf("cannot mix %s with other features", name));
             return;
         }
         const auto found = std::ranges::find_if(
@@ -136,7 +126,7 @@ class reader {
                 add_camera(n);
             else
                 plan_.report +=
-                    print("Illegal camera number (%d), valid range 1 - %d\r\n", n + 1, count);
+                    str_printf("Illegal camera number (%d), valid range 1 - %d\r\n", n + 1, count);
         }
         has_inputs_ = true;
     }
@@ -146,15 +136,16 @@ class reader {
         const int camera = static_cast<int>(n) + 1;
         const std::uint32_t present = plan_.features[n];
         if (codec.free_inputs == 0) {
-            refuse(fault::inputs_used,
-                   print("all inputs on logical codec %d allocated (camera %d)", codec_, camera));
+            refuse(
+                fault::inputs_used,
+                str_printf("all inputs on logical codec %d allocated (camera %d)", codec_, camera));
         } else if (!mask64_test_bit(codec.routable, n)) {
             refuse(fault::no_route,
-                   print("camera %d cannot be routed to logical codec %d", camera, codec_));
+                   str_printf("camera %d cannot be routed to logical codec %d", camera, codec_));
         } else if ((present & exclusive) != 0 || (present != 0 && (features_ & exclusive) != 0)) {
-            refuse(fault::feature_mix, print("feature mix not enabled (camera %d)", camera));
+            refuse(fault::feature_mix, str_printf("feature mix not enabled (camera %d)", camera));
         } else {
-            plan_.report += print("Select camera: %d\r\n", camera);
+            plan_.report += str_printf("Select camera: %d\r\n", camera);
             plan_.features[n] = features_;
             plan_.codecs[n] = codec_;
             --codec.free_inputs;
@@ -191,8 +182,8 @@ void deal_out_the_rest(plan &made) {
             made.codecs[camera] = open[next++ % open.size()];
     }
     if (left == 0) return;
-    made.report += print("Unallocated camera mask %#llx, no codecs available\r\n",
-                         static_cast<unsigned long long>(left));
+    made.report += str_printf("Unallocated camera mask %#llx, no codecs available\r\n",
+                              static_cast<unsigned long long>(left));
 }
 
 } // namespace

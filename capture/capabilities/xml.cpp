@@ -1,12 +1,12 @@
 // The cameras' capabilities as XML, which recordings and viewers keep.
 #include "capture/capabilities/internal.h"
 #include "capture/vidfncs/vidfncs.h"
+#include "runtime/text/text.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 
 #include <array>
 #include <cmath>
-#include <cstdio>
 #include <sstream>
 
 #include <pugixml.hpp>
@@ -26,12 +26,6 @@ pugi::xml_node add(pugi::xml_node to, const char *name, const std::string &text,
     return added;
 }
 
-std::string print(const char *format, double value) {
-    char text[32];
-    std::snprintf(text, sizeof text, format, value);
-    return text;
-}
-
 void add_lens(pugi::xml_node camera, const camera_lens &lens) {
     const std::size_t type = lens.type == 0 ? 0 : lens.type == 1 ? 1 : 2;
     pugi::xml_node element = camera.append_child("lens");
@@ -39,8 +33,8 @@ void add_lens(pugi::xml_node camera, const camera_lens &lens) {
         {{"opt", "Normal,FishEye,FishEyeDepressive"}, {"def", "Normal"}});
     if (type == 0) return;
     add(element, "lensPitch", std::to_string(lens.pitch), {{"range", "-90~90"}, {"def", "0"}});
-    add(element, "lensProjectedDiameterToSensorHeightRatio", print("%.2f", lens.ratio_x100 / 100.0),
-        {{"def", "1.0"}});
+    add(element, "lensProjectedDiameterToSensorHeightRatio",
+        str_printf("%.2f", lens.ratio_x100 / 100.0), {{"def", "1.0"}});
     add(element, "lensCentre", std::to_string(lens.centre_x) + "x" + std::to_string(lens.centre_y),
         {{"def", "0x0"}});
 }
@@ -64,9 +58,7 @@ void add_camera(pugi::xml_node list, int number) {
 }
 
 std::string time_stamp(std::uint32_t seconds, std::uint32_t milliseconds) {
-    char fraction[8];
-    std::snprintf(fraction, sizeof fraction, ".%03uZ", milliseconds % 1000);
-    return time_text(seconds, "%Y-%m-%dT%H:%M:%S") + fraction;
+    return time_text(seconds, "%Y-%m-%dT%H:%M:%S") + str_printf(".%03uZ", milliseconds % 1000);
 }
 
 } // namespace

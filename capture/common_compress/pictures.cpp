@@ -26,9 +26,7 @@ std::uint32_t next_frame_number(const PICREQ &request) {
 
 std::string numbered(std::string comment, std::uint32_t frame) {
     while (!comment.empty() && comment.back() == '\0') comment.pop_back();
-    std::array<char, 32> line;
-    std::snprintf(line.data(), line.size(), "FrameNum: %08u\r\n", frame);
-    comment += line.data();
+    comment += str_printf("FrameNum: %08u\r\n", frame);
     comment.resize((comment.size() + 3) / 4 * 4);
     return comment;
 }

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 
 namespace {
 
@@ -73,21 +72,17 @@ std::string stream_info_changes(const pic_struct &before, const pic_struct &now)
     const auto kind = [&](const pic_struct &picture) {
         return pic_is_jpeg(picture) ? "(JPEG)TARGSIZE" : "(MPEG)BITRATE";
     };
-    std::array<char, 160> text{};
     std::string changes;
     if (mode(before) != mode(now)) {
-        std::snprintf(text.data(), text.size(), "RECMODE %u:%u;", mode(before), mode(now));
-        changes += text.data();
+        changes += str_printf("RECMODE %u:%u;", mode(before), mode(now));
     }
     if (pic_is_jpeg(before) != pic_is_jpeg(now) || before.q_factor != now.q_factor) {
-        std::snprintf(text.data(), text.size(), "%s %d:%s %d;", kind(before), before.q_factor,
-                      kind(now), now.q_factor);
-        changes += text.data();
+        changes +=
+            str_printf("%s %d:%s %d;", kind(before), before.q_factor, kind(now), now.q_factor);
     }
     if (before.width != now.width || before.height != now.height) {
-        std::snprintf(text.data(), text.size(), "IMAGESIZE %d,%d:%d,%d;", before.width,
-                      before.height, now.width, now.height);
-        changes += text.data();
+        changes += str_printf("IMAGESIZE %d,%d:%d,%d;", before.width, before.height, now.width,
+                              now.height);
     }
     return changes;
 }

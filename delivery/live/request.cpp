@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstdio>
 
 namespace {
 
@@ -161,17 +160,13 @@ std::string live_describe(const live_request &wanted, const http_request &reques
     const auto add_numbers = [&](std::initializer_list<const char *> names) {
         for (const char *name : names) add(name, std::to_string(request.number(name)));
     };
-    std::array<char, 20> hex{};
     answer = "display_pic.cgi?cam=" + std::to_string(wanted.camera);
     add("fields", std::to_string(wanted.pictures));
     add("res", str_upper_copy(text("res")));
-    std::snprintf(hex.data(), hex.size(), "%016llX",
-                  static_cast<unsigned long long>(wanted.cameras));
-    add("seq", hex.data());
+    add("seq", str_printf("%016llX", static_cast<unsigned long long>(wanted.cameras)));
     add_numbers({"dwell", "id", "dindex"});
-    std::snprintf(hex.data(), hex.size(), "%X",
-                  static_cast<unsigned>(mask64_from_hex(request.value("presel"))));
-    add("presel", hex.data());
+    add("presel",
+        str_printf("%X", static_cast<unsigned>(mask64_from_hex(request.value("presel")))));
     add_numbers(
         {"channel", "rate", "forcedq", "duration", "nbuffers", "telemq", "pkt_size", "udp_port"});
     const bool has_audio = wanted.audio_channels != 0;

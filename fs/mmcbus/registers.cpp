@@ -3,17 +3,12 @@
 
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <ctime>
 
 namespace {
-
-std::string to_text(const char *format, auto... values) {
-    std::array<char, 32> text{};
-    std::snprintf(text.data(), text.size(), format, values...);
-    return text.data();
-}
 
 struct month {
     unsigned number; // from 0; anything else than a month is January
@@ -37,20 +32,20 @@ void mmc_read_cid(const sdcard::card_register &cid, mmc_card_type type, mmc_card
     month made{};
     std::size_t revision = 0;
     if (is_sd) {
-        info.product = to_text("OID%2.2X%2.2X_%5.5s", cid[1], cid[2], name);
+        info.product = str_printf("OID%2.2X%2.2X_%5.5s", cid[1], cid[2], name);
         revision = 8;
         const unsigned date = bytes::load_be16(&cid[13]) & 0xfff;
         made = {(date & 0xf) - 1, 2000 + (date >> 4)};
     } else {
-        info.product = to_text("OID%3.3d_%6.6s", cid[2], name);
+        info.product = str_printf("OID%3.3d_%6.6s", cid[2], name);
         revision = 9;
         made = {(cid[14] >> 4) - 1U, 1997U + (cid[14] & 0xf)};
     }
     info.type = type;
     info.is_removable = is_sd || (cid[1] & 3) == 0;
-    info.vendor = to_text("%3.3d", cid[0]);
-    info.revision = to_text("%3.3d", cid[revision]);
-    info.serial = to_text("%8.8X", bytes::load_be32(&cid[revision + 1]));
+    info.vendor = str_printf("%3.3d", cid[0]);
+    info.revision = str_printf("%3.3d", cid[revision]);
+    info.serial = str_printf("%8.8X", bytes::load_be32(&cid[revision + 1]));
     log_printf(LOG_DEBUG, "MMC_DEVMGR: Card vendor %s\n", info.vendor.c_str());
     log_printf(LOG_DEBUG, "MMC_DEVMGR: Product ID  %s\n", info.product.c_str());
     log_printf(LOG_DEBUG, "MMC_DEVMGR: Revision    %s\n", info.revision.c_str());

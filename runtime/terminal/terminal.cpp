@@ -1,6 +1,7 @@
 #include "runtime/terminal/terminal.h"
 
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -44,17 +45,6 @@ std::FILE *output() {
     return stream != nullptr ? stream : stderr;
 }
 
-std::string format_text(const char *format, std::va_list arguments) {
-    std::va_list again;
-    va_copy(again, arguments);
-    const int length = std::vsnprintf(nullptr, 0, format, again);
-    va_end(again);
-    std::string text(length > 0 ? static_cast<std::size_t>(length) + 1 : 1, '\0');
-    std::vsnprintf(text.data(), text.size(), format, arguments);
-    text.pop_back();
-    return text;
-}
-
 } // namespace
 
 void vt_set_attributes(unsigned attributes) {
@@ -71,7 +61,7 @@ void vt_goto(std::uint16_t column, std::uint16_t row) {
 int vt_printf(unsigned attributes, const char *format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = format_text(format, arguments);
+    const std::string text = str_vprintf(format, arguments);
     va_end(arguments);
     std::string before = attributes == 0 ? "\x1b[0m" : sequences(attributes);
     if ((attributes & VT_DOUBLE_WIDTH) != 0) before += "\x1b#6";

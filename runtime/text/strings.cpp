@@ -1,6 +1,7 @@
 #include "runtime/text/text.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace {
 
@@ -117,6 +118,25 @@ std::string str_pad_right(std::string_view text, char character, std::size_t wid
     std::string padded(text);
     if (padded.size() < width) padded.resize(width, character);
     return padded;
+}
+
+std::string str_printf(const char *format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::string text = str_vprintf(format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+std::string str_vprintf(const char *format, std::va_list arguments) {
+    std::va_list again;
+    va_copy(again, arguments);
+    const int length = std::vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    std::string text(length > 0 ? static_cast<std::size_t>(length) + 1 : 1, '\0');
+    std::vsnprintf(text.data(), text.size(), format, arguments);
+    text.pop_back();
+    return text;
 }
 
 bool str_is_digits(std::string_view text) {

@@ -5,6 +5,7 @@
 // its argument.
 #pragma once
 
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 #include <ctime>
@@ -50,6 +51,11 @@ std::string_view str_trim_right(std::string_view text);
 std::string_view str_trim(std::string_view text);
 std::size_t str_count_trailing_set(std::string_view text, std::string_view set);
 std::string str_pad_right(std::string_view text, char character, std::size_t width);
+
+// As printf writes it, whole.
+std::string str_printf(const char *format, ...) __attribute__((format(printf, 1, 2)));
+std::string str_vprintf(const char *format, std::va_list arguments)
+    __attribute__((format(printf, 1, 0)));
 
 // True for an empty text.
 bool str_is_digits(std::string_view text);

@@ -1,5 +1,6 @@
 #include "store/control/control.h"
 
+#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 
 #include <algorithm>
@@ -23,19 +24,14 @@ std::string padded(std::string text) {
 }
 
 std::string line_of(const control_header &header) {
-    std::array<char, 80> text{};
-    std::snprintf(text.data(), text.size(), "%u, %u, %u, %u, %u, %s", header.nfiles,
-                  header.file_size, header.file_no, header.last_write, header.index_size,
-                  version.data());
-    return padded(text.data());
+    return padded(str_printf("%u, %u, %u, %u, %u, %s", header.nfiles, header.file_size,
+                             header.file_no, header.last_write, header.index_size, version.data()));
 }
 
 std::string line_of(const vid_index_entry &entry) {
-    std::array<char, 80> text{};
-    std::snprintf(text.data(), text.size(), "%u, %u, %u, %u, %016llX", entry.start_time,
-                  entry.end_time, entry.expiry_time, entry.entries,
-                  static_cast<unsigned long long>(entry.cam_mask));
-    return padded(text.data());
+    return padded(str_printf("%u, %u, %u, %u, %016llX", entry.start_time, entry.end_time,
+                             entry.expiry_time, entry.entries,
+                             static_cast<unsigned long long>(entry.cam_mask)));
 }
 
 // ---------------------------------------------------------------- reading

@@ -4,11 +4,11 @@
 #include "store/profiles/settings.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <vector>
 
 namespace profiles {
@@ -43,19 +43,13 @@ std::size_t half_hour_now() {
     return static_cast<std::size_t>((local % day + day) % day / (30 * 60));
 }
 
-std::string numbered(const char *format, int number) {
-    std::array<char, 40> name{};
-    std::snprintf(name.data(), name.size(), format, number);
-    return name.data();
-}
-
 void create_camera_settings(int group, int camera) {
     camera_plan &own = plans.at(static_cast<std::size_t>(camera));
     const int number = camera + 1;
-    const std::string unset = numbered("channel_cam%02d_unset_bgrd_prof", number);
-    const std::string unset_event = numbered("channel_cam%02d_unset_evt_prof", number);
-    const std::string over = numbered("channel_cam%02d_over_bgrd_prof", number);
-    const std::string over_event = numbered("channel_cam%02d_over_evt_prof", number);
+    const std::string unset = str_printf("channel_cam%02d_unset_bgrd_prof", number);
+    const std::string unset_event = str_printf("channel_cam%02d_unset_evt_prof", number);
+    const std::string over = str_printf("channel_cam%02d_over_bgrd_prof", number);
+    const std::string over_event = str_printf("channel_cam%02d_over_evt_prof", number);
     constexpr int array = SV_SIGNED | SV_INDEXED_WHOLE;
     const sv_definition table[] = {
         {unset.c_str(), array, own.unset[0].data(), 4, half_hours, nullptr,
@@ -68,7 +62,7 @@ void create_camera_settings(int group, int camera) {
          "The same for events in override"},
     };
     sv_register(group, table);
-    sv_create_string_array(group, numbered("channel_cam%02d_prof_titles", number).c_str(),
+    sv_create_string_array(group, str_printf("channel_cam%02d_prof_titles", number).c_str(),
                            most_profiles, title_size, 0, nullptr, nullptr);
 }
 
@@ -78,7 +72,7 @@ void create_channel_settings() {
     const int group = create_sysvar_group("record_configuration");
     for (int number = 1; number <= most_profiles; ++number) {
         channel_profile &own = channel_profiles.at(static_cast<std::size_t>(number - 1));
-        const std::string name = numbered("channel_prof%02d_", number);
+        const std::string name = str_printf("channel_prof%02d_", number);
         const std::string names[] = {name + "jpeg_ms", name + "jpeg_quality", name + "mpeg_ms",
                                      name + "mpeg_quality"};
         const sv_definition table[] = {

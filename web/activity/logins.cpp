@@ -6,14 +6,13 @@
 #include "fs/posix/posix.h"
 #include "net/sockets/sockets.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 #include "web/seclog/seclog.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
-#include <cstdarg>
 #include <cstdio>
 #include <string>
 
@@ -28,16 +27,6 @@ constexpr std::uint64_t longest_guest_file = 102400;
 
 const auto no_syslog = [](int, const char *) {};
 std::atomic<void (*)(int priority, const char *text)> syslog{no_syslog};
-
-std::string format(const char *pattern, ...) __attribute__((format(printf, 1, 2)));
-std::string format(const char *pattern, ...) {
-    std::array<char, 512> text{};
-    std::va_list arguments;
-    va_start(arguments, pattern);
-    std::vsnprintf(text.data(), text.size(), pattern, arguments);
-    va_end(arguments);
-    return text.data();
-}
 
 // What somebody typed must not look like lines of a log.
 std::string one_line(const char *typed) {
@@ -57,15 +46,15 @@ struct login_place {
         const int own_port = sock_service_port(socket);
         interface = own_port == 21   ? "FTP"
                     : own_port == 23 ? "Telnet"
-                                     : format("(Socket %d)", own_port);
+                                     : str_printf("(Socket %d)", own_port);
         sockaddr_in peer{};
         socklen_t length = sizeof peer;
         int peer_port = -1;
         if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
             peer_port = ntohs(peer.sin_port);
         const auto *bytes = reinterpret_cast<const std::uint8_t *>(&peer.sin_addr.s_addr);
-        address = format("Foreign IP %d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
-        sockets = format("Socket no %d, myport %d, hisport %d", socket, own_port, peer_port);
+        address = str_printf("Foreign IP %d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+        sockets = str_printf("Socket no %d, myport %d, hisport %d", socket, own_port, peer_port);
     }
     std::string lines() const { return address.empty() ? "" : address + "\r\n" + sockets + "\r\n"; }
 };
@@ -107,7 +96,7 @@ void log_guest(const login_place &place, const std::string &identity, bool accep
     const std::string date = time_text(local_time_now(offset), "%a %b %e %H:%M:%S %Y");
     const std::string who = accepted ? "/<" + identity + ">" : "";
     append(path.c_str(), "a",
-           what + who + format(" @ %s %+05d\r\n", date.c_str(), offset / 36) + place.lines() +
+           what + who + str_printf(" @ %s %+05d\r\n", date.c_str(), offset / 36) + place.lines() +
                "\n");
 }
 

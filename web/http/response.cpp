@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <array>
 #include <cstdarg>
@@ -57,13 +58,9 @@ std::string http_format_header(const http_header &header) {
     text += "\r\nServer: ZRK-Web";
     if (!header.content_type.empty()) text += "\r\nContent-type: " + header.content_type;
     if (!header.last_modified.empty()) text += "\r\nLast-modified: " + header.last_modified;
-    if (header.content_length >= 0) {
-        std::array<char, 32> length{};
-        std::snprintf(length.data(), length.size(), "%06lld",
-                      static_cast<long long>(header.content_length));
-        text += "\r\nContent-length: ";
-        text += length.data();
-    }
+    if (header.content_length >= 0)
+        text +=
+            str_printf("\r\nContent-length: %06lld", static_cast<long long>(header.content_length));
     return text + "\r\n\r\n";
 }
 
@@ -119,11 +116,7 @@ int http_put_line(int socket, std::string_view text) {
 int http_printf(int socket, const char *format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
+    const std::string text = str_vprintf(format, arguments);
     va_end(arguments);
-    if (length < 0) return -1;
-    const int result = http_put_line(socket, {text, static_cast<std::size_t>(length)});
-    std::free(text);
-    return result;
+    return http_put_line(socket, text);
 }

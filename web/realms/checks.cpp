@@ -3,6 +3,7 @@
 
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "web/realms/patterns.h"
 #include "web/users/users.h"
@@ -116,8 +117,8 @@ struct nonce_entry {
     std::uint32_t time = 0;
 };
 
-// Each has its place by its value. Anybody can ask for challenges in a loop, so there is room for as
-// many as come before an honest answer, and they don't displace those that users have answered.
+// Each has its place by its value. Anybody can ask for challenges in a loop, so there is room for
+// as many as come before an honest answer, and they don't displace those that users have answered.
 using nonce_table = std::array<nonce_entry, 4096>;
 
 nonce_entry &place_of(nonce_table &table, std::uint32_t value) {
@@ -142,9 +143,10 @@ bool use_nonce(std::uint32_t value, std::uint32_t now) {
     const std::lock_guard hold(nonces.lock);
     const nonce_entry &issued = place_of(nonces.issued, value);
     nonce_entry &used = place_of(nonces.used, value);
-    const bool is_known = value != 0 && (used.value == value ? now - used.time <= used_nonce_life
-                                         : issued.value == value &&
-                                               now - issued.time <= unused_nonce_life);
+    const bool is_known =
+        value != 0 &&
+        (used.value == value ? now - used.time <= used_nonce_life
+                             : issued.value == value && now - issued.time <= unused_nonce_life);
     if (is_known) used = {value, now};
     return is_known;
 }
@@ -262,11 +264,10 @@ std::string http_basic_challenge(const char *realm) {
 }
 
 std::string http_digest_challenge(const ip_address &peer, const char *realm, const char *domain) {
-    std::array<char, 64> nonce{};
-    std::snprintf(nonce.data(), nonce.size(), "%010ld:%03d:%03d.%03d.%03d.%03d",
-                  static_cast<long>(issue_nonce(timer_wall_seconds())),
-                  static_cast<int>(timer_get_ticks() % 1000), peer[0], peer[1], peer[2], peer[3]);
+    const std::string nonce = str_printf(
+        "%010ld:%03d:%03d.%03d.%03d.%03d", static_cast<long>(issue_nonce(timer_wall_seconds())),
+        static_cast<int>(timer_get_ticks() % 1000), peer[0], peer[1], peer[2], peer[3]);
     return challenge("WWW-Authenticate: Digest realm=\"" + std::string(realm) + "\", nonce=\"" +
-                     base64(nonce.data()) + "\", algorithm=MD5, domain=\"" + domain +
+                     base64(nonce) + "\", algorithm=MD5, domain=\"" + domain +
                      "\", qop=\"auth\"\r\n");
 }

@@ -6,8 +6,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
-#include <array>
-#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
@@ -72,10 +70,7 @@ std::string mask_of(const std::string &list) {
     if (list_string_max(list) > 64)
         log_printf(LOG_DEBUG, "USERACC: WARNING, CGI requested bitmask format but user has camera "
                               "numbers above 64\n");
-    std::array<char, 20> text{};
-    std::snprintf(text.data(), text.size(), "%016llx",
-                  static_cast<unsigned long long>(list_string_to_mask64(list)));
-    return text.data();
+    return str_printf("%016llx", static_cast<unsigned long long>(list_string_to_mask64(list)));
 }
 
 } // namespace

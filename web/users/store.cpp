@@ -35,10 +35,7 @@ std::string cameras_to_field(const std::string &list) {
     if (list_string_max(list.c_str()) > 64)
         return list.substr(0, list.find_first_not_of("0123456789-, "));
     const std::uint64_t set = list_string_to_mask64(list.c_str());
-    std::array<char, 24> field{};
-    std::snprintf(field.data(), field.size(), "%x|%x", static_cast<unsigned>(set >> 32),
-                  static_cast<unsigned>(set));
-    return field.data();
+    return str_printf("%x|%x", static_cast<unsigned>(set >> 32), static_cast<unsigned>(set));
 }
 
 std::optional<std::string> field_to_cameras(std::string_view field) {
