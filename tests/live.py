@@ -102,9 +102,8 @@ def screenshot(scheme):
     path = os.path.join(folder, "page.png")
     options = ["--headless", "--disable-gpu", "--no-first-run", "--disable-background-networking",
                "--disable-component-update", "--disable-sync", "--ignore-certificate-errors",
+               "--no-sandbox",  # containers don't allow it, and the page is ours
                f"--user-data-dir={folder}/user", "--timeout=3000", f"--screenshot={path}"]
-    if os.getuid() == 0:
-        options.append("--no-sandbox")
     for _ in range(3):  # the browser itself may fail to start on a busy machine
         told = subprocess.run([browser, *options, unit.url("", scheme)], capture_output=True,
                               timeout=60)

@@ -12,6 +12,9 @@ int main(int argc, char **argv) {
     testing::InitGoogleTest(&argc, argv);
     kernel::start(std::getenv("KARTO_REAL_CLOCK") == nullptr);
     kernel::thread_adopt("test", 21);
+    // Debian's users lack the folder of the disk tools.
+    const char *const path = std::getenv("PATH");
+    setenv("PATH", (std::string(path != nullptr ? path : "/usr/bin") + ":/usr/sbin").c_str(), 1);
     // Whatever the tests make lies in this folder and goes with it.
     std::string folder = (std::filesystem::temp_directory_path() / "karto-test-XXXXXX").string();
     if (mkdtemp(folder.data()) != nullptr) setenv("TMPDIR", folder.c_str(), 1);

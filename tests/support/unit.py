@@ -19,6 +19,8 @@ import tempfile
 import threading
 import time
 
+os.environ["PATH"] += ":/usr/sbin"  # Debian's users lack it; disk tools lie there
+
 
 def reserve_offset():
     """A port offset that no other scenario has, below the ports that Linux gives to clients."""
