@@ -12,7 +12,6 @@
 #include <sys/socket.h>
 #include <sys/uio.h>
 
-
 namespace {
 
 // Until the socket is ready, something is wrong with it, or the time is over. False for the last.

@@ -48,8 +48,9 @@ bool must_leave(const thread &self);
 void park(thread &self, std::int64_t deadline);
 void unpark(thread &target);
 
-// How many of the kernel's threads run at this moment. Whoever finds them at rest sees what they did;
-// among themselves the count orders nothing, or no race between two that wait now and then would show.
+// How many of the kernel's threads run at this moment. Whoever finds them at rest sees what they
+// did; among themselves the count orders nothing, or no race between two that wait now and then
+// would show.
 extern std::atomic<int> busy_threads;
 inline void count_busy() {
     busy_threads.fetch_add(1, std::memory_order_relaxed);

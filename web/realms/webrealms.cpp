@@ -134,8 +134,8 @@ void store_mask(sv_word (&words)[2], const char *name, const std::string &camera
     const std::uint64_t set = list_string_to_mask64(cameras.c_str());
     words[0] = static_cast<std::uint32_t>(set);
     words[1] = static_cast<std::uint32_t>(set >> 32);
-    log_printf(LOG_DEBUG, "REALM: set %s cam sysvars: %X %X\n", name,
-               words[1].load(), words[0].load());
+    log_printf(LOG_DEBUG, "REALM: set %s cam sysvars: %X %X\n", name, words[1].load(),
+               words[0].load());
 }
 
 } // namespace

@@ -6,8 +6,8 @@
 
 // "/hdd0/webpages/a.html" for "webpages/a.html".
 std::string drive_path(std::string_view path);
-// A drive also finds "LONGNA~1.HTM", the second name of a file with a long one. Whoever used it would
-// get past everything that asks for names.
+// A drive also finds "LONGNA~1.HTM", the second name of a file with a long one. Whoever used it
+// would get past everything that asks for names.
 bool uses_second_name(const std::string &path);
 // The file of the drives, else one that the unit brings along.
 posix::descriptor http_open_file(const std::string &path);
