@@ -64,6 +64,56 @@ std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::
     return store.protect_expiry;
 }
 
+namespace {
+
+struct marking {
+    std::vector<fs_partition_id> changed;
+    bool found = false;   // something lies in the wanted time
+    bool is_full = false; // not all of it can be protected
+};
+
+bool reaches_into(const vid_index_entry &entry, std::uint32_t start, std::uint32_t end) {
+    return entry.start_time != 0 && entry.start_time <= end && entry.end_time >= start;
+}
+
+marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::uint32_t until) {
+    marking done;
+    const std::uint32_t now = timer_wall_seconds();
+    std::uint32_t count = count_protected(store);
+    const std::uint32_t most = most_protected(store);
+    for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
+        vid_index_entry &entry = store.find(each.id)->entry;
+        if (!reaches_into(entry, start, end)) continue;
+        done.found = true;
+        if (entry.expiry_time >= until) continue;
+        const bool is_new = !entry.is_protected(now);
+        if (is_new && count >= most) {
+            done.is_full = true;
+            continue;
+        }
+        if (is_new) ++count;
+        entry.expiry_time = until;
+        done.changed.push_back(each.id);
+    }
+    return done;
+}
+
+marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t end) {
+    marking done;
+    for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
+        vid_index_entry &entry = store.find(each.id)->entry;
+        if (!reaches_into(entry, start, end)) continue;
+        done.found = true;
+        const bool is_inside = entry.start_time >= start && entry.end_time <= end;
+        if (!is_inside || entry.expiry_time <= VID_RESERVED) continue;
+        entry.expiry_time = VID_PROTECTION_CLEARED;
+        done.changed.push_back(each.id);
+    }
+    return done;
+}
+
+} // namespace
+
 int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     fs_set_error(STORE_OK);
     const std::uint32_t now = timer_wall_seconds();
@@ -75,46 +125,22 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
         log_printf(LOG_DEBUG, "FSIMAGEP: No protection required\n");
         return 0;
     }
-    std::vector<fs_partition_id> changed;
-    bool found = false;
-    bool is_full = false;
+    marking done;
     {
         const store_state store;
         if (now < end) {
             store->protect_end = end;
             store->protect_expiry = protects ? until : 0;
         }
-        std::uint32_t count = count_protected(*store);
-        const std::uint32_t most = most_protected(*store);
-        for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
-            fs_partition &partition = *store->find(each.id);
-            vid_index_entry &entry = partition.entry;
-            if (entry.start_time == 0 || entry.start_time > end || entry.end_time < start) continue;
-            found = true;
-            const bool was_protected = entry.is_protected(now);
-            if (protects) {
-                if (entry.expiry_time >= until) continue;
-                if (!was_protected && count >= most) {
-                    is_full = true;
-                    continue;
-                }
-                entry.expiry_time = until;
-                count += was_protected ? 0 : 1;
-            } else {
-                const bool is_inside = entry.start_time >= start && entry.end_time <= end;
-                if (!is_inside || entry.expiry_time <= VID_RESERVED) continue;
-                entry.expiry_time = VID_PROTECTION_CLEARED;
-            }
-            changed.push_back(each.id);
-        }
+        done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
-    const int status = control_store(changed);
-    if (is_full) fs_set_error(STORE_NO_PARTITIONS);
+    const int status = control_store(done.changed);
+    if (done.is_full) fs_set_error(STORE_NO_PARTITIONS);
     if (status < 0) fs_set_error(STORE_WRITE_ERROR);
     log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() protected %zu, cleared protection %zu\n",
-               protects ? changed.size() : 0, protects ? 0 : changed.size());
+               protects ? done.changed.size() : 0, protects ? 0 : done.changed.size());
     fs_count_protected();
-    return found && !is_full && status == 0 ? 0 : -1;
+    return done.found && !done.is_full && status == 0 ? 0 : -1;
 }
 
 // ---------------------------------------------------------------- reserved partitions
