@@ -1,5 +1,6 @@
 #include "delivery/live/source.h"
 
+#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/core/core.h"
 
@@ -52,6 +53,7 @@ img_ref live_source::read(int ticks) {
     std::uint32_t occurred = 0;
     OS_EVENT_FLAG_TIMEDWAIT(&events_, picture_has_come | picture_was_lost,
                             OS_EVENT_ANY | OS_EVENT_CONSUME, &occurred, ticks);
+    has_lost_ |= (occurred & picture_was_lost) != 0;
     return take_next();
 }
 
@@ -64,8 +66,14 @@ int live_source::step(mask64 shown) {
     return camera;
 }
 
+// Looking takes a lock that the viewers of all cameras share: not for each of their pictures.
 mask64 live_source::resume() {
-    return session_ != nullptr ? profile_restart_live(session_, 0) : 0;
+    const std::int64_t now = kernel::now_ms();
+    if (session_ == nullptr || (!has_lost_ && now < next_look_)) return 0;
+    constexpr std::int64_t pause_ms = 1000;
+    next_look_ = now + pause_ms;
+    has_lost_ = false;
+    return profile_restart_live(session_, 0);
 }
 
 void live_source::wake() {

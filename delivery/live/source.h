@@ -38,6 +38,8 @@ class live_source {
     int level_ = 0;
     int camera_ = 0; // of the last picture
     bool is_video_ = false;
+    bool has_lost_ = false; // pictures, since the last look at who goes on
+    std::int64_t next_look_ = 0;
     os_event_flags events_;
     profile_session *session_ = nullptr;
     std::vector<const img_struct *> queued_;
