@@ -32,10 +32,16 @@ int look_at(const fs_realm &realm, volume &found) {
     return fs_control(drive.c_str(), FS_VOL_CLUSTER_SIZE, &found.cluster);
 }
 
-// How many partitions fit behind the realm's place, with folders and control file.
+// Where on the drive partitions begin. A drive that is too small for the realm's place still takes
+// video, on its last quarter.
+std::uint64_t begin_of(const fs_realm &realm, const volume &drive) {
+    const std::uint64_t wanted = realm.disk_offset * offset_unit;
+    return wanted + realm.filesize < drive.size ? wanted : drive.size / 4 * 3;
+}
+
+// How many partitions fit from there on, with folders and control file.
 std::size_t estimate_files(const fs_realm &realm, const volume &drive) {
-    const std::uint64_t skipped = realm.disk_offset * offset_unit;
-    if (drive.size <= skipped) return 0;
+    const std::uint64_t skipped = begin_of(realm, drive);
     const std::uint64_t files = (drive.size - skipped) / realm.filesize;
     const std::uint64_t folders = (files + files_in_folder - 1) / files_in_folder;
     const auto whole = [&](std::uint64_t size) {
@@ -98,7 +104,7 @@ int realm_build(fs_realm &realm, bool new_realm) {
     fs_control(realm.mount().c_str(), FS_VOL_MARK_DIRTY, nullptr);
     const store_drive device(realm.mount());
     // Another realm on the drive comes behind the files that are there.
-    std::uint64_t address = drive.start + realm.disk_offset * offset_unit;
+    std::uint64_t address = drive.start + begin_of(realm, drive);
     int status = 0;
     std::size_t made = 0;
     for (; made < wanted; ++made) {

@@ -149,4 +149,14 @@ TEST_F(Realms, RecoversWhatAnOlderUnitWasWriting) {
     EXPECT_EQ(read_all(), expected);
 }
 
+TEST(SmallDrive, TakesVideoOnItsLastQuarter) {
+    testing_fat::cut_disk disk(64 << 20);
+    ASSERT_TRUE(start_new_store());
+    ASSERT_TRUE(fs_add_realm("/hdd0/small", REC_DOMAIN_SECONDARY));
+    kernel::settle();
+    EXPECT_EQ(fs_domain_partitions(REC_DOMAIN_SECONDARY), 1U);
+    fs_update_realm("/hdd0/small", true);
+    fs_umount("/HDD0");
+}
+
 } // namespace
