@@ -13,14 +13,28 @@
 
 struct dispbuff_picture;
 
+struct disp_area {
+    int x = 0;
+    int y = 0;
+    int width = 0; // 0: nothing
+    int lines = 0;
+    bool operator==(const disp_area &) const = default;
+};
+
 // The queues that hold it are counted in display_links::queued_count, by those who queue it.
 struct DISP_BUFF : display_links {
     // The holders' description of the picture; copies get it too.
     int camera = 0;
     int width = 0;
     int lines = 0;
-    int stride = 0; // bytes from line to line
-    std::uint32_t display_mode = 0;
+    int stride = 0;                 // bytes from line to line
+    std::uint32_t display_mode = 0; // display_mode_bits of the display driver
+
+    // On a monitor.
+    disp_area shown{};           // where the picture goes, in pixels of the output
+    disp_area segment{};         // what turns black when the segment's size changes
+    disp_area private_area{};    // of the output, never to be seen
+    std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
 
     // The pool's.
     std::byte *img_buff = nullptr; // null for a size of 0

@@ -65,6 +65,22 @@ int fsto_channel_register(int channel, const fsto_ops *ops) {
     return 0;
 }
 
+namespace {
+
+// Calls what the channel's driver has for it.
+template <typename function, typename... arguments>
+int call_driver(function fsto_ops::*operation, int channel, arguments &&...given) {
+    const fsto_ops *const driver = is_channel(channel) ? drivers[channel].load() : nullptr;
+    if (driver == nullptr || driver->*operation == nullptr) return no_driver;
+    return (driver->*operation)(channel, std::forward<arguments>(given)...);
+}
+
+} // namespace
+
+int fsto_channel_start(int channel, bool ntsc, const vout_mode_geometry *geometry) {
+    return call_driver(&fsto_ops::initialise, channel, ntsc, geometry);
+}
+
 int fsto_submit_request(int channel, fsto_request *request, int repeat_count) {
     const int codec = request->codec >= 0 ? request->codec : channel;
     const fsto_ops *const driver = is_channel(codec) ? drivers[codec].load() : nullptr;
@@ -72,6 +88,34 @@ int fsto_submit_request(int channel, fsto_request *request, int repeat_count) {
         return driver->submit(channel, request, repeat_count);
     log_printf(LOG_DEBUG, "FSTO_DRV: No funcs for codec %d\n", codec);
     return no_driver;
+}
+
+int fsto_set_hold(int channel, fsto_request *request, bool hold) {
+    return call_driver(&fsto_ops::set_hold, channel, request, hold);
+}
+
+int fsto_channel_set_config(int channel, const vout_mode_geometry *geometry) {
+    return call_driver(&fsto_ops::set_geometry, channel, geometry);
+}
+
+int fsto_set_lens(int channel, int segment, const fsto_lens &lens) {
+    return call_driver(&fsto_ops::set_lens, channel, segment, lens);
+}
+
+int fsto_channel_seg_scale_info(int channel, int segment, fsto_scale_info *info) {
+    return call_driver(&fsto_ops::scale_info, channel, segment, info);
+}
+
+int fsto_channel_set_scale_callback(int channel, fsto_scale_callback callback, void *argument) {
+    return call_driver(&fsto_ops::set_scale_callback, channel, callback, argument);
+}
+
+int fsto_remove_scale_callback(int channel, fsto_scale_callback callback) {
+    return call_driver(&fsto_ops::remove_scale_callback, channel, callback);
+}
+
+int fsto_scale_reenqueue(int channel, int segment) {
+    return call_driver(&fsto_ops::scale_again, channel, segment);
 }
 
 void fsto_store_request_params(int camera, int framestore, const fsto_request *request) {

@@ -2,13 +2,52 @@
 // driver, and requests go to the one of their codec. Beside it stands what users chose for the
 // monitors' segments: zoom and position, and how each camera is shown.
 //
-// Every context may call. Statuses are those of fsto_strerror (capture/iproc).
+// Any thread may call; completion functions run in the driver's tasks and must not wait. Statuses
+// are those of fsto_strerror (capture/iproc).
 #pragma once
 
 #include "capture/picture/picture.h"
 
 #include <cstddef>
 #include <cstdint>
+
+// ---------------------------------------------------------------- geometry
+
+// What is picture on an output, and how it looks there.
+struct vout_mode_geometry {
+    int width = 0; // of the active area
+    int height = 0;
+    int start_pixel = 0;
+    int start_line = 0;
+    int standard = 0; // output standard, 0 to 13 (vout/config)
+    bool interlaced = false;
+    int display_aspect_x = 0;
+    int display_aspect_y = 0;
+    int pixel_aspect_x = 0;
+    int pixel_aspect_y = 0;
+    bool operator==(const vout_mode_geometry &) const = default;
+};
+
+// How the camera's lens bends straight lines.
+struct fsto_lens {
+    int type = 0; // 0: it doesn't
+    int pitch = 0;
+    double ratio = 1; // of the projected diameter to the sensor's height
+    int pixel_aspect_x = 1;
+    int pixel_aspect_y = 1;
+    int centre_x = 0;
+    int centre_y = 0;
+    bool operator==(const fsto_lens &) const = default;
+};
+
+// A private area: thousandths of the picture. Nothing where the corners share a side.
+struct fsto_zone {
+    int left = 0;
+    int top = 0;
+    int right = 0;
+    int bottom = 0;
+    bool operator==(const fsto_zone &) const = default;
+};
 
 // ---------------------------------------------------------------- requests
 
@@ -40,26 +79,65 @@ struct fsto_display {
 struct fsto_request {
     fsto_display display;
     int codec = -1; // below 0: the channel's
+    // Of FSTO_DECOMPRESS: coded data in memory that both processors see, and its header.
     const std::byte *data = nullptr;
     int length = 0;
     const pic_struct *picture = nullptr;
+    std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
+    // Hidden before the picture is seen.
+    fsto_zone private_area{};
+    // 0, -1 a time-out, -2 the camera gives no picture, -3 halted, -4 it can't be decoded.
     int status = 0;
-    // The caller keeps the request until then.
+    // Called once for each repeat of an accepted request; the caller keeps the request, and what it
+    // points to, until the last one.
     void (*callback)(int framestore, fsto_request *request) = nullptr;
     void *context = nullptr;
 };
 
-// What a framestore driver provides.
+// What a segment's picture is and how it came onto the screen.
+struct fsto_scale_info {
+    int camera = 0;
+    int source_width = 0;
+    int source_height = 0;
+    int x = 0; // in the output
+    int y = 0;
+    int width = 0;
+    int height = 0;
+    int pan_x = 0;
+    int pan_y = 0;
+    int zoom = 0; // thousandths
+};
+using fsto_scale_callback = void (*)(int channel, int segment, const fsto_scale_info &info,
+                                     void *argument);
+
+// What a framestore driver provides; what it leaves out isn't supported.
 struct fsto_ops {
+    int (*initialise)(int channel, bool ntsc, const vout_mode_geometry *geometry) = nullptr;
     int (*submit)(int channel, fsto_request *request, int repeat_count) = nullptr;
+    int (*set_hold)(int channel, fsto_request *request, bool hold) = nullptr;
+    int (*set_geometry)(int channel, const vout_mode_geometry *geometry) = nullptr;
+    int (*set_lens)(int channel, int segment, const fsto_lens &lens) = nullptr;
+    int (*scale_info)(int channel, int segment, fsto_scale_info *info) = nullptr;
+    int (*set_scale_callback)(int channel, fsto_scale_callback callback, void *argument) = nullptr;
+    int (*remove_scale_callback)(int channel, fsto_scale_callback callback) = nullptr;
+    int (*scale_again)(int channel, int segment) = nullptr; // after zoom or lens changed
 };
 
 inline constexpr int fsto_channels = 16;
 
 // 0, or -1 for a bad channel or no driver.
 int fsto_channel_register(int channel, const fsto_ops *ops);
-// What the driver says; -3 without one.
+// What the driver says; -3 without one, or when it doesn't support that. A request that isn't
+// accepted never calls back.
+int fsto_channel_start(int channel, bool ntsc, const vout_mode_geometry *geometry);
 [[nodiscard]] int fsto_submit_request(int channel, fsto_request *request, int repeat_count);
+int fsto_set_hold(int channel, fsto_request *request, bool hold);
+int fsto_channel_set_config(int channel, const vout_mode_geometry *geometry); // null: the default
+int fsto_set_lens(int channel, int segment, const fsto_lens &lens);
+int fsto_channel_seg_scale_info(int channel, int segment, fsto_scale_info *info);
+int fsto_channel_set_scale_callback(int channel, fsto_scale_callback callback, void *argument);
+int fsto_remove_scale_callback(int channel, fsto_scale_callback callback);
+int fsto_scale_reenqueue(int channel, int segment);
 
 // ---------------------------------------------------------------- how cameras are shown
 

@@ -1,0 +1,105 @@
+// The monitors: what each segment of a monitor's layout shall show, from which source, and the
+// pictures that tell the guard why there is none.
+//
+// The settings "connections" and "commands" say it, or another module through setup_segment;
+// vout/connections brings the pictures. Any thread may call.
+#pragma once
+
+#include "vout/decoder/decoder.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+inline constexpr int most_monitors = 18;
+
+enum vout_connection_type : int {
+    VOUT2_NONE = 0,
+    VOUT2_LOCAL_LIVE = 1,
+    VOUT2_REMOTE_LIVE = 2,
+    VOUT2_LOCAL_REPLAY = 3,
+    VOUT2_REMOTE_REPLAY = 4,
+    VOUT2_LOCAL_AUX_LIVE = 5,
+};
+
+// What a segment shall show.
+struct vout_segment_state {
+    int type = VOUT2_NONE;
+    int local_camera = 0;        // of this unit, from 1; 0 none
+    int server_camera = 0;       // the same camera's number at its source
+    std::string url;             // host, "/", path; without the camera
+    int resolution = -1;         // a resolution code, -1 where the URL has none
+    int format = -1;             // 0 to 4: "jfif", "qv", "jpeg", "asf", "mp4"; -1 none
+    std::uint32_t words[2] = {}; // the caller's
+    // Gets every block of bytes that is read from the source; below 0: never again.
+    int (*data)(void *argument, const std::byte *bytes, std::size_t length) = nullptr;
+    void *argument = nullptr;
+    bool operator==(const vout_segment_state &) const = default;
+};
+
+// ---------------------------------------------------------------- start-up
+
+// Creates the settings. Does nothing on a board without monitor outputs.
+void init_voutput(int monitors);
+int vout_monitor_count();
+// Starts the tasks and makes the picture buffers. 0 or -1.
+[[nodiscard]] int create_pic_buffer_queue();
+
+// ---------------------------------------------------------------- what is shown
+
+// 0, or -1 for a monitor or segment that doesn't exist. An update follows by itself.
+int voutput2_set_layout(int monitor, int layout);
+int vout_layout(int monitor);
+int setup_segment(int monitor, int segment, const vout_segment_state &wanted);
+vout_segment_state vout_wanted(int monitor, int segment);
+
+// Whether anything but the temporary live picture is wanted on a monitor.
+bool vout_is_connected(int monitor);
+
+// ---------------------------------------------------------------- pictures for segments
+
+// Memory that both processors see, counted: the last one to let go gives it back.
+struct pic_buffer {
+    std::byte *memory = nullptr; // header, comment, data
+    std::size_t size = 0;
+    int links = 0; // the module's
+};
+// One holder; waits for a buffer that is free, and null once `aborted` says so, or without memory.
+pic_buffer *get_pic_buffer(std::size_t size, bool (*aborted)(void *argument), void *argument);
+void retain_pic_buffer(pic_buffer *buffer);
+void release_pic_buffer(pic_buffer *buffer);
+
+// Decodes a picture into a segment by way of the framestore's task. Takes over one holder's share
+// of the buffer. `done` is called exactly once, also when the answer is -1.
+struct vout_decode {
+    int monitor = 0;
+    int segment = 0;
+    pic_buffer *buffer = nullptr;
+    std::uint32_t timestamp = 0;
+    char site[32] = {};
+    decoder_done done = nullptr;
+    void *argument = nullptr;
+};
+int vout_queue_decode(const vout_decode &request);
+
+// ---------------------------------------------------------------- pictures that tell why
+
+// "connecting.jpg" and its kin, after a delay; vout_forget_status takes them back. They are shown
+// only while `still_true`, if there is one, says so. 0 or -1.
+struct vout_status {
+    int monitor = 0;
+    int segment = 0;
+    int camera = 0;
+    std::string_view file;
+    int delay_ms = 0;
+    bool (*still_true)(std::uintptr_t argument) = nullptr;
+    std::uintptr_t argument = 0;
+};
+int vout_show_status(const vout_status &status);
+void vout_forget_status(int monitor, int segment);
+
+// What is wanted is compared with what runs, 100 ms from now.
+void vout_schedule_update();
+// vout/connections does so. Runs in the task "ERR_DISPLAY".
+void vout_set_update_hook(void (*update)());
