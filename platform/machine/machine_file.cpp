@@ -23,6 +23,13 @@ drive_settle = 1
 ; The login password of a unit to which nobody has given one, up to 8 characters.
 login_password = quintile
 
+[network]
+; Where the network ports are plugged in. "host": the unit shows the network of the machine that it
+; runs on, and changes nothing there, whatever is set. "own NAME": the unit takes that interface over,
+; removes its addresses and routes, and sets it up itself, which takes the right to do so. "none".
+eth0 = host
+eth1 = none
+
 [cameras]
 ; What each camera sees: "scene", a moving test scene; "picture FILE"; "video FILE"; "none". Files lie
 ; in the unit's folder or have a whole path. While the unit runs, a camera is unplugged by moving its
