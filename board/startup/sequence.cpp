@@ -17,6 +17,7 @@
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
+#include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/profiles/profiles.h"
 #include "sysvars/clock/clock.h"
@@ -56,6 +57,7 @@ constexpr startup_step steps[] = {
     {"requested upgrade"},       // in place of everything below
     {"firewall", firewall_init}, // before anybody can reach the unit
     {"network", start_network},
+    {"HTTP client", [] { url_init(); }},
     {"network drives", hardware_phase<3>}, // they answer over the network
     {"users and access realms", start_access_control},
     {"camera resolutions", compress_res_init},
