@@ -1,0 +1,76 @@
+// What the files of this module share: a connection's record, which the module's list and the
+// connection's own task hold together, and the way of its pictures to the monitors.
+//
+// connections.cpp compares and starts, routing.cpp hands pictures out, and task.cpp reads streams.
+#pragma once
+
+#include "runtime/numbers/numbers.h"
+#include "runtime/sync/sync.h"
+#include "vout/monitors/monitors.h"
+
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+// A segment that shows a camera of the source. 0 stands for whichever camera the source sends.
+struct vout_route {
+    int monitor = 0;
+    int segment = 0;
+    int camera = 0;
+    bool operator==(const vout_route &) const = default;
+};
+
+struct vout_connection {
+    // ---- what is asked for; the same as long as the connection lives
+    int type = VOUT2_NONE;
+    std::string url;             // host, "/", path; without the cameras
+    mask64 cameras = 0;          // that its segments show; empty: the URL says it
+    std::uint32_t words[2] = {}; // of whoever set the segments up
+    bool is_one_shot = false;    // "fields=1" or "control=stop": no status pictures, no new round
+
+    // ---- for its task
+    std::atomic<bool> is_stopped{false};
+    os_event_flags events{}; // connection_wake ends every pause
+    // Cameras whose key picture has come. One that can't be decoded any more loses its bit.
+    std::atomic<mask64> got_iframe_mask{0};
+    std::atomic<int> url_handle{-1}; // closed by the task alone; others only abort it
+
+    // ---- the list's: under "VOUT2LIST"
+    std::vector<vout_route> routes;
+    // ---- the decoder's answers
+    std::atomic<int> queued{0}; // pictures on their way through the decoder
+};
+
+inline constexpr std::uint32_t connection_wake = 1;
+
+// ---------------------------------------------------------------- task.cpp
+
+// Everything that the connection's task does. Returns soon after is_stopped was set, with nothing
+// of its own left. For every type but live pictures of this unit's own cameras, which need no task.
+void connection_run(vout_connection &connection);
+// Makes a read that waits return. Called by whoever stops the connection, after is_stopped was set.
+void connection_abort(vout_connection &connection);
+
+// ---------------------------------------------------------------- routing.cpp
+
+// Segments that show the camera now; all of the connection's for camera 0.
+std::vector<vout_route> connection_routes(vout_connection &connection, int camera = 0);
+
+// Gives a picture (header in this machine's byte order, comment, data) to every segment that shows
+// its camera, and marks the header with the kind of connection. Takes over the caller's share of
+// the buffer, whatever comes of it. It may wait for a decoder, but not beyond the connection's stop.
+// 0, also where nobody shows the camera; -1 when a segment refused it.
+int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uint32_t timestamp,
+                       const char *site);
+
+// Waits until the decoder has done with every picture of the connection.
+void connection_wait_decoded(vout_connection &connection);
+
+// "connecting.jpg" and its kin in all of its segments, after a while. It gives way to any picture.
+void connection_show_status(vout_connection &connection, const char *file, int delay_ms = 2000);
+
+// For the segments' callers who want to see what is read.
+void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes);
