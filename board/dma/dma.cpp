@@ -10,6 +10,7 @@
 namespace {
 
 namespace field = dma::descriptor;
+static_assert(dma_copy_channel == dma::copy_channel);
 
 struct channel_queue {
     std::byte *descriptors = nullptr;
@@ -23,21 +24,30 @@ void set(unsigned channel, std::uint32_t offset, std::uint32_t value) {
     chip::write32(dma::channel_base(channel) + offset, value);
 }
 
+void describe(std::byte *words, const dma_run &run, std::uint32_t flags) {
+    bytes::store_le32(words + field::next, 0);
+    bytes::store_le32(words + field::memory, chip::bus_address(run.memory));
+    bytes::store_le32(words + field::row_bytes, run.row_bytes);
+    bytes::store_le32(words + field::rows, run.rows);
+    bytes::store_le32(words + field::skip, run.skip);
+    bytes::store_le32(words + field::flags, flags);
+    bytes::store_le32(words + field::target, 0);
+    bytes::store_le32(words + field::target_skip, 0);
+}
+
 void start(unsigned channel) {
     const channel_queue &queue = queues[channel];
     const dma_request &request = *queue.first;
-    std::byte *last = nullptr;
-    for (const dma_run &run : request.runs) {
-        if (run.rows == 0) continue;
-        std::byte *const words = last == nullptr ? queue.descriptors : last + field::size;
-        if (last != nullptr) bytes::store_le32(last + field::next, chip::bus_address(words));
-        bytes::store_le32(words + field::next, 0);
-        bytes::store_le32(words + field::memory, chip::bus_address(run.memory));
-        bytes::store_le32(words + field::row_bytes, run.row_bytes);
-        bytes::store_le32(words + field::rows, run.rows);
-        bytes::store_le32(words + field::skip, run.skip);
-        bytes::store_le32(words + field::flags, request.row_per_line ? field::row_per_line : 0);
-        last = words;
+    const auto &[first, second] = request.runs;
+    const std::uint32_t flags = request.row_per_line ? field::row_per_line : 0;
+    describe(queue.descriptors, first, flags);
+    if (request.copies) {
+        bytes::store_le32(queue.descriptors + field::target, chip::bus_address(second.memory));
+        bytes::store_le32(queue.descriptors + field::target_skip, second.skip);
+    } else if (second.rows > 0) {
+        std::byte *const next = queue.descriptors + field::size;
+        describe(next, second, flags);
+        bytes::store_le32(queue.descriptors + field::next, chip::bus_address(next));
     }
     set(channel, dma::descriptor_register, chip::bus_address(queue.descriptors));
     set(channel, dma::control_register, 1);
@@ -69,6 +79,15 @@ bool is_reachable(const dma_run &run) {
                               run.row_bytes - 1) != 0);
 }
 
+bool fits(const dma_request &request) {
+    const auto &[first, second] = request.runs;
+    if (request.channel >= queues.size() || first.rows == 0 || !is_reachable(first) ||
+        !is_reachable(second))
+        return false;
+    return request.copies == (request.channel == dma_copy_channel) &&
+           (!request.copies || (first.rows == second.rows && first.row_bytes == second.row_bytes));
+}
+
 } // namespace
 
 int dma_exec_init() {
@@ -85,9 +104,7 @@ int dma_exec_init() {
 }
 
 int dma_exec_request(dma_request *request) {
-    if (request->channel >= queues.size() || request->runs[0].rows == 0 ||
-        !is_reachable(request->runs[0]) || !is_reachable(request->runs[1]))
-        return -1;
+    if (!fits(*request)) return -1;
     kernel::interrupt_mask masked;
     channel_queue &queue = queues[request->channel];
     if (queue.descriptors == nullptr) return -1;

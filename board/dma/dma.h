@@ -9,6 +9,9 @@
 #include <cstddef>
 #include <cstdint>
 
+// Copies within the memory go through this channel, one picture at a time.
+inline constexpr unsigned dma_copy_channel = 0;
+
 // Rows of bytes with a gap after each. The memory comes from the chip's arena.
 struct dma_run {
     std::byte *memory = nullptr;
@@ -23,6 +26,7 @@ struct dma_request {
     unsigned channel = 0;
     std::array<dma_run, 2> runs;
     bool row_per_line = false; // every line of the device begins a row
+    bool copies = false;       // the first run's rows go where the second one lies, of equal size
     // With interrupts masked; may queue the request again.
     void (*done)(dma_request *request, dma_status status) = nullptr;
     void *context = nullptr;
@@ -32,7 +36,7 @@ struct dma_request {
 // 0; does nothing when called again.
 int dma_exec_init();
 
-// 0, or -1 for a channel that doesn't exist or memory that DMA can't reach.
+// 0, or -1 for a channel that doesn't exist, memory that DMA can't reach or runs that don't fit.
 [[nodiscard]] int dma_exec_request(dma_request *request);
 
 // Stops the channel at once and completes all its requests as aborted; the number of them.

@@ -1,16 +1,19 @@
-// The chip's DMA channels. Each moves what its device delivers into memory, as a chain of
-// descriptors says, and raises one common interrupt when it is done.
+// The chip's DMA channels. Each moves what its device delivers into memory, or takes from memory
+// what its device wants, as a chain of descriptors says, and raises one common interrupt when it is
+// done. The copy channel has no device: it moves pictures within the memory.
 #pragma once
 
 #include "platform/chip/map.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 
 namespace dma {
 
 inline constexpr unsigned channels = 8;
+inline constexpr unsigned copy_channel = 0;
 
 // ---------------------------------------------------------------- registers
 
@@ -33,6 +36,8 @@ inline constexpr std::size_t row_bytes = 8;
 inline constexpr std::size_t rows = 12;
 inline constexpr std::size_t skip = 16;
 inline constexpr std::size_t flags = 20;
+inline constexpr std::size_t target = 24; // of a copy: where its rows go
+inline constexpr std::size_t target_skip = 28;
 inline constexpr std::size_t size = 32;
 inline constexpr std::uint32_t row_per_line = 1; // every line of the device begins a row
 } // namespace descriptor
@@ -48,5 +53,10 @@ bool is_running(unsigned channel);
 // A device delivers a line. What no running transfer wants is lost. False once the transfer has
 // all of its bytes.
 bool feed(unsigned channel, std::span<const std::byte> line);
+
+// A device takes all rows that the current descriptor of its transfer describes. No copy changes
+// them meanwhile. Without `take` it lets them pass. False when no transfer runs.
+using row_taker = std::function<void(unsigned row, std::span<const std::byte> bytes)>;
+bool drain(unsigned channel, const row_taker &take);
 
 } // namespace dma

@@ -85,8 +85,7 @@ struct vo_ops {
     int (*start_osd)(vo_device &device, std::byte *osd0, std::byte *osd1, int width_bytes,
                      int lines, int osd_line_bytes) = nullptr;
 };
-extern const vo_ops enc422_vo_ops;  // composite outputs
-extern const vo_ops enc422b_vo_ops; // composite and digital outputs; the port repeats by itself
+extern const vo_ops enc422_vo_ops; // composite and digital outputs
 extern const vo_ops vga_vo_ops;
 
 // Devices count from 0; this port has one. The table that was installed before.
