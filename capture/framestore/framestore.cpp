@@ -118,6 +118,29 @@ int fsto_scale_reenqueue(int channel, int segment) {
     return call_driver(&fsto_ops::scale_again, channel, segment);
 }
 
+int fsto_set_substitute(int channel, int camera, DISP_BUFF *picture) {
+    return call_driver(&fsto_ops::set_substitute, channel, camera, picture);
+}
+
+const char *fsto_status_text(int status) {
+    switch (status) {
+    case 1: return "request queued on hold";
+    case 5: return "request queued for collection";
+    case 8: return "halt request being actioned";
+    case 9: return "request queued waiting for post-halt";
+    case 10: return "request queued for the JPEG codec";
+    case 11: return "JPEG decompression in progress";
+    case 0: return "operation completed with no error";
+    case -1: return "timeout during operation";
+    case -2: return "incoming video signal failure (live cameras only)";
+    case -3: return "framestore operation halted";
+    case -4: return "error in decompress operation";
+    default:
+        return status > 0 ? "unknown status, request in progress"
+                          : "unknown status, request completed";
+    }
+}
+
 void fsto_store_request_params(int camera, int framestore, const fsto_request *request) {
     shown_camera *const entry = find_shown(camera, framestore);
     if (entry == nullptr) return;

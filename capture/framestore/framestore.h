@@ -11,6 +11,8 @@
 #include <cstddef>
 #include <cstdint>
 
+struct DISP_BUFF;
+
 // ---------------------------------------------------------------- geometry
 
 // What is picture on an output, and how it looks there.
@@ -52,12 +54,17 @@ struct fsto_zone {
 // ---------------------------------------------------------------- requests
 
 enum fsto_operation : int {
+    // Every picture that the camera gives, each being one repeat. It takes the place of the live
+    // request that the segment had, which counts as halted; decoded pictures and FSTO_CLEAR don't
+    // end it.
     FSTO_LIVE = 0,
     FSTO_DECOMPRESS = 1,
-    FSTO_CLEAR = 2,
-    FSTO_HALT = 3, // everything
-    FSTO_HALT_CAMERA = 6,
+    FSTO_CLEAR = 2,       // black; no picture that was asked for before is seen after it
+    FSTO_HALT = 3,        // everything; later requests wait for its end
+    FSTO_HALT_CAMERA = 6, // the live requests of the camera
 };
+// A repeat count of live requests: until they are halted.
+inline constexpr int fsto_endless = -1;
 
 // How a picture is to be shown.
 struct fsto_display {
@@ -70,8 +77,8 @@ struct fsto_display {
     int width = 0;
     int height = 0;
     int overlay_plane = 0;
-    int fields = 0; // 0 to 4
-    bool hold = false;
+    int fields = 0;    // 0 to 4
+    bool hold = false; // a live picture stands still
     bool new_grab = false;
     bool operator==(const fsto_display &) const = default;
 };
@@ -86,13 +93,16 @@ struct fsto_request {
     std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
     // Hidden before the picture is seen.
     fsto_zone private_area{};
-    // 0, -1 a time-out, -2 the camera gives no picture, -3 halted, -4 it can't be decoded.
+    // 0, -1 a time-out, -2 the camera gives no picture, -3 halted, -4 it can't be decoded; above 0
+    // it is under way (fsto_status_text). A live request goes on after -2.
     int status = 0;
-    // Called once for each repeat of an accepted request; the caller keeps the request, and what it
-    // points to, until the last one.
+    // Called once for each repeat of an accepted request, and once when it is halted; the caller
+    // keeps the request, and what it points to, until the call with `is_last`.
     void (*callback)(int framestore, fsto_request *request) = nullptr;
     void *context = nullptr;
+    bool is_last = false;
 };
+const char *fsto_status_text(int status);
 
 // What a segment's picture is and how it came onto the screen.
 struct fsto_scale_info {
@@ -121,6 +131,7 @@ struct fsto_ops {
     int (*set_scale_callback)(int channel, fsto_scale_callback callback, void *argument) = nullptr;
     int (*remove_scale_callback)(int channel, fsto_scale_callback callback) = nullptr;
     int (*scale_again)(int channel, int segment) = nullptr; // after zoom or lens changed
+    int (*set_substitute)(int channel, int camera, DISP_BUFF *picture) = nullptr;
 };
 
 inline constexpr int fsto_channels = 16;
@@ -138,6 +149,8 @@ int fsto_channel_seg_scale_info(int channel, int segment, fsto_scale_info *info)
 int fsto_channel_set_scale_callback(int channel, fsto_scale_callback callback, void *argument);
 int fsto_remove_scale_callback(int channel, fsto_scale_callback callback);
 int fsto_scale_reenqueue(int channel, int segment);
+// Shown in place of what the camera gives, until it is null again. Cb Y Cr Y; the driver takes it.
+int fsto_set_substitute(int channel, int camera, DISP_BUFF *picture);
 
 // ---------------------------------------------------------------- how cameras are shown
 
