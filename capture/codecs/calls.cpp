@@ -4,6 +4,7 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
 
 namespace {
@@ -147,4 +148,75 @@ int image_filter_3d(visual_context context, const image_descriptor &from,
     const described_images images = {&from, &kept};
     if (!images) return -1;
     return call(dsp::subsystem::images, dsp::call_filter, {images[0], images[1], context});
+}
+
+int image_deinterlace_setup(visual_context context, const deinterlace_setup &setup) {
+    return call(dsp::subsystem::blending, dsp::call_set_up_deinterlace,
+                {static_cast<std::uint32_t>(setup.method),
+                 static_cast<std::uint32_t>(setup.weave_threshold),
+                 static_cast<std::uint32_t>(setup.bob_threshold),
+                 static_cast<std::uint32_t>(setup.byte_offset), context});
+}
+
+int image_deinterlace(visual_context context, const image_descriptor &from,
+                      const image_descriptor &to, int field) {
+    const described_images images = {&from, &to};
+    if (!images) return -1;
+    return call(dsp::subsystem::blending, dsp::call_deinterlace,
+                {images[0], images[1], static_cast<std::uint32_t>(field), context});
+}
+
+int image_overlay(visual_context context, const image_descriptor &below,
+                  const image_descriptor &text, const image_descriptor &to) {
+    const described_images images = {&below, &text, &to};
+    if (!images) return -1;
+    return call(dsp::subsystem::blending, dsp::call_overlay,
+                {images[0], images[1], images[2], context});
+}
+
+int image_mirror(visual_context context, const image_descriptor &image) {
+    const described_images images = {&image};
+    if (!images) return -1;
+    return call(dsp::subsystem::blending, dsp::call_mirror, {images[0], context});
+}
+
+// ---------------------------------------------------------------- maps
+
+int image_map_lens(visual_context context, lens_view &view, const image_map &map) {
+    constexpr unsigned first = 4;
+    rpc_request<first + dsp::lens_words + 1> request(dsp::subsystem::warping);
+    const auto set = [&](unsigned word, auto value) {
+        request.set(first + word, static_cast<std::uint32_t>(value));
+    };
+    const auto set_real = [&](unsigned word, double value) {
+        set(word, static_cast<std::int32_t>(std::lround(value * 65536)));
+    };
+    request.set(0, chip::bus_address(map.points));
+    request.set(1, static_cast<std::uint32_t>(map.width));
+    request.set(2, static_cast<std::uint32_t>(map.height));
+    request.set(3, context);
+    set(dsp::lens_counted, view.angles);
+    set(dsp::lens_projected, view.projection);
+    set(dsp::lens_pitch, view.pitch);
+    set_real(dsp::lens_diameter, view.diameter);
+    set_real(dsp::lens_centre_x, view.centre_x);
+    set_real(dsp::lens_centre_y, view.centre_y);
+    set_real(dsp::lens_pixel_aspect, view.pixel_aspect);
+    set_real(dsp::lens_zoom_x, view.zoom_x);
+    set_real(dsp::lens_zoom_y, view.zoom_y);
+    set(dsp::lens_pan, view.pan);
+    set(dsp::lens_tilt, view.tilt);
+    if (cwrpc_call(dsp::call_map_lens, request) != 0 || request.get(first + dsp::lens_words) != 0)
+        return -1;
+    view.pan = static_cast<std::int32_t>(request.get(first + dsp::lens_pan));
+    view.tilt = static_cast<std::int32_t>(request.get(first + dsp::lens_tilt));
+    return 0;
+}
+
+int image_warp(visual_context context, const image_descriptor &from, const image_map &map,
+               const image_descriptor &to) {
+    const described_images images = {&from, &to};
+    if (!images || map.width != to.width || map.height != to.height) return -1;
+    return call(dsp::subsystem::warping, dsp::call_warp,
+                {images[0], chip::bus_address(map.points), images[1], context});
 }

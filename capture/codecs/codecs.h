@@ -39,6 +39,10 @@ void image_free(image_descriptor *image);
 // A picture that lies somewhere else, e.g. in a display buffer: `bytes_per_line` apart.
 image_descriptor image_over(void *pixels, int width, int height, int bytes_per_line);
 
+// One field of a picture in which the lines of both stand by turns; field 0 has the first line. A
+// view into the same memory.
+image_descriptor image_field(const image_descriptor &picture, int field);
+
 // ---------------------------------------------------------------- contexts
 
 // What runs in one context runs in order. Modules keep one in a variable and create it on first
@@ -112,7 +116,8 @@ int visualDecoderClose(visual_session *session, visual_context context);
 //
 // 0, or -1.
 
-// The whole of `from` fills the whole of `to`, in its format.
+// The whole of `from` fills the whole of `to`, in its format. Also the way from one format to
+// another.
 [[nodiscard]] int image_scale(visual_context context, const image_descriptor &from,
                               const image_descriptor &to);
 
@@ -124,6 +129,63 @@ int visualDecoderClose(visual_session *session, visual_context context);
 // Takes noise out of a camera's pictures: `kept` holds the result and goes into the next one.
 [[nodiscard]] int image_filter_3d(visual_context context, const image_descriptor &from,
                                   const image_descriptor &kept);
+
+// Turns a picture whose fields were taken one after the other into one without combs. `field` is
+// the one that may be trusted. Both pictures have the same size, and are both planar or not.
+[[nodiscard]] int image_deinterlace(visual_context context, const image_descriptor &from,
+                                    const image_descriptor &to, int field);
+
+// How a context does it from now on; the filter needs no such call.
+using dsp::deinterlace_method;
+struct deinterlace_setup {
+    deinterlace_method method = deinterlace_method::filter;
+    // Of `adaptive`: lines that differ by less from their neighbours stay, by more are replaced.
+    int weave_threshold = 8;
+    int bob_threshold = 24;
+    int byte_offset = 1; // in each pixel, where the difference is measured: 1 is luma
+};
+[[nodiscard]] int image_deinterlace_setup(visual_context context, const deinterlace_setup &setup);
+
+// The rest works on Cb Y Cr Y, the first one also on RGBA.
+
+// `to` becomes `below`, with `text` over it where that isn't 0. All three have the same size.
+[[nodiscard]] int image_overlay(visual_context context, const image_descriptor &below,
+                                const image_descriptor &text, const image_descriptor &to);
+
+// Left becomes right.
+[[nodiscard]] int image_mirror(visual_context context, const image_descriptor &image);
+
+// Says for each pixel of an output where a picture has it. The memory comes from the chip's arena:
+// image_map_size bytes.
+struct image_map {
+    void *points = nullptr;
+    int width = 0;
+    int height = 0;
+};
+constexpr std::size_t image_map_size(int width, int height) {
+    return std::size_t{4} * static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
+}
+
+// A straight view into the round picture of a wide-angle lens. Angles are tenths of a degree.
+struct lens_view {
+    dsp::lens_angles angles = dsp::lens_angles::upright;
+    dsp::lens_projection projection = dsp::lens_projection::equal_angles;
+    double diameter = 0; // of the round picture, in lines
+    double centre_x = 0; // of it, in pixels of the source
+    double centre_y = 0;
+    double pixel_aspect = 1; // width by height of a pixel
+    int pitch = 0;           // where the lens looks: 900 is up
+    int pan = 0;
+    int tilt = 0;
+    double zoom_x = 1; // pixels of the source for each of the output, in the lens's middle
+    double zoom_y = 1;
+};
+// Fills the map. The direction becomes one that the lens shows.
+[[nodiscard]] int image_map_lens(visual_context context, lens_view &view, const image_map &map);
+
+// Takes every pixel from where the map says; black where the picture has none.
+[[nodiscard]] int image_warp(visual_context context, const image_descriptor &from,
+                             const image_map &map, const image_descriptor &to);
 
 // ---------------------------------------------------------------- vector calls
 

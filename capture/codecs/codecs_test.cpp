@@ -395,6 +395,112 @@ TEST_F(Codecs, TheFilterTakesNoiseAndLeavesMovement) {
     EXPECT_EQ(result[size - 1], 200);
 }
 
+// ---------------------------------------------------------------- fields, text, maps
+
+// A line's luma and colours.
+void fill_line(const image_descriptor &picture, int y, int luma, int chroma) {
+    for (int x = 0; x < 2 * picture.width; x += 2) {
+        sample(picture, 0, x, 2 * y) = static_cast<std::uint8_t>(chroma);
+        sample(picture, 0, x + 1, 2 * y) = static_cast<std::uint8_t>(luma);
+    }
+}
+int luma_at(const image_descriptor &picture, int x, int y) {
+    return sample(picture, 0, 2 * x + 1, 2 * y);
+}
+
+TEST_F(Codecs, FieldsOfDifferentTimesBecomeOnePictureWithoutCombs) {
+    const image from = make_image(64, 32, image_format::ycc422i);
+    const image to = make_image(64, 32, image_format::ycc422i);
+    struct {
+        deinterlace_method method;
+        int luma; // of what was 200 in field 0 and 40 in field 1
+    } const cases[] = {{deinterlace_method::repeat, 200},
+                       {deinterlace_method::interpolate, 200},
+                       {deinterlace_method::adaptive, 200},
+                       {deinterlace_method::filter, 120}};
+    for (const auto &[method, luma] : cases) {
+        ASSERT_EQ(image_deinterlace_setup(context, {.method = method}), 0);
+        // The upper half stands still and has a soft slope.
+        for (int y = 0; y < 32; ++y)
+            fill_line(*from, y, y < 16 ? 40 + 2 * y : y % 2 == 0 ? 200 : 40, 128);
+        ASSERT_EQ(image_deinterlace(context, *from, *to, 0), 0);
+        for (int y = 18; y < 32; ++y) EXPECT_NEAR(luma_at(*to, 33, y), luma, 1) << y;
+        for (int y = 1; y < 15; ++y) EXPECT_NEAR(luma_at(*to, 33, y), 40 + 2 * y, 2) << y;
+    }
+    ASSERT_EQ(image_scale(context, image_field(*from, 1), *to), 0);
+    EXPECT_EQ(luma_at(*to, 20, 30), 40);
+    EXPECT_NE(image_deinterlace(context, *from, *make_image(64, 32), 0), 0);
+}
+
+TEST_F(Codecs, TextLiesOverPicturesAndMirrorsTurnThem) {
+    const image below = make_image(64, 32, image_format::ycc422i);
+    const image text = make_image(64, 32, image_format::ycc422i);
+    const image to = make_image(64, 32, image_format::ycc422i);
+    for (int y = 0; y < 32; ++y) {
+        fill_line(*below, y, 100, 128);
+        fill_line(*text, y, 0, 0);
+    }
+    sample(*text, 0, 2 * 10, 0) = 90;
+    sample(*text, 0, 2 * 10 + 1, 0) = 235;
+    ASSERT_EQ(image_overlay(context, *below, *text, *to), 0);
+    EXPECT_EQ(luma_at(*to, 9, 0), 100);
+    EXPECT_EQ(luma_at(*to, 10, 0), 235);
+    EXPECT_EQ(luma_at(*to, 12, 0), 100);
+    ASSERT_EQ(image_mirror(context, *to), 0);
+    EXPECT_EQ(luma_at(*to, 53, 0), 235);
+    EXPECT_EQ(sample(*to, 0, 2 * 52, 0), 90);
+    EXPECT_EQ(luma_at(*to, 10, 0), 100);
+}
+
+// The source's luma tells the column, its chroma the line.
+TEST_F(Codecs, AViewIntoALensLooksWhereItIsTurned) {
+    const image from = make_image(200, 200, image_format::ycc422i);
+    const image to = make_image(64, 64, image_format::ycc422i);
+    for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < 200; ++x) {
+            sample(*from, 0, 2 * x, 2 * y) = static_cast<std::uint8_t>(20 + y);
+            sample(*from, 0, 2 * x + 1, 2 * y) = static_cast<std::uint8_t>(20 + x);
+        }
+    const auto points = shared_memory(image_map_size(64, 64));
+    const image_map map = {points.get(), 64, 64};
+    using enum dsp::lens_angles;
+    struct {
+        dsp::lens_angles angles;
+        int pitch, pan, tilt;
+        int x, y;     // that the view's middle shows
+        int got_tilt; // where it differs
+    } const cases[] = {
+        {upright, 0, 0, 0, 100, 100, 0},
+        {upright, 0, 450, 0, 145, 100, 0},
+        {upright, 0, 0, -450, 100, 55, -450},
+        {upright, -900, 900, -450, 145, 100, -450},
+        {from_axis, 0, 0, 450, 145, 100, 450},
+        {from_axis, 900, 900, 450, 100, 145, 450},
+        {from_horizon, 0, 1800, 450, 55, 100, 450},
+        {from_horizon, 0, 0, 1200, 100, 100, 900},
+    };
+    for (const auto &[angles, pitch, pan, tilt, x, y, got_tilt] : cases) {
+        lens_view view = {.angles = angles,
+                          .diameter = 180,
+                          .centre_x = 100,
+                          .centre_y = 100,
+                          .pitch = pitch,
+                          .pan = pan,
+                          .tilt = tilt};
+        ASSERT_EQ(image_map_lens(context, view, map), 0);
+        EXPECT_EQ(view.tilt, got_tilt);
+        ASSERT_EQ(image_warp(context, *from, map, *to), 0);
+        EXPECT_NEAR(luma_at(*to, 32, 32) - 20, x, 2) << pitch << ' ' << pan << ' ' << tilt;
+        EXPECT_NEAR(sample(*to, 0, 2 * 32, 2 * 32) - 20, y, 2)
+            << pitch << ' ' << pan << ' ' << tilt;
+    }
+    lens_view edge = {.diameter = 180, .centre_x = 100, .centre_y = 100, .pan = 900};
+    ASSERT_EQ(image_map_lens(context, edge, map), 0);
+    ASSERT_EQ(image_warp(context, *from, map, *to), 0);
+    EXPECT_EQ(luma_at(*to, 63, 32), 16) << "the lens shows nothing behind itself";
+    EXPECT_NE(image_warp(context, *from, map, *from), 0) << "of another size";
+}
+
 // ---------------------------------------------------------------- several callers, missing answers
 
 // Encodes a few pictures in a context of its own.

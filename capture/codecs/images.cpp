@@ -74,6 +74,24 @@ void image_free(image_descriptor *image) {
     delete image;
 }
 
+image_descriptor image_field(const image_descriptor &picture, int field) {
+    const format_row *const row = row_of(picture.format);
+    image_descriptor result = picture;
+    if (row == nullptr) return result;
+    result.height = (picture.height + 1 - field) / 2;
+    result.stride *= 2;
+    result.chroma_stride *= 2;
+    result.x = result.y = 0;
+    for (int n = 0; n < row->planes; ++n) {
+        const int part = n == 0 ? 1 : 2; // chroma has half the pixels and half the lines
+        const int stride = n == 0 ? picture.stride : picture.chroma_stride;
+        result.planes[n] =
+            static_cast<std::byte *>(picture.planes[n]) +
+            ((picture.y / part + field) * stride + (picture.x & ~1) / part) * row->bytes;
+    }
+    return result;
+}
+
 image_descriptor image_over(void *pixels, int width, int height, int bytes_per_line) {
     return {.width = width, .height = height, .stride = bytes_per_line / 2, .planes = {pixels}};
 }

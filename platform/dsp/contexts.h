@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/dsp/codecs/sessions.h"
+#include "platform/dsp/images/images.h"
 #include "platform/kernel/kernel.h"
 
 #include <cstdint>
@@ -22,6 +23,7 @@ class context {
     std::map<std::uint32_t, encoder_session> encoders;
     std::map<std::uint32_t, decoder_session> decoders;
     scaler pictures;
+    deinterlacer fields;
 
   private:
     friend std::uint32_t create_context();

@@ -77,6 +77,8 @@ inline constexpr std::int32_t output_full = -2;
 namespace subsystem {
 inline constexpr std::int16_t codecs = 3;
 inline constexpr std::int16_t images = 5;
+inline constexpr std::int16_t blending = 104;
+inline constexpr std::int16_t warping = 105;
 } // namespace subsystem
 
 enum codec_call : std::int16_t {
@@ -93,6 +95,54 @@ enum codec_call : std::int16_t {
 };
 
 enum image_call : std::int16_t { call_scale = 48, call_cover = 50, call_filter = 51 };
+enum blend_call : std::int16_t {
+    call_set_up_deinterlace = 0,
+    call_deinterlace = 1,
+    call_overlay = 2,
+    call_mirror = 3,
+};
+enum warp_call : std::int16_t { call_map_lens = 0, call_warp = 1 };
+
+// ---------------------------------------------------------------- fields
+
+enum class deinterlace_method : std::uint32_t {
+    repeat = 0,      // a line stands for the other field's below it, too
+    interpolate = 1, // the other field's lines become the mean of their neighbours
+    adaptive = 2,    // the same, but only where they differ from them
+    filter = 4,      // lines that stick out between their neighbours are brought closer to them
+};
+
+// ---------------------------------------------------------------- maps
+
+// A map has a word for each pixel of an output: where the source has it, in sixteenths of pixels, x
+// in the lower half.
+inline constexpr unsigned map_fraction_bits = 4;
+inline constexpr std::uint32_t map_outside = ~0U;
+
+// What the angles of a view into a wide-angle lens mean.
+enum class lens_angles : std::uint32_t {
+    upright = 0,      // pan turns around the vertical, tilt leads down from the lens's axis
+    from_axis = 1,    // pan turns around the lens's axis, tilt leads away from it
+    from_horizon = 2, // the same, but tilt leads from the edge to the axis
+};
+// What equal steps from the middle of its picture stand for.
+enum class lens_projection : std::uint32_t { equal_angles = 1, equal_areas = 2 };
+
+// The arguments that describe a view; numbers with a fraction have 16 bits for it.
+enum lens_word : unsigned {
+    lens_counted, // lens_angles
+    lens_projected,
+    lens_pitch, // tenths of a degree, as all angles
+    lens_diameter,
+    lens_centre_x,
+    lens_centre_y,
+    lens_pixel_aspect,
+    lens_zoom_x,
+    lens_zoom_y,
+    lens_pan,
+    lens_tilt,
+    lens_words,
+};
 
 // ---------------------------------------------------------------- access
 

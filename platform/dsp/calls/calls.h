@@ -70,4 +70,12 @@ void image_scale(std::span<std::byte> request);
 void image_cover(std::span<std::byte> request);
 void image_filter(std::span<std::byte> request);
 
+void image_set_up_deinterlace(std::span<std::byte> request);
+void image_deinterlace(std::span<std::byte> request);
+void image_overlay(std::span<std::byte> request);
+void image_mirror(std::span<std::byte> request);
+
+void image_map_lens(std::span<std::byte> request);
+void image_warp(std::span<std::byte> request);
+
 } // namespace dsp

@@ -24,6 +24,14 @@ constexpr served_call served_calls[] = {
     {subsystem::images, call_scale, 44, image_scale, 2},
     {subsystem::images, call_cover, 52, image_cover, 4},
     {subsystem::images, call_filter, 44, image_filter, 2},
+
+    {subsystem::blending, call_set_up_deinterlace, 52, image_set_up_deinterlace, 4},
+    {subsystem::blending, call_deinterlace, 48, image_deinterlace, 3},
+    {subsystem::blending, call_overlay, 48, image_overlay, 3},
+    {subsystem::blending, call_mirror, 40, image_mirror, 1},
+
+    {subsystem::warping, call_map_lens, 92, image_map_lens, 3},
+    {subsystem::warping, call_warp, 48, image_warp, 3},
 };
 
 struct found_call {
