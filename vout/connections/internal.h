@@ -1,11 +1,12 @@
 // What the files of this module share: a connection's record, which the module's list and the
 // connection's own task hold together, and the way of its pictures to the monitors.
 //
-// connections.cpp compares and starts, routing.cpp hands pictures out, and task.cpp reads streams.
+// connections.cpp compares and starts, routing.cpp hands pictures out, screens.cpp shows what
+// needs no connection, and task.cpp reads streams.
 #pragma once
 
 #include "runtime/numbers/numbers.h"
-#include "runtime/sync/sync.h"
+#include "runtime/sync/guarded.h"
 #include "vout/monitors/monitors.h"
 
 #include <atomic>
@@ -23,7 +24,7 @@ struct vout_route {
     bool operator==(const vout_route &) const = default;
 };
 
-struct vout_connection {
+struct vout_connection : std::enable_shared_from_this<vout_connection> {
     // ---- what is asked for; the same as long as the connection lives
     int type = VOUT2_NONE;
     std::string url;             // host, "/", path; without the cameras
@@ -44,7 +45,11 @@ struct vout_connection {
     std::atomic<int> queued{0}; // pictures on their way through the decoder
 };
 
+// Of vout_connection::events.
 inline constexpr std::uint32_t connection_wake = 1;
+inline constexpr std::uint32_t connection_decoded = 2; // routing.cpp's
+
+inline os_guarded<std::vector<std::shared_ptr<vout_connection>>> vout_connections("VOUT2LIST");
 
 // ---------------------------------------------------------------- task.cpp
 
@@ -61,16 +66,34 @@ std::vector<vout_route> connection_routes(vout_connection &connection, int camer
 
 // Gives a picture (header in this machine's byte order, comment, data) to every segment that shows
 // its camera, and marks the header with the kind of connection. Takes over the caller's share of
-// the buffer, whatever comes of it. It may wait for a decoder, but not beyond the connection's stop.
-// 0, also where nobody shows the camera; -1 when a segment refused it.
+// the buffer, whatever comes of it. It may wait for a decoder, but not beyond the connection's
+// stop. 0, also where nobody shows the camera; -1 when a segment refused it.
 int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uint32_t timestamp,
                        const char *site);
 
 // Waits until the decoder has done with every picture of the connection.
 void connection_wait_decoded(vout_connection &connection);
 
-// "connecting.jpg" and its kin in all of its segments, after a while. It gives way to any picture.
+// "connecting.jpg" and its kin in all of its segments, after a while, unless a picture comes first.
+// Does nothing for a connection of one picture.
 void connection_show_status(vout_connection &connection, const char *file, int delay_ms = 2000);
 
 // For the segments' callers who want to see what is read.
 void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes);
+
+// ---------------------------------------------------------------- screens.cpp
+
+// A segment of the layout that its monitor shows.
+struct wanted_segment {
+    int monitor = 0;
+    int segment = 0;
+    vout_segment_state state;
+};
+inline bool is_local_live(const vout_segment_state &state) {
+    return state.type == VOUT2_LOCAL_LIVE || state.type == VOUT2_LOCAL_AUX_LIVE;
+}
+
+void screens_init();
+// The monitor's layout, this unit's own cameras there, and the pictures that stand for missing
+// ones.
+void screen_update(int monitor, std::span<const wanted_segment> wanted);

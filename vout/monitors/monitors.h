@@ -2,13 +2,15 @@
 // pictures that tell the guard why there is none.
 //
 // The settings "connections" and "commands" say it, or another module through setup_segment;
-// vout/connections brings the pictures. Any thread may call.
+// vout/connections brings the pictures. A monitor's number is that of its logical output
+// framestore, from 0. Any thread may call.
 #pragma once
 
 #include "vout/decoder/decoder.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -16,26 +18,24 @@ inline constexpr int most_monitors = 18;
 
 enum vout_connection_type : int {
     VOUT2_NONE = 0,
-    VOUT2_LOCAL_LIVE = 1,
+    VOUT2_LOCAL_LIVE = 1, // this unit's cameras, straight from the inputs
     VOUT2_REMOTE_LIVE = 2,
     VOUT2_LOCAL_REPLAY = 3,
     VOUT2_REMOTE_REPLAY = 4,
-    VOUT2_LOCAL_AUX_LIVE = 5,
+    VOUT2_LOCAL_AUX_LIVE = 5, // this unit's cameras beyond the 32nd
 };
 
 // What a segment shall show.
 struct vout_segment_state {
-    int type = VOUT2_NONE;
+    std::string url;             // host, "/", path; without the camera. Empty: nothing
     int local_camera = 0;        // of this unit, from 1; 0 none
-    int server_camera = 0;       // the same camera's number at its source
-    std::string url;             // host, "/", path; without the camera
-    int resolution = -1;         // a resolution code, -1 where the URL has none
-    int format = -1;             // 0 to 4: "jfif", "qv", "jpeg", "asf", "mp4"; -1 none
-    std::uint32_t words[2] = {}; // the caller's
-    // Gets every block of bytes that is read from the source; below 0: never again.
+    int server_camera = 0;       // the same camera's number at its source; 0 whichever it sends
+    std::uint32_t words[2] = {}; // the caller's; segments that differ here share no connection
+    // Gets every block of bytes that is read from the source; below 0: never again. Not called any
+    // more once setup_segment has returned with something else.
     int (*data)(void *argument, const std::byte *bytes, std::size_t length) = nullptr;
     void *argument = nullptr;
-    bool operator==(const vout_segment_state &) const = default;
+    int type = VOUT2_NONE; // follows from the URL
 };
 
 // ---------------------------------------------------------------- start-up
@@ -43,7 +43,7 @@ struct vout_segment_state {
 // Creates the settings. Does nothing on a board without monitor outputs.
 void init_voutput(int monitors);
 int vout_monitor_count();
-// Starts the tasks and makes the picture buffers. 0 or -1.
+// Starts the tasks. 0 or -1.
 [[nodiscard]] int create_pic_buffer_queue();
 
 // ---------------------------------------------------------------- what is shown
@@ -56,6 +56,10 @@ vout_segment_state vout_wanted(int monitor, int segment);
 
 // Whether anything but the temporary live picture is wanted on a monitor.
 bool vout_is_connected(int monitor);
+// "vout_enable_mask": its segments are connected to their sources.
+bool vout_is_enabled(int monitor);
+// Whether what comes from other units for it is to be recorded.
+bool vout_is_recorded(int monitor);
 
 // ---------------------------------------------------------------- pictures for segments
 
@@ -78,25 +82,40 @@ struct vout_decode {
     pic_buffer *buffer = nullptr;
     std::uint32_t timestamp = 0;
     char site[32] = {};
+    // Asked just before the picture goes to the decoder; the segment may show something else now.
+    bool (*is_wanted)(const vout_decode &request) = nullptr;
     decoder_done done = nullptr;
     void *argument = nullptr;
 };
 int vout_queue_decode(const vout_decode &request);
 
+// While one exists no new picture gets to the monitor's decoder: for whoever changes what it shows.
+class vout_pause {
+  public:
+    explicit vout_pause(int monitor);
+    ~vout_pause();
+    vout_pause(const vout_pause &) = delete;
+    vout_pause &operator=(const vout_pause &) = delete;
+
+  private:
+    int monitor_;
+};
+
+// Hands what was read for a segment to its caller's function.
+void vout_pass_data(int monitor, int segment, std::span<const std::byte> bytes);
+
 // ---------------------------------------------------------------- pictures that tell why
 
-// "connecting.jpg" and its kin, after a delay; vout_forget_status takes them back. They are shown
-// only while `still_true`, if there is one, says so. 0 or -1.
+// "connecting.jpg" and its kin, after a delay, unless vout_forget_status comes first.
 struct vout_status {
     int monitor = 0;
     int segment = 0;
     int camera = 0;
-    std::string_view file;
+    std::string_view file = {};
     int delay_ms = 0;
-    bool (*still_true)(std::uintptr_t argument) = nullptr;
-    std::uintptr_t argument = 0;
 };
-int vout_show_status(const vout_status &status);
+void vout_show_status(const vout_status &status);
+// They aren't true any more: a picture has come, or the segment shows something else.
 void vout_forget_status(int monitor, int segment);
 
 // What is wanted is compared with what runs, 100 ms from now.

@@ -1,0 +1,159 @@
+#include "vout/connections/connections.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "vout/config/config.h"
+#include "vout/connections/internal.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+using connection_ref = std::shared_ptr<vout_connection>;
+
+// ---------------------------------------------------------------- what is wanted
+
+std::vector<wanted_segment> list_segments(int monitor) {
+    std::vector<wanted_segment> all;
+    const int count = voutconfig_get_layout_segments(monitor, vout_layout(monitor));
+    for (int segment = 0; segment < count; ++segment)
+        all.push_back(
+            {monitor, segment,
+             vout_is_enabled(monitor) ? vout_wanted(monitor, segment) : vout_segment_state{}});
+    return all;
+}
+
+connection_ref describe(const vout_segment_state &state) {
+    const auto says = [&](const char *word) { return state.url.find(word) != std::string::npos; };
+    auto made = std::make_shared<vout_connection>();
+    made->type = state.type;
+    made->url = state.url;
+    std::ranges::copy(state.words, made->words);
+    made->is_one_shot = says("fields=1") || says("control=stop");
+    return made;
+}
+
+// One connection serves all segments, of any monitor, that show cameras of the same source.
+void join(std::vector<connection_ref> &groups, const wanted_segment &wanted) {
+    const vout_segment_state &state = wanted.state;
+    const int camera = state.server_camera;
+    if (state.type == VOUT2_NONE || is_local_live(state)) return;
+    auto group = std::ranges::find_if(groups, [&](const connection_ref &each) {
+        return camera > 0 && each->cameras != 0 && each->type == state.type &&
+               each->url == state.url && std::ranges::equal(each->words, state.words);
+    });
+    if (group == groups.end()) group = groups.insert(group, describe(state));
+    if (camera > 0) mask64_set_bit((*group)->cameras, static_cast<unsigned>(camera - 1));
+    (*group)->routes.push_back({wanted.monitor, wanted.segment, camera});
+}
+
+// ---------------------------------------------------------------- what runs
+
+// Which cameras go to which monitor; their places there may change while the connection runs.
+std::vector<std::pair<int, int>> cameras_of(const std::vector<vout_route> &routes) {
+    std::vector<std::pair<int, int>> cameras;
+    for (const vout_route &route : routes) cameras.emplace_back(route.monitor, route.camera);
+    std::ranges::sort(cameras);
+    const auto rest = std::ranges::unique(cameras);
+    cameras.erase(rest.begin(), rest.end());
+    return cameras;
+}
+
+bool serves(const vout_connection &running, const vout_connection &wanted) {
+    if (running.type != wanted.type || running.url != wanted.url ||
+        running.cameras != wanted.cameras || !std::ranges::equal(running.words, wanted.words))
+        return false;
+    // A single picture doesn't come again for a new place.
+    return running.is_one_shot ? running.routes == wanted.routes
+                               : cameras_of(running.routes) == cameras_of(wanted.routes);
+}
+
+// A running connection and its new places.
+struct kept_connection {
+    connection_ref connection;
+    std::vector<vout_route> routes;
+};
+
+// Those that nobody wants any more stop; what runs already is taken out of `wanted`.
+std::vector<kept_connection> keep_wanted(std::vector<connection_ref> &wanted) {
+    std::vector<kept_connection> kept;
+    std::vector<connection_ref> ended;
+    {
+        const auto list = vout_connections.lock();
+        for (const connection_ref &running : *list) {
+            const auto same = std::ranges::find_if(
+                wanted, [&](const connection_ref &each) { return serves(*running, *each); });
+            if (same != wanted.end()) {
+                kept.push_back({running, std::move((*same)->routes)});
+                wanted.erase(same);
+            } else {
+                ended.push_back(running);
+            }
+            // No picture goes to an old place while the monitors change.
+            if (same == wanted.end() || running->routes != kept.back().routes)
+                running->routes.clear();
+        }
+    }
+    for (const connection_ref &each : ended) {
+        each->is_stopped = true;
+        os_event_flag_set(&each->events, connection_wake, OS_EVENT_OR);
+        connection_abort(*each);
+    }
+    return kept;
+}
+
+void run(std::intptr_t, void *argument) {
+    const std::unique_ptr<connection_ref> own(static_cast<connection_ref *>(argument));
+    connection_run(**own);
+    connection_wait_decoded(**own);
+}
+
+void start(const connection_ref &connection) {
+    constexpr std::size_t stack_size = 0x4000;
+    constexpr std::array types = {"NONE", "LL", "RL", "LR", "RR", "LA"};
+    const std::size_t host_end = connection->url.find('/');
+    if (host_end == std::string::npos)
+        log_printf(LOG_DEBUG, "VOUTPUT2: connection_task bad ipstr %s\n", connection->url.c_str());
+    const std::string host =
+        host_end != std::string::npos ? connection->url.substr(0, host_end) : "BADIP";
+    const std::string name =
+        str_printf("VO_%s_%.15s_%08X", types.at(static_cast<std::size_t>(connection->type)),
+                   host.c_str(), static_cast<unsigned>(connection->cameras));
+    auto own = std::make_unique<connection_ref>(connection);
+    if (create_task(name.c_str(), run, 0, own.get(), stack_size, 9) != nullptr)
+        static_cast<void>(own.release()); // the task's
+}
+
+} // namespace
+
+void voutput_update_connections() {
+    std::vector<std::vector<wanted_segment>> monitors;
+    std::vector<connection_ref> wanted;
+    for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
+        monitors.push_back(list_segments(monitor));
+        for (const wanted_segment &each : monitors.back()) join(wanted, each);
+    }
+    std::vector<kept_connection> kept = keep_wanted(wanted);
+    for (int monitor = 0; monitor < vout_monitor_count(); ++monitor)
+        screen_update(monitor, monitors.at(static_cast<std::size_t>(monitor)));
+    {
+        const auto list = vout_connections.lock();
+        *list = wanted;
+        for (auto &[connection, routes] : kept) {
+            connection->routes = std::move(routes);
+            list->push_back(connection);
+        }
+    }
+    for (const connection_ref &each : wanted) start(each);
+}
+
+int vout_connection_count() {
+    return static_cast<int>(vout_connections.lock()->size());
+}
+
+void vout_connections_init() {
+    screens_init();
+    vout_set_update_hook(voutput_update_connections);
+    vout_schedule_update();
+}

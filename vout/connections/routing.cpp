@@ -1,0 +1,128 @@
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "vout/connections/internal.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+namespace {
+
+// The camera of an XML picture stands in its text.
+int camera_of_xml(std::string_view text) {
+    int camera = 0;
+    text.remove_prefix(std::min(text.find("<id"), text.size()));
+    text.remove_prefix(std::min(text.find_first_of("0123456789"), text.size()));
+    std::from_chars(text.data(), text.data() + text.size(), camera);
+    if (camera > 0) return camera;
+    log_printf(LOG_DEBUG, "VOUTPUT2: can't find xml id tag)\n");
+    return 1;
+}
+
+bool is_whole(const pic_struct &header, std::size_t size) {
+    return header.comment_length >= 0 && header.size >= 0 &&
+           pic_header_size + static_cast<std::size_t>(header.comment_length) +
+                   static_cast<std::size_t>(header.size) <=
+               size;
+}
+
+// How a picture came here, for its private areas.
+std::uint32_t flags_of(const vout_connection &connection) {
+    constexpr std::uint32_t is_still = 0x40000;
+    const std::uint32_t still = connection.is_one_shot ? is_still : 0;
+    switch (connection.type) {
+    case VOUT2_REMOTE_LIVE: return 0x4000 | still;
+    case VOUT2_LOCAL_REPLAY: return 0x8000 | still;
+    case VOUT2_REMOTE_REPLAY: return 0xC000 | still;
+    default: return still;
+    }
+}
+
+// A picture on its way to one segment.
+struct delivery {
+    std::shared_ptr<vout_connection> connection;
+    vout_route route;
+};
+
+bool is_still_routed(const vout_decode &request) {
+    const auto &[connection, route] = *static_cast<const delivery *>(request.argument);
+    const auto list = vout_connections.lock();
+    return std::ranges::find(connection->routes, route) != connection->routes.end();
+}
+
+void decoded(int, int, int camera, void *argument, int status) {
+    constexpr int needs_key_picture = -4;
+    const std::unique_ptr<delivery> done(static_cast<delivery *>(argument));
+    vout_connection &connection = *done->connection;
+    if (status == needs_key_picture && camera > 0 && camera <= 64 &&
+        (connection.got_iframe_mask.fetch_and(~(mask64{1} << (camera - 1))) >> (camera - 1) & 1))
+        log_printf(LOG_DEBUG, "VOUTPUT2: decode_fs_callback, clearing bit %d in got_iframe_mask\n",
+                   camera - 1);
+    --connection.queued;
+    os_event_flag_set(&connection.events, connection_decoded, OS_EVENT_OR);
+}
+
+} // namespace
+
+std::vector<vout_route> connection_routes(vout_connection &connection, int camera) {
+    const auto list = vout_connections.lock();
+    std::vector<vout_route> found;
+    std::ranges::copy_if(connection.routes, std::back_inserter(found), [camera](const auto &each) {
+        return camera == 0 || each.camera == 0 || each.camera == camera;
+    });
+    return found;
+}
+
+int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uint32_t timestamp,
+                       const char *site) {
+    constexpr std::uint32_t origin_flags = 0x4C000;
+    auto &header = *reinterpret_cast<pic_struct *>(buffer->memory);
+    if (!is_whole(header, buffer->size)) {
+        release_pic_buffer(buffer);
+        return -1;
+    }
+    if (header.vid_format == PIC_MODE_XML)
+        header.camera = camera_of_xml({reinterpret_cast<const char *>(buffer->memory) +
+                                           pic_header_size + header.comment_length,
+                                       static_cast<std::size_t>(header.size)});
+    header.flags = (header.flags & ~origin_flags) | flags_of(connection);
+    int result = 0;
+    for (const vout_route &route : connection_routes(connection, header.camera)) {
+        if (connection.is_stopped) break;
+        vout_forget_status(route.monitor, route.segment);
+        retain_pic_buffer(buffer);
+        ++connection.queued;
+        vout_decode request = {.monitor = route.monitor,
+                               .segment = route.segment,
+                               .buffer = buffer,
+                               .timestamp = timestamp,
+                               .is_wanted = is_still_routed,
+                               .done = decoded,
+                               .argument = new delivery{connection.shared_from_this(), route}};
+        strncpy_term(request.site, site != nullptr ? site : "");
+        if (vout_queue_decode(request) != 0) result = -1;
+    }
+    release_pic_buffer(buffer);
+    return result;
+}
+
+void connection_wait_decoded(vout_connection &connection) {
+    while (connection.queued > 0)
+        OS_EVENT_FLAG_WAIT(&connection.events, connection_decoded, OS_EVENT_ANY | OS_EVENT_CONSUME,
+                           nullptr);
+}
+
+void connection_show_status(vout_connection &connection, const char *file, int delay_ms) {
+    if (connection.is_one_shot) return;
+    for (const vout_route &route : connection_routes(connection))
+        vout_show_status({.monitor = route.monitor,
+                          .segment = route.segment,
+                          .camera = route.camera,
+                          .file = file,
+                          .delay_ms = delay_ms});
+}
+
+void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes) {
+    for (const vout_route &route : connection_routes(connection))
+        vout_pass_data(route.monitor, route.segment, bytes);
+}

@@ -1,0 +1,248 @@
+#include "net/url/url.h"
+#include "runtime/logger/logger.h"
+#include "runtime/numbers/numbers.h"
+#include "runtime/text/text.h"
+#include "sysvars/core/core.h"
+#include "vout/monitors/internal.h"
+#include "vout/monitors/source_text.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
+#include <memory>
+#include <vector>
+
+namespace {
+
+constexpr int servers = 50;
+constexpr int systems = 20;
+constexpr int servers_of_system = 10;
+constexpr int longest_text = 1024;
+constexpr auto texts = static_cast<int>(SV_STRING) | SV_INDEXED;
+constexpr auto words = static_cast<int>(SV_UNSIGNED) | SV_INDEXED;
+
+// Texts as the registry wants them: an array of pointers to them.
+class text_array {
+  public:
+    text_array(int count, int size, std::string_view initial = "")
+        : characters_(std::make_unique<char[]>(static_cast<std::size_t>(count * size))) {
+        for (int i = 0; i < count; ++i) {
+            rows_.push_back(characters_.get() + i * size);
+            strncpy_term({rows_.back(), static_cast<std::size_t>(size)}, initial);
+        }
+    }
+    // With the variables locked.
+    char *operator[](int index) const { return rows_.at(static_cast<std::size_t>(index)); }
+    char **rows() { return rows_.data(); }
+
+  private:
+    std::unique_ptr<char[]> characters_;
+    std::vector<char *> rows_;
+};
+
+struct monitor_settings {
+    explicit monitor_settings(int monitors)
+        : connections(monitors * most_vout_segments, longest_text),
+          commands(monitors, longest_text, "zr_display_pic.cgi?"),
+          audio_out_ip(monitors * 2, longest_text, "0.0.0.0") {}
+
+    text_array connections;
+    text_array commands;
+    text_array audio_out_ip;
+    text_array server_ip_str{servers, 128};
+    text_array server_hi_str{servers, 40};
+    text_array server_lo_str{servers, 40};
+    text_array server_usr{servers, 40};
+    text_array server_pwd{servers, 40};
+    text_array server_str{servers, 40};
+    text_array system_str{systems, 40};
+    std::array<sv_word, most_monitors> layouts{};
+    sv_word ncodecs{0};
+    sv_word nsegments{most_vout_segments};
+    sv_word decoder_timeout{1000};
+    sv_word record_mask{0};
+    sv_word enable_mask{0xFFFF};
+    char mbpages_ip_str[20] = "";
+    std::array<sv_word, servers> server_cams{};
+    std::array<sv_word, systems * servers_of_system> system_servers{};
+    std::array<sv_word, 168> camera_displays{};
+};
+std::unique_ptr<monitor_settings> set; // stays once it is there
+
+std::atomic<int> monitor_count{0};
+
+// ---------------------------------------------------------------- changes
+//
+// Callbacks run with the variables locked and only note what changed.
+
+std::array<std::atomic<std::uint32_t>, most_monitors> changed_segments{};
+
+void note_segments(int monitor, std::uint32_t segments) {
+    changed_segments.at(static_cast<std::size_t>(monitor)) |= segments;
+    vout_schedule_update();
+}
+
+void connection_changed(const sv_change &change) {
+    note_segments(change.index / most_vout_segments, 1U << change.index % most_vout_segments);
+}
+
+void command_changed(const sv_change &change) {
+    note_segments(change.index, ~0U);
+}
+
+void update_needed(const sv_change &) {
+    vout_schedule_update();
+}
+
+// The first server is this unit.
+void keep_own_server(const sv_change &) {
+    strncpy_term({set->server_str[0], 40}, "Local");
+    strncpy_term({set->server_ip_str[0], 128}, "localhost");
+    set->server_cams[0] = static_cast<std::uint32_t>(std::bit_width(sys_cam_mask()));
+}
+
+// ---------------------------------------------------------------- what they say
+
+struct segment_texts {
+    std::string connection;
+    std::string command;
+    bool operator==(const segment_texts &) const = default;
+};
+// As last applied; "ERR_DISPLAY" owns them.
+std::array<std::array<segment_texts, most_vout_segments>, most_monitors> applied;
+
+// A login goes where the HTTP client keeps it, and nowhere else.
+void take_login(const source_text &source, const std::string &text, int index) {
+    if (source.user.empty()) return;
+    if (url_set_auth_profile(source.host, source.host, source.user, source.password) == 0)
+        log_printf(LOG_DEBUG, "VOUTPUT2: failed to add profile for %s\n", source.host.c_str());
+    {
+        const sv_guard locked;
+        if (set->connections[index] != text) return; // changed meanwhile: that comes next
+        strncpy_term({set->connections[index], longest_text}, connection_without_login(text));
+    }
+    sv_mark_changed("connections");
+}
+
+void apply(int monitor, int segment) {
+    const int index = monitor * most_vout_segments + segment;
+    const segment_texts now = [&] {
+        const sv_guard locked;
+        return segment_texts{set->connections[index], set->commands[monitor]};
+    }();
+    segment_texts &before =
+        applied.at(static_cast<std::size_t>(monitor)).at(static_cast<std::size_t>(segment));
+    if (now == before) return;
+    before = {connection_without_login(now.connection), now.command};
+    const auto source = dissect_connection(now.connection, now.command, monitor, segment);
+    if (!source) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: failed to dissect connection string for  (%d/%d)\n",
+                   monitor, segment);
+        return;
+    }
+    take_login(*source, now.connection, index);
+    setup_segment(
+        monitor, segment,
+        {.url = source->url, .local_camera = source->camera, .server_camera = source->camera});
+}
+
+} // namespace
+
+void vout_apply_settings() {
+    for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
+        const std::uint32_t changed =
+            changed_segments.at(static_cast<std::size_t>(monitor)).exchange(0);
+        for (int segment = 0; segment < most_vout_segments; ++segment)
+            if ((changed >> segment & 1) != 0) apply(monitor, segment);
+    }
+}
+
+// ---------------------------------------------------------------- start-up
+
+void init_voutput(int monitors) {
+    if (monitors <= 0 || set != nullptr) return;
+    if (monitors > most_monitors) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: Too many monitors (%d/%d)\n", monitors, most_monitors);
+        monitors = most_monitors;
+    }
+    set = std::make_unique<monitor_settings>(monitors);
+    monitor_settings &s = *set;
+    s.ncodecs = static_cast<std::uint32_t>(monitors);
+    keep_own_server({});
+    const sv_definition table[] = {
+        {"connections", texts, s.connections.rows(), longest_text, monitors * most_vout_segments,
+         connection_changed,
+         "What each segment shows, 32 a monitor: a URL with \"cam=\", or \"slaveip=HOST,cam=3\""},
+        {"commands", texts, s.commands.rows(), longest_text, monitors, command_changed,
+         "What \"slaveip=\" connections of a monitor ask the other unit for"},
+        {"audio_out_ip", texts | SV_NO_STORE, s.audio_out_ip.rows(), longest_text, monitors * 2,
+         nullptr, "Where the sound of each audio output comes from"},
+        {"layouts", words, s.layouts.data(), 4, monitors, update_needed,
+         "The layout of each monitor, from 0: see \"vo_layout_name\""},
+        {"server_ip_str", texts, s.server_ip_str.rows(), 128, servers, keep_own_server,
+         "Addresses of the known units; the first is this one"},
+        {"server_hi_str", texts, s.server_hi_str.rows(), 40, servers, nullptr,
+         "Their parameters for large pictures"},
+        {"server_lo_str", texts, s.server_lo_str.rows(), 40, servers, nullptr,
+         "Their parameters for small pictures"},
+        {"server_usr", texts, s.server_usr.rows(), 40, servers, nullptr, "Their users"},
+        {"server_pwd", texts | SV_NO_ECHO, s.server_pwd.rows(), 40, servers, nullptr,
+         "Their passwords"},
+        {"server_str", texts, s.server_str.rows(), 40, servers, keep_own_server, "Their names"},
+        {"server_cams", words, s.server_cams.data(), 4, servers, keep_own_server,
+         "How many cameras they have"},
+        {"system_str", texts, s.system_str.rows(), 40, systems, nullptr, "Names of systems"},
+        {"system_servers", words, s.system_servers.data(), 4, systems * servers_of_system, nullptr,
+         "The units of each system, ten a system"},
+        {"camera_displays", words, s.camera_displays.data(), 4, 168, nullptr,
+         "Where viewers show each camera"},
+        {"mbpages_ip_str", SV_STRING, s.mbpages_ip_str, sizeof s.mbpages_ip_str, 1, nullptr,
+         "The unit that has the pages of the peripheral bus"},
+        {"ncodecs", SV_UNSIGNED | SV_READ_ONLY, &s.ncodecs, 4, 1, nullptr, "Monitors"},
+        {"nsegments", SV_UNSIGNED | SV_READ_ONLY, &s.nsegments, 4, 1, nullptr,
+         "Segments of a monitor"},
+        {"decoder_timeout", SV_UNSIGNED, &s.decoder_timeout, 4, 1, nullptr,
+         "Milliseconds; kept for viewers"},
+        {"vout_record_mask", SV_UNSIGNED, &s.record_mask, 4, 1, nullptr,
+         "Monitors whose pictures from other units are recorded: bit 0 is the first"},
+        {"vout_enable_mask", SV_UNSIGNED | SV_NO_STORE, &s.enable_mask, 4, 1, update_needed,
+         "Monitors that are connected to their sources"},
+    };
+    sv_register(SV_VIDOUT, table);
+    monitor_count = monitors;
+}
+
+int vout_monitor_count() {
+    return monitor_count;
+}
+
+int voutput2_set_layout(int monitor, int layout) {
+    log_printf(LOG_DEBUG, "VOUTPUT2: voutput2_set_layout, monitor %d, layout %d\n", monitor,
+               layout);
+    if (monitor < 0 || monitor >= vout_monitor_count() || layout < 0) return -1;
+    const auto index = static_cast<std::size_t>(monitor);
+    if (set->layouts.at(index).exchange(static_cast<std::uint32_t>(layout)) ==
+        static_cast<std::uint32_t>(layout))
+        return 0;
+    sv_mark_changed("layouts");
+    vout_schedule_update();
+    return 0;
+}
+
+int vout_layout(int monitor) {
+    if (monitor < 0 || monitor >= vout_monitor_count()) return 0;
+    return static_cast<int>(set->layouts.at(static_cast<std::size_t>(monitor)));
+}
+
+static bool has_bit(const sv_word &mask, int monitor) {
+    return mask32_test_bit(mask, static_cast<unsigned>(monitor));
+}
+
+bool vout_is_enabled(int monitor) {
+    return set != nullptr && has_bit(set->enable_mask, monitor);
+}
+
+bool vout_is_recorded(int monitor) {
+    return set != nullptr && has_bit(set->record_mask, monitor);
+}

@@ -1,0 +1,170 @@
+#include "vout/monitors/source_text.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "net/hosts/hosts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+
+#include <netdb.h>
+
+namespace {
+
+constexpr std::size_t longest_url = 255;
+constexpr std::size_t longest_login = 31;
+constexpr std::string_view old_style = "slaveip=";
+
+std::nullopt_t refuse(int monitor, int segment, const char *why) {
+    log_printf(LOG_DEBUG, "VOUTPUT2: dissect_connection (%d/%d), %s\n", monitor, segment, why);
+    return std::nullopt;
+}
+
+std::string_view take_until(std::string_view &text, std::size_t end) {
+    const std::string_view taken = text.substr(0, end);
+    text.remove_prefix(std::min(end, text.size()));
+    return taken;
+}
+
+// ---------------------------------------------------------------- the camera among the parameters
+
+// Where a parameter of that name begins; npos when there is none. `text` may be a whole URL.
+std::size_t find_parameter(std::string_view text, std::string_view name) {
+    for (std::size_t at = text.find(name); at != std::string_view::npos;
+         at = text.find(name, at + 1))
+        if (at == 0 || text[at - 1] == '&' || text[at - 1] == '?') return at;
+    return std::string_view::npos;
+}
+
+// Parameters without one of them.
+std::string without(std::string_view text, std::size_t at, std::size_t length) {
+    std::string_view before = text.substr(0, at);
+    std::string_view behind = text.substr(std::min(at + length, text.size()));
+    if (!behind.empty()) behind.remove_prefix(1); // the "&"
+    if (behind.empty() && before.ends_with('&')) before.remove_suffix(1);
+    return std::string(before).append(behind);
+}
+
+struct camera_choice {
+    std::string text; // without the camera
+    int camera = 0;
+};
+
+std::optional<camera_choice> take_camera(std::string_view text, int monitor, int segment) {
+    // The source shows its cameras in turn, and says itself which.
+    if (find_parameter(text, "dwell=") != std::string_view::npos)
+        return camera_choice{std::string(text.substr(0, text.find(';'))), 0};
+    for (const std::string_view name : {"cam=", "seq="}) {
+        const std::size_t at = find_parameter(text, name);
+        if (at == std::string_view::npos) continue;
+        const std::string_view rest = text.substr(at + name.size());
+        const std::string_view value = rest.substr(0, rest.find('&'));
+        const bool is_mask = name == "seq=";
+        std::uint64_t number = 0;
+        const auto [end, error] =
+            std::from_chars(value.data(), value.data() + value.size(), number, is_mask ? 16 : 10);
+        if (error != std::errc() || (is_mask && number == 0) || (!is_mask && number > 0xFFFF))
+            return refuse(monitor, segment,
+                          is_mask ? "sscanf seq failed" : "sscanf server_camera_number failed");
+        return camera_choice{without(text, at, name.size() + value.size()),
+                             is_mask ? std::countr_zero(number) + 1 : static_cast<int>(number)};
+    }
+    return refuse(monitor, segment, "no seq or cam parameter found in connection string");
+}
+
+// ---------------------------------------------------------------- "slaveip="
+
+// Host, and a login if there is one. Leaves the parameters in `text`.
+bool take_host(std::string_view &text, source_text &source, int monitor, int segment) {
+    source.host = take_until(text, text.find_first_of(";,"));
+    if (source.host.size() > longest_url) {
+        refuse(monitor, segment, "IP string too long");
+        return false;
+    }
+    if (text.starts_with(';')) {
+        text.remove_prefix(1);
+        source.user = take_until(text, text.find(';'));
+        if (text.empty()) log_printf(LOG_DEBUG, "VOUTPUT2: no ';' terminator for username\n");
+        if (!text.empty()) text.remove_prefix(1);
+        source.password = take_until(text, text.find(','));
+        if (text.empty()) {
+            log_printf(LOG_DEBUG, "VOUTPUT2: no ',' terminator for password\n");
+            return false;
+        }
+        if (source.user.size() > longest_login || source.password.size() > longest_login) {
+            log_printf(LOG_DEBUG, "VOUTPUT2: %s string too long\n",
+                       source.user.size() > longest_login ? "username" : "password");
+            return false;
+        }
+    }
+    if (text.empty()) {
+        refuse(monitor, segment, "missing [,]");
+        return false;
+    }
+    text.remove_prefix(1);
+    return true;
+}
+
+} // namespace
+
+std::optional<source_text> dissect_connection(std::string_view text, std::string_view command,
+                                              int monitor, int segment) {
+    source_text source;
+    if (text.empty() || text.starts_with(',')) return source;
+    const bool is_old = text.starts_with(old_style);
+    if (is_old) {
+        text.remove_prefix(old_style.size());
+        if (!take_host(text, source, monitor, segment)) return std::nullopt;
+    }
+    auto choice = take_camera(text, monitor, segment);
+    if (!choice) return std::nullopt;
+    source.camera = choice->camera;
+    source.url = is_old ? str_lower_copy(source.host + "/" + std::string(command) + choice->text)
+                        : std::move(choice->text);
+    if (source.url.size() > longest_url) return refuse(monitor, segment, "strings are too long");
+    return source;
+}
+
+std::string connection_without_login(std::string_view text) {
+    const std::size_t host_end = text.find(';');
+    const std::size_t end = std::min(text.find(','), text.size());
+    if (!text.starts_with(old_style) || host_end >= end) return std::string(text);
+    return std::string(text.substr(0, host_end)).append(text.substr(end));
+}
+
+// ---------------------------------------------------------------- what a URL says
+
+namespace {
+
+bool is_this_unit(std::string_view url) {
+    constexpr std::size_t longest_host = 63;
+    const std::string_view server = url.substr(0, url.find('/'));
+    const std::string host(server.substr(0, server.find(':')));
+    if (host.empty() || host.size() > longest_host) return false;
+    // Several units may share an address, each with ports of its own.
+    const std::string_view port = server.substr(host.size());
+    if (!port.empty() && port != ":80" && port != ":" + std::to_string(80 + hw_port_offset()))
+        return false;
+    ip_address address{};
+    const int failure = net_resolve(host.c_str(), &address);
+    if (failure == 0) return address[0] == 127;
+    if (failure == EAI_NONAME)
+        log_printf(LOG_DEBUG, "URL: Host %s not known\r\n", host.c_str());
+    else
+        log_printf(LOG_DEBUG, "URL: Error looking up host %s (%s)\r\n", host.c_str(),
+                   gai_strerror(failure));
+    return false;
+}
+
+} // namespace
+
+int vout_source_type(std::string_view url) {
+    if (url.empty()) return VOUT2_NONE;
+    if (url.find("imgtext.cgi") != std::string_view::npos) return VOUT2_LOCAL_LIVE;
+    if (url.find("display_pic.cgi") != std::string_view::npos) return VOUT2_REMOTE_LIVE;
+    if (url.find("replay_pic.cgi") != std::string_view::npos)
+        return is_this_unit(url) ? VOUT2_LOCAL_REPLAY : VOUT2_REMOTE_REPLAY;
+    return VOUT2_NONE;
+}

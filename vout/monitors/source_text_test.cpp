@@ -1,0 +1,63 @@
+#include "vout/monitors/source_text.h"
+
+#include <gtest/gtest.h>
+
+TEST(SourceText, SaysTheUrlAndTheCamera) {
+    struct {
+        const char *text;
+        const char *url; // null: not understood
+        int camera = 1;
+    } const cases[] = {
+        {"", ""},
+        {",cam=3", ""},
+        {"slaveip=10.0.0.7,cam=3", "10.0.0.7/pic.cgi?", 3},
+        {"slaveip=10.0.0.7,seq=c", "10.0.0.7/pic.cgi?", 3},
+        {"slaveip=Unit,res=HI&cam=3&format=mp4", "unit/pic.cgi?res=hi&format=mp4", 3},
+        {"slaveip=10.0.0.7,seq=f&dwell=5;rest", "10.0.0.7/pic.cgi?seq=f&dwell=5", 0},
+        {"slaveip=10.0.0.7;guard;secret,cam=2", "10.0.0.7/pic.cgi?", 2},
+        {"slaveip=10.0.0.7;guard;secret", nullptr},
+        {"slaveip=10.0.0.7;guard", nullptr},
+        {"slaveip=10.0.0.7", nullptr},
+        {"10.0.0.7/a.cgi?cam=4", "10.0.0.7/a.cgi?", 4},
+        {"10.0.0.7/a.cgi?cam=4&res=hi", "10.0.0.7/a.cgi?res=hi", 4},
+        {"10.0.0.7/a.cgi?res=hi&seq=10", "10.0.0.7/a.cgi?res=hi", 5},
+        {"10.0.0.7/a.cgi?webcam=4", nullptr},
+        {"10.0.0.7/a.cgi?cam=-4", nullptr},
+        {"10.0.0.7/a.cgi?seq=0", nullptr},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.text);
+        const auto source = dissect_connection(each.text, "pic.cgi?", 0, 0);
+        ASSERT_EQ(source.has_value(), each.url != nullptr);
+        if (!source) continue;
+        EXPECT_EQ(source->url, each.url);
+        EXPECT_EQ(source->camera, each.camera);
+    }
+}
+
+TEST(SourceText, GivesTheLoginAwayOnlyOnce) {
+    const char *const text = "slaveip=10.0.0.7;guard;secret,cam=2";
+    const auto source = dissect_connection(text, "pic.cgi?", 0, 0);
+    ASSERT_TRUE(source);
+    EXPECT_EQ(source->host, "10.0.0.7");
+    EXPECT_EQ(source->user, "guard");
+    EXPECT_EQ(source->password, "secret");
+    EXPECT_EQ(connection_without_login(text), "slaveip=10.0.0.7,cam=2");
+    EXPECT_EQ(connection_without_login("slaveip=10.0.0.7,dwell=5;cam=2"),
+              "slaveip=10.0.0.7,dwell=5;cam=2");
+}
+
+TEST(SourceText, TellsWhoBringsThePictures) {
+    struct {
+        const char *url;
+        int type;
+    } const cases[] = {
+        {"", VOUT2_NONE},
+        {"localhost/zr_imgtext.cgi?", VOUT2_LOCAL_LIVE},
+        {"127.0.0.1/display_pic.cgi?", VOUT2_REMOTE_LIVE},
+        {"127.0.0.1/replay_pic.cgi?", VOUT2_LOCAL_REPLAY},
+        {"127.0.0.1:9999/replay_pic.cgi?", VOUT2_REMOTE_REPLAY},
+        {"10.0.0.7/zr_replay_pic.cgi?", VOUT2_REMOTE_REPLAY},
+    };
+    for (const auto &each : cases) EXPECT_EQ(vout_source_type(each.url), each.type) << each.url;
+}
