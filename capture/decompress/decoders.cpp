@@ -84,6 +84,8 @@ int decode_stream(const decomp_request &request, visual_context context,
         close(request, other, context);
     }
 
+    decoder.skip_until_key |= request.begins;
+
     const visual_data data = data_of(request);
     const auto [headers, has_picture] =
         find_sequence_start(h264 ? codec::h264 : codec::mpeg4,

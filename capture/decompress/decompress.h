@@ -41,6 +41,9 @@ struct decomp_request {
 
     int camera = 0;
     int stream = 0; // 0 to 97
+    // It belongs to another sequence of pictures than the stream's last one, and builds on none of
+    // them.
+    bool begins = false;
 
     void (*completed)(decomp_request *request) = nullptr; // runs in "DECOMP"
     void *context = nullptr;

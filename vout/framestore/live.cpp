@@ -1,0 +1,149 @@
+// Live pictures: each camera that is shown somewhere is collected once, as fast as it comes, and
+// its pictures go to all segments that show it.
+#include "vout/framestore/internal.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "capture/resolution/resolution.h"
+#include "capture/sequence/seqcam.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+
+#include <atomic>
+#include <utility>
+
+namespace framestores {
+
+namespace {
+
+constexpr int monitor_stream = 29; // its pictures aren't coded
+constexpr int last_priority = 2;   // that of viewers; recording comes first
+constexpr int most_scaling = 2;    // pictures of a segment that wait to be scaled
+// A camera that is silent, because it's switched off for example, isn't shown as it once was.
+constexpr std::uint32_t patience_ms = 3000;
+
+struct camera {
+    seqcam_context *collector = nullptr; // "FSTO_BG" has it
+    std::atomic<std::uint32_t> last_news{0};
+};
+std::array<camera, most_collected_cameras> cameras;
+
+os_sem changes;
+
+// ---------------------------------------------------------------- what cameras give
+
+// The camera's next picture, or what became of it, for all that wait for it.
+void live_collection_callback(int number, const raw_ref &picture, int status) {
+    cameras[number - 1].last_news = timer_get_ticks();
+    const auto all = shared().lock();
+    const raw_ref &substitute = all->substitutes[number - 1];
+    std::vector<pending> rest;
+    for (pending &each : all->live) {
+        const fsto_display &display = each.request->display;
+        segment_state &segment = all->segments[display.segment];
+        if (display.camera != number || display.hold || segment.scaling == most_scaling) {
+            rest.push_back(each);
+            continue;
+        }
+        job next{.where = place_of(*all, each), .whose = each, .status = status};
+        next.where.moment = all->moment;
+        if (picture != nullptr) {
+            next.picture = substitute != nullptr ? substitute : picture;
+            ++segment.scaling;
+        }
+        next.is_last = each.left != fsto_endless && --each.left == 0;
+        if (!next.is_last) rest.push_back(each);
+        post(std::move(next));
+    }
+    if (rest.size() != all->live.size()) update_cameras();
+    all->live = std::move(rest);
+}
+
+void take_picture(PICREQ &collected) {
+    auto picture = std::make_shared<raw_picture>();
+    picture->image = collected.image->picture;
+    picture->camera = collected.camera;
+    picture->collected = collected;
+    live_collection_callback(collected.camera, picture, done);
+}
+
+// Raw pictures come to take_picture; the queue tells of those that failed.
+void look_at_queue(seqcam_context *collector) {
+    img_ref image;
+    while (seqcam_read(collector, &image, nullptr) == 0) {
+        const std::uint32_t reason = image->picture->flags & IMG_FAIL_REASON;
+        if (reason == PICTURE_GOOD) continue;
+        const int number = image->picture->camera;
+        if (reason == PICTURE_GRAB_FAILED)
+            live_collection_callback(number, nullptr, no_signal);
+        else
+            log_printf(LOG_DEBUG, "FSTO_DRV_CW: live_collection_callback, cam %d, status %d\n",
+                       number, static_cast<int>(reason));
+    }
+}
+
+// ---------------------------------------------------------------- who is collected
+
+void start_collecting(int number) {
+    constexpr int queue_size = 4;
+    camera &one = cameras[number - 1];
+    one.last_news = timer_get_ticks();
+    register_stream_handler_func(number, monitor_stream, take_picture);
+    one.collector = seqcam_init({.sequence = mask64{1} << (number - 1),
+                                 .priority = last_priority,
+                                 .queue_size = queue_size,
+                                 .resolution = RES_4CIF,
+                                 .interval = hw_config.ntsc ? 33 : 40,
+                                 .stream = monitor_stream,
+                                 .drop_and_restart = true,
+                                 .hook = look_at_queue});
+}
+
+void stop_collecting(int number) {
+    seqcam_destroy(std::exchange(cameras[number - 1].collector, nullptr));
+    register_stream_handler_func(number, monitor_stream, nullptr);
+}
+
+mask64 shown_cameras() {
+    mask64 shown = 0;
+    const auto all = shared().lock();
+    for (const pending &each : all->live)
+        if (!each.request->display.hold) shown |= mask64{1} << (each.request->display.camera - 1);
+    return shown;
+}
+
+void follow_requests(std::intptr_t, void *) {
+    for (;;) {
+        const mask64 shown = shown_cameras();
+        for (int number = 1; number <= most_collected_cameras; ++number) {
+            camera &one = cameras[number - 1];
+            const bool is_shown = mask64_test_bit(shown, static_cast<unsigned>(number - 1));
+            if (is_shown && one.collector == nullptr) start_collecting(number);
+            if (!is_shown && one.collector != nullptr) stop_collecting(number);
+            if (is_shown && timer_ticks_since(one.last_news) > patience_ms)
+                live_collection_callback(number, nullptr, no_signal);
+        }
+        if (shown != 0)
+            os_sem_timedwait(&changes, os_ticks_per_second());
+        else
+            OS_SEM_WAIT(&changes);
+    }
+}
+
+} // namespace
+
+void update_cameras() {
+    os_sem_post(&changes);
+}
+
+int start_cameras_task() {
+    if (OS_SEM_CREATE(&changes, "tqsem", 0) != 0) {
+        log_printf(LOG_DEBUG, "FSTO_DRV_CW: bg queue semaphore creation failed\n");
+        return -1;
+    }
+    if (create_task("FSTO_BG", follow_requests, 0, nullptr, 16384, 10) != nullptr) return 0;
+    log_printf(LOG_DEBUG, "FSTO_DRV_CW: bg task create fail\n");
+    return -1;
+}
+
+} // namespace framestores

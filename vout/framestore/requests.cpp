@@ -1,0 +1,146 @@
+// Where accepted requests wait, and how they end.
+#include "vout/framestore/internal.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace framestores {
+
+namespace {
+
+void end_pictures(state &all, segment_state &segment) {
+    segment.ended = all.moment;
+    segment.picture = nullptr;
+}
+
+// Ends the live requests that `which` chooses.
+template <typename Test> void halt_live(state &all, Test which) {
+    std::vector<pending> rest;
+    for (const pending &each : all.live) {
+        if (!which(*each.request)) {
+            rest.push_back(each);
+            continue;
+        }
+        end_pictures(all, all.segments[each.request->display.segment]);
+        post({.whose = each, .status = halted, .is_last = true});
+    }
+    ++all.moment;
+    all.live = std::move(rest);
+}
+
+// Clears and halts need nothing but their turn.
+void post_repeats(const pending &one, job next) {
+    next.whose = one;
+    for (int left = one.left; left > 0; --left) {
+        next.is_last = left == 1;
+        post(next);
+    }
+}
+
+void start_live(state &all, const pending &one) {
+    const fsto_display &display = one.request->display;
+    halt_live(all,
+              [&](const fsto_request &other) { return other.display.segment == display.segment; });
+    one.request->status = display.hold ? on_hold : queued_for_collection;
+    all.live.push_back(one);
+    update_cameras();
+}
+
+void clear(state &all, const pending &one) {
+    const place where = place_of(all, one);
+    end_pictures(all, all.segments[where.segment]);
+    ++all.moment;
+    post_repeats(one, {.is_clear = true, .where = where});
+}
+
+// The decoder can't be stopped: a halt ends with the pictures that it has.
+void finish_halt(state &all) {
+    if (all.halt.request == nullptr || all.decoding > 0) return;
+    for (const pending &each : std::exchange(all.halted, {}))
+        post({.whose = each, .status = halted, .is_last = true});
+    post_repeats(std::exchange(all.halt, {}), {});
+    for (const pending &each : std::exchange(all.after_halt, {})) dispatch(all, each);
+}
+
+void halt_everything(state &all, const pending &one) {
+    one.request->status = halting;
+    all.halt = one;
+    all.halted.assign(all.coded.begin(), all.coded.end());
+    all.coded.clear();
+    halt_live(all, [](const fsto_request &) { return true; });
+    for (segment_state &each : all.segments) end_pictures(all, each);
+    ++all.moment;
+    update_cameras();
+    finish_halt(all);
+}
+
+} // namespace
+
+os_guarded<state> &shared() {
+    static auto &only = *new os_guarded<state>("fsto"); // the tasks never end
+    return only;
+}
+
+place place_of(const state &all, const pending &one) {
+    const fsto_request &request = *one.request;
+    const fsto_display &display = request.display;
+    return {.segment = display.segment,
+            // Pairs of pixels share their colours, pairs of lines belong to two fields.
+            .area = {.x = all.geometry.start_pixel + (display.x & ~3),
+                     .y = all.geometry.start_line + (display.y & ~1),
+                     .width = (display.width + 1) & ~1,
+                     .lines = display.height},
+            .private_area = request.private_area,
+            .timestamp = request.timestamp,
+            .moment = one.moment};
+}
+
+void dispatch(state &all, const pending &one) {
+    if (all.halt.request != nullptr) {
+        one.request->status = after_halt;
+        all.after_halt.push_back(one);
+        return;
+    }
+    pending now = one;
+    now.moment = all.moment;
+    switch (one.request->display.operation) {
+    case FSTO_LIVE: return start_live(all, now);
+    case FSTO_CLEAR: return clear(all, now);
+    case FSTO_HALT: return halt_everything(all, now);
+    case FSTO_HALT_CAMERA:
+        halt_live(all, [camera = one.request->display.camera](const fsto_request &other) {
+            return other.display.camera == camera;
+        });
+        update_cameras();
+        return post_repeats(now, {});
+    default: one.request->status = queued_for_decoding; all.coded.push_back(now);
+    }
+}
+
+void complete(const job &finished) {
+    pending whose = finished.whose;
+    int status = finished.status;
+    bool is_last = finished.is_last;
+    {
+        const auto all = shared().lock();
+        if (finished.picture != nullptr && !finished.from_decoder)
+            --all->segments[finished.where.segment].scaling;
+        if (finished.from_decoder) {
+            --all->decoding;
+            const bool is_halted = all->halt.request != nullptr;
+            if (is_halted) status = halted;
+            is_last = is_halted || --whose.left == 0;
+            if (!is_last) all->coded.push_back(whose);
+        }
+    }
+    if (fsto_request *const request = whose.request) {
+        request->status = status;
+        request->is_last = is_last;
+        if (request->callback != nullptr) request->callback(0, request);
+    }
+    if (!finished.from_decoder) return;
+    finish_halt(*shared().lock());
+    start_next_decompress();
+}
+
+} // namespace framestores
