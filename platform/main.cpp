@@ -8,6 +8,7 @@
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
 #include "platform/videoin/videoin.h"
+#include "platform/videoout/videoout.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <cerrno>
@@ -111,6 +112,8 @@ int main(int argc, char **argv) {
     dma::attach();
     videoin::attach();
     imagers::attach();
+    videoout::attach();
+    videoout::serve();
     unit_main();
     if (!settings_page.empty()) write_settings_page(settings_page);
     const int signal = kernel::process_wait_for_end();

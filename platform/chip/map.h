@@ -18,6 +18,11 @@ inline constexpr std::uint32_t tick_counter = 0x00125e50;
 inline constexpr std::uint32_t video_in_base = 0x00126000;
 inline constexpr unsigned video_in_dma_channel = 2;
 
+inline constexpr std::uint32_t video_out_base = 0x00127500;
+inline constexpr unsigned video_out_vector = 7;
+inline constexpr unsigned video_out_dma_channel = 5;
+inline constexpr unsigned text_plane_dma_channel = 7;
+
 inline constexpr std::uint32_t gpio_base = 0x00128000;
 inline constexpr std::uint32_t mailbox_base = 0x0012a000;
 

@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::string_view drive_section = "drives.";
 constexpr std::array front_ends = {"tw9910", "mt9v136", "mt9d131", "ov10633"};
+constexpr std::array transmitters = {"AD7523", "AD9889", "none"};
 constexpr std::array cameras = {"cameras.camera1", "cameras.camera2", "cameras.camera3",
                                 "cameras.camera4"};
 
@@ -94,6 +95,25 @@ bool check_cameras() {
 
 std::string front_end() {
     return text("board.front_end", front_ends[0]);
+}
+
+bool check_monitor() {
+    const std::string chip = transmitter();
+    if (std::ranges::count(transmitters, chip) == 0)
+        return complain("machine file: monitor.transmitter: unknown chip \"" + chip + "\"");
+    const std::string port = text("monitor.port", "0");
+    const auto number = parse_number(port);
+    return (number && *number >= 0 && *number + port_offset() < 65536) ||
+           complain("machine file: monitor.port: no port \"" + port + "\"");
+}
+
+int monitor_port() {
+    const auto port = static_cast<int>(number("monitor.port", 90));
+    return port == 0 ? 0 : port + port_offset();
+}
+
+std::string transmitter() {
+    return text("monitor.transmitter", transmitters[0]);
 }
 
 serial_line serial(int uart) {

@@ -27,6 +27,7 @@ std::optional<std::int64_t> parse_number(std::string_view text);
 bool open_storage();
 bool open_drives();
 bool check_cameras();
+bool check_monitor();
 
 // Says on standard error why the unit can't start.
 bool complain(const std::string &what);

@@ -100,7 +100,7 @@ bool open(const options &chosen) {
     }
     if (!read_file(file)) return false;
     deliver_card();
-    return check_cameras() && open_storage() && open_drives();
+    return check_cameras() && check_monitor() && open_storage() && open_drives();
 }
 
 const std::string &home() {

@@ -80,6 +80,11 @@ class image {
 // The chip that the cameras come through: "tw9910", "mt9v136", "mt9d131" or "ov10633".
 std::string front_end();
 
+// The local port that shows the monitor, the offset included; 0 without a monitor.
+int monitor_port();
+// The chip behind the monitor's HDMI socket: "AD7523", "AD9889" or "none".
+std::string transmitter();
+
 enum class line_kind { none, pseudo_terminal, tcp, standard };
 struct serial_line {
     line_kind kind = line_kind::none;

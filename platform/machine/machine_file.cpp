@@ -42,6 +42,13 @@ camera4 = scene
 ; while the unit runs.
 light = 100
 
+[monitor]
+; The monitor is a moving picture on this port, the port offset added: http://localhost:8090/ for any
+; browser, and /still.png there for one exact picture. 0 for no monitor.
+port = 90
+; The chip behind its HDMI socket: "AD7523", "AD9889" or "none".
+transmitter = AD7523
+
 [drives]
 ; Cards (sd0) and disks (hdd0, hdd1 ...) with their sizes. Each is a file of that name in the unit's
 ; folder, which takes up no more room than what was written. Without its line it is unplugged.

@@ -113,6 +113,7 @@ TEST(Machine, SaysWhyItCannotBeUsed) {
         {"[cameras]\ncamera2 = moon\n", "cameras.camera2: unknown view \"moon\""},
         {"[cameras]\ncamera5 = scene\n", "cameras.camera5: there is no such camera"},
         {"[cameras]\nlight = dim\n", "cameras.light: no number \"dim\""},
+        {"[monitor]\ntransmitter = wire\n", "monitor.transmitter: unknown chip \"wire\""},
     };
     const test_home home;
     for (const auto &each : cases) {

@@ -5,6 +5,8 @@
 // Threads draw, several at a time. The device is the video output's, 0.
 #pragma once
 
+#include "capture/dispbuff/dispbuff.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -77,29 +79,10 @@ std::byte *osd_soft_buffer(int device);
 struct osd_display {
     // The plane has changed; it is to be shown with the next field.
     void (*request_refresh)() = nullptr;
-    // A zone without width or height is none.
-    void (*set_privacy_zone)(int segment, int x0, int y0, int x1, int y1, int block_width,
-                             int block_height) = nullptr;
+    void (*set_privacy_zone)(int segment, const disp_area &area) = nullptr;
 };
 // Until then nobody is asked.
 void osd_set_display(const osd_display &calls);
-
-// ---------------------------------------------------------------- where segments lie
-
-// A picture of `source_width` by `source_height` was scaled to this place of the monitor.
-struct osd_segment {
-    int source_width = 0;
-    int source_height = 0;
-    int x = 0;
-    int y = 0;
-    int width = 0;
-    int height = 0;
-    bool operator==(const osd_segment &) const = default;
-};
-// False for a segment that has shown nothing yet.
-bool osd_get_segment(int channel, int segment, osd_segment *where);
-// Called by the thread that scaled the picture when its place or size has changed. One function.
-void osd_set_segment_callback(void (*changed)(int channel, int segment, const osd_segment &where));
 
 // ---------------------------------------------------------------- back ends
 

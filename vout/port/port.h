@@ -12,24 +12,6 @@
 
 // ---------------------------------------------------------------- standards
 
-enum vo_standard : int {
-    VO_PAL = 0,
-    VO_NTSC = 1,
-    VO_AUTOMATIC = 2, // the display driver chooses another one by the monitor
-    VO_480P = 3,
-    VO_576P = 4,
-    VO_720P = 5,
-    VO_1080I = 6,
-    VO_1080P = 7,
-    VO_640X480 = 8,
-    VO_800X480 = 9,
-    VO_800X600 = 10,
-    VO_1024X768 = 11,
-    VO_1280X1024 = 12,
-    VO_1600X1200 = 13,
-    vo_standards = 14,
-};
-
 enum class vo_kind { composite = 0, vga = 1, digital = 2 };
 
 struct vo_raster {
@@ -38,7 +20,8 @@ struct vo_raster {
     bool interlaced = false;
     vo_kind kind = vo_kind::composite;
 };
-// Null for a standard without a raster: 2, 8, 9 and 13.
+// Of a vout_standard (vout/config); null for those without a raster, such as VOUT_SAFE, for which
+// the display driver chooses another one by the plugged monitor.
 const vo_raster *vo_raster_of(int standard);
 
 // ---------------------------------------------------------------- the output
