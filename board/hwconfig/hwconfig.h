@@ -31,6 +31,10 @@ struct hw_config_record {
     int disp_buff_alloc = 800;       // segments of memory for raw pictures
     std::uint32_t coded_picture_memory = 16 << 20; // 0: 2 MiB, which hold no picture of 1080 lines
 
+    int display_type = 1;     // 0: monitors of standard definition only
+    int overlay_plane = 0;    // in which monitors show their segments
+    bool few_layouts = false; // of monitors: only those that the cameras can fill
+
     std::uint32_t capabilities = 0; // bits 0 to 15 of "sys_features", each set by its driver
     int ethernet_ports = 1;
     int default_picture_width = 640;

@@ -61,7 +61,7 @@ constexpr startup_step steps[] = {
     {"network drives", hardware_phase<3>}, // they answer over the network
     {"users and access realms", start_access_control},
     {"camera resolutions", compress_res_init},
-    {"monitor configuration"},
+    {"monitor configuration", configure_monitors},
     {"upgrade on USB drives"},
     {"video", start_video},
     {"status line", status_line_init},

@@ -44,6 +44,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
+#include "vout/config/config.h"
 #include "web/hmac/hmac.h"
 #include "web/motion/motion.h"
 #include "web/realms/realms.h"
@@ -143,6 +144,12 @@ void start_daemons() {
 void start_network() {
     log_printf(LOG_DEBUG, "MAIN: Initialise network\n");
     set_system_up_level(level_network);
+}
+
+void configure_monitors() {
+    const bool reduced = safe_mode != SAFE_MODE_NONE; // an installer's modes may be the reason
+    voutconfig_init(reduced ? "" : "/appdrive/etc/voutconfig.ini");
+    voutconfig_restrict_modes(reduced);
 }
 
 void start_video() {
