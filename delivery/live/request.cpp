@@ -138,12 +138,16 @@ live_request live_parse(const http_request &request) {
 }
 
 std::string live_monitor_url(const http_request &request) {
+    // These say what this unit does, not the other one.
+    constexpr std::array<std::string_view, 7> own = {
+        "slaveip", "opchan", "proxymode", "proxypri", "proxyretry", "query_only", "dbproxy"};
     std::string url = request.value("slaveip") + "/zr_display_pic.cgi?";
-    for (std::size_t i = 0; i < request.arguments.size(); ++i)
-        url.append(i > 0 ? "&" : "")
-            .append(request.arguments[i].name)
-            .append("=")
-            .append(http_url_encode(request.values[i]));
+    for (std::size_t i = 0; i < request.arguments.size(); ++i) {
+        const std::string_view name = request.arguments[i].name;
+        if (std::ranges::find(own, name) != own.end()) continue;
+        url.append(url.ends_with('?') ? "" : "&").append(name).append("=");
+        url.append(http_url_encode(request.values[i]));
+    }
     return url;
 }
 

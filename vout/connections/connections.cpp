@@ -25,12 +25,13 @@ std::vector<wanted_segment> list_segments(int monitor) {
 }
 
 connection_ref describe(const vout_segment_state &state) {
-    const auto says = [&](const char *word) { return state.url.find(word) != std::string::npos; };
+    const std::string whole = state.url + "&";
+    const auto says = [&](const char *word) { return whole.find(word) != std::string::npos; };
     auto made = std::make_shared<vout_connection>();
     made->type = state.type;
     made->url = state.url;
     std::ranges::copy(state.words, made->words);
-    made->is_one_shot = says("fields=1") || says("control=stop");
+    made->is_one_shot = says("fields=1&") || says("control=stop&");
     return made;
 }
 
@@ -154,6 +155,7 @@ int vout_connection_count() {
 
 void vout_connections_init() {
     screens_init();
+    relay_init();
     vout_set_update_hook(voutput_update_connections);
     vout_schedule_update();
 }

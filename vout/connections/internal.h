@@ -97,3 +97,8 @@ void screens_init();
 // The monitor's layout, this unit's own cameras there, and the pictures that stand for missing
 // ones.
 void screen_update(int monitor, std::span<const wanted_segment> wanted);
+
+// ---------------------------------------------------------------- relay.cpp
+
+// Viewers who ask for another unit's pictures see them and have them on a monitor, too.
+void relay_init();

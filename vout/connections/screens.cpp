@@ -114,11 +114,15 @@ void begin(int monitor, int segment, const shown_segment &wanted) {
     vout_show_status(status);
 }
 
-void end(int monitor, int segment, std::optional<shown_segment> &shown) {
+void end(screen &own, int monitor, int segment) {
+    const auto shown = std::exchange(own.segments.at(static_cast<std::size_t>(segment)), {});
     vout_forget_status(monitor, segment);
-    if (shown && shown->state == condition::works)
-        decoder_halt_segment(monitor, segment, shown->camera);
-    shown.reset();
+    if (!shown || shown->state != condition::works) return;
+    decoder_halt_segment(monitor, segment, shown->camera);
+    // That ends the camera everywhere; where it is still wanted it begins anew.
+    for (auto &other : own.segments)
+        if (other && other->state == condition::works && other->camera == shown->camera)
+            other.reset();
 }
 
 } // namespace
@@ -129,18 +133,21 @@ void screen_update(int monitor, std::span<const wanted_segment> wanted) {
     if (!own.is_ours) return;
     const vout_pause changing(monitor);
     if (const int layout = vout_layout(monitor); layout != own.layout) {
-        for (int segment = 0; segment < most_vout_segments; ++segment)
-            end(monitor, segment, own.segments.at(static_cast<std::size_t>(segment)));
+        for (int segment = 0; segment < most_vout_segments; ++segment) end(own, monitor, segment);
         decoder_set_layout(monitor, layout);
         own.layout = layout;
     }
+    std::vector<shown_segment> all;
     for (const wanted_segment &each : wanted) {
-        auto &shown = own.segments.at(static_cast<std::size_t>(each.segment));
-        const shown_segment now = describe(each.state);
-        if (shown == now) continue;
-        end(monitor, each.segment, shown);
-        begin(monitor, each.segment, now);
-        shown = now;
+        all.push_back(describe(each.state));
+        const auto &shown = own.segments.at(static_cast<std::size_t>(each.segment));
+        if (shown && shown != all.back()) end(own, monitor, each.segment);
+    }
+    for (std::size_t segment = 0; segment < all.size(); ++segment) {
+        auto &shown = own.segments.at(segment);
+        if (shown) continue;
+        begin(monitor, static_cast<int>(segment), all[segment]);
+        shown = all[segment];
     }
 }
 
