@@ -116,6 +116,7 @@ struct fsto_scale_info {
     int pan_x = 0;
     int pan_y = 0;
     int zoom = 0; // thousandths
+    bool operator==(const fsto_scale_info &) const = default;
 };
 using fsto_scale_callback = void (*)(int channel, int segment, const fsto_scale_info &info,
                                      void *argument);

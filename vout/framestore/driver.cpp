@@ -4,10 +4,15 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
 
 #include <utility>
 
 namespace framestores {
+
+bool exists(int framestore) {
+    return framestore >= 0 && framestore < framestore_count;
+}
 
 raw_picture::~raw_picture() {
     img_collection_free_image(collected);
@@ -22,11 +27,8 @@ enum refusal : int {
     bad_request = -4,
     overlap = -5,
     no_memory = -6,
+    no_answer = -7,
 };
-
-bool exists(int framestore) {
-    return framestore >= 0 && framestore < framestore_count;
-}
 
 // ---------------------------------------------------------------- start
 
@@ -55,6 +57,7 @@ int fsto_initialise(int framestore, bool ntsc, const vout_mode_geometry *geometr
                        "SLAVE:FSTO_DRV_CW: fsto_initialise, display buffer pool init fail\n");
             return no_memory;
         }
+        register_mirrors();
         if (start_scaling() != 0 || start_cameras_task() != 0) return no_memory;
     }
     const auto all = shared().lock();
@@ -136,6 +139,75 @@ int fsto_request_submit(int framestore, fsto_request *request, int repeat_count)
     return 0;
 }
 
+int set_hold(int framestore, fsto_request *request, bool hold) {
+    if (!exists(framestore) || request == nullptr) return bad_parameter;
+    const auto all = shared().lock();
+    request->display.hold = hold;
+    if (request->display.operation != FSTO_LIVE || request->status <= 0) return 0;
+    request->status = hold ? on_hold : queued_for_collection;
+    update_cameras();
+    return 0;
+}
+
+// ---------------------------------------------------------------- segments
+
+// What `use` makes of the segment's state.
+template <typename Use> int with_segment(int framestore, int segment, Use use) {
+    if (!exists(framestore) || segment < 0 || segment >= fsto_segments) return bad_parameter;
+    const auto all = shared().lock();
+    return all->initialised ? use(*all, all->segments[segment]) : no_answer;
+}
+
+int set_lens(int framestore, int segment, const fsto_lens &lens) {
+    return with_segment(framestore, segment, [&](state &, segment_state &one) {
+        one.lens = lens;
+        return 0;
+    });
+}
+
+int scale_info(int framestore, int segment, fsto_scale_info *info) {
+    if (info == nullptr) return bad_parameter;
+    return with_segment(framestore, segment, [&](state &, segment_state &one) {
+        *info = one.info;
+        return 0;
+    });
+}
+
+int fsto_scale_reenqueue(int framestore, int segment) {
+    constexpr std::uint32_t pause = 33; // milliseconds
+    return with_segment(framestore, segment, [&](state &all, segment_state &one) {
+        if (one.picture == nullptr) {
+            log_printf(LOG_DEBUG,
+                       "FSTO_DRV_CW: fsto_scale_reenqueue, saved_curr_disp_buff is NULL\n");
+            return static_cast<int>(bad_parameter);
+        }
+        if (timer_ticks_since(one.scaled_at) <= pause) return 0;
+        job again{.picture = one.picture, .where = one.where};
+        again.where.moment = all.moment;
+        again.where.timestamp = 0;
+        ++one.scaling;
+        post(std::move(again));
+        return 0;
+    });
+}
+
+// ---------------------------------------------------------------- cameras
+
+int set_substitute(int framestore, int camera, DISP_BUFF *picture) {
+    const bool is_sound = exists(framestore) && camera >= 1 && camera <= most_collected_cameras;
+    std::shared_ptr<raw_picture> substitute;
+    if (picture != nullptr) {
+        substitute = std::make_shared<raw_picture>();
+        substitute->image =
+            image_over(picture->img_buff, picture->width, picture->lines, picture->stride);
+        substitute->camera = camera;
+        substitute->buffer = picture;
+    }
+    if (!is_sound) return bad_parameter;
+    shared().lock()->substitutes[camera - 1] = std::move(substitute);
+    return 0;
+}
+
 } // namespace
 
 } // namespace framestores
@@ -143,5 +215,12 @@ int fsto_request_submit(int framestore, fsto_request *request, int repeat_count)
 const fsto_ops fsto_cw_ops = {
     .initialise = framestores::fsto_initialise,
     .submit = framestores::fsto_request_submit,
+    .set_hold = framestores::set_hold,
     .set_geometry = framestores::set_geometry,
+    .set_lens = framestores::set_lens,
+    .scale_info = framestores::scale_info,
+    .set_scale_callback = framestores::set_scale_callback,
+    .remove_scale_callback = framestores::remove_scale_callback,
+    .scale_again = framestores::fsto_scale_reenqueue,
+    .set_substitute = framestores::set_substitute,
 };

@@ -8,8 +8,10 @@
 #include "vout/display/display.h"
 
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -105,6 +107,7 @@ class Framestore : public testing::Test {
         context = visualContextCreate();
     }
     void TearDown() override {
+        request(FSTO_HALT).finish();
         kernel::advance(500);
         int in_use = 0;
         dispbuff_get_stats(nullptr, &in_use, nullptr);
@@ -127,6 +130,7 @@ class Framestore : public testing::Test {
                 EXPECT_FALSE(me.over) << "a request that is over";
                 me.statuses.push_back(me.status);
                 me.over = me.is_last;
+                if (me.over) ended.push_back(&me);
             };
         }
         request(const coded &coded_picture, int segment) : request(FSTO_DECOMPRESS, segment) {
@@ -135,18 +139,23 @@ class Framestore : public testing::Test {
             length = coded_picture.header.size;
         }
         ~request() {
-            if (over || statuses.empty()) return;
-            request halt(FSTO_HALT);
-            halt.submit();
-            kernel::settle();
-            EXPECT_TRUE(halt.over && over);
+            if (!over && status > 0) request(FSTO_HALT).finish();
         }
         void submit(int repeats = 1) { EXPECT_EQ(fsto_submit_request(0, this, repeats), 0); }
+
+        // Until it is over.
+        std::vector<int> finish() {
+            submit();
+            kernel::settle();
+            EXPECT_TRUE(over);
+            return statuses;
+        }
 
         std::vector<int> statuses;
         bool over = false;
     };
 
+    static inline std::vector<const request *> ended; // in this order
     static inline std::string wall;
     static inline visual_context context;
 };
@@ -156,10 +165,7 @@ TEST_F(Framestore, ACodedPictureFillsItsSegment) {
     request shows(picture, 3);
     shows.private_area = {.left = 250, .top = 500, .right = 501, .bottom = 1000};
     shows.timestamp = 1234;
-    shows.submit();
-    kernel::settle();
-    EXPECT_EQ(shows.statuses, std::vector{0});
-    EXPECT_TRUE(shows.over);
+    EXPECT_EQ(shows.finish(), std::vector{0});
     const auto seen = take_screen();
     ASSERT_EQ(seen.size(), 1U);
     EXPECT_EQ(seen[0].segment, 3);
@@ -207,6 +213,123 @@ TEST_F(Framestore, APulledCameraSaysSoAndComesBack) {
         EXPECT_EQ(live.statuses, std::vector(live.statuses.size(), is_there ? 0 : -2));
         EXPECT_EQ(take_screen().empty(), !is_there);
     }
+}
+
+TEST_F(Framestore, RefusedRequestsNeverCallBack) {
+    const coded picture(nullptr, codec::jpeg, context, 90);
+    pic_struct text = picture.header;
+    text.vid_format = PIC_MODE_XML;
+    const struct {
+        int result;
+        int framestore;
+        int repeats;
+        std::function<void(request &)> change;
+    } cases[] = {
+        {-3, 99, 1, [](request &) {}},
+        {-1, 0, 0, [](request &) {}},
+        {-1, 0, fsto_endless, [](request &) {}},
+        {-4, 0, 1, [](request &one) { one.display.operation = 5; }},
+        {-4, 0, 1, [](request &one) { one.display.segment = fsto_segments; }},
+        {-4, 0, 1, [](request &one) { one.display.width = 0; }},
+        {-4, 0, 1, [](request &one) { one.display.x = 1 << 30; }},
+        {-4, 0, 1, [](request &one) { one.data = nullptr; }},
+        {-4, 0, 1, [](request &one) { one.length = 3; }},
+        {-4, 0, 1, [&](request &one) { one.picture = &text; }},
+        {-4, 0, 1, [](request &one) { one.display = {.operation = FSTO_LIVE, .camera = 5}; }},
+    };
+    for (const auto &[result, framestore, repeats, change] : cases) {
+        request one(picture, 0);
+        change(one);
+        EXPECT_EQ(fsto_submit_request(framestore, &one, repeats), result);
+        kernel::settle();
+        EXPECT_TRUE(one.statuses.empty());
+    }
+    request twice(FSTO_LIVE);
+    twice.submit(fsto_endless);
+    EXPECT_EQ(fsto_submit_request(0, &twice, 1), -5) << "it is under way";
+}
+
+TEST_F(Framestore, AHaltWaitsForTheDecoderAndLaterRequestsForTheHalt) {
+    const coded picture(nullptr, codec::jpeg, context, 90);
+    dsp::set_fate_rule([](auto) { return dsp::fate{.delay_ms = 100}; });
+    std::deque<request> before;
+    for (int segment = 0; segment < 4; ++segment) before.emplace_back(picture, segment).submit(2);
+    request live(FSTO_LIVE, 0);
+    request halt(FSTO_HALT);
+    request later(picture, 1);
+    live.submit(fsto_endless);
+    kernel::settle();
+    ended.clear();
+    halt.submit();
+    later.submit();
+    kernel::settle();
+    EXPECT_FALSE(halt.over);
+    EXPECT_EQ(later.status, 9);
+    dsp::set_fate_rule(nullptr);
+    kernel::advance(1000);
+    for (const request &each : before) EXPECT_EQ(each.statuses, std::vector{-3});
+    EXPECT_EQ(live.statuses, std::vector{-3});
+    EXPECT_EQ(later.statuses, std::vector{0});
+    ASSERT_EQ(ended.size(), 7U);
+    EXPECT_EQ(ended[5], &halt);
+    EXPECT_EQ(ended[6], &later);
+    EXPECT_EQ(take_screen().size(), 1U) << "nothing halted is shown";
+}
+
+TEST_F(Framestore, NothingOlderIsSeenAfterAClear) {
+    const coded picture(nullptr, codec::jpeg, context, 90);
+    request(picture, 0).finish();
+    EXPECT_EQ(fsto_scale_reenqueue(0, 0), 0);
+    kernel::advance(50);
+    EXPECT_EQ(fsto_scale_reenqueue(0, 0), 0);
+    kernel::settle();
+    EXPECT_EQ(take_screen().size(), 2U) << "once more, but not at once";
+    dsp::set_fate_rule([](auto) { return dsp::fate{.delay_ms = 50}; });
+    request shown(picture, 0);
+    shown.submit();
+    kernel::settle();
+    EXPECT_EQ(request(FSTO_CLEAR, 0).finish(), std::vector{0});
+    dsp::set_fate_rule(nullptr);
+    kernel::advance(500);
+    EXPECT_EQ(shown.statuses, std::vector{0});
+    const auto seen = take_screen();
+    ASSERT_EQ(seen.size(), 1U);
+    EXPECT_TRUE(seen[0].mode & DISPLAY_CLEAR);
+    EXPECT_EQ(fsto_scale_reenqueue(0, 0), -1);
+}
+
+TEST_F(Framestore, LivePicturesAreHeldReplacedAndSubstituted) {
+    request first(FSTO_LIVE, 0, 1);
+    request held(FSTO_LIVE, 1, 2);
+    held.display.hold = true;
+    first.submit(fsto_endless);
+    held.submit(3);
+    kernel::advance(500);
+    EXPECT_EQ(held.status, 1);
+    EXPECT_TRUE(held.statuses.empty());
+    EXPECT_EQ(fsto_set_hold(0, &first, true), 0);
+    EXPECT_EQ(fsto_set_hold(0, &held, false), 0);
+    kernel::advance(500);
+    EXPECT_EQ(held.statuses, std::vector(3, 0));
+    take_screen();
+    kernel::advance(500);
+    EXPECT_TRUE(take_screen().empty());
+
+    request second(FSTO_LIVE, 0, 2);
+    second.submit(fsto_endless);
+    kernel::advance(500);
+    EXPECT_EQ(first.statuses.back(), -3);
+    EXPECT_GT(take_screen().back().colour[2], 200) << "a red wall";
+
+    DISP_BUFF *const gray = dispbuff_allocate_size(2 * 32 * 16);
+    gray->width = 32;
+    gray->lines = 16;
+    gray->stride = 64;
+    std::memset(gray->img_buff, 128, gray->size);
+    EXPECT_EQ(fsto_set_substitute(0, 2, gray), 0);
+    kernel::advance(200);
+    EXPECT_EQ(take_screen().back().colour, (std::array{128, 128, 128}));
+    EXPECT_EQ(fsto_set_substitute(0, 2, nullptr), 0);
 }
 
 } // namespace

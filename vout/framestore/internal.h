@@ -20,6 +20,7 @@ namespace framestores {
 
 // Monitors that are composed here; they count from 0.
 inline constexpr int framestore_count = 1;
+bool exists(int framestore);
 
 // Of fsto_request::status while a request is under way.
 enum progress : int {
@@ -126,13 +127,25 @@ void post(job next);
 // 0 or -1.
 int start_scaling();
 
-// Shows the picture as the segment's zoom and lens are now. Runs in "FSTO_VECS"; what `job::status`
-// becomes.
-int show(const raw_ref &picture, const place &where);
-
 // The state must not be locked for these two.
 void start_next_decompress();
 void complete(const job &finished);
+
+// ---------------------------------------------------------------- views (view.cpp)
+
+void register_mirrors();
+
+// Fills the output with what the segment shows of the picture: zoomed, mirrored or straightened.
+// 0 or -1. For "FSTO_VECS" alone.
+int fill_segment(const raw_picture &picture, const place &where, const fsto_lens &lens,
+                 DISP_BUFF &output, fsto_scale_info &info);
+
+// ---------------------------------------------------------------- what is told about segments
+
+// Tells those who follow the segments.
+void tell_scale(int segment, const fsto_scale_info &info);
+int set_scale_callback(int framestore, fsto_scale_callback callback, void *argument);
+int remove_scale_callback(int framestore, fsto_scale_callback callback);
 
 // ---------------------------------------------------------------- cameras (live.cpp)
 

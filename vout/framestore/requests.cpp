@@ -119,27 +119,35 @@ void dispatch(state &all, const pending &one) {
 
 void complete(const job &finished) {
     pending whose = finished.whose;
+    fsto_request *const request = whose.request;
     int status = finished.status;
     bool is_last = finished.is_last;
-    {
-        const auto all = shared().lock();
-        if (finished.picture != nullptr && !finished.from_decoder)
-            --all->segments[finished.where.segment].scaling;
-        if (finished.from_decoder) {
-            --all->decoding;
-            const bool is_halted = all->halt.request != nullptr;
-            if (is_halted) status = halted;
-            is_last = is_halted || --whose.left == 0;
-            if (!is_last) all->coded.push_back(whose);
-        }
+    if (finished.from_decoder) {
+        const bool is_halted = shared().lock()->halt.request != nullptr;
+        if (is_halted) status = halted;
+        is_last = is_halted || --whose.left == 0;
     }
-    if (fsto_request *const request = whose.request) {
+    if (request != nullptr) {
         request->status = status;
         request->is_last = is_last;
         if (request->callback != nullptr) request->callback(0, request);
     }
-    if (!finished.from_decoder) return;
-    finish_halt(*shared().lock());
+    {
+        const auto all = shared().lock();
+        if (request != nullptr && !is_last) // or it may be gone
+            request->status = finished.from_decoder   ? queued_for_decoding
+                              : request->display.hold ? on_hold
+                                                      : queued_for_collection;
+        if (!finished.from_decoder) {
+            if (finished.picture != nullptr) --all->segments[finished.where.segment].scaling;
+            return;
+        }
+        --all->decoding;
+        const bool is_halted = all->halt.request != nullptr;
+        if (!is_last && is_halted) all->halted.push_back(whose);
+        if (!is_last && !is_halted) all->coded.push_back(whose);
+        finish_halt(*all);
+    }
     start_next_decompress();
 }
 

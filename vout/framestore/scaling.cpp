@@ -17,28 +17,9 @@ struct job_queue {
     os_sem posted;
 } queue;
 
-visual_context context = 0;
+// ---------------------------------------------------------------- for the display
 
-// ---------------------------------------------------------------- places on the output
-
-disp_area private_area_of(const place &where) {
-    const fsto_zone &zone = where.private_area;
-    if (zone.left == zone.right || zone.top == zone.bottom) return {};
-    // Outwards, to whole pairs of pixels.
-    const auto before = [](int thousandths, int size) { return thousandths * size / 1000 & ~1; };
-    const auto behind = [](int thousandths, int size) {
-        return ((thousandths * size + 999) / 1000 + 1) & ~1;
-    };
-    const disp_area &area = where.area;
-    const int left = before(std::min(zone.left, zone.right), area.width);
-    const int top = before(std::min(zone.top, zone.bottom), area.lines);
-    return {.x = area.x + left,
-            .y = area.y + top,
-            .width = behind(std::max(zone.left, zone.right), area.width) - left,
-            .lines = behind(std::max(zone.top, zone.bottom), area.lines) - top};
-}
-
-// Room for the segment's picture as the display takes it; null when the pool has none.
+// Room for the segment's picture; null when the pool has none.
 DISP_BUFF *make_output(const place &where) {
     const int stride = (2 * where.area.width + 15) & ~15;
     DISP_BUFF *const output =
@@ -49,9 +30,53 @@ DISP_BUFF *make_output(const place &where) {
     output->stride = stride;
     output->display_mode = DISPLAY_WINDOW;
     output->shown = output->segment = where.area;
-    output->private_area = private_area_of(where);
     output->timestamp = where.timestamp;
     return output;
+}
+
+// Whether the segment may keep its picture. The cameras need memory more.
+bool is_memory_left() {
+    int all = 0;
+    int used = 0;
+    dispbuff_get_stats(&all, &used, nullptr);
+    return used < all / 2;
+}
+
+// Remembers what the segment shows. True when its place or its source has changed.
+bool note_shown(const raw_ref &picture, const place &where, const fsto_scale_info &info) {
+    const bool is_kept = is_memory_left();
+    const auto all = shared().lock();
+    segment_state &segment = all->segments[where.segment];
+    if (where.moment > segment.ended) {
+        segment.picture = is_kept ? picture : nullptr;
+        segment.where = where;
+        segment.scaled_at = timer_get_ticks();
+    }
+    return std::exchange(segment.info, info) != info;
+}
+
+int show(const raw_ref &picture, const place &where) {
+    fsto_lens lens;
+    {
+        const auto all = shared().lock();
+        const segment_state &segment = all->segments[where.segment];
+        if (where.moment <= segment.ended) return done;
+        lens = segment.lens;
+    }
+    DISP_BUFF *const output = make_output(where);
+    if (output == nullptr) {
+        log_printf(LOG_DEBUG, "FSTO_DRV_CW: scale_enqueue dispbuff_alloc %d x %d FAILED\n",
+                   where.area.width, where.area.lines);
+        return not_shown;
+    }
+    fsto_scale_info info;
+    if (fill_segment(*picture, where, lens, *output, info) != 0) {
+        dispbuff_free(output, false);
+        return not_shown;
+    }
+    if (display_enqueue(0, output, where.segment, DISPLAY_ANY_FIELD) != 0) return not_shown;
+    if (note_shown(picture, where, info)) tell_scale(where.segment, info);
+    return done;
 }
 
 void make_black(const place &where) {
@@ -89,27 +114,6 @@ void serve_jobs(std::intptr_t, void *) {
 }
 
 } // namespace
-
-int show(const raw_ref &picture, const place &where) {
-    {
-        const auto all = shared().lock();
-        if (where.moment <= all->segments[where.segment].ended) return done;
-    }
-    DISP_BUFF *const output = make_output(where);
-    if (output == nullptr) {
-        log_printf(LOG_DEBUG, "FSTO_DRV_CW: scale_enqueue dispbuff_alloc %d x %d FAILED\n",
-                   where.area.width, where.area.lines);
-        return not_shown;
-    }
-    if (context == 0) context = visualContextCreate();
-    const image_descriptor to =
-        image_over(output->img_buff, output->width, output->lines, output->stride);
-    if (image_scale(context, picture->image, to) != 0) {
-        dispbuff_free(output, false);
-        return not_shown;
-    }
-    return display_enqueue(0, output, where.segment, DISPLAY_ANY_FIELD) == 0 ? done : not_shown;
-}
 
 void post(job next) {
     queue.jobs.lock()->push_back(std::move(next));
