@@ -7,6 +7,7 @@
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
+#include "platform/transmitter/transmitter.h"
 #include "platform/videoin/videoin.h"
 #include "platform/videoout/videoout.h"
 #include "sysvars/registry/sysvars.h"
@@ -114,6 +115,7 @@ int main(int argc, char **argv) {
     imagers::attach();
     videoout::attach();
     videoout::serve();
+    transmitter::attach();
     unit_main();
     if (!settings_page.empty()) write_settings_page(settings_page);
     const int signal = kernel::process_wait_for_end();

@@ -11,6 +11,7 @@ constexpr std::uint32_t set_bits = 4;
 constexpr std::uint32_t clear_bits = 8;
 constexpr std::uint32_t direction = 12;
 constexpr std::uint32_t source_of_pin = 0x80;
+constexpr std::uint32_t low_levels_of_bank = 0xe0;
 // Beside the source in a pin's byte.
 constexpr std::uint8_t source_bits = 0x3f;
 constexpr std::uint8_t with_falling = 0x40;
@@ -29,6 +30,9 @@ std::uint32_t bank_of(int pin) {
 }
 std::uint32_t mask_of(int pin) {
     return 1U << pin % 32;
+}
+std::uint32_t low_levels_place(int pin) {
+    return chip::gpio_base + low_levels_of_bank + static_cast<std::uint32_t>(pin) / 32 * 4;
 }
 std::uint32_t source_place(int pin) {
     return chip::gpio_base + source_of_pin + static_cast<std::uint32_t>(pin);
@@ -73,10 +77,17 @@ int gpio_irq_vector(int pin) {
 void gpio_irq_edges(int pin, int edges) {
     if (!is_chip_pin(pin)) return;
     kernel::interrupt_mask masked;
+    chip::write32(low_levels_place(pin), chip::read32(low_levels_place(pin)) & ~mask_of(pin));
     std::uint8_t value = chip::read8(source_place(pin)) & source_bits;
     if ((edges & GPIO_FALLING) != 0) value |= with_falling;
     if ((edges & GPIO_RISING) == 0) value |= without_rising;
     chip::write8(source_place(pin), value);
+}
+
+void gpio_irq_low_level(int pin) {
+    if (!is_chip_pin(pin)) return;
+    kernel::interrupt_mask masked;
+    chip::write32(low_levels_place(pin), chip::read32(low_levels_place(pin)) | mask_of(pin));
 }
 
 int gpio_describe(int pin, gpio_register *place) {

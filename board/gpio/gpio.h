@@ -18,6 +18,9 @@ bool gpio_has_irq(int pin);
 int gpio_irq_vector(int pin);
 enum gpio_edges { GPIO_NO_EDGE = 0, GPIO_RISING = 1, GPIO_FALLING = 2 };
 void gpio_irq_edges(int pin, int edges);
+// The pin interrupts as long as it is low, whatever its edges do. To be called again once an
+// interrupt has been served, before its vector is unmasked: the cause may still be there.
+void gpio_irq_low_level(int pin);
 
 // Where the pin's level can be read and written directly, for readers that clock a line themselves.
 struct gpio_register {

@@ -69,4 +69,32 @@ TEST_F(Gpio, TheWantedEdgesInterrupt) {
     EXPECT_EQ(served_with(GPIO_RISING | GPIO_FALLING), 12);
 }
 
+// A chip holds its pin low until all of its events are served, which may take several rounds.
+TEST_F(Gpio, InterruptsWhileItIsLow) {
+    static int served = 0;
+    constexpr int pin = 39;
+    pins.drive(pin, true);
+    const auto vector = static_cast<unsigned>(gpio_irq_vector(pin));
+    kernel::interrupt_attach(
+        vector,
+        [](unsigned number, void *) {
+            ++served;
+            kernel::vector_mask(number);
+        },
+        nullptr);
+    gpio_irq_low_level(pin);
+    const auto ready_again = [&] {
+        gpio_irq_low_level(pin);
+        kernel::vector_unmask(vector);
+        return served;
+    };
+    EXPECT_EQ(ready_again(), 0);
+    pins.drive(pin, false);
+    EXPECT_EQ(served, 1);
+    EXPECT_EQ(ready_again(), 2) << "the cause is still there";
+    pins.drive(pin, true);
+    EXPECT_EQ(ready_again(), 2);
+    kernel::interrupt_detach(vector);
+}
+
 } // namespace

@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::uint32_t bank_size = 0x20;
 constexpr std::uint32_t sources_begin = 0x80;
+constexpr std::uint32_t low_levels_begin = 0xe0;
 
 enum bank_register : std::uint32_t { level_word = 0, set_bits = 4, clear_bits = 8, direction = 12 };
 
@@ -17,6 +18,7 @@ enum bank_register : std::uint32_t { level_word = 0, set_bits = 4, clear_bits = 
 
 bool gpio_block::interrupts(unsigned pin, bool high) const {
     const std::uint8_t source = sources_[pin];
+    if (is_level(pin)) return (source & source_bits) != 0 && !high;
     return (source & source_bits) != 0 &&
            (high ? (source & without_rising) == 0 : (source & with_falling) != 0);
 }
@@ -33,12 +35,17 @@ void gpio_block::settle(unsigned bank_number) {
         const unsigned pin = bank_number * 32 + bit;
         const bool high = (now >> bit & 1) != 0;
         if (interrupts(pin, high)) kernel::interrupt_raise(sources_[pin] & source_bits);
+        if (high && is_level(pin)) kernel::interrupt_withdraw(sources_[pin] & source_bits);
         if (listeners_[pin]) listeners_[pin](high);
     }
 }
 
 std::uint32_t gpio_block::read(std::uint32_t offset, unsigned) {
     std::lock_guard hold(lock_);
+    if (offset >= low_levels_begin) {
+        const std::uint32_t number = (offset - low_levels_begin) / 4;
+        return number < low_levels_.size() ? low_levels_[number] : 0;
+    }
     if (offset >= sources_begin) {
         const std::uint32_t pin = offset - sources_begin;
         return pin < pins ? sources_[pin] : 0;
@@ -49,7 +56,18 @@ std::uint32_t gpio_block::read(std::uint32_t offset, unsigned) {
 }
 
 void gpio_block::write(std::uint32_t offset, std::uint32_t value, unsigned) {
+    kernel::interrupt_hold until_written;
     std::lock_guard hold(lock_);
+    if (offset >= low_levels_begin) {
+        const std::uint32_t number = (offset - low_levels_begin) / 4;
+        if (number >= low_levels_.size()) return;
+        low_levels_[number] = value;
+        for (std::uint32_t low = value & ~banks_[number].levels; low != 0; low &= low - 1) {
+            const auto pin = number * 32 + static_cast<unsigned>(std::countr_zero(low));
+            if (interrupts(pin, false)) kernel::interrupt_raise(sources_[pin] & source_bits);
+        }
+        return;
+    }
     if (offset >= sources_begin) {
         const std::uint32_t pin = offset - sources_begin;
         if (pin >= pins) return;

@@ -3,6 +3,8 @@
 // Three banks of 32 pins, 0x20 apart: the level at +0, which can be written as a whole or by +4
 // (set) and +8 (clear), and the direction at +0xc, 1 for an output. From 0x80 on there is a byte a
 // pin: the interrupt source that its edges raise in the low six bits, 0 for none, then which edges.
+// From 0xe0 on there is a word a bank: pins that interrupt as long as they are low, instead. Writing
+// it asks again for interrupts that have been served while the cause is still there.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -41,10 +43,12 @@ class gpio_block : public device {
     };
     void settle(unsigned bank_number);
     bool interrupts(unsigned pin, bool high) const;
+    bool is_level(unsigned pin) const { return (low_levels_[pin / 32] >> pin % 32 & 1) != 0; }
 
     std::recursive_mutex lock_; // listeners drive pins
     std::array<bank, pins / 32> banks_;
     std::array<std::uint8_t, pins> sources_{};
+    std::array<std::uint32_t, pins / 32> low_levels_{};
     std::array<std::function<void(bool)>, pins> listeners_;
     std::array<std::function<void(bool)>, pins> watchers_;
 };

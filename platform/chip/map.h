@@ -50,4 +50,6 @@ inline constexpr unsigned imager_reset_pin = 41; // low resets
 inline constexpr unsigned imager_power_down_pin = 42;
 inline constexpr unsigned infrared_cut_pin = 43; // high: the filter is before the sensor
 
+inline constexpr unsigned transmitter_pin = 39; // by which the HDMI transmitter interrupts
+
 } // namespace chip

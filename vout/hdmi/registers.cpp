@@ -1,0 +1,116 @@
+#include "vout/hdmi/internal.h"
+
+#include "board/i2c/i2c.h"
+#include "runtime/commands/commands.h"
+
+namespace hdmi {
+
+int read_register(std::uint8_t number) {
+    std::uint8_t value = 0;
+    const int status = i2c_get_wait(chip_address, 1, number, 1, &value);
+    return status == 0 ? value : -status;
+}
+
+int read_field(std::uint8_t number, std::uint8_t mask) {
+    const int value = read_register(number);
+    return value < 0 ? 0 : (value & mask) >> std::countr_zero(mask);
+}
+
+int write_field(std::uint8_t number, std::uint8_t mask, int value) {
+    int now = 0;
+    if (mask != 0xff) now = read_register(number);
+    if (now < 0) return -now;
+    const auto changed =
+        static_cast<std::uint8_t>((now & ~mask) | (value << std::countr_zero(mask) & mask));
+    return i2c_put_wait(chip_address, 1, number, 1, &changed);
+}
+
+int write_registers(std::uint8_t first, std::span<const std::uint8_t> values) {
+    for (const std::uint8_t value : values)
+        if (const int status = i2c_put_wait(chip_address, 1, first++, 1, &value); status != 0)
+            return status;
+    return 0;
+}
+
+void write_fields(std::span<const field_value> fields) {
+    for (const field_value &each : fields) write_field(each.number, each.mask, each.value);
+}
+
+// ---------------------------------------------------------------- console commands
+
+namespace {
+
+int run_hdmi(tn_session *session) {
+    std::FILE *const out = OS_THREAD_STDOUT_GET();
+    unsigned number = 0;
+    unsigned value = 0;
+    const int fields = std::sscanf(session->line, "%*15s %X %X", &number, &value);
+    if (fields < 1 || number > 0xff || value > 0xff) {
+        std::fputs("DEC_CTRL: Insufficient arguments\r\n", out);
+        return 0;
+    }
+    const auto chosen = static_cast<std::uint8_t>(number);
+    std::fprintf(out, "Cur val for reg 0x%X is 0x%X\r\n", number,
+                 static_cast<unsigned>(read_register(chosen)));
+    if (fields < 2) return 0;
+    std::fprintf(out, "Setting reg 0x%X to 0x%X\r\n", number, value);
+    write_field(chosen, 0xff, static_cast<int>(value));
+    return 0;
+}
+
+int run_registers(tn_session *) {
+    constexpr int last = 0xce;
+    std::FILE *const out = OS_THREAD_STDOUT_GET();
+    for (int number = 0; number <= last; ++number) {
+        const int value = read_register(static_cast<std::uint8_t>(number));
+        if (value < 0)
+            std::fprintf(out, "0x%02X: I2C error %d\r\n", static_cast<unsigned>(number), -value);
+        else
+            std::fprintf(out, "0x%02X: 0x%02X (%d)\r\n", static_cast<unsigned>(number),
+                         static_cast<unsigned>(value), value);
+    }
+    return 0;
+}
+
+} // namespace
+
+void add_commands(const char *hdmi_help, const char *registers_help) {
+    tn_cmd_add("HDMI", run_hdmi, hdmi_help);
+    tn_cmd_add("HD_REGS", run_registers, registers_help);
+}
+
+// ---------------------------------------------------------------- sound
+
+const audio_rate *find_audio_rate(int hertz) {
+    static constexpr audio_rate rates[] = {
+        {32000, "32 kHz", 0, 2},
+        {44100, "44.1 kHz", 1, 1},
+        {48000, "48 kHz", 2, 1},
+        {96000, "96 kHz", 4, 0},
+    };
+    for (const audio_rate &each : rates)
+        if (each.hertz == hertz) return &each;
+    return nullptr;
+}
+
+void write_audio_rate(int index) {
+    struct rate_words {
+        std::uint8_t code;
+        std::uint32_t n; // by which the monitor finds the samples' clock
+    };
+    static constexpr rate_words words[] = {
+        {3, 4096}, {0, 6272}, {2, 6144}, {8, 12544}, {10, 12288}};
+    const rate_words &chosen = words[index];
+    write_field(0x15, 0xf0, chosen.code);
+    const std::uint8_t n[] = {static_cast<std::uint8_t>(chosen.n >> 16),
+                              static_cast<std::uint8_t>(chosen.n >> 8),
+                              static_cast<std::uint8_t>(chosen.n)};
+    write_registers(0x01, n);
+}
+
+void select_i2s() {
+    write_field(0x0a, 0x10, 0);
+    write_field(0x0c, 0x03, 0);
+}
+
+} // namespace hdmi
