@@ -40,7 +40,8 @@ inline constexpr std::uint32_t interrupt_controller_base = 0x0012d000;
 inline constexpr std::uint32_t pwm_base = 0x0012e000;
 
 inline constexpr std::uint32_t dma_base = 0x0012f000;
-inline constexpr unsigned dma_vector = 8;
+inline constexpr unsigned dma_vector =
+    6; // served before those of the devices, whose next data it frees
 
 // ---------------------------------------------------------------- what the board connects to pins
 

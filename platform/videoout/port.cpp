@@ -178,7 +178,7 @@ class port : public chip::device {
 
         const auto mover = [&](word_mover move, std::uint32_t x,
                                std::uint32_t y) -> dma::row_taker {
-            if (!looks) return {};
+            if (!looks || building_ == nullptr) return {};
             return [=, this](unsigned row, std::span<const std::byte> bytes) {
                 const std::size_t width = building_->line_words();
                 const std::size_t begin = building_->rgb ? x : x / 2;
@@ -189,10 +189,11 @@ class port : public chip::device {
             };
         };
         const bool sent = dma::drain(chip::video_out_dma_channel, mover(copy_words, 0, 0));
+        if (!sent) building_.reset(); // the monitor keeps what it has
         if (has_plane)
             dma::drain(chip::text_plane_dma_channel,
                        mover(cover_words, origin & 0xffff, origin >> 16));
-        if (looks && (step == 1 || second_)) the_screen().show(std::move(building_));
+        if (building_ != nullptr && (step == 1 || second_)) the_screen().show(std::move(building_));
         hold.lock();
         return sent;
     }

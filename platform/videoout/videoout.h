@@ -41,7 +41,7 @@ inline constexpr std::uint32_t underflow_register = chip::video_out_base + 0x18;
 // The plane of text: whether it is shown, and where it begins in the field, x and y << 16. Words of
 // zeros let the picture through.
 inline constexpr std::uint32_t plane_register = chip::video_out_base + 0x20;
-enum plane : std::uint32_t { shown = 1, flush = 4 };
+enum plane : std::uint32_t { shown = 1 };
 inline constexpr std::uint32_t plane_origin_register = chip::video_out_base + 0x24;
 
 // ---------------------------------------------------------------- the machine's side

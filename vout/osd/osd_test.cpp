@@ -1,0 +1,125 @@
+#include "vout/osd/osd.h"
+
+#include "platform/dma/dma.h"
+#include "platform/videoout/videoout.h"
+#include "runtime/bytes/bytes.h"
+#include "vout/config/config.h"
+#include "vout/port/port.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <string_view>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint32_t white = 0xeb80eb80;
+constexpr std::uint32_t black = 0x10801080;
+
+class Osd : public testing::Test {
+  protected:
+    void SetUp() override {
+        dma::attach();
+        videoout::attach();
+        vo_register_ops(0, &enc422_vo_ops);
+        ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+        ASSERT_EQ(osd_initialise(0), 0);
+        osd_clear(0);
+    }
+    static std::uint32_t pair(int x, int y) {
+        return bytes::load_le32(osd_soft_buffer(0) + (y * 720 + x) * 2);
+    }
+    static bool is_empty() {
+        const std::byte *const plane = osd_soft_buffer(0);
+        return std::all_of(plane, plane + 720 * 576 * 2,
+                           [](std::byte b) { return b == std::byte{}; });
+    }
+    static int draw(std::u32string_view letters, osd_text text) {
+        text.text = letters.data();
+        text.count = static_cast<std::uint16_t>(letters.size());
+        return osd_draw_text(0, text);
+    }
+    // The letter's pairs in one cell: "#" is ink, "." ground, " " nothing.
+    static std::string picture(int left, int top, int width, int height) {
+        std::string lines;
+        for (int y = top; y < top + height; ++y, lines += '\n')
+            for (int x = left; x < left + width; x += 2)
+                lines += pair(x, y) == white ? '#' : pair(x, y) == black ? '.' : ' ';
+        return lines;
+    }
+};
+
+TEST_F(Osd, DrawsLetters) {
+    EXPECT_EQ(draw(U"I", {.x = 2, .row = 3}), 0);
+    EXPECT_EQ(picture(24, 24, 12, 8), "......\n"
+                                      ".###..\n"
+                                      "..#...\n"
+                                      "..#...\n"
+                                      "..#...\n"
+                                      "..#...\n"
+                                      ".###..\n"
+                                      "......\n");
+    EXPECT_EQ(draw(U"I", {.x = 10, .row = 3, .bg = OSD_TRANSPARENT, .font = 1}), 0);
+    EXPECT_EQ(picture(120, 24, 24, 6), "            \n"
+                                       "            \n"
+                                       "  ######    \n"
+                                       "  ######    \n"
+                                       "    ##      \n"
+                                       "    ##      \n");
+}
+
+TEST_F(Osd, LeavesOutWhatItCannotDraw) {
+    EXPECT_EQ(draw(U"\U0001f4f7I", {.row = 1}), 0); // the font lacks the first one
+    EXPECT_EQ(pair(0, 10), 0U);
+    EXPECT_EQ(pair(16, 10), white);
+    osd_clear(0);
+    for (const osd_text &each : {osd_text{.row = -1}, osd_text{.row = 72}, osd_text{.x = 60},
+                                 osd_text{.x = 65535}, osd_text{.row = 71, .font = 1},
+                                 osd_text{.fg = 9}, osd_text{.bg = 9}, osd_text{.font = 2}})
+        EXPECT_EQ(draw(U"I", each), -1);
+    EXPECT_TRUE(is_empty());
+}
+
+TEST_F(Osd, GraphicsKeepWithinTheirLines) {
+    constexpr std::uint32_t key = 0x12345678;
+    osd_set_transparent(0, key, 0);
+    // A run that is too long, a caller's 0, and what shall be transparent.
+    const std::array<osd_run, 4> runs = {{{white, 1000}, {0, 1}, {key, 1}, {white, 1}}};
+    const auto draw_runs = osd_get_ops().cwtext_draw_rl_graphic;
+    osd_general_cmd(0, OSD_SCREEN_POSITION, 101, 50);
+    EXPECT_EQ(draw_runs(0, runs.data(), 0, 0, 6, 2), 0);
+    EXPECT_EQ(pair(104, 50), white);
+    EXPECT_EQ(pair(106, 50), 0U);
+    EXPECT_EQ(pair(100, 51), 0x01000100U);
+    EXPECT_EQ(pair(102, 51), 0U);
+    EXPECT_EQ(pair(104, 51), white);
+    osd_clear(0);
+    EXPECT_EQ(draw_runs(0, runs.data(), 616, 0, 6, 1), -1);
+    EXPECT_EQ(draw_runs(0, runs.data(), 0, 526, 6, 1), -1);
+    osd_general_cmd(0, OSD_HALT, 1);
+    EXPECT_EQ(draw_runs(0, runs.data(), 0, 0, 6, 1), 0);
+    osd_general_cmd(0, OSD_HALT, 0);
+    osd_general_cmd(0, OSD_SCREEN_POSITION, 0, 0);
+    EXPECT_TRUE(is_empty());
+}
+
+TEST_F(Osd, TellsTheDisplay) {
+    static int refreshes;
+    static disp_area zone;
+    refreshes = 0;
+    osd_set_display({.request_refresh = [] { ++refreshes; },
+                     .set_privacy_zone = [](int, const disp_area &area) { zone = area; }});
+    draw(U"two letters", {});
+    EXPECT_EQ(refreshes, 1);
+    osd_general_cmd(0, OSD_NO_FLUSH, 1);
+    draw(U"I", {});
+    EXPECT_EQ(refreshes, 1);
+    osd_general_cmd(0, OSD_NO_FLUSH, 0);
+    osd_general_cmd(0, OSD_PRIVACY_ZONE, 3, 16 << 16 | 8, 47 << 16 | 39);
+    EXPECT_EQ(zone, (disp_area{16, 8, 32, 32}));
+    osd_set_display({});
+}
+
+} // namespace
