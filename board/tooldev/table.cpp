@@ -2,6 +2,7 @@
 
 #include "board/tooldev/logdev.h"
 #include "board/uart/uart.h"
+#include "net/udp/udp.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/notify/notify.h"
@@ -54,7 +55,13 @@ constexpr tool_device device_table[] = {
      .write = tn_drv_write,
      .ioctl = tn_drv_ioctl,
      .kind = tool_kind::network},
-    {.name = "UDP", .open = refuse_open, .kind = tool_kind::network},
+    {.name = "UDP",
+     .open = udp_open,
+     .close = udp_close,
+     .read = udp_read,
+     .write = udp_write,
+     .ioctl = udp_ioctl,
+     .kind = tool_kind::network},
     {.name = "AUD", .open = refuse_open},
     {.name = "VFILE",
      .open = vfile_open,

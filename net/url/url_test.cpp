@@ -145,16 +145,17 @@ TEST(Url, AReaderIsStoppedWhateverItWaitsFor) {
         const web_peer server([&](const std::string &) { return answer; }, true);
         for (int i = 0; i < 100; ++i) {
             const int url = url_new();
-            int result = 0;
+            kernel::semaphore over;
             in_task([&] {
                 char picture[100];
-                result = open_url_plain(url, server.host, "x");
+                int result = open_url_plain(url, server.host, "x");
                 while (result >= 0) result = url_read(url, picture, sizeof picture);
+                over.post();
             });
             if (i % 2 == 0) url_ioctl(url, URL_ABORT);
             EXPECT_EQ(close_url(url), 0);
             EXPECT_EQ(close_url(url), -1);
-            while (result >= 0) kernel::settle();
+            over.wait();
         }
     }
     for (int i = 0; i < 100; ++i) EXPECT_EQ(url_new(), i) << "the readers' way out frees";

@@ -1,5 +1,8 @@
 #include "web/http/internal.h"
 
+#include "fs/posix/posix.h"
+#include "net/udp/udp.h"
+#include "tests/support/in_task.h"
 #include "tests/support/tcp_pair.h"
 
 #include <gtest/gtest.h>
@@ -53,6 +56,30 @@ TEST(Http, PartsWithoutBoundariesAreWholeAnswers) {
               http_format_header({.content_type = "image/jpeg", .content_length = 7}) + "picture");
     EXPECT_EQ(http_write_blocks(*push, {&block, 1}), 0);
     EXPECT_EQ(viewer.heard(), "picture");
+}
+
+// Through a router that gives the viewer another port, he speaks first.
+TEST(Http, AViewerTellsHisPortByADatagram) {
+    const tcp_pair viewer;
+    http_push_owner push;
+    kernel::semaphore has_met;
+    in_task([&] {
+        push = http_begin_controlled_push(viewer.server, {.udp_port = -1});
+        has_met.post();
+    });
+    std::array<std::uint8_t, 2> port{};
+    ASSERT_EQ(recv(viewer.client, port.data(), port.size(), MSG_WAITALL), 2);
+    const std::string name = "udp/" + std::to_string(port[0] << 8 | port[1]) + "/127.0.0.1";
+    const int socket = udp_open(name.c_str(), posix::RDWR);
+    EXPECT_EQ(udp_write(socket, "no request", 10), 10);
+    EXPECT_EQ(udp_write(socket, "\x80", 2), 2);
+    has_met.wait();
+    ASSERT_NE(push, nullptr);
+    const sock_block block = std::string_view("picture");
+    EXPECT_EQ(http_push_blocks(*push, "image/jpeg", {&block, 1}), 0);
+    std::array<char, 100> data;
+    EXPECT_EQ(udp_read(socket, data.data(), data.size()), 9);
+    udp_close(socket);
 }
 
 TEST(Http, PacketsAreSentAgainToTheirViewer) {

@@ -1,15 +1,14 @@
 #include "web/http/push_udp.h"
 
+#include "fs/posix/posix.h"
+#include "net/udp/udp.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "web/http/http.h"
 
 #include <algorithm>
-
-#include <netinet/in.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 namespace {
 
@@ -19,63 +18,63 @@ constexpr int patience_ms = 10'000;
 constexpr int most_missed_requests = 100;
 constexpr std::uint8_t keep_alive = 0x80;
 
-sockaddr_in address_of(const ip_address &peer, int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<std::uint16_t>(port));
-    std::copy(peer.begin(), peer.end(), reinterpret_cast<std::uint8_t *>(&address.sin_addr.s_addr));
-    return address;
+// Hears this peer only. -1 when it can't be had.
+int connect_to(const ip_address &peer, int own_port, int port) {
+    const std::string name = str_printf("udp/%d.%d.%d.%d", peer[0], peer[1], peer[2], peer[3]);
+    const int socket = udp_connected_open(name.c_str(), own_port, port, posix::RDONLY);
+    int waits_for_room = 1;
+    if (socket >= 0) udp_ioctl(socket, UDP_SET_BLOCKING, &waits_for_room);
+    return socket;
 }
 
-bool connect_to(int socket, const sockaddr_in &peer) {
-    return connect(socket, reinterpret_cast<const sockaddr *>(&peer), sizeof peer) == 0;
+// The port from which the peer's first datagram comes; 0 when there is none in time.
+std::uint16_t wait_for(const ip_address &peer, int socket) {
+    const std::int64_t until = kernel::now_ms() + patience_ms;
+    while (kernel::now_ms() < until) {
+        int has_come = 1; // waits for that many seconds
+        if (udp_ioctl(socket, UDP_WAIT_READABLE, &has_come) != 0 || has_come == 0) continue;
+        std::array<std::uint8_t, 2> data{};
+        const int count = udp_read(socket, data.data(), data.size());
+        log_printf(LOG_DEBUG, "WEBAPI: UDP read, rv=%d, data= 0x%02X%02X\n", count, data[0],
+                   data[1]);
+        std::uint32_t from = 0;
+        std::uint16_t port = 0;
+        udp_ioctl(socket, UDP_GET_ADDRESS, &from);
+        udp_ioctl(socket, UDP_GET_PORT, &port);
+        // Anybody can send a datagram; the pictures are for the viewer only.
+        if (count == 2 && from == bytes::load_be32(peer.data())) return port;
+    }
+    return 0;
 }
 
 // Tells the viewer our port over the control connection; his first datagram tells his.
-bool meet(int socket, int control_socket, const ip_address &peer) {
-    sockaddr_in own = address_of({}, 0);
-    socklen_t length = sizeof own;
-    if (bind(socket, reinterpret_cast<sockaddr *>(&own), length) != 0 ||
-        getsockname(socket, reinterpret_cast<sockaddr *>(&own), &length) != 0 ||
-        http_put_line(control_socket, {reinterpret_cast<const char *>(&own.sin_port), 2}) != 0)
-        return false;
-    const std::int64_t until = kernel::now_ms() + patience_ms;
-    for (std::int64_t left = patience_ms; left > 0; left = until - kernel::now_ms()) {
-        pollfd answer{socket, POLLIN, 0};
-        {
-            const kernel::outside_kernel waiting;
-            if (poll(&answer, 1, static_cast<int>(left)) <= 0) return false;
-        }
-        std::array<std::uint8_t, 2> data{};
-        sockaddr_in from{};
-        length = sizeof from;
-        const ssize_t count = recvfrom(socket, data.data(), data.size(), MSG_DONTWAIT,
-                                       reinterpret_cast<sockaddr *>(&from), &length);
-        log_printf(LOG_DEBUG, "WEBAPI: UDP read, rv=%zd, data= 0x%02X%02X\n", count, data[0],
-                   data[1]);
-        // Anybody can send a datagram; the pictures are for the viewer only.
-        if (count == 2 && from.sin_addr.s_addr == address_of(peer, 0).sin_addr.s_addr)
-            return connect_to(socket, from);
-    }
-    return false;
+int meet(int control_socket, const ip_address &peer) {
+    const int shared = udp_mcast_open("udp/0", posix::RDONLY); // its port can be had once more
+    if (shared < 0) return -1;
+    std::uint16_t port = 0;
+    udp_ioctl(shared, UDP_GET_LOCAL_PORT, &port);
+    const std::array told{static_cast<char>(port >> 8), static_cast<char>(port)};
+    const std::uint16_t his_port = http_put_line(control_socket, {told.data(), told.size()}) == 0
+                                       ? wait_for(peer, shared)
+                                       : std::uint16_t{0};
+    const int socket = his_port != 0 ? connect_to(peer, port, his_port) : -1;
+    udp_close(shared);
+    return socket;
 }
 
 } // namespace
 
 std::unique_ptr<udp_push> udp_push::open(int control_socket, int port, int packet_size) {
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ip_address peer{};
+    if (port > 65535 || sock_getpeername(control_socket, &peer) != 0) return nullptr;
+    const int socket = port > 0 ? connect_to(peer, 0, port) : meet(control_socket, peer);
     if (socket < 0) return nullptr;
     const int size = packet_size <= 0 ? usual_packet : std::min(packet_size, largest_packet);
-    std::unique_ptr<udp_push> push(new udp_push(socket, static_cast<std::size_t>(size)));
-    ip_address peer{};
-    if (sock_getpeername(control_socket, &peer) != 0) return nullptr;
-    const bool is_connected = port > 0 ? port <= 65535 && connect_to(socket, address_of(peer, port))
-                                       : meet(socket, control_socket, peer);
-    return is_connected ? std::move(push) : nullptr;
+    return std::unique_ptr<udp_push>(new udp_push(socket, static_cast<std::size_t>(size)));
 }
 
 udp_push::~udp_push() {
-    close(socket_);
+    udp_close(socket_);
 }
 
 void udp_push::begin_image() {
@@ -84,8 +83,7 @@ void udp_push::begin_image() {
 }
 
 void udp_push::transmit(const std::vector<std::uint8_t> &packet) const {
-    const kernel::outside_kernel waiting;
-    ::send(socket_, packet.data(), packet.size(), 0); // who misses it asks for it
+    udp_write(socket_, packet.data(), packet.size()); // who misses it asks for it
 }
 
 bool udp_push::send(std::span<const std::uint8_t> data) {
@@ -102,7 +100,9 @@ bool udp_push::send(std::span<const std::uint8_t> data) {
 
 void udp_push::answer_requests() {
     std::array<std::uint8_t, 2> request{};
-    if (recv(socket_, request.data(), request.size(), MSG_DONTWAIT) != 2) {
+    int has_come = 0; // doesn't wait
+    udp_ioctl(socket_, UDP_WAIT_READABLE, &has_come);
+    if (has_come == 0 || udp_read(socket_, request.data(), request.size()) != 2) {
         ++missed_requests_;
         return;
     }
