@@ -45,6 +45,7 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "vout/config/config.h"
+#include "vout/decoder/decoder.h"
 #include "web/hmac/hmac.h"
 #include "web/motion/motion.h"
 #include "web/realms/realms.h"
@@ -157,6 +158,7 @@ void start_video() {
     board_get_hw_type(); // the services below ask what its cameras deliver
     imgrequest_init();
     vidfncs_init();
+    decoder_register_vars(); // every picture tells the private area of its camera
     capability_str_init();
     jfif_init();
     if (const int status = img_grab_init(hw_config.ntsc ? 1 : 0); status != 0)

@@ -66,6 +66,9 @@ int parse_jfif_header_ext(std::span<const std::uint8_t> file, pic_struct *pictur
 // The keys of a comment segment.
 void parse_jfif_text_header(std::string_view text, pic_struct *picture, std::string *site_id);
 
+// The texts of the comment segments, within the file; none for data that is no file.
+std::vector<std::string_view> jfif_comments(std::span<const std::uint8_t> file);
+
 // A picture as it is stored: header, comment, data. Files with tables or restarts of their own are
 // rewritten without loss. 0 or -1.
 int jfif_load_file(const char *path, std::vector<std::uint8_t> *stored);

@@ -131,6 +131,15 @@ byte_view jfif_find_eoi(byte_view data) {
     return data;
 }
 
+std::vector<std::string_view> jfif_comments(byte_view file) {
+    std::vector<std::string_view> texts;
+    if (file.size() < 2 || file[0] != 0xFF || file[1] != start_mark) return texts;
+    segment_walk walk(file.subspan(2));
+    for (auto each = walk.next(); each && each->mark != scan_mark; each = walk.next())
+        if (each->mark == comment_mark) texts.push_back(bytes::as_text(each->body));
+    return texts;
+}
+
 int jfif_add_text_header(byte_view jpeg, const jfif_label &label, std::span<std::uint8_t> output) {
     const byte_view file = find_file(jpeg);
     if (file.empty()) return 0;

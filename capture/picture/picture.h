@@ -23,9 +23,11 @@ enum pic_type : std::uint32_t {
 };
 
 enum pic_flags : std::uint32_t {
-    PIC_REQUEST_BITS = 0x000000E0, // three bits from whoever asked for the picture
-    PIC_FROM_FILE = 0x00002000,    // it was loaded from a JPEG file
-    PIC_HAS_MASKS = 0x00010000,    // a mask block follows the image data
+    PIC_REQUEST_BITS = 0x000000E0,    // three bits from whoever asked for the picture
+    PIC_FROM_FILE = 0x00002000,       // it was loaded from a JPEG file
+    PIC_FROM_OTHER_UNIT = 0x00004000, // these two are for monitors
+    PIC_FROM_REPLAY = 0x00008000,
+    PIC_HAS_MASKS = 0x00010000, // a mask block follows the image data
 };
 
 enum pic_format : std::int32_t {

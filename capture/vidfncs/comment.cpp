@@ -17,9 +17,10 @@ struct writers {
 std::array<writers, COMMENT_LINES> lines;
 
 // In pictures that came as a stream the lines have another order, with those of analytics last.
-constexpr comment_line stream_lines[] = {COMMENT_TEXT_HINTS, COMMENT_MOTION_ZONES, COMMENT_ACTIVITY,
-                                         COMMENT_DETECTORS,  COMMENT_GPS,          COMMENT_RADAR,
-                                         COMMENT_VEHICLE,    COMMENT_ACTIVE_ZONES};
+constexpr comment_line stream_lines[] = {
+    COMMENT_PRIVATE_AREA, COMMENT_TEXT_HINTS, COMMENT_MOTION_ZONES,
+    COMMENT_ACTIVITY,     COMMENT_DETECTORS,  COMMENT_GPS,
+    COMMENT_RADAR,        COMMENT_VEHICLE,    COMMENT_ACTIVE_ZONES};
 
 // Only added to, so that pictures are written without a lock.
 std::array<std::atomic<comment_writer>, 32> further;

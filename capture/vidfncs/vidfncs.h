@@ -20,6 +20,7 @@ using comment_writer = void (*)(int camera, std::string &text, std::uint32_t *fl
 
 // The lines in their order. The service that a line belongs to tells its writer when it starts.
 enum comment_line : int {
+    COMMENT_PRIVATE_AREA, // the first, so that there is always room for it
     COMMENT_ANALYTICS,
     COMMENT_ANALYTICS_STATE,
     COMMENT_TEXT_HINTS,

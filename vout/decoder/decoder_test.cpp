@@ -1,0 +1,310 @@
+#include "vout/decoder/decoder.h"
+
+#include "platform/kernel/kernel.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/in_task.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+using testing::ElementsAre;
+
+// Plays the framestore: it notes what it is asked for, and answers when the test says so.
+struct stand_in {
+    std::vector<fsto_request *> waiting;
+    std::vector<std::string> asked;
+    fsto_zone last_area{};
+    fsto_display last{};
+    fsto_lens lens{};
+    int answer = 0;
+} framestore;
+
+std::string describe(const fsto_display &display) {
+    const char *names[] = {"live", "decode", "clear", "halt all", "", "", "halt"};
+    return std::string(names[display.operation]) + " " + std::to_string(display.segment) + ":" +
+           std::to_string(display.camera);
+}
+
+void answer(fsto_request *request, int status, bool is_last = true) {
+    request->status = status;
+    request->is_last = is_last;
+    request->callback(0, request);
+}
+
+int take(int, fsto_request *request, int repeats) {
+    const fsto_display &display = request->display;
+    framestore.asked.push_back(describe(display));
+    if (framestore.answer != 0) return framestore.answer;
+    if (display.operation == FSTO_LIVE || display.operation == FSTO_DECOMPRESS) {
+        EXPECT_EQ(repeats, display.operation == FSTO_LIVE ? fsto_endless : 1);
+        framestore.last_area = request->private_area;
+        framestore.last = display;
+        framestore.waiting.push_back(request);
+    } else {
+        answer(request, 0);
+    }
+    return 0;
+}
+
+constexpr fsto_ops driver = {
+    .submit = take,
+    .set_lens =
+        [](int, int, const fsto_lens &lens) {
+            framestore.lens = lens;
+            return 0;
+        },
+};
+
+// A picture as connections bring it.
+struct picture {
+    explicit picture(int camera, std::string text = "") : comment(std::move(text)) {
+        header.camera = camera;
+        header.vid_format = PIC_MODE_JPEG_411;
+        header.type = PIC_BARE_JPEG;
+        header.comment_length = static_cast<int>(comment.size());
+        header.size = 100;
+        header.time = 1000;
+    }
+    int show(int segment, int source = 0, std::vector<int> *told = nullptr) {
+        const auto done = [](int, int, int, void *argument, int status) {
+            if (argument != nullptr) static_cast<std::vector<int> *>(argument)->push_back(status);
+        };
+        return decode_image_fstore(0, segment,
+                                   {.header = &header,
+                                    .comment = reinterpret_cast<const std::byte *>(comment.data()),
+                                    .data = reinterpret_cast<const std::byte *>(data.data()),
+                                    .source = source},
+                                   done, told);
+    }
+
+    pic_struct header;
+    std::string comment;
+    std::string data = std::string(100, '\0');
+};
+
+class Decoder : public testing::Test {
+  protected:
+    void SetUp() override {
+        fsto_channel_register(0, &driver);
+        decoder_register_vars();
+        decoder_set_layout(0, 1); // four segments
+        decoder_clear_channel(0);
+        finish_all();
+        framestore.answer = 0;
+        framestore.asked.clear();
+    }
+    void TearDown() override { finish_all(); }
+    static void finish_all() {
+        for (fsto_request *each : std::exchange(framestore.waiting, {})) answer(each, -3);
+    }
+    static std::vector<std::string> asked() { return std::exchange(framestore.asked, {}); }
+};
+
+TEST_F(Decoder, BlackSeparatesWhatDoesntBelongTogether) {
+    EXPECT_EQ(live_image_fstore(0, 1, 3), 0);
+    EXPECT_EQ(framestore.last.width, 320);
+    EXPECT_EQ(framestore.last.x, 320);
+    EXPECT_THAT(asked(), ElementsAre("live 1:3"));
+    EXPECT_EQ(live_image_fstore(0, 1, 4), 0);
+    EXPECT_THAT(asked(), ElementsAre("halt 1:3", "clear 1:3", "live 1:4"));
+    EXPECT_EQ(live_image_fstore(0, 2, 4), 0);
+    EXPECT_THAT(asked(), ElementsAre("halt 1:4", "clear 1:4", "live 2:4"));
+
+    picture from_elsewhere(4);
+    EXPECT_EQ(from_elsewhere.show(1), 0);
+    EXPECT_EQ(from_elsewhere.show(2), 0);
+    EXPECT_THAT(asked(), ElementsAre("decode 1:4", "halt 2:4", "clear 2:4", "decode 2:4"));
+    EXPECT_EQ(find_sysvar("last_seg_display_time")->n_elements, 576);
+    finish_all();
+    EXPECT_EQ(from_elsewhere.show(2), 0);
+    EXPECT_THAT(asked(), ElementsAre("decode 2:4"));
+
+    decoder_set_layout(0, 0);
+    EXPECT_THAT(asked(), ElementsAre("clear 1:4", "clear 2:4", "clear 0:0"));
+    EXPECT_EQ(live_image_fstore(0, 1, 3), -2);
+    EXPECT_EQ(from_elsewhere.show(1), -2);
+}
+
+TEST_F(Decoder, EveryPictureIsCompletedOnce) {
+    std::vector<int> told;
+    picture one(1);
+    EXPECT_EQ(one.show(4, 0, &told), -2);
+    EXPECT_EQ(one.show(0, 18, &told), -1);
+    framestore.answer = -4;
+    for (int n = 0; n < 5; ++n) EXPECT_EQ(one.show(0, 0, &told), -5); // and gives its place back
+    framestore.answer = 0;
+    EXPECT_THAT(told, ElementsAre(-1, -1, -1, -1, -1, -1, -1));
+    told.clear();
+    picture empty(1);
+    empty.header.size = 0;
+    EXPECT_EQ(empty.show(0, 0, &told), 0);
+    EXPECT_THAT(told, ElementsAre(0));
+
+    told.clear();
+    EXPECT_EQ(one.show(0, 0, &told), 0);
+    EXPECT_EQ(one.show(0, 0, &told), 0);
+    int third = 1;
+    in_task([&] { third = one.show(0, 0, &told); });
+    EXPECT_EQ(third, 1) << "two pictures of its source are under way";
+    EXPECT_EQ(one.show(0, 1, &told), 0);
+    answer(framestore.waiting.front(), -4);
+    framestore.waiting.erase(framestore.waiting.begin());
+    kernel::settle();
+    EXPECT_EQ(third, 0);
+    in_task([&] { third = one.show(0, 0, &told); });
+    kernel::advance(10'100);
+    EXPECT_EQ(third, -1);
+    finish_all();
+    EXPECT_THAT(told, ElementsAre(-4, -1, -3, -3, -3));
+}
+
+TEST_F(Decoder, AHaltIsAnsweredByItsOwnEnd) {
+    static std::vector<fsto_request *> halts;
+    static const fsto_ops slow = {
+        .submit = [](int framestore_number, fsto_request *request, int repeats) {
+            if (request->display.operation != FSTO_HALT_CAMERA)
+                return take(framestore_number, request, repeats);
+            halts.push_back(request);
+            return 0;
+        }};
+    EXPECT_EQ(decoder_halt_segment(0, 0, 1), 0) << "nothing to halt";
+    fsto_channel_register(0, &slow);
+    int result = 1;
+    const auto halt = [&] { result = decoder_halt_segment(0, 0, 1); };
+    live_image_fstore(0, 0, 1);
+    in_task(halt);
+    kernel::advance(10'100);
+    EXPECT_EQ(result, -1);
+
+    live_image_fstore(0, 0, 1);
+    result = 1;
+    in_task(halt);
+    answer(halts[0], 0); // ten seconds late
+    kernel::settle();
+    EXPECT_EQ(result, 1);
+    for (std::size_t i = 1; i < halts.size(); ++i) answer(halts[i], 0);
+    kernel::settle();
+    EXPECT_EQ(result, 0);
+}
+
+TEST_F(Decoder, AFailedCameraIsToldOnceUntilItWorksAgain) {
+    static std::vector<int> failed;
+    decoder_set_camfail_hook(
+        [](int, int segment, int camera) { failed.push_back(segment * 100 + camera); });
+    live_image_fstore(0, 2, 7);
+    fsto_request *const live = framestore.waiting.back();
+    const auto get = [&](int status) {
+        answer(live, status, false);
+        kernel::settle();
+    };
+    get(-2);
+    get(-2);
+    EXPECT_THAT(failed, ElementsAre(207));
+    get(0);
+    get(-2);
+    EXPECT_THAT(failed, ElementsAre(207, 207));
+
+    asked();
+    picture why(7);
+    why.header.flags = PIC_FROM_FILE;
+    EXPECT_EQ(why.show(2), 0);
+    EXPECT_THAT(asked(), ElementsAre("decode 2:7")) << "the camera comes back by itself";
+
+    live_image_fstore(0, 2, 8);
+    get(0);
+    get(-2);
+    EXPECT_EQ(failed.size(), 2U) << "it isn't shown there any more";
+    decoder_set_camfail_hook(nullptr);
+}
+
+TEST_F(Decoder, PrivateAreasComeWithThePicture) {
+    set_sysvar("privacy_zone_tlx[4]", "100");
+    set_sysvar("privacy_zone_tly[4]", "200");
+    set_sysvar("privacy_zone_brx[4]", "500");
+    set_sysvar("privacy_zone_bry[4]", "1700");
+    kernel::settle();
+    live_image_fstore(0, 0, 5);
+    EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 500, 1000}));
+    set_sysvar("privacy_zone_brx[4]", "600");
+    kernel::settle();
+    EXPECT_EQ(framestore.last_area.right, 600);
+    set_sysvar("privacy_zone_brx[4]", "100");
+    kernel::settle();
+    EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 100, 1000}));
+
+    constexpr std::uint32_t other_unit = PIC_FROM_OTHER_UNIT;
+    constexpr std::uint32_t replay = PIC_FROM_REPLAY;
+    const std::string line = "Title: PrivZone:1,1,2,2\r\nPrivZone:10.05,20.00,50.00,70.00\r\n";
+    const struct {
+        std::string text;
+        std::uint32_t flags;
+        fsto_zone area;
+    } cases[] = {
+        {line, 0, {100, 200, 500, 700}},
+        {line, other_unit, {100, 200, 500, 700}},
+        {line, replay, {}},
+        {line, other_unit | replay, {}},
+        {"PrivZone:90,80,-4,1e30\r\n", 0, {0, 800, 900, 1000}},
+        {"PrivZone:1,2,3\r\n", 0, {0, 800, 900, 1000}}, // that of the picture before
+        {"", 0, {}},
+    };
+    for (const auto &each : cases) {
+        picture one(1, each.text);
+        one.header.flags = each.flags;
+        EXPECT_EQ(one.show(1), 0);
+        EXPECT_EQ(framestore.last_area, each.area) << each.text << each.flags;
+        finish_all();
+    }
+
+    // A whole JPEG file has its text within.
+    picture file(1);
+    file.header.type = PIC_WHOLE_JFIF;
+    const std::string comment = "Name: x\r\nPrivZone:10,20,30,40\r\n";
+    file.data = std::string("\xFF\xD8\xFF\xFE\0", 5) + static_cast<char>(comment.size() + 2) +
+                comment + "\xFF\xDA" + std::string(50, '\0');
+    file.header.size = static_cast<int>(file.data.size());
+    EXPECT_EQ(file.show(1), 0);
+    EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 300, 400}));
+}
+
+TEST_F(Decoder, LensesFollowTheDescriptionOfTheCamera) {
+    picture description(1);
+    description.header.vid_format = PIC_MODE_XML;
+    const auto read = [&](const std::string &xml) {
+        std::vector<int> told;
+        description.data = xml;
+        description.header.size = static_cast<int>(xml.size());
+        EXPECT_EQ(description.show(3, 0, &told), 0);
+        EXPECT_THAT(told, ElementsAre(0));
+    };
+    read("<infoList><info><cameraList><camera><id>1</id><pixelAspectRatio>12:11</pixelAspectRatio>"
+         "<lens><lensType opt=\"Normal,FishEye\">FishEye</lensType><lensPitch>-30</lensPitch>"
+         "<lensProjectedDiameterToSensorHeightRatio>1.25</"
+         "lensProjectedDiameterToSensorHeightRatio><lensCentre>320x240</lensCentre></lens>"
+         "</camera></cameraList></info></infoList>");
+    const fsto_lens bent{1, -30, 1.25, 12, 11, 320, 240};
+    EXPECT_EQ(framestore.lens, bent);
+    read("<cameraList><camera><lens/></camera></cameraList>");
+    read("<cameraList");
+    EXPECT_EQ(framestore.lens, bent);
+
+    picture from_file(1);
+    from_file.header.flags = PIC_FROM_FILE;
+    from_file.show(3);
+    EXPECT_EQ(framestore.lens, fsto_lens());
+    picture next(1);
+    next.show(3, 1);
+    EXPECT_EQ(framestore.lens, bent);
+    finish_all();
+    read("<cameraList><camera><pixelAspectRatio>0:0</pixelAspectRatio><lens>"
+         "<lensType opt=\"Normal,FishEye\">Normal</lensType></lens></camera></cameraList>");
+    EXPECT_EQ(framestore.lens, fsto_lens());
+}
+
+} // namespace

@@ -1,0 +1,106 @@
+// What the files of the decoder share.
+//
+// A channel's record is locked while its segments change hands, so that clears, halts and pictures
+// reach the framestore in the order in which they were asked for. Submitting never waits; whoever
+// waits for a place among a source's pictures or for a halt does it without the record.
+#pragma once
+
+#include "runtime/sync/guarded.h"
+#include "vout/config/config.h"
+#include "vout/decoder/decoder.h"
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace decoder {
+
+enum class content { nothing, live, decoded };
+
+struct segment_state {
+    content shows = content::nothing;
+    int camera = 0;
+    bool is_live = false; // a live request runs; a picture from a file may lie over it
+    fsto_zone private_area{};
+    vout_segment place{}; // where it was shown last
+    fsto_lens lens{};
+    bool lens_is_off = false; // as long as it shows a picture from a file
+    std::array<std::string, 2> text_lines{};
+};
+
+struct channel_state {
+    int layout = 0;
+    std::array<segment_state, most_vout_segments> segments;
+    bool is_ours = false; // the screen shows nothing but what came through here
+    std::string title;
+    int title_x = 0;
+    int title_y = 0;
+};
+// Null for a channel that doesn't exist.
+os_guarded<channel_state> *find_channel(int channel);
+
+// The segment's place in the layout: 0, -2 when the layout has none, -3 without a size.
+int find_place(int channel, const channel_state &state, int segment, vout_segment *place);
+
+// ---------------------------------------------------------------- requests.cpp
+
+// Belongs to the framestore from its submission to its last completion.
+struct request {
+    fsto_request framestore{};
+    int channel = 0;
+    decoder_done done = nullptr; // of a picture
+    void *argument = nullptr;
+    int source = -1;                // whose place among the pictures under way it holds; -1 none
+    std::uint32_t serial = 0;       // of a live request
+    std::shared_ptr<os_sem> halted; // posted when it is over
+};
+std::unique_ptr<request> make_request(int channel, int operation, int segment, int camera,
+                                      const vout_segment &place);
+// The framestore's answer. When it refuses, the request is gone, and nobody was told.
+int submit(std::unique_ptr<request> made, int repeats = 1);
+
+// At most two pictures of a source are under way. False when none was done for ten seconds.
+bool claim_source(int channel, int source);
+void release_source(int channel, int source);
+
+// Makes the request the segment's live one: only its failures count from now on.
+void follow_live(request &made);
+
+// ---------------------------------------------------------------- events.cpp
+
+// What completions and callbacks of settings leave to the task "DEC_EVENTS", because it may wait.
+void start_events();
+void post_camera_failure(int channel, int segment, int camera, std::uint32_t serial);
+bool is_still_failed(int channel, int segment, std::uint32_t serial); // requests.cpp
+void post_private_areas_changed();
+void post_texts_changed();
+
+// Live pictures are asked for anew where the settings say something else about their private areas.
+void update_private_areas(int channel); // decoder.cpp
+
+// ---------------------------------------------------------------- private_areas.cpp
+
+// What the settings say for this unit's own camera.
+fsto_zone private_area_of(int camera);
+// What the picture's text says, unless the settings suppress it; `last` where that can't be read.
+fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last);
+void register_private_areas();
+
+// ---------------------------------------------------------------- texts.cpp
+
+void register_titles();
+void draw_title(int channel, channel_state &state);
+// The two lines over a decoded picture.
+void draw_lines(int channel, segment_state &state, int layout, const decoder_picture &picture);
+void erase_lines(int channel, segment_state &state);
+
+// ---------------------------------------------------------------- lens.cpp
+
+// From the description of a camera; nothing when it has none.
+std::optional<fsto_lens> parse_lens(std::string_view xml);
+
+} // namespace decoder

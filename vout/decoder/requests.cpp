@@ -1,0 +1,128 @@
+// How requests go to the framestores, and what happens when they are over.
+#include "vout/decoder/internal.h"
+
+#include "capture/iproc/iproc.h"
+#include "runtime/logger/logger.h"
+
+namespace decoder {
+
+namespace {
+
+constexpr int sources = vout_framestores;
+constexpr unsigned pictures_under_way = 2; // of a source
+
+struct places {
+    places() {
+        for (os_sem &each : free) OS_SEM_CREATE(&each, "DEC_IMG", pictures_under_way);
+    }
+    std::array<os_sem, sources> free;
+};
+os_sem &places_of(int channel, int source) {
+    static auto &all = *new std::array<places, vout_framestores>; // tasks never end
+    return all.at(static_cast<std::size_t>(channel)).free.at(static_cast<std::size_t>(source));
+}
+
+// Of each segment: which live request counts, and whether it was told that it gets no picture.
+struct live_state {
+    std::atomic<std::uint32_t> serial{0};
+    std::atomic<bool> has_failed{false};
+};
+std::array<std::array<live_state, most_vout_segments>, vout_framestores> live_states;
+
+live_state &live_state_of(int channel, int segment) {
+    return live_states.at(static_cast<std::size_t>(channel)).at(static_cast<std::size_t>(segment));
+}
+
+void note_live_picture(const request &one) {
+    const fsto_display &display = one.framestore.display;
+    live_state &state = live_state_of(one.channel, display.segment);
+    if (state.serial != one.serial) return;
+    if (one.framestore.status == 0) state.has_failed = false;
+    if (one.framestore.status != -2 || state.has_failed.exchange(true)) return;
+    log_printf(LOG_DEBUG,
+               "DECODER: framestore %d (seg %d) request returned cam fail (operation %d) status = "
+               "%d\n",
+               one.channel, display.segment, display.operation, one.framestore.status);
+    post_camera_failure(one.channel, display.segment, display.camera, one.serial);
+}
+
+// Runs in the framestore's task.
+void complete(int, fsto_request *framestore) {
+    auto *const one = static_cast<request *>(framestore->context);
+    const fsto_display &display = framestore->display;
+    constexpr int no_signal = -2;
+    constexpr int halted = -3;
+    const int status = framestore->status;
+    if (status != 0 && status != no_signal && status != halted)
+        log_printf(LOG_DEBUG,
+                   "DECODER: framestore %d request completed with error (operation %d), %s\n",
+                   one->channel, display.operation, fsto_status_text(status));
+    if (display.operation == FSTO_LIVE) note_live_picture(*one);
+    if (!framestore->is_last) return;
+    const std::unique_ptr<request> over(one);
+    if (over->source >= 0) release_source(over->channel, over->source);
+    if (over->halted != nullptr) os_sem_post(over->halted.get());
+    if (over->done != nullptr)
+        over->done(over->channel, display.segment, display.camera, over->argument, status);
+}
+
+} // namespace
+
+std::unique_ptr<request> make_request(int channel, int operation, int segment, int camera,
+                                      const vout_segment &place) {
+    auto made = std::make_unique<request>();
+    made->channel = channel;
+    made->framestore.display = {
+        .operation = operation,
+        .camera = camera,
+        .segment = segment,
+        .scale = place.scale,
+        .x = place.x,
+        .y = place.y,
+        .width = place.width,
+        .height = place.height,
+        .overlay_plane = place.plane,
+        .fields = place.field,
+    };
+    made->framestore.callback = complete;
+    made->framestore.context = made.get();
+    return made;
+}
+
+int submit(std::unique_ptr<request> made, int repeats) {
+    request *const one = made.release(); // it may be over before the framestore answers
+    const int channel = one->channel;
+    const int operation = one->framestore.display.operation;
+    const int answer = fsto_submit_request(channel, &one->framestore, repeats);
+    if (answer == 0) return 0;
+    log_printf(LOG_DEBUG,
+               "DECODER: framestore request not accepted by channel %d (operation %d), %s (%d)\n",
+               channel, operation, fsto_strerror(answer), answer);
+    made.reset(one);
+    return answer;
+}
+
+bool claim_source(int channel, int source) {
+    constexpr int ten_seconds = 1000;
+    if (os_sem_timedwait(&places_of(channel, source), ten_seconds) == 0) return true;
+    log_printf(LOG_ERROR, "DECODER: timed out waiting for framestore %d (collector %d)\n", channel,
+               source);
+    return false;
+}
+
+void release_source(int channel, int source) {
+    os_sem_post(&places_of(channel, source));
+}
+
+void follow_live(request &made) {
+    live_state &state = live_state_of(made.channel, made.framestore.display.segment);
+    made.serial = ++state.serial;
+    state.has_failed = false;
+}
+
+bool is_still_failed(int channel, int segment, std::uint32_t serial) {
+    const live_state &state = live_state_of(channel, segment);
+    return state.serial == serial && state.has_failed;
+}
+
+} // namespace decoder
