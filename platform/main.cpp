@@ -7,6 +7,7 @@
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
+#include "platform/soundchip/soundchip.h"
 #include "platform/transmitter/transmitter.h"
 #include "platform/videoin/videoin.h"
 #include "platform/videoout/videoout.h"
@@ -116,6 +117,7 @@ int main(int argc, char **argv) {
     videoout::attach();
     videoout::serve();
     transmitter::attach();
+    soundchip::attach();
     unit_main();
     if (!settings_page.empty()) write_settings_page(settings_page);
     const int signal = kernel::process_wait_for_end();

@@ -25,6 +25,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
+#include "vout/audiocodec/audiocodec.h"
 #include "web/https/https.h"
 
 namespace {
@@ -100,7 +101,7 @@ constexpr startup_step steps[] = {
     {"local user drivers"},
     {"SNMP variables"},
     {"alarm responder"},
-    {"audio driver"},
+    {"audio driver", audio_codec_start},
     {"stored settings", sv_load_master}, // the scripts below work with them
     {"telemetry"},
     {"BASIC"},
