@@ -22,6 +22,11 @@ void gpio_irq_edges(int pin, int edges);
 // interrupt has been served, before its vector is unmasked: the cause may still be there.
 void gpio_irq_low_level(int pin);
 
+// The board's chain of shift registers. Hexadecimal digits in pairs go in, most significant bit
+// first, and hold from the end on. The second one lets the chain's outputs drive their lines.
+void gpio_shift_out_hex(const char *digits);
+void gpio_serial_set_line(bool on);
+
 // Where the pin's level can be read and written directly, for readers that clock a line themselves.
 struct gpio_register {
     std::uint32_t address;

@@ -97,4 +97,16 @@ TEST_F(Gpio, InterruptsWhileItIsLow) {
     kernel::interrupt_detach(vector);
 }
 
+TEST_F(Gpio, ShiftsBitsOut) {
+    std::string bits;
+    pins.listen(81, [&](bool high) {
+        if (high) bits += pins.level(83) ? '1' : '0';
+    });
+    pins.listen(82, [&](bool high) {
+        if (high) bits += '|';
+    });
+    gpio_shift_out_hex("A5");
+    EXPECT_EQ(bits, "10100101|");
+}
+
 } // namespace

@@ -46,9 +46,15 @@ void start_pwm() {
     log_printf(LOG_DEBUG, "HDWR_DRV: **** setup pwm phase val %d ****\n", static_cast<int>(phase));
 }
 
+void set_up_chain() {
+    gpio_serial_set_line(true);
+    gpio_shift_out_hex("1FFFFE0FFFFE0080465B87E2505FFC57FFFFFF8F");
+}
+
 void start_board() {
     order_interrupts();
     reset_peripherals();
+    set_up_chain();
     i2c_setup(i2c_buses);
     rtc_install_clock_chip();
     rtc_var_partition(BOOT_WORDS);
