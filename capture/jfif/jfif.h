@@ -10,6 +10,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -51,6 +52,11 @@ struct jfif_label {
 };
 int jfif_add_text_header(std::span<const std::uint8_t> jpeg, const jfif_label &label,
                          std::span<std::uint8_t> output);
+
+// A whole file of a picture that is painted pixel by pixel.
+using jfif_colour = std::array<std::uint8_t, 3>; // red, green, blue
+using jfif_painter = std::function<jfif_colour(int x, int y)>;
+std::vector<std::uint8_t> jfif_paint(int width, int height, const jfif_painter &paint);
 
 // ---------------------------------------------------------------- reading
 

@@ -1,0 +1,197 @@
+#include "vout/connections/connections.h"
+
+#include "capture/camfail/camfail.h"
+#include "capture/vidfncs/vidfncs.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
+#include "tests/support/home.h"
+#include "tests/support/in_task.h"
+#include "vout/connections/internal.h"
+#include "vout/decoder/testing/decoder_log.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+const char *vo_decode_status_text(int) {
+    return "";
+}
+
+namespace {
+
+constexpr const char *full = "0";
+constexpr const char *quad = "1";
+
+class Monitors : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        if (vout_monitor_count() > 0) return; // another suite was here before
+        static test_home home;
+        timer_init();
+        timer_set_wall_seconds(1'000'000);
+        hw_config.cameras = 4;
+        core_variables_init();
+        vidfncs_init();
+        camfail_init();
+        vidfncs_set_live_cameras(7);
+        init_voutput(1);
+        ASSERT_EQ(create_pic_buffer_queue(), 0);
+        vout_connections_init();
+        kernel::advance(1000);
+        EXPECT_THAT(decoder_log::only().take(), IsEmpty()) << "the temporary picture is disturbed";
+    }
+
+    void TearDown() override {
+        for (int segment = 0; segment < 4; ++segment) connect(segment, "");
+        changes();
+    }
+
+    static void connect(int segment, const std::string &source) {
+        const std::string name = "connections[" + std::to_string(segment) + "]";
+        ASSERT_EQ(set_sysvar(name.c_str(), source.c_str()), 0);
+    }
+    static std::vector<std::string> changes(int milliseconds = 500) {
+        kernel::advance(milliseconds);
+        return decoder_log::only().take();
+    }
+};
+
+TEST_F(Monitors, ShowTheUnitsOwnCamerasInTheirLayout) {
+    set_sysvar("layouts", quad);
+    connect(0, "127.0.0.1/imgtext.cgi?cam=1");
+    connect(1, "127.0.0.1/imgtext.cgi?cam=2");
+    connect(3, "127.0.0.1/imgtext.cgi?cam=4"); // is switched off
+    EXPECT_THAT(changes(), ElementsAre("layout 1", "live 0: camera 1", "live 1: camera 2",
+                                       "file 3: camera 4"));
+    EXPECT_THAT(changes(1000), ElementsAre("file 2: camera 0"));
+
+    // Two cameras change places: neither is halted once it has its new one.
+    connect(0, "127.0.0.1/imgtext.cgi?cam=2");
+    connect(1, "127.0.0.1/imgtext.cgi?cam=1");
+    EXPECT_THAT(changes(), ElementsAre("halt 0: camera 1", "halt 1: camera 2", "live 0: camera 2",
+                                       "live 1: camera 1"));
+
+    set_sysvar("layouts", full);
+    EXPECT_THAT(changes(), ElementsAre("halt 0: camera 2", "halt 1: camera 1", "layout 0",
+                                       "live 0: camera 2"));
+}
+
+TEST_F(Monitors, TellThatACameraFailed) {
+    set_sysvar("layouts", quad);
+    connect(0, "127.0.0.1/imgtext.cgi?cam=1");
+    connect(1, "127.0.0.1/imgtext.cgi?cam=2");
+    changes(2000);
+    camfail_set_state(0, true, "test");
+    EXPECT_THAT(changes(2000), ElementsAre("halt 0: camera 1", "file 0: camera 1"));
+    for (int second = 0; second < 3; ++second) {
+        camfail_set_state(0, false, "test");
+        kernel::advance(1000);
+    }
+    EXPECT_THAT(changes(), ElementsAre("live 0: camera 1"));
+
+    // The framestore alone finds it failing: it is tried again.
+    decoder_log::only().camfail(0, 1, 2);
+    EXPECT_THAT(changes(), ElementsAre("halt 1: camera 2", "file 1: camera 2"));
+    EXPECT_THAT(changes(12'000), testing::Contains("live 1: camera 2"));
+}
+
+TEST_F(Monitors, ShareAConnectionToTheSameSource) {
+    set_sysvar("layouts", quad);
+    for (int segment = 0; segment < 3; ++segment)
+        connect(segment, "slaveip=127.0.0.1:1,cam=" + std::to_string(segment + 1));
+    connect(3, "slaveip=127.0.0.1:2,cam=1");
+    changes();
+    ASSERT_EQ(vout_connection_count(), 2);
+    const auto first = vout_connections.lock()->front();
+    EXPECT_EQ(first->url, "127.0.0.1:1/zr_display_pic.cgi?");
+    EXPECT_EQ(first->cameras, 7U);
+    EXPECT_THAT(connection_routes(*first, 2), ElementsAre(vout_route{0, 1, 2}));
+
+    // Its cameras change places, and it goes on; without one of them it has to ask anew.
+    connect(0, "slaveip=127.0.0.1:1,cam=2");
+    connect(1, "slaveip=127.0.0.1:1,cam=1");
+    changes();
+    EXPECT_THAT(connection_routes(*first, 2), ElementsAre(vout_route{0, 0, 2}));
+    EXPECT_FALSE(first->is_stopped);
+    connect(2, "");
+    changes();
+    EXPECT_TRUE(first->is_stopped);
+    EXPECT_THAT(connection_routes(*first), IsEmpty());
+    EXPECT_EQ(vout_connection_count(), 2);
+}
+
+// ---------------------------------------------------------------- pictures of connections
+
+class Routing : public Monitors {
+  protected:
+    static pic_buffer *picture(int camera) {
+        pic_buffer *const buffer = get_pic_buffer(1000, nullptr, nullptr);
+        pic_struct header;
+        header.camera = camera;
+        header.size = 100;
+        std::memcpy(buffer->memory, &header, sizeof header);
+        return buffer;
+    }
+    int deliver(int camera) {
+        buffer_ = picture(camera);
+        const int result = connection_deliver(*connection_, buffer_, 0, "site");
+        kernel::settle();
+        return result;
+    }
+
+    std::shared_ptr<vout_connection> connection_ = [] {
+        auto made = std::make_shared<vout_connection>();
+        made->type = VOUT2_LOCAL_REPLAY;
+        made->routes = {{0, 0, 1}, {0, 1, 2}, {0, 2, 1}};
+        return made;
+    }();
+    pic_buffer *buffer_ = nullptr;
+};
+
+TEST_F(Routing, PicturesReachEverySegmentOfTheirCamera) {
+    decoder_log &decoder = decoder_log::only();
+    decoder.keeps_them = true;
+    EXPECT_EQ(deliver(1), 0);
+    EXPECT_THAT(decoder.take(), ElementsAre("picture 0: camera 1", "picture 2: camera 1"));
+    EXPECT_EQ(buffer_->links, 2) << "the decoder still reads it";
+    EXPECT_EQ(connection_->queued, 2);
+    decoder.finish();
+    EXPECT_EQ(buffer_->links, 0);
+    connection_wait_decoded(*connection_);
+
+    EXPECT_EQ(deliver(3), 0);
+    EXPECT_THAT(decoder.take(), IsEmpty());
+    EXPECT_EQ(buffer_->links, 0);
+}
+
+TEST_F(Routing, ACameraThatCantBeDecodedWaitsForItsNextKeyPicture) {
+    connection_->got_iframe_mask = 3;
+    decoder_log::only().status = -4;
+    deliver(2);
+    decoder_log::only().status = 0;
+    EXPECT_EQ(connection_->got_iframe_mask, 1U);
+}
+
+TEST_F(Routing, PicturesOfPeersStayWithinTheirBuffer) {
+    for (const int length : {-1, 1 << 20, 0x7fffffff}) {
+        pic_buffer *const buffer = picture(1);
+        reinterpret_cast<pic_struct *>(buffer->memory)->comment_length = length;
+        EXPECT_EQ(connection_deliver(*connection_, buffer, 0, ""), -1);
+        EXPECT_EQ(buffer->links, 0);
+    }
+    EXPECT_THAT(changes(), IsEmpty());
+}
+
+TEST_F(Routing, StatusPicturesGiveWayToPictures) {
+    connection_show_status(*connection_, "connecting.jpg", 1000);
+    deliver(1);
+    decoder_log::only().take();
+    EXPECT_THAT(changes(1500), ElementsAre("file 1: camera 2"));
+}
+
+} // namespace
