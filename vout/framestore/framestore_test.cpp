@@ -3,6 +3,7 @@
 
 #include "capture/codecs/codecs.h"
 #include "capture/dispbuff/dispbuff.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"
 #include "tests/support/home.h"
 #include "vout/display/display.h"
@@ -19,16 +20,21 @@
 
 #include <gtest/gtest.h>
 
+void PrintTo(const disp_area &area, std::ostream *out) {
+    *out << area.width << 'x' << area.lines << '@' << area.x << ',' << area.y;
+}
+
 namespace {
 
-// What came to the display, with the colour in the middle: luma, blue, red.
+// What came to the display.
 struct shown_picture {
     int segment;
     std::uint32_t mode;
     disp_area shown;
     disp_area private_area;
     std::uint32_t timestamp;
-    std::array<int, 3> colour;
+    std::array<int, 3> colour;    // in the middle: luma, blue, red
+    std::array<int, 4> quadrants; // luma, from the top left
 };
 std::mutex lock;
 std::vector<shown_picture> screen;
@@ -41,11 +47,15 @@ int display_enqueue(int, DISP_BUFF *buffer, int segment, int) {
                       .shown = buffer->shown,
                       .private_area = buffer->private_area,
                       .timestamp = buffer->timestamp,
-                      .colour = {}};
+                      .colour = {},
+                      .quadrants = {}};
     if (buffer->img_buff != nullptr) {
-        const auto *const pixel = reinterpret_cast<const std::uint8_t *>(buffer->img_buff) +
-                                  buffer->stride * (buffer->lines / 2) + (buffer->width & ~3);
-        one.colour = {pixel[1], pixel[0], pixel[2]};
+        const auto pixel = [&](int x, int y) { // in eighths of the picture
+            return reinterpret_cast<const std::uint8_t *>(buffer->img_buff) +
+                   buffer->stride * (buffer->lines * y / 8) + (buffer->width * x / 4 & ~3);
+        };
+        one.colour = {pixel(4, 4)[1], pixel(4, 4)[0], pixel(4, 4)[2]};
+        one.quadrants = {pixel(2, 2)[1], pixel(6, 2)[1], pixel(2, 6)[1], pixel(6, 6)[1]};
     }
     {
         const std::lock_guard hold(lock);
@@ -65,12 +75,16 @@ std::vector<shown_picture> take_screen() {
 constexpr int width = 704;
 constexpr int height = 576;
 
-// A coded picture of one level of gray, in shared memory.
+// A coded picture in shared memory, with a level of gray for each quadrant.
 class coded {
   public:
-    coded(cw_encoder *encoder, codec kind, visual_context context, int level) {
+    coded(cw_encoder *encoder, codec kind, visual_context context, std::array<int, 4> levels) {
         image_descriptor *const gray = image_create(width, height, 0, image_format::ycc420);
-        std::memset(gray->planes[0], level, width * height);
+        for (int y = 0; y < height; ++y)
+            for (int half : {0, 1})
+                std::memset(static_cast<std::byte *>(gray->planes[0]) + width * y +
+                                width / 2 * half,
+                            levels[y / (height / 2) * 2 + half], width / 2);
         for (const int plane : {1, 2}) std::memset(gray->planes[plane], 128, width * height / 4);
         cw_frame frame = {.quality = 5, .second_quality = 5};
         cw_encoder *const own =
@@ -161,7 +175,7 @@ class Framestore : public testing::Test {
 };
 
 TEST_F(Framestore, ACodedPictureFillsItsSegment) {
-    const coded picture(nullptr, codec::jpeg, context, 90);
+    const coded picture(nullptr, codec::jpeg, context, {90, 90, 90, 90});
     request shows(picture, 3);
     shows.private_area = {.left = 250, .top = 500, .right = 501, .bottom = 1000};
     shows.timestamp = 1234;
@@ -216,7 +230,7 @@ TEST_F(Framestore, APulledCameraSaysSoAndComesBack) {
 }
 
 TEST_F(Framestore, RefusedRequestsNeverCallBack) {
-    const coded picture(nullptr, codec::jpeg, context, 90);
+    const coded picture(nullptr, codec::jpeg, context, {90, 90, 90, 90});
     pic_struct text = picture.header;
     text.vid_format = PIC_MODE_XML;
     const struct {
@@ -250,7 +264,7 @@ TEST_F(Framestore, RefusedRequestsNeverCallBack) {
 }
 
 TEST_F(Framestore, AHaltWaitsForTheDecoderAndLaterRequestsForTheHalt) {
-    const coded picture(nullptr, codec::jpeg, context, 90);
+    const coded picture(nullptr, codec::jpeg, context, {90, 90, 90, 90});
     dsp::set_fate_rule([](auto) { return dsp::fate{.delay_ms = 100}; });
     std::deque<request> before;
     for (int segment = 0; segment < 4; ++segment) before.emplace_back(picture, segment).submit(2);
@@ -277,7 +291,7 @@ TEST_F(Framestore, AHaltWaitsForTheDecoderAndLaterRequestsForTheHalt) {
 }
 
 TEST_F(Framestore, NothingOlderIsSeenAfterAClear) {
-    const coded picture(nullptr, codec::jpeg, context, 90);
+    const coded picture(nullptr, codec::jpeg, context, {90, 90, 90, 90});
     request(picture, 0).finish();
     EXPECT_EQ(fsto_scale_reenqueue(0, 0), 0);
     kernel::advance(50);
@@ -330,6 +344,82 @@ TEST_F(Framestore, LivePicturesAreHeldReplacedAndSubstituted) {
     kernel::advance(200);
     EXPECT_EQ(take_screen().back().colour, (std::array{128, 128, 128}));
     EXPECT_EQ(fsto_set_substitute(0, 2, nullptr), 0);
+}
+
+TEST_F(Framestore, SegmentsShowTheirViewOfAPicture) {
+    const coded picture(nullptr, codec::jpeg, context, {40, 90, 140, 190});
+    fsto_enable_zoom(true);
+    const disp_area top_left{.x = 8, .y = 32, .width = 352, .lines = 256};
+    const disp_area top_right{.x = 360, .y = 32, .width = 352, .lines = 256};
+    const disp_area bottom_left{.x = 8, .y = 288, .width = 352, .lines = 256};
+    const disp_area everything{.x = 8, .y = 32, .width = 704, .lines = 512};
+    const struct {
+        const char *across;
+        const char *down;
+        std::array<int, 3> zoom; // in percent, and its place
+        int lens;
+        std::array<int, 4> quadrants;
+        disp_area hidden;
+    } cases[] = {
+        {"0", "0", {100, 50, 50}, 0, {40, 90, 140, 190}, top_left},
+        {"1", "0", {100, 50, 50}, 0, {90, 40, 190, 140}, top_right},
+        {"0", "1", {100, 50, 50}, 0, {140, 190, 40, 90}, bottom_left},
+        {"0", "0", {50, 0, 0}, 0, {40, 40, 40, 40}, everything},
+        {"0", "0", {50, 100, 0}, 0, {90, 90, 90, 90}, {}},
+        {"0", "0", {50, 50, 50}, 1, {16, 90, 140, 190}, {}},
+    };
+    for (const auto &[across, down, zoom, lens, quadrants, hidden] : cases) {
+        set_sysvar("vout_mirror_h_cam_mask[0]", across);
+        set_sysvar("vout_mirror_v_cam_mask[0]", down);
+        fsto_set_zoom(0, zoom[0], zoom[1], zoom[2]);
+        EXPECT_EQ(fsto_set_lens(0, 0, {.type = lens}), 0);
+        for (const int size : {1, 2}) { // a whole frame, and a segment that gets by with a field
+            SCOPED_TRACE(testing::Message() << across << down << zoom[0] << lens << '/' << size);
+            request shows(picture, 0);
+            shows.display.width = 704 / size;
+            shows.display.height = 512 / size;
+            shows.private_area = {.left = 500, .top = 500};
+            EXPECT_EQ(shows.finish(), std::vector{0});
+            const auto seen = take_screen().at(0);
+            for (int n = 0; n < 4; ++n) EXPECT_NEAR(seen.quadrants[n], quadrants[n], 3) << n;
+            disp_area expected = hidden;
+            if (hidden.width > 0)
+                expected = {.x = 8 + (hidden.x - 8) / size,
+                            .y = 32 + (hidden.y - 32) / size,
+                            .width = hidden.width / size,
+                            .lines = hidden.lines / size};
+            EXPECT_EQ(seen.private_area, expected);
+            EXPECT_EQ((seen.mode & DISPLAY_DEINTERLACE) != 0,
+                      lens == 0 && (size == 1 || zoom[0] < 100));
+        }
+    }
+    fsto_enable_zoom(false);
+    set_sysvar("vout_mirror_v_cam_mask[0]", "0");
+    EXPECT_EQ(fsto_set_lens(0, 0, {}), 0);
+}
+
+TEST_F(Framestore, FollowersHearWhatSegmentsShow) {
+    const coded picture(nullptr, codec::jpeg, context, {90, 90, 90, 90});
+    static std::string heard;
+    constexpr std::array<fsto_scale_callback, 5> followers = {
+        [](int, int, const fsto_scale_info &, void *) { heard += '1'; },
+        [](int, int, const fsto_scale_info &, void *) { heard += '2'; },
+        [](int, int, const fsto_scale_info &info, void *) { heard += std::to_string(info.width); },
+        [](int, int, const fsto_scale_info &, void *) { heard += '4'; },
+        [](int, int, const fsto_scale_info &, void *) { heard += '5'; },
+    };
+    for (const fsto_scale_callback each : followers)
+        EXPECT_EQ(fsto_channel_set_scale_callback(0, each, nullptr), each == followers[4] ? -1 : 0);
+    EXPECT_EQ(fsto_remove_scale_callback(0, followers[1]), 0);
+    EXPECT_EQ(fsto_remove_scale_callback(0, followers[1]), -1);
+    for (int n = 0; n < 2; ++n) request(picture, 5).finish();
+    EXPECT_EQ(heard, "13524") << "only when something changes";
+    fsto_scale_info info;
+    EXPECT_EQ(fsto_channel_seg_scale_info(0, 5, &info), 0);
+    EXPECT_EQ(info.source_width, width);
+    EXPECT_EQ(info.zoom, 1000);
+    EXPECT_EQ(fsto_channel_seg_scale_info(0, fsto_segments, &info), -1);
+    for (const int n : {0, 2, 3}) EXPECT_EQ(fsto_remove_scale_callback(0, followers[n]), 0);
 }
 
 } // namespace

@@ -49,9 +49,9 @@ bool has_two_fields(const image_descriptor &image) {
 }
 
 // One field is enough for a small segment, and has no combs.
-warp_fields fields_for(const image_descriptor &part, int lines) {
-    if (!has_two_fields(part)) return warp_fields::together;
-    return lines <= part.height * 5 / 8 ? warp_fields::one : warp_fields::apart;
+warp_fields fields_for(const image_descriptor &whole, int shown_lines, int lines) {
+    if (!has_two_fields(whole)) return warp_fields::together;
+    return lines <= shown_lines * 5 / 8 ? warp_fields::one : warp_fields::apart;
 }
 
 // ---------------------------------------------------------------- private areas
@@ -112,7 +112,7 @@ image_descriptor part_of(const image_descriptor &whole, const fsto_zoom_window &
 int zoom(const raw_picture &picture, const place &where, const fsto_zoom_window &window,
          const image_descriptor &to, DISP_BUFF &output) {
     const image_descriptor part = part_of(picture.image, window);
-    const warp_fields fields = fields_for(part, to.height);
+    const warp_fields fields = fields_for(picture.image, part.height, to.height);
     const auto scale = is_set(mirrored_across, picture.camera) ? warp_mirror : warp_zoom;
     if (const int status = scale(part, to, warp_whole(part, to), fields); status != 0)
         return status;
