@@ -3,9 +3,11 @@
 
 #include "capture/codecs/codecs.h"
 #include "capture/dispbuff/dispbuff.h"
+#include "capture/resolution/resolution.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"
 #include "tests/support/home.h"
+#include "tests/support/viewer.h"
 #include "vout/display/display.h"
 
 #include <cstring>
@@ -190,6 +192,36 @@ TEST_F(Framestore, ACodedPictureFillsItsSegment) {
     EXPECT_NEAR(seen[0].colour[0], 90, 2);
 }
 
+TEST_F(Framestore, EachSegmentDecodesItsOwnStream) {
+    constexpr std::array<std::array<int, 4>, 3> levels = {{
+        {40, 40, 40, 40},
+        {50, 50, 50, 50},
+        {60, 60, 60, 60},
+    }};
+    std::deque<coded> live;
+    std::deque<coded> replay;
+    for (std::deque<coded> *const stream : {&live, &replay}) {
+        cw_encoder *const encoder = cw_encoder_open(codec::h264, width, height, context, 50);
+        for (std::array<int, 4> level : levels) {
+            if (stream == &replay)
+                for (int &each : level) each += 100;
+            stream->emplace_back(encoder, codec::h264, context, level);
+        }
+        cw_encoder_close(encoder);
+    }
+    for (int n = 0; n < 2; ++n) {
+        EXPECT_EQ(request(live[n], 0).finish(), std::vector{0});
+        EXPECT_EQ(request(replay[n], 1).finish(), std::vector{0});
+        const auto seen = take_screen();
+        EXPECT_NEAR(seen.at(0).colour[0], levels[n][0], 3);
+        EXPECT_NEAR(seen.at(1).colour[0], 100 + levels[n][0], 3);
+    }
+    request other_camera(live[2], 0);
+    other_camera.display.camera = 2;
+    EXPECT_EQ(other_camera.finish(), std::vector{-4}) << "it builds on pictures that aren't there";
+    EXPECT_TRUE(take_screen().empty());
+}
+
 TEST_F(Framestore, CamerasAreFollowedAtFullRateUntilTheyAreHalted) {
     request live(FSTO_LIVE, 0, 1);
     request again(FSTO_LIVE, 1, 1);
@@ -212,6 +244,25 @@ TEST_F(Framestore, CamerasAreFollowedAtFullRateUntilTheyAreHalted) {
     EXPECT_TRUE(take_screen().empty());
 }
 
+TEST_F(Framestore, LivePicturesLeaveRecordingAndViewersTheirs) {
+    request live(FSTO_LIVE, 0, 1);
+    live.submit(fsto_endless);
+    const watched_stream recorded(
+        {.camera = 2, .priority = 0, .interval = 450, .resolution = RES_4CIF, .target = 30'000});
+    const watched_stream viewed({.camera = 1,
+                                 .priority = 2,
+                                 .stream = 1,
+                                 .interval = 40,
+                                 .resolution = RES_CIF,
+                                 .target = 10'000});
+    viewer recording(recorded, 100);
+    viewer viewing(viewed, 1000);
+    kernel::advance(9'000);
+    EXPECT_GE(recording.read().size(), 19U);
+    EXPECT_GT(take_screen().size(), 100U);
+    EXPECT_GT(viewing.read().size(), 100U);
+}
+
 TEST_F(Framestore, APulledCameraSaysSoAndComesBack) {
     request live(FSTO_LIVE, 0, 2);
     live.submit(fsto_endless);
@@ -227,6 +278,12 @@ TEST_F(Framestore, APulledCameraSaysSoAndComesBack) {
         EXPECT_EQ(live.statuses, std::vector(live.statuses.size(), is_there ? 0 : -2));
         EXPECT_EQ(take_screen().empty(), !is_there);
     }
+    set_sysvar("rec_chan[1]", "0");
+    kernel::advance(5000);
+    EXPECT_EQ(live.statuses.back(), -2) << "it is switched off";
+    set_sysvar("rec_chan[1]", "1");
+    kernel::advance(1000);
+    EXPECT_EQ(live.statuses.back(), 0);
 }
 
 TEST_F(Framestore, RefusedRequestsNeverCallBack) {
