@@ -16,10 +16,6 @@ namespace {
 
 constexpr int second = 100; // in OS ticks
 
-std::int64_t milliseconds_of(const replay_place &place) {
-    return std::int64_t{place.seconds} * 1000 + place.milliseconds;
-}
-
 // Recorded pictures are made into images one at a time, just before they are sent, since the memory
 // of images is that of the cameras.
 img_ref make_image(std::span<const std::uint8_t> record) {
@@ -37,38 +33,14 @@ img_ref make_image(std::span<const std::uint8_t> record) {
     return made;
 }
 
-int speed_of(const replay_request &wanted) {
-    if (wanted.control == replay_control::play) return 1;
-    return wanted.is_backward() ? -wanted.speed : wanted.speed;
-}
-
 } // namespace
-
-// ---------------------------------------------------------------- the pace
-
-std::int64_t replay_pacer::delay(std::int64_t now, std::int64_t recorded) {
-    constexpr std::int64_t longest = 2000; // gaps in the recording are shortened
-    if (speed_ == 0) return 0;
-    if (!std::exchange(has_begun_, true)) {
-        begin_ = now;
-        first_ = recorded;
-        return 0;
-    }
-    const std::int64_t wait = (recorded - first_) / speed_ - (now - begin_);
-    if (wait < longest) return std::max<std::int64_t>(wait, 0);
-    log_printf(LOG_DEBUG, "REP_SERV: Limiting long pacing delay to %d secs from %d\n", 2,
-               static_cast<int>(wait / 1000));
-    begin_ = now + longest;
-    first_ = recorded;
-    return longest;
-}
 
 // ---------------------------------------------------------------- from the reader's thread
 
 replay_push::replay_push(const replay_request &wanted, const http_request &request,
                          replay_session &session, std::unique_ptr<replay_sound> sound)
     : wanted_(wanted), request_(request), session_(session), sound_(std::move(sound)),
-      visit_(request.realm, request.user), pacer_(speed_of(wanted)) {
+      visit_(request.realm, request.user), pacer_(wanted.pace()) {
     constexpr int fewest = 12;
     const int ahead = std::max(3 * mask64_count_bits(wanted.cameras), fewest);
     OS_SEM_CREATE(&room_, "push_ev", static_cast<unsigned>(ahead));
@@ -200,7 +172,7 @@ bool replay_push::is_done() {
 void replay_push::wait_for(const replay_picture &picture) {
     if (picture.is_known) return;
     constexpr std::int64_t at_once = 100;
-    std::int64_t left = pacer_.delay(kernel::now_ms(), milliseconds_of(picture.place));
+    std::int64_t left = pacer_.delay(kernel::now_ms(), picture.place.in_milliseconds());
     for (; left >= kernel::ms_per_tick && !must_end(); left -= at_once) {
         OS_SLEEP(static_cast<int>(std::min(left, at_once) / kernel::ms_per_tick));
         check_rights();

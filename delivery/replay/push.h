@@ -2,7 +2,7 @@
 // they were recorded, while the next ones are being read.
 #pragma once
 
-#include "delivery/replay/reader.h"
+#include "delivery/replay/run.h"
 #include "delivery/replay/sessions.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
@@ -12,21 +12,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-
-// How long the viewer waits for a picture. Times are milliseconds.
-class replay_pacer {
-  public:
-    // `speed` is that of the recorded pace, 0 for none; below 0 the recording runs backwards.
-    explicit replay_pacer(int speed) : speed_(speed) {}
-    // `recorded` is the picture's time.
-    std::int64_t delay(std::int64_t now, std::int64_t recorded);
-
-  private:
-    const int speed_;
-    bool has_begun_ = false;
-    std::int64_t begin_ = 0;
-    std::int64_t first_ = 0;
-};
 
 class replay_push {
   public:

@@ -2,20 +2,18 @@
 
 #include "board/systemstate/systemstate.h"
 #include "delivery/replay/push.h"
-#include "delivery/replay/reader.h"
 #include "delivery/replay/request.h"
+#include "delivery/replay/run.h"
 #include "delivery/replay/sessions.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
-#include "runtime/timers/timers.h"
 #include "store/record/record.h"
 #include "sysvars/core/core.h"
 
 #include <bit>
 #include <cstdio>
-#include <cstdlib>
 #include <utility>
 
 #include <sys/socket.h>
@@ -23,32 +21,6 @@
 replay_services replay_calls;
 
 namespace {
-
-// Whether the viewer has seen as much of the recording as he wanted.
-class extent {
-  public:
-    explicit extent(const replay_request &wanted) : wanted_(wanted) {}
-
-    // False for a picture beyond it.
-    bool count(const replay_picture &picture) {
-        if (picture.is_known) return true;
-        if (first_ == 0) first_ = picture.place.seconds;
-        const auto passed = std::abs(std::int64_t{picture.place.seconds} - first_);
-        if (wanted_.duration != 0 && passed >= wanted_.duration) return false;
-        ++pictures_;
-        return true;
-    }
-    bool has_all_pictures() const { return wanted_.pictures != 0 && pictures_ >= wanted_.pictures; }
-    // For a replay that has caught up with the present.
-    bool is_over(std::uint32_t now) const {
-        return wanted_.duration != 0 && first_ != 0 && now > first_ + wanted_.duration + 1;
-    }
-
-  private:
-    const replay_request &wanted_;
-    std::int64_t first_ = 0;
-    int pictures_ = 0;
-};
 
 // Who has logged in may come from anywhere. Others are known by their address, which no name
 // equals.
@@ -58,35 +30,15 @@ std::string viewer_of(const http_request &request) {
     return address.append(request.peer.begin(), request.peer.end());
 }
 
-// What comes next may still be recorded.
-bool has_more_to_come(const replay_request &wanted) {
-    return !wanted.is_backward() && !wanted.is_step() && (record_cameras() & wanted.cameras) != 0;
-}
-
-// The next picture, while `goes_on` says so at each pause. It is told whether the recording has
-// ended for now; else it only has a long gap.
-template <typename Condition>
-bool read_next(replay_reader &reader, replay_picture &picture, const replay_request &wanted,
-               Condition &&goes_on) {
-    constexpr int pause = 5;
-    for (;;) {
-        const int status = reader.read(picture);
-        if (status == FS_READ_OK) return true;
-        const bool waits = status == FS_READ_END && has_more_to_come(wanted);
-        if ((status != FS_READ_LIMIT && !waits) || !goes_on(waits)) return false;
-        if (waits) OS_SLEEP(pause);
-    }
-}
-
 http_status play(const replay_request &wanted, const http_request &request) {
     replay_session session(wanted.id, viewer_of(request));
     if (!session) return HTTP_UNAVAILABLE;
     if (wanted.forgets_place) session.forget();
-    replay_reader reader(wanted, session.place(wanted.cameras));
+    replay_run run(wanted, session.place(wanted.cameras));
     replay_picture picture;
     constexpr std::int64_t patience_ms = 10'000;
     const std::int64_t begin = kernel::now_ms();
-    const bool has_picture = read_next(reader, picture, wanted, [&](bool) {
+    const bool has_picture = run.next(picture, [&] {
         return !session.is_superseded() && kernel::now_ms() < begin + patience_ms &&
                OS_SOCK_IS_CONNECTED(request.socket) != 0;
     });
@@ -104,14 +56,7 @@ http_status play(const replay_request &wanted, const http_request &request) {
     }
     replay_push push(wanted, request, session, std::move(sound));
     if (!push.begin(picture)) return HTTP_OK; // the viewer has gone
-    extent shown(wanted);
-    const auto goes_on = [&](bool waits) {
-        return push.is_running() && !(waits && shown.is_over(timer_wall_seconds()));
-    };
-    while (shown.count(picture) && push.add(std::move(picture))) {
-        const bool is_still = wanted.control == replay_control::stop;
-        if (is_still || shown.has_all_pictures() || !read_next(reader, picture, wanted, goes_on))
-            break;
+    while (push.add(std::move(picture)) && run.next(picture, [&] { return push.is_running(); })) {
     }
     push.finish();
     return HTTP_OK;

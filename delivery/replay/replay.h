@@ -23,6 +23,7 @@ struct replay_place {
     std::uint32_t milliseconds = 0; // within the second
 
     explicit operator bool() const { return realm >= 0; }
+    std::int64_t in_milliseconds() const { return std::int64_t{seconds} * 1000 + milliseconds; }
 };
 // Without a place when nobody replays under that number, or nothing was sent to him yet.
 replay_place rep_get_position(int id);

@@ -55,6 +55,11 @@ struct replay_request {
     bool is_step() const {
         return control == replay_control::step || control == replay_control::step_back;
     }
+    // Times the recorded one; below 0 backwards, 0: as fast as it goes.
+    int pace() const {
+        if (control == replay_control::play) return 1;
+        return is_backward() ? -speed : speed;
+    }
     bool wants_audio() const { return audio_channel != 0 || audio_channels != 0; }
 };
 

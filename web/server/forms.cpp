@@ -66,18 +66,7 @@ bool set_variables(const web_request &request, const std::string &name,
 void cgi_call(const cgi_entry &entry, std::string_view query, const web_request &request) {
     http_request call{request.socket, request.peer, request.user, entry.arguments};
     call.realm = request.realm;
-    for (const cgi_argument &each : entry.arguments) call.values.emplace_back(each.value);
-    for (web_parameter &each : parse_query(query)) {
-        const auto known = std::ranges::find_if(entry.arguments, [&](const cgi_argument &argument) {
-            return each.name == argument.name;
-        });
-        if (known == entry.arguments.end())
-            log_printf(LOG_DEBUG, "WEBPROC: CGI parameter <%s> not found\n",
-                       loggable(each.name).c_str());
-        else
-            call.values[static_cast<std::size_t>(known - entry.arguments.begin())] =
-                std::move(each.value);
-    }
+    call.values = argument_values(entry.arguments, query);
     entry.function(call);
 }
 

@@ -1,6 +1,7 @@
 #include "web/server/target.h"
 
 #include "runtime/encodings/encodings.h"
+#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 
@@ -140,6 +141,22 @@ std::vector<web_parameter> parse_query(std::string_view query) {
                          http_url_decode(each.substr(std::min(equals + 1, each.size())))});
     }
     return found;
+}
+
+std::vector<std::string> argument_values(std::span<const cgi_argument> arguments,
+                                         std::string_view query) {
+    std::vector<std::string> values;
+    for (const cgi_argument &each : arguments) values.emplace_back(each.value);
+    for (web_parameter &each : parse_query(query)) {
+        const auto known = std::ranges::find_if(
+            arguments, [&](const cgi_argument &argument) { return each.name == argument.name; });
+        if (known == arguments.end())
+            log_printf(LOG_DEBUG, "WEBPROC: CGI parameter <%s> not found\n",
+                       loggable(each.name).c_str());
+        else
+            values[static_cast<std::size_t>(known - arguments.begin())] = std::move(each.value);
+    }
+    return values;
 }
 
 std::vector<std::string> parse_form(std::string_view query) {

@@ -2,7 +2,10 @@
 // behind it works with these pieces, so that no spelling gets past one of them.
 #pragma once
 
+#include "web/http/http.h"
+
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,6 +33,9 @@ std::optional<web_target> parse_target(std::string_view text);
 bool is_protected(const web_target &target);
 
 std::vector<web_parameter> parse_query(std::string_view query);
+// In the order of the arguments; those that the query doesn't name have their defaults.
+std::vector<std::string> argument_values(std::span<const cgi_argument> arguments,
+                                         std::string_view query);
 // The values of a form, each decoded as a whole. A "&" between double quotes belongs to its value.
 std::vector<std::string> parse_form(std::string_view query);
 

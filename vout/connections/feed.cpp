@@ -1,0 +1,166 @@
+#include "vout/connections/feed.h"
+
+#include "delivery/ciphers/ciphers.h"
+#include "delivery/formats/formats.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "vout/connections/connections.h"
+#include "vout/connections/recording.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+vout_sound_services vout_sound_calls;
+
+namespace {
+
+constexpr int most_cameras_of_source = 64;
+
+bool is_replay(const vout_connection &connection) {
+    return connection.type == VOUT2_LOCAL_REPLAY || connection.type == VOUT2_REMOTE_REPLAY;
+}
+
+bool can_be_shown(const pic_struct &picture) {
+    switch (picture.vid_format) {
+    case PIC_MODE_JPEG_422:
+    case PIC_MODE_JPEG_411:
+    case PIC_MODE_MPEG4_P:
+    case PIC_MODE_MPEG4_I:
+    case PIC_MODE_MPEG4_GOV_P:
+    case PIC_MODE_MPEG4_GOV_I:
+    case PIC_MODE_H264_I:
+    case PIC_MODE_H264_P:
+    case PIC_MODE_XML: return true;
+    default:
+        log_printf(LOG_DEBUG, "VOUTPUT2: Skipping vid_format %d\n", picture.vid_format);
+        return false;
+    }
+}
+
+std::size_t place_of(int camera) {
+    return static_cast<std::size_t>(std::clamp(camera, 0, most_cameras_of_source));
+}
+
+} // namespace
+
+std::uint32_t picture_pacing::timestamp(const pic_struct &picture) {
+    const std::int64_t now = std::int64_t{picture.time} * 1000 + picture.milliseconds % 1000;
+    auto &first = first_.at(place_of(picture.camera));
+    if (!first)
+        log_printf(LOG_DEBUG, "VOUTPUT2: set_pacing_timestamp, PIC_PACING_RESET cam %d, %lld ms\n",
+                   picture.camera, static_cast<long long>(now));
+    // A recording that runs backwards, or was left for an earlier time, has no pace.
+    if (!first || now <= *first || now - *first > UINT32_MAX) {
+        first = now;
+        return 0;
+    }
+    return static_cast<std::uint32_t>(now - *first);
+}
+
+connection_feed::connection_feed(vout_connection &connection)
+    : connection_(connection), is_replay_(is_replay(connection)), begin_(kernel::now_ms()) {
+    connection.got_iframe_mask = 0;
+}
+
+// False for a camera that nobody asked for. A source of one camera needn't say which it is.
+bool connection_feed::find_camera(pic_struct &picture) const {
+    if (picture.vid_format == PIC_MODE_XML) return true; // its text says it
+    const mask64 wanted = connection_.cameras;
+    if (picture.camera == 0 && std::popcount(wanted) <= 1)
+        picture.camera = wanted != 0 ? std::countr_zero(wanted) + 1 : 1;
+    if (picture.camera < 1 || picture.camera > most_cameras_of_source) return false;
+    return wanted == 0 || mask64_test_bit(wanted, static_cast<unsigned>(picture.camera - 1));
+}
+
+connection_feed::entry connection_feed::check_key(const pic_struct &picture) {
+    constexpr int patience = 100;
+    if (picture.vid_format == PIC_MODE_XML || !pic_is_video(picture)) return entry::shown;
+    const mask64 bit = mask64{1} << (picture.camera - 1);
+    if (is_key_picture(picture)) {
+        connection_.got_iframe_mask |= bit;
+        return entry::shown;
+    }
+    if ((connection_.got_iframe_mask & bit) != 0) return entry::shown;
+    int &missed = without_key_.at(place_of(picture.camera));
+    if (missed == 0)
+        log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, no I frame yet for camera %d\n",
+                   picture.camera);
+    return ++missed >= patience ? entry::hopeless : entry::left_out;
+}
+
+bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> content,
+                           const std::string &site) {
+    if (!can_be_shown(picture) || !find_camera(picture)) return true;
+    if ((picture.flags & PIC_CIPHER) != 0) {
+        if (!std::exchange(has_told_cipher_, true)) {
+            log_printf(LOG_DEBUG, "VOUTPUT2: the pictures of %s are enciphered\n",
+                       connection_.url.c_str());
+            connection_show_status(connection_, "noimage.jpg");
+        }
+        return true;
+    }
+    switch (check_key(picture)) {
+    case entry::shown: break;
+    case entry::left_out: return true;
+    case entry::hopeless: return false;
+    }
+    pic_buffer *const buffer = get_pic_buffer(
+        pic_header_size + content.size(),
+        [](void *connection) {
+            return static_cast<vout_connection *>(connection)->is_stopped.load();
+        },
+        &connection_);
+    if (buffer == nullptr) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, failed to get pic buff\n");
+        // What builds on this picture can't be decoded either.
+        if (picture.camera > 0) connection_.got_iframe_mask &= ~(mask64{1} << (picture.camera - 1));
+        return true;
+    }
+    std::memcpy(buffer->memory, &picture, pic_header_size);
+    std::memcpy(buffer->memory + pic_header_size, content.data(), content.size());
+    const std::uint32_t due = is_replay_ ? pacing_.timestamp(picture) : 0;
+    if (connection_deliver(connection_, buffer, due, site.c_str()) != 0) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, decompression problem\n");
+        return false;
+    }
+    if (picture.vid_format == PIC_MODE_XML) return true;
+    if (!is_replay_) record_image(connection_, picture, content);
+    count(picture);
+    return true;
+}
+
+void connection_feed::play(const aud_header &sound, std::span<const std::uint8_t> coded) const {
+    if (coded.empty()) return;
+    if (vout_sound_calls.play != nullptr)
+        for (const int monitor : connection_monitors(connection_))
+            vout_sound_calls.play(monitor, sound, coded);
+    if (!is_replay_) record_audio(sound, coded);
+}
+
+// ---------------------------------------------------------------- statistics
+
+void connection_feed::count(const pic_struct &picture) {
+    constexpr std::int64_t window_ms = 60'000;
+    ++pictures_;
+    bytes_ += picture.size;
+    for (const vout_route &each : connection_routes(connection_, picture.camera))
+        ++shown_.at(static_cast<std::size_t>(each.segment));
+    const std::int64_t now = kernel::now_ms();
+    if (now < begin_ + window_ms) return;
+    const auto seconds = static_cast<int>((now - begin_) / 1000);
+    std::string segments;
+    for (std::size_t i = 0; i < shown_.size(); ++i)
+        if (shown_[i] > 0)
+            segments += str_printf(" %zu:%d(%d)", i, shown_[i], (shown_[i] + 30) / seconds);
+    log_printf(LOG_DEBUG, "VOUTPUT2: Segments 0-%zu%s\n", shown_.size() - 1, segments.c_str());
+    log_printf(LOG_DEBUG,
+               "VOUTPUT2: %d pix pushed at %d pix per sec, %lld bytes at %lld bytes per second\n",
+               pictures_, (pictures_ + 30) / seconds, static_cast<long long>(bytes_),
+               static_cast<long long>(bytes_ / seconds));
+    begin_ = now;
+    pictures_ = 0;
+    bytes_ = 0;
+    shown_ = {};
+    without_key_ = {}; // a few a minute are no reason to begin anew
+}

@@ -1,0 +1,54 @@
+// Inside vout/connections: pictures and sound on their way from a source to the monitors, whether
+// they come from another unit or from the store. One for each round, since a new one begins with
+// key pictures again.
+#pragma once
+
+#include "capture/picture/picture.h"
+#include "store/records/records.h"
+#include "vout/connections/internal.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+// When pictures of a recording are due: milliseconds since the camera's first one, 0 for at once.
+class picture_pacing {
+  public:
+    std::uint32_t timestamp(const pic_struct &picture);
+
+  private:
+    std::array<std::optional<std::int64_t>, 65> first_{}; // of each camera
+};
+
+class connection_feed {
+  public:
+    explicit connection_feed(vout_connection &connection);
+    connection_feed(const connection_feed &) = delete;
+    connection_feed &operator=(const connection_feed &) = delete;
+
+    // `content` is comment and data, as the header tells. False when the stream can't be decoded
+    // any more, and has to begin anew.
+    bool show(pic_struct picture, std::span<const std::uint8_t> content, const std::string &site);
+    // Nothing happens where nobody plays sound.
+    void play(const aud_header &sound, std::span<const std::uint8_t> coded) const;
+
+  private:
+    enum class entry { shown, left_out, hopeless };
+    bool find_camera(pic_struct &picture) const;
+    entry check_key(const pic_struct &picture);
+    void count(const pic_struct &picture);
+
+    vout_connection &connection_;
+    const bool is_replay_;
+    picture_pacing pacing_;
+    std::array<int, 65> without_key_{}; // pictures of each camera that couldn't be decoded
+    bool has_told_cipher_ = false;
+
+    // Since the last line in the log.
+    std::int64_t begin_;
+    int pictures_ = 0;
+    std::int64_t bytes_ = 0;
+    std::array<int, most_vout_segments> shown_{}; // in each segment
+};
