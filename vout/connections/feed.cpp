@@ -5,11 +5,12 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "vout/connections/connections.h"
-#include "vout/connections/recording.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <set>
+#include <utility>
 
 vout_sound_services vout_sound_calls;
 
@@ -73,20 +74,21 @@ bool connection_feed::find_camera(pic_struct &picture) const {
     return wanted == 0 || mask64_test_bit(wanted, static_cast<unsigned>(picture.camera - 1));
 }
 
-connection_feed::entry connection_feed::check_key(const pic_struct &picture) {
-    constexpr int patience = 100;
-    if (picture.vid_format == PIC_MODE_XML || !pic_is_video(picture)) return entry::shown;
+// A decoder begins with a key picture, and once more after an error.
+bool connection_feed::can_be_decoded(const pic_struct &picture) {
+    if (picture.vid_format == PIC_MODE_XML) return true;
     const mask64 bit = mask64{1} << (picture.camera - 1);
-    if (is_key_picture(picture)) {
-        connection_.got_iframe_mask |= bit;
-        return entry::shown;
-    }
-    if ((connection_.got_iframe_mask & bit) != 0) return entry::shown;
-    int &missed = without_key_.at(place_of(picture.camera));
-    if (missed == 0)
+    if (is_key_picture(picture)) connection_.got_iframe_mask |= bit;
+    if ((connection_.got_iframe_mask & bit) != 0) return true;
+    if (without_key_.at(place_of(picture.camera))++ == 0)
         log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, no I frame yet for camera %d\n",
                    picture.camera);
-    return ++missed >= patience ? entry::hopeless : entry::left_out;
+    return false;
+}
+
+bool connection_feed::is_hopeless(int camera) const {
+    constexpr int patience = 100;
+    return without_key_.at(place_of(camera)) >= patience;
 }
 
 bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> content,
@@ -100,41 +102,40 @@ bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> con
         }
         return true;
     }
-    switch (check_key(picture)) {
-    case entry::shown: break;
-    case entry::left_out: return true;
-    case entry::hopeless: return false;
-    }
-    pic_buffer *const buffer = get_pic_buffer(
-        pic_header_size + content.size(),
-        [](void *connection) {
-            return static_cast<vout_connection *>(connection)->is_stopped.load();
-        },
-        &connection_);
-    if (buffer == nullptr) {
-        log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, failed to get pic buff\n");
-        // What builds on this picture can't be decoded either.
-        if (picture.camera > 0) connection_.got_iframe_mask &= ~(mask64{1} << (picture.camera - 1));
-        return true;
-    }
-    std::memcpy(buffer->memory, &picture, pic_header_size);
-    std::memcpy(buffer->memory + pic_header_size, content.data(), content.size());
-    const std::uint32_t due = is_replay_ ? pacing_.timestamp(picture) : 0;
-    if (connection_deliver(connection_, buffer, due, site.c_str()) != 0) {
-        log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, decompression problem\n");
-        return false;
-    }
+    if (!can_be_decoded(picture)) return !is_hopeless(picture.camera);
+    if (!deliver(picture, content, site)) return false;
     if (picture.vid_format == PIC_MODE_XML) return true;
     if (!is_replay_) record_image(connection_, picture, content);
     count(picture);
     return true;
 }
 
+bool connection_feed::deliver(const pic_struct &picture, std::span<const std::uint8_t> content,
+                              const std::string &site) {
+    const auto is_stopped = [](void *connection) {
+        return static_cast<vout_connection *>(connection)->is_stopped.load();
+    };
+    pic_buffer *const buffer =
+        get_pic_buffer(pic_header_size + content.size(), is_stopped, &connection_);
+    if (buffer == nullptr) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, failed to get pic buff\n");
+        connection_.got_iframe_mask = 0; // what builds on this picture can't be decoded
+        return true;
+    }
+    std::memcpy(buffer->memory, &picture, pic_header_size);
+    std::memcpy(buffer->memory + pic_header_size, content.data(), content.size());
+    const std::uint32_t due = is_replay_ ? pacing_.timestamp(picture) : 0;
+    if (connection_deliver(connection_, buffer, due, site.c_str()) == 0) return true;
+    log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, decompression problem\n");
+    return false;
+}
+
 void connection_feed::play(const aud_header &sound, std::span<const std::uint8_t> coded) const {
     if (coded.empty()) return;
+    std::set<int> monitors;
+    for (const vout_route &each : connection_routes(connection_)) monitors.insert(each.monitor);
     if (vout_sound_calls.play != nullptr)
-        for (const int monitor : connection_monitors(connection_))
-            vout_sound_calls.play(monitor, sound, coded);
+        for (const int monitor : monitors) vout_sound_calls.play(monitor, sound, coded);
     if (!is_replay_) record_audio(sound, coded);
 }
 
@@ -148,16 +149,18 @@ void connection_feed::count(const pic_struct &picture) {
         ++shown_.at(static_cast<std::size_t>(each.segment));
     const std::int64_t now = kernel::now_ms();
     if (now < begin_ + window_ms) return;
-    const auto seconds = static_cast<int>((now - begin_) / 1000);
+    const std::int64_t seconds = (now - begin_) / 1000;
+    const auto each_second = [&](std::int64_t count) {
+        return static_cast<int>((count + seconds / 2) / seconds);
+    };
     std::string segments;
     for (std::size_t i = 0; i < shown_.size(); ++i)
         if (shown_[i] > 0)
-            segments += str_printf(" %zu:%d(%d)", i, shown_[i], (shown_[i] + 30) / seconds);
+            segments += str_printf(" %zu:%d(%d)", i, shown_[i], each_second(shown_[i]));
     log_printf(LOG_DEBUG, "VOUTPUT2: Segments 0-%zu%s\n", shown_.size() - 1, segments.c_str());
-    log_printf(LOG_DEBUG,
-               "VOUTPUT2: %d pix pushed at %d pix per sec, %lld bytes at %lld bytes per second\n",
-               pictures_, (pictures_ + 30) / seconds, static_cast<long long>(bytes_),
-               static_cast<long long>(bytes_ / seconds));
+    log_printf(
+        LOG_DEBUG, "VOUTPUT2: %d pix pushed at %d pix per sec, %lld bytes at %d bytes per second\n",
+        pictures_, each_second(pictures_), static_cast<long long>(bytes_), each_second(bytes_));
     begin_ = now;
     pictures_ = 0;
     bytes_ = 0;

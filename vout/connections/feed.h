@@ -1,6 +1,5 @@
 // Inside vout/connections: pictures and sound on their way from a source to the monitors, whether
-// they come from another unit or from the store. One for each round, since a new one begins with
-// key pictures again.
+// they come from another unit or from the store.
 #pragma once
 
 #include "capture/picture/picture.h"
@@ -22,6 +21,7 @@ class picture_pacing {
     std::array<std::optional<std::int64_t>, 65> first_{}; // of each camera
 };
 
+// One for each round, which begins with key pictures.
 class connection_feed {
   public:
     explicit connection_feed(vout_connection &connection);
@@ -35,9 +35,11 @@ class connection_feed {
     void play(const aud_header &sound, std::span<const std::uint8_t> coded) const;
 
   private:
-    enum class entry { shown, left_out, hopeless };
     bool find_camera(pic_struct &picture) const;
-    entry check_key(const pic_struct &picture);
+    bool can_be_decoded(const pic_struct &picture);
+    bool is_hopeless(int camera) const;
+    bool deliver(const pic_struct &picture, std::span<const std::uint8_t> content,
+                 const std::string &site);
     void count(const pic_struct &picture);
 
     vout_connection &connection_;
@@ -52,3 +54,11 @@ class connection_feed {
     std::int64_t bytes_ = 0;
     std::array<int, most_vout_segments> shown_{}; // in each segment
 };
+
+// ---------------------------------------------------------------- recording.cpp
+//
+// What comes for monitors that "vout_record_mask" names goes into this unit's recordings.
+
+void record_image(vout_connection &connection, const pic_struct &picture,
+                  std::span<const std::uint8_t> content);
+void record_audio(const aud_header &sound, std::span<const std::uint8_t> coded);

@@ -24,6 +24,12 @@ struct vout_route {
     bool operator==(const vout_route &) const = default;
 };
 
+// The task's HTTP handle, which it alone opens and closes. Others only abort it, under the lock, so
+// that they never hit the handle's next owner.
+struct connection_client {
+    int handle = -1;
+};
+
 struct vout_connection : std::enable_shared_from_this<vout_connection> {
     // ---- what is asked for; the same as long as the connection lives
     int type = VOUT2_NONE;
@@ -37,7 +43,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
     os_event_flags events{}; // connection_wake ends every pause
     // Cameras whose key picture has come. One that can't be decoded any more loses its bit.
     std::atomic<mask64> got_iframe_mask{0};
-    std::atomic<int> url_handle{-1}; // closed by the task alone; others only abort it
+    os_guarded<connection_client> client{"VOUT2CONN"};
 
     // ---- the list's: under "VOUT2LIST"
     std::vector<vout_route> routes;

@@ -72,21 +72,6 @@ std::int32_t checked_format(std::int32_t told, std::span<const std::uint8_t> dat
     }
 }
 
-bool can_be_shown(std::int32_t vid_format) {
-    switch (vid_format) {
-    case PIC_MODE_JPEG_422:
-    case PIC_MODE_JPEG_411:
-    case PIC_MODE_MPEG4_P:
-    case PIC_MODE_MPEG4_I:
-    case PIC_MODE_MPEG4_GOV_P:
-    case PIC_MODE_MPEG4_GOV_I:
-    case PIC_MODE_H264_I:
-    case PIC_MODE_H264_P:
-    case PIC_MODE_XML: return true;
-    default: return false;
-    }
-}
-
 } // namespace
 
 stream_event stream_reader::next() {
@@ -344,9 +329,6 @@ stream_reader::result stream_reader::take_video() {
 }
 
 stream_reader::result stream_reader::give(std::uint32_t type) {
-    if (picture_.camera < 0 || picture_.camera > most_stream_cameras ||
-        !can_be_shown(picture_.vid_format))
-        return {};
     picture_.type = type;
     picture_.size = static_cast<std::int32_t>(content_.size()) - picture_.comment_length;
     picture_.capacity = picture_.size;

@@ -211,8 +211,6 @@ TEST(Stream, WhatIsNoStreamOfPicturesEndsIt) {
         {"a page", "Content-type: text/html\r\n\r\n<html>", stream_event::lost},
         {"nothing", "", stream_event::closed},
         {"no picture at all", blocks, stream_event::closed},
-        {"a camera that there can't be", blocks + block(6, 200, "\0\0\0\0\0\0"s + h264_key),
-         stream_event::closed},
         {"text without a picture", "Content-type: text/plain\r\nContent-length: 1\r\n\r\nx",
          stream_event::closed},
     };

@@ -1,0 +1,65 @@
+// This unit's own recordings, straight from the store. The URL asks for them as viewers do.
+#include "delivery/replay/run.h"
+#include "delivery/replay/sessions.h"
+#include "runtime/logger/logger.h"
+#include "vout/connections/feed.h"
+#include "vout/connections/rounds.h"
+#include "web/server/target.h"
+
+#include <algorithm>
+
+namespace {
+
+replay_request request_of(const vout_connection &connection) {
+    const std::string path = connection_path(connection);
+    const std::size_t query = std::min(path.find('?'), path.size() - 1) + 1;
+    http_request asked;
+    asked.arguments = replay_arguments();
+    asked.values = argument_values(asked.arguments, std::string_view(path).substr(query));
+    replay_request wanted = replay_parse(asked);
+    if (wanted.cameras == 0) wanted.cameras = ~mask64{0};
+    return wanted;
+}
+
+void wait_until_due(vout_connection &connection, replay_pacer &pacer, const replay_place &place) {
+    const std::int64_t ms = pacer.delay(kernel::now_ms(), place.in_milliseconds());
+    if (ms >= kernel::ms_per_tick)
+        OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake, OS_EVENT_ANY, nullptr,
+                                ms / kernel::ms_per_tick);
+}
+
+bool show(connection_feed &feed, std::span<const std::uint8_t> record) {
+    pic_struct picture = pic_header_load(record.first<pic_header_size>());
+    const auto content = record.subspan(pic_header_size);
+    const auto parts = pic_find_parts(picture, content);
+    if (!parts) return true;
+    picture.flags &= ~std::uint32_t{PIC_HAS_MASKS};
+    return feed.show(picture, content.first(parts->comment.size() + parts->data.size()), "");
+}
+
+} // namespace
+
+round_end read_recording(vout_connection &connection) {
+    const replay_request wanted = request_of(connection);
+    // With a number of its own the replay goes on where the last one of that number has stopped, as
+    // for viewers, of whom none has this name.
+    const bool has_number = wanted.id != 0;
+    replay_session session(has_number ? wanted.id : 1,
+                           "\1monitor " + (has_number ? "" : connection.url));
+    const auto goes_on = [&] { return !connection.is_stopped && !session.is_superseded(); };
+    if (!session) return round_end::refused;
+    if (wanted.forgets_place) session.forget();
+
+    replay_run run(wanted, session.place(wanted.cameras));
+    replay_pacer pacer(wanted.pace());
+    connection_feed feed(connection);
+    replay_picture picture;
+    if (!run.next(picture, goes_on)) return round_end::no_picture;
+    do {
+        if (!picture.is_known) wait_until_due(connection, pacer, picture.place);
+        if (!goes_on()) break;
+        if (!show(feed, picture.record)) return round_end::undecodable;
+        if (!picture.is_known) session.save(picture.place, wanted.cameras, wanted.is_step());
+    } while (run.next(picture, goes_on));
+    return round_end::complete;
+}
