@@ -357,6 +357,17 @@ TEST_F(Codecs, CameraPicturesKeepTheirColoursInEveryFormatAndSize) {
     ASSERT_EQ(image_scale(context, part, middle), 0);
     EXPECT_NEAR(sample(*back, 0, 140, 130), sample(*planes, 0, 100, 75), 8);
     EXPECT_EQ(sample(*back, 0, 99, 100), outside);
+
+    // The same size and format: nothing beside it changes.
+    std::memset(camera->planes[0], 77, std::size_t{2} * width * height);
+    const image small = make_image(40, 30, image_format::ycc422i);
+    std::memset(small->planes[0], 99, std::size_t{2} * 40 * 30);
+    image_descriptor place = image_over(camera->planes[0], 40, 30, 2 * width);
+    place.x = 20;
+    ASSERT_EQ(image_scale(context, *small, place), 0);
+    const auto *const line = static_cast<const std::uint8_t *>(camera->planes[0]);
+    EXPECT_EQ(line[2 * 59], 99);
+    EXPECT_EQ(line[2 * 60], 77);
 }
 
 TEST_F(Codecs, CoversWhatAMaskShows) {

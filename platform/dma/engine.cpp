@@ -211,6 +211,7 @@ bool feed(unsigned channel, std::span<const std::byte> line) {
 
 bool drain(unsigned channel, const row_taker &take) {
     kernel::interrupt_hold until_the_channel_has_let_go;
+    the_engine().channels_[copy_channel].copy(); // was begun before, and takes less than a field
     return the_engine().channels_[channel].drain(take);
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <utility>
 
 extern "C" {
@@ -101,7 +102,24 @@ SwsContext *scaler::context_for(const pair &wanted) {
     return (contexts_[wanted] = std::move(made)).get();
 }
 
+namespace {
+
+// The library copies such lines with what stands beside them.
+bool copy_lines(const picture &from, const picture &to) {
+    const format_row &format = *row_of(from.format);
+    if (from.width != to.width || from.height != to.height || format.planes != 1 ||
+        format.library != row_of(to.format)->library || from.all_levels)
+        return false;
+    for (int y = 0; y < to.height; ++y)
+        std::memcpy(to.line(0, y), from.line(0, y),
+                    static_cast<std::size_t>(to.width) * format.pixel_bytes);
+    return true;
+}
+
+} // namespace
+
 bool scaler::scale(const picture &from, const picture &to) {
+    if (copy_lines(from, to)) return true;
     SwsContext *const context =
         context_for({from.width, from.height, row_of(from.format)->library, to.width, to.height,
                      row_of(to.format)->library, from.all_levels ? 1 : 0});

@@ -1,0 +1,209 @@
+// The frames behind the monitor. What was drawn is copied into the shown frame by DMA, between the
+// last field of one frame and the first of the next, so that the monitor gets whole frames only.
+#include "vout/display/internal.h"
+
+#include "board/dma/dma.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "vout/config/config.h"
+#include "vout/osd/osd.h"
+
+#include <atomic>
+#include <memory>
+#include <utility>
+
+namespace displaying {
+
+namespace {
+
+constexpr int device = 0;
+
+struct frame_release {
+    void operator()(image_descriptor *image) const { image_free(image); }
+};
+using frame = std::unique_ptr<image_descriptor, frame_release>;
+
+struct frames {
+    frame hidden; // is drawn into
+    frame mixed;  // the same with text, where the port can't lay it over the picture itself
+    frame shown;
+};
+os_guarded<frames> all_frames("display frames"); // changed by the task alone
+
+// Of the hidden frame: belongs to the task, waits for the end of the frame on the monitor, is
+// being copied.
+enum class turn { drawing, whole, copying };
+std::atomic<turn> whose{turn::drawing};
+
+os_event_flags events;
+enum event : std::uint32_t { frame_over = 1 };
+std::atomic<bool> is_interlaced{false};
+
+dma_request copy;
+
+void tell_task() {
+    os_event_flag_set(&events, frame_over, OS_EVENT_OR);
+}
+
+void copied(dma_request *, dma_status) {
+    whose = turn::drawing;
+    tell_task();
+}
+
+// In interrupt context, before the port begins the next field.
+void field_over(int, int field) {
+    if (is_interlaced && field == 0) return;
+    turn expected = turn::whole;
+    if (whose.compare_exchange_strong(expected, turn::copying)) {
+        if (dma_exec_request(&copy) == 0) return;
+        whose = turn::drawing;
+    }
+    tell_task();
+}
+
+// False when none came for a while.
+bool wait_for_event() {
+    constexpr int ticks = 20;
+    std::uint32_t seen = 0;
+    return OS_EVENT_FLAG_TIMEDWAIT(&events, frame_over, OS_EVENT_ANY | OS_EVENT_CONSUME, &seen,
+                                   ticks) == 0;
+}
+
+int line_bytes(const image_descriptor &image) {
+    return image.stride * (image.format == image_format::rgba32i ? 4 : 2);
+}
+
+dma_run run_of(const image_descriptor &image) {
+    return {static_cast<std::byte *>(image.planes[0]),
+            static_cast<std::uint32_t>(line_bytes(image)), static_cast<std::uint32_t>(image.height),
+            0};
+}
+
+const vo_ops *driver_for(vo_kind kind) {
+    return kind == vo_kind::vga ? &vga_vo_ops : &enc422_vo_ops;
+}
+
+// The chip lays the text over the picture itself, except where that takes more than it can read.
+bool port_shows_text(int standard) {
+    return standard != VOUT_1080P && standard != VOUT_VGA_1024 && standard != VOUT_VGA_1280;
+}
+
+frame make_frame(const vo_device &port, int lines) {
+    const image_format format =
+        port.colour_space == VO_RGB ? image_format::rgba32i : image_format::ycc422i;
+    frame made(image_create(port.activePixelsPerLine, lines, 0, format));
+    if (made == nullptr)
+        log_printf(LOG_DEBUG, "DISPLAY_DRV_5631: Error allocating buffer (size %d)\r\n",
+                   port.activePixelsPerLine * port.bytes_per_pixel * lines);
+    else
+        paint_black(*made, {0, 0, made->width, made->height});
+    return made;
+}
+
+// What is on the monitor stays there when only its connector changes.
+void keep_picture(const frames &before, const frames &now) {
+    const bool fits = before.hidden != nullptr && before.hidden->width == now.hidden->width &&
+                      before.hidden->height == now.hidden->height &&
+                      before.hidden->format == now.hidden->format;
+    if (!fits) return;
+    for (const frame *each : {&now.hidden, &now.shown})
+        static_cast<void>(image_scale(context(), *before.hidden, **each));
+}
+
+int start_port(const frames &now) {
+    const int line = line_bytes(*now.shown);
+    auto *const first = static_cast<std::byte *>(now.shown->planes[0]);
+    std::byte *const second = is_interlaced ? first + line : nullptr;
+    const int step = is_interlaced ? 2 * line : line;
+    vo_set_frame_hook(device, field_over);
+    if (now.mixed != nullptr) return vo_start_output(device, first, second, step);
+    return vo_start_output_osd(device, first, second, step, osd_soft_buffer(device), line);
+}
+
+} // namespace
+
+bool open_screen(int standard) {
+    const vo_raster *const raster = vo_raster_of(standard);
+    if (raster == nullptr) {
+        log_printf(LOG_DEBUG, "DISPLAY_DRV_5631: Unsupported video standard %d\n", standard);
+        return false;
+    }
+    if (events.name[0] == 0) OS_EVENT_FLAG_CREATE(&events, "ENC Flags");
+    vo_register_ops(device, driver_for(raster->kind));
+    if (vo_initialise(device, standard) != 0) return false;
+    const vo_device &port = *vo_get_device(device);
+    const int lines = port.activeLinesPerField * (port.interlaced ? 2 : 1);
+
+    frames fresh;
+    fresh.hidden = make_frame(port, lines);
+    fresh.shown = make_frame(port, lines);
+    if (!port_shows_text(standard)) fresh.mixed = make_frame(port, lines);
+    if (fresh.hidden == nullptr || fresh.shown == nullptr ||
+        (!port_shows_text(standard) && fresh.mixed == nullptr))
+        return false;
+    const auto now = all_frames.lock();
+    keep_picture(*now, fresh);
+    *now = std::move(fresh);
+    is_interlaced = port.interlaced;
+    copy = {
+        .channel = dma_copy_channel,
+        .runs = {run_of(now->mixed != nullptr ? *now->mixed : *now->hidden), run_of(*now->shown)},
+        .copies = true,
+        .done = copied};
+    return start_port(*now) == 0;
+}
+
+void close_screen() {
+    vo_stop_output(device);
+    while (whose == turn::copying) wait_for_event();
+    whose = turn::drawing;
+}
+
+const image_descriptor &wait_for_frame() {
+    // Without a running port nobody takes what was drawn.
+    do {
+        turn untaken = turn::whole;
+        if (!wait_for_event()) whose.compare_exchange_strong(untaken, turn::drawing);
+    } while (whose != turn::drawing);
+    return *all_frames.lock()->hidden;
+}
+
+bool screen_mixes_text() {
+    return all_frames.lock()->mixed != nullptr;
+}
+
+void publish_frame() {
+    const auto now = all_frames.lock();
+    if (now->mixed != nullptr) {
+        image_descriptor text = *now->mixed;
+        text.planes[0] = osd_soft_buffer(device);
+        const int status = text.planes[0] != nullptr
+                               ? image_overlay(context(), *now->hidden, text, *now->mixed)
+                               : image_scale(context(), *now->hidden, *now->mixed);
+        if (status != 0)
+            log_printf(LOG_DEBUG, "DISPLAY_DRV_5631: overlayImage returns %d\n", status);
+    }
+    whose = turn::whole;
+}
+
+// ---------------------------------------------------------------- copies
+
+image_descriptor *copy_screen() {
+    const auto now = all_frames.lock();
+    if (now->shown == nullptr) return nullptr;
+    frame taken(image_create(now->shown->width, now->shown->height, 0, now->shown->format));
+    if (taken == nullptr) return nullptr;
+    kernel::semaphore done;
+    dma_request request = {
+        .channel = dma_copy_channel,
+        .runs = {run_of(*now->shown), run_of(*taken)},
+        .copies = true,
+        .done = [](dma_request *finished,
+                   dma_status) { static_cast<kernel::semaphore *>(finished->context)->post(); },
+        .context = &done};
+    if (dma_exec_request(&request) != 0) return nullptr;
+    done.wait_uncancelled();
+    return taken.release();
+}
+
+} // namespace displaying
