@@ -7,6 +7,7 @@
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
+#include "platform/net/net.h"
 #include "platform/soundchip/soundchip.h"
 #include "platform/transmitter/transmitter.h"
 #include "platform/videoin/videoin.h"
@@ -110,6 +111,7 @@ int main(int argc, char **argv) {
     kernel::process_need_threads(true);
     kernel::start();
     chip::power_on();
+    lan::power_on();
     dsp::attach();
     dma::attach();
     videoin::attach();

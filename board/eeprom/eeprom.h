@@ -57,6 +57,9 @@ struct eeprom_boot_data {
     char pcappdrive[8];
     char dbasedrive[8];
     char logdrive[8];
+
+    eeprom_address dns_primary;
+    eeprom_address dns_secondary;
 };
 
 struct eeprom_cal_data {

@@ -92,6 +92,8 @@ template <typename Codec, typename Record> void boot_fields(Codec field, Record 
     field(547, record.model);
     field(568, record.dbasedrive);
     field(576, record.logdrive);
+    field(584, record.dns_primary);
+    field(588, record.dns_secondary);
 }
 
 template <typename Codec, typename Record> void cal_fields(Codec field, Record &record) {

@@ -27,6 +27,7 @@
 #include "fs/chkdsk/chkdsk.h"
 #include "fs/posix/posix.h"
 #include "net/firewall/firewall.h"
+#include "net/zrnet/zrnet.h"
 #include "platform/chip/chip.h"
 #include "platform/kernel/process.h"
 #include "runtime/interrupts/interrupts.h"
@@ -144,6 +145,7 @@ void start_daemons() {
 
 void start_network() {
     log_printf(LOG_DEBUG, "MAIN: Initialise network\n");
+    zrnet_start();
     set_system_up_level(level_network);
 }
 

@@ -4,6 +4,7 @@
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
 #include "net/firewall/firewall.h"
+#include "net/hosts/hosts.h"
 #include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
 
@@ -16,8 +17,10 @@ void version(std::FILE *output) {
 
 // Looked through in this order.
 constexpr tn_fixed_command fixed_commands[] = {
+    {"CONNECTIONS", net_profiles_print, nullptr},
     {"FIREWALL", firewall_print, "Show the current firewall information\r\n"},
     {"FIREWALL LOG", firewall_print_log, "Show the most recent firewall events\r\n"},
+    {"HOSTS", net_hosts_print, "Display the host table\r\n"},
     {"LOGICAL NAMES", fs_print_lognames, "Lists the aliases for the mounted drives\r\n"},
     {"MOUNT LIST", fs_print_mount_list, " Display list of mounted drives / filesystems\r\n"},
     {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},

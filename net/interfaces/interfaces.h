@@ -1,18 +1,29 @@
-// The unit's network interfaces: the Ethernet ports "eth0" and "eth1" with their addresses, the
-// loopback "lo0", and who has to hear of it when one of them comes or goes.
+// The unit's network interfaces: the Ethernet ports "eth0" and "eth1", virtual networks "vlan1" and
+// on, and the loopback "lo0". It keeps their addresses and the unit's routes, and tells who wants
+// to know when one of them comes or goes.
 //
-// An interface may also be called as users know it: "Ether1" is eth0, "Loopback" lo0. Any thread may
-// call; before the network is up there are no interfaces. Results: 0, or -1 with a line in the log.
+// An interface may also be called as users know it: "Ether1" is eth0, "Loopback" lo0. Any thread
+// may call; before the network is up there are no interfaces. Results: 0, or -1 with a line in the
+// log.
 #pragma once
 
 #include "net/sockets/sockets.h"
 
+#include <array>
 #include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+using mac_address = std::array<std::uint8_t, 6>;
 
 // ---------------------------------------------------------------- asking
 
+// Whether it's the host machine's, which nobody may change from here.
+bool net_if_is_host(const char *name);
+
 // 1 when the interface is ready, 0 when it isn't yet, -1 when there is none. "ethernet" stands for
-// the first port that the unit has. Answers at once.
+// the first port that the unit has, or the loopback. Answers at once.
 int net_device_ready(const char *name, const char *file = __builtin_FILE(),
                      int line = __builtin_LINE());
 
@@ -21,10 +32,98 @@ int net_if_status_get(const char *name, bool *up, bool *bound, bool *enabled = n
 // 1 or 0, or -1 when it can't be told.
 int net_link_status_get(const char *name);
 
-// Each pointer may be null.
+// Each pointer may be null. An address of the unit's own choice (169.254.x.x) only counts while
+// there is no other.
 int net_eth_addrs_get(const char *name, ip_address *address, ip_address *netmask,
                       ip_address *gateway);
 int net_if_addr_get(const char *name, ip_address *address);
+// The one of its own choice, also beside others.
+int net_autoip_addr_get(const char *name, ip_address *address);
 // What the lease says of names; a missing one is empty. -1 without a lease.
 int net_eth_domain_info_get(const char *name, char *host, std::size_t host_size, char *domain,
                             std::size_t domain_size, char *dns, std::size_t dns_size);
+
+// "ETHER" for an Ethernet interface, else "".
+void net_if_device_name_get(const char *name, char *buffer, std::size_t size);
+// The first one that is up, has link and an address; eth0 without any.
+std::string net_primary_if_get();
+
+// The port that a connection comes through: 1 for eth0, 2 for eth1, 0 within the unit.
+int net_socket_port(int socket);
+
+struct net_arp_entry {
+    ip_address address{};
+    mac_address mac{};
+    bool is_permanent = false;
+    std::uint32_t references = 0;
+    std::string interface;
+};
+std::vector<net_arp_entry> net_arp_list();
+
+// ---------------------------------------------------------------- names
+
+// As DHCP gave it, with its domain, else the unit's own; "TOO.LONG" when it doesn't fit.
+void net_hostname_get(char *buffer, std::size_t size);
+void net_hostname_default_set(const char *name);
+// Up to 40 characters count; -1 when there were more.
+int net_system_name_set(const char *name);
+// "" when none was set. `size` becomes the length.
+void net_system_name_get(char *buffer, std::size_t *size);
+
+// The unit's own DNS servers, in the order in which to ask them: those that were set, else what
+// DHCP gave. None for a unit that uses the host's network.
+std::vector<ip_address> net_dns_servers();
+// Where those look for names without a full stop; "" when nobody said.
+std::string net_dns_domain();
+void net_dns_servers_set(const std::vector<ip_address> &servers);
+
+// ---------------------------------------------------------------- setting up
+
+// Room for that many interfaces, and the console's commands.
+int netmgr_init(int most_interfaces);
+int net_loopback_init();
+// `dhcp_name` is what DHCP servers learn.
+int net_if_add(const char *name, const char *dhcp_name);
+int net_if_up(const char *name);
+// A virtual network on that port becomes an interface that can be added. `id` is 1 to 4094.
+int net_vlan_install(const char *name, const char *port, int id);
+int net_dhcp_enable(const char *name);
+// Gives the interface an address of its own choice (169.254.x.x) as well: the saved one, when that
+// is free. `keeps_it` holds on to it though others have it, too.
+int net_autoip_enable(const char *name, const ip_address &saved, bool keeps_it);
+
+// Called with the interface's name on the thread that saw the change. Handlers come before
+// netmgr_start, since an address may be there at once.
+using net_handler = void (*)(const char *name);
+void net_on_connect_add(net_handler handler);
+void net_on_disconnect_add(net_handler handler);
+
+// Starts a thread for each interface that is up, which keeps its addresses from now on.
+void netmgr_start();
+
+// ---------------------------------------------------------------- changing
+//
+// The host's network refuses all of it.
+
+// Replaces the interface's address. 0.0.0.0 stands for no gateway.
+int net_eth_addrs_set(const char *name, const ip_address &address, const ip_address &broadcast,
+                      const ip_address &netmask, const ip_address &gateway);
+// One more address beside it, in place of the one that was set before; 0.0.0.0 removes that.
+int net_eth_addrs_additional_set(const char *name, const ip_address &address,
+                                 const ip_address &netmask);
+int net_eth_addrs_del(const char *name, const ip_address &address);
+
+int net_eth_mac_set(const char *name, const mac_address &mac);
+int net_eth_mtu_get(const char *name); // -1 with the reason in os_error()
+int net_eth_mtu_set(const char *name, int mtu);
+
+int net_route_add(const ip_address &destination, const ip_address &netmask,
+                  const ip_address &gateway);
+int net_route_del(const ip_address &destination, const ip_address &netmask,
+                  const ip_address &gateway);
+int net_route_default_add(const ip_address &gateway);
+int net_route_default_del();
+
+int net_arp_add(const ip_address &address, const mac_address &mac);
+int net_arp_del(const ip_address &address);
+int net_arp_flush();

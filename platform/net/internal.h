@@ -3,25 +3,27 @@
 
 #include "platform/net/net.h"
 
-#include <optional>
-
-#include <net/if.h>
-#include <sys/socket.h>
+#include <cstring>
+#include <span>
 
 namespace lan {
 
-// An ioctl of the TCP/IP stack: 0 or an errno number.
-int control(unsigned long request, void *argument);
-ifreq request_for(const std::string &interface);
+// The own port on whose network the address is: its Linux name. EPERM when that is a network of the
+// host, ENETUNREACH when it's nobody's.
+int port_towards(const address &target, std::string &interface);
 
-// 0.0.0.0 for what isn't IPv4.
-address address_in(const sockaddr *from);
+// Linux's name and number of an own port; EPERM for the host's, ENODEV when it isn't there.
+int find_own(std::string_view port, std::string &interface, int &index);
 
-struct host_route {
-    std::string interface;
-    address gateway;
-};
-// The one that Linux prefers.
-std::optional<host_route> default_route();
+// Every own port, virtual networks included.
+std::vector<std::string> own_ports();
+
+int prefix_length(const address &netmask);
+
+template <typename Value> Value value_in(std::span<const std::byte> bytes) {
+    Value value{};
+    if (bytes.size() >= sizeof value) std::memcpy(&value, bytes.data(), sizeof value);
+    return value;
+}
 
 } // namespace lan

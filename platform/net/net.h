@@ -1,12 +1,15 @@
-// The unit's network ports, "eth0" and "eth1", as the machine file's [network] says.
+// The unit's network ports, "eth0" and "eth1", as the machine file's [network] says, and the TCP/IP
+// stack below them.
 //
 // A port is either the host's, which shows the interface of the host's default route and refuses
 // every change, or an interface of the unit's own, which it sets up itself. Any thread may call.
-// Results: 0, or an errno number, EPERM for whatever would change the host's network.
+// Results: 0 or an errno number, EPERM for whatever would change the host's network.
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,9 +24,44 @@ void power_on();
 
 // ---------------------------------------------------------------- ports
 
-bool is_own(std::string_view port);
 // What Linux calls the interface behind the port; "" while there is none.
 std::string linux_name(std::string_view port);
+bool is_own(std::string_view port);
+
+int set_up(std::string_view port);
+mac hardware(std::string_view port);
+int set_mac(std::string_view port, const mac &wanted);
+int get_mtu(std::string_view port, int &mtu);
+int set_mtu(std::string_view port, int mtu);
+
+bool is_up(std::string_view port);
+bool has_link(std::string_view port);
+// How often the link came or went, to see whether it was gone in between.
+std::uint32_t link_changes(std::string_view port);
+
+// A virtual network on an own port becomes one more port of that name.
+int add_vlan(std::string_view name, std::string_view port, int id);
+
+// The packets of one protocol that reach an own port, whether it has an address or not.
+class packets {
+  public:
+    packets(std::string_view port, int protocol); // an ETH_P_ number
+    ~packets();
+    packets(const packets &) = delete;
+    packets &operator=(const packets &) = delete;
+    explicit operator bool() const { return socket_ >= 0; }
+
+    // The next one's length, or 0 when none came in time.
+    std::size_t receive(std::span<std::uint8_t> packet, int patience_ms);
+    bool send(std::span<const std::uint8_t> packet, const mac &to);
+
+  private:
+    int socket_ = -1;
+    int interface_ = 0;
+    int protocol_ = 0;
+};
+
+// ---------------------------------------------------------------- addresses
 
 struct port_address {
     address local{};
@@ -31,13 +69,52 @@ struct port_address {
 };
 // In the order in which they were given.
 std::vector<port_address> addresses(std::string_view port);
+int add_address(std::string_view port, const port_address &wanted, const address &broadcast);
+int delete_address(std::string_view port, const address &local);
 
-bool is_up(std::string_view port);
-bool has_link(std::string_view port);
-int get_mtu(std::string_view port, int &mtu);
-
-// What the host's own DHCP client or administrator gave it, for a port of the host.
+// What the host's own DHCP client or administrator gave it.
 address host_gateway();
 std::vector<address> host_name_servers();
+
+// ---------------------------------------------------------------- routes and neighbours
+
+enum route_flags : unsigned { // as Linux numbers them
+    ROUTE_UP = 0x1,
+    ROUTE_GATEWAY = 0x2,
+    ROUTE_HOST = 0x4,
+    ROUTE_DYNAMIC = 0x10,
+    ROUTE_MODIFIED = 0x20,
+    ROUTE_REJECT = 0x200,
+};
+struct route {
+    address destination{};
+    address netmask{};
+    address gateway{};
+    unsigned flags = 0;
+    unsigned metric = 0;
+    std::string interface; // as Linux calls it
+};
+std::vector<route> routes();
+
+// Through the own port on whose network the gateway is. The unit's default route gives way to any
+// other that the machine has.
+int add_route(const address &destination, const address &netmask, const address &gateway);
+int delete_route(const address &destination, const address &netmask, const address &gateway);
+// The default routes of all own ports; ESRCH when there is none.
+int delete_default_route();
+
+struct neighbour {
+    address local{};
+    mac hardware{};
+    bool is_permanent = false;
+    std::uint32_t references = 0;
+    std::string interface; // as Linux calls it
+};
+std::vector<neighbour> neighbours();
+int add_neighbour(const address &local, const mac &hardware);
+int delete_neighbour(const address &local);
+
+// How many sockets there are and what memory they hold, in lines for people.
+std::string memory_report();
 
 } // namespace lan

@@ -1,34 +1,87 @@
+// Which interface plays which port, and what can be asked of it.
 #include "platform/net/internal.h"
+#include "platform/net/netlink.h"
 
 #include "platform/machine/machine.h"
 
+#include <algorithm>
+#include <bit>
 #include <cerrno>
-#include <cstring>
-#include <fstream>
-#include <sstream>
+#include <cstdio>
+#include <map>
+#include <mutex>
+#include <utility>
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <netinet/in.h>
 #include <resolv.h>
-#include <sys/ioctl.h>
-#include <unistd.h>
 
-namespace lan {
+namespace {
 
-int control(unsigned long request, void *argument) {
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return errno;
-    const int error = ioctl(socket, request, argument) == 0 ? 0 : errno;
-    ::close(socket);
-    return error;
+using namespace lan;
+
+constexpr std::string_view own_prefix = "own ";
+
+// Virtual networks by their port's name, with Linux's name for each.
+struct {
+    std::mutex lock;
+    std::map<std::string, std::string, std::less<>> names;
+} vlans;
+
+// "host", "none" or "own NAME".
+std::string plugged_into(std::string_view port) {
+    return machine::text("network." + std::string(port), port == "eth0" ? "host" : "none");
 }
 
-ifreq request_for(const std::string &interface) {
-    ifreq request{};
-    std::strncpy(request.ifr_name, interface.c_str(), IFNAMSIZ - 1);
-    return request;
+std::string own_interface(std::string_view port) {
+    {
+        const std::lock_guard hold(vlans.lock);
+        if (const auto found = vlans.names.find(port); found != vlans.names.end())
+            return found->second;
+    }
+    const std::string where = plugged_into(port);
+    return where.starts_with(own_prefix) ? where.substr(own_prefix.size()) : "";
+}
+
+// An interface of the host that isn't the unit's, with the route that Linux prefers.
+const route *host_route(const std::vector<route> &all) {
+    const route *best = nullptr;
+    const auto ports = own_ports();
+    for (const route &each : all) {
+        if (each.destination != address{} || each.netmask != address{}) continue;
+        if ((each.flags & ROUTE_UP) == 0 || (best != nullptr && best->metric <= each.metric))
+            continue;
+        if (std::ranges::none_of(
+                ports, [&](const auto &port) { return own_interface(port) == each.interface; }))
+            best = &each;
+    }
+    return best;
+}
+
+struct link_state {
+    unsigned flags = 0;
+    std::uint32_t changes = 0;
+    mac hardware{};
+    int mtu = 0;
+};
+
+int ask_link(std::string_view port, link_state &state) {
+    const std::string interface = linux_name(port);
+    ifinfomsg wanted{};
+    wanted.ifi_index = static_cast<int>(if_nametoindex(interface.c_str()));
+    if (wanted.ifi_index == 0) return ENODEV;
+    return netlink_request(RTM_GETLINK, 0, wanted)
+        .ask(sizeof wanted,
+             [&](const nlmsghdr &, const void *record, const netlink_request::attributes &found) {
+                 state.flags = static_cast<const ifinfomsg *>(record)->ifi_flags;
+                 if (found.size() > IFLA_ADDRESS)
+                     state.hardware = value_in<mac>(found[IFLA_ADDRESS]);
+                 if (found.size() > IFLA_MTU) state.mtu = value_in<std::int32_t>(found[IFLA_MTU]);
+                 if (found.size() > IFLA_CARRIER_CHANGES)
+                     state.changes = value_in<std::uint32_t>(found[IFLA_CARRIER_CHANGES]);
+             });
 }
 
 address address_in(const sockaddr *from) {
@@ -39,64 +92,149 @@ address address_in(const sockaddr *from) {
     return found;
 }
 
-} // namespace lan
-
-namespace {
-
-using namespace lan;
-
-// What the machine file gives the port: "host", "none" or "own NAME".
-std::string plugged_into(std::string_view port) {
-    return machine::text("network." + std::string(port), port == "eth0" ? "host" : "none");
+// A change of the port's link: `flags` and `mask` as in an interface's flags, and one attribute.
+int change_link(std::string_view port, unsigned flags, unsigned mask, int type = 0,
+                std::span<const std::byte> value = {}) {
+    std::string interface;
+    ifinfomsg wanted{};
+    if (const int error = find_own(port, interface, wanted.ifi_index); error != 0) return error;
+    wanted.ifi_flags = flags;
+    wanted.ifi_change = mask;
+    netlink_request request(RTM_NEWLINK, 0, wanted);
+    if (!value.empty()) request.add(type, value.data(), value.size());
+    return request.send();
 }
 
-constexpr std::string_view own_prefix = "own ";
-
-short flags_of(std::string_view port) {
-    const std::string interface = linux_name(port);
-    ifreq request = request_for(interface);
-    return !interface.empty() && control(SIOCGIFFLAGS, &request) == 0 ? request.ifr_flags : 0;
+// Virtual networks that the unit made on the interface before it restarted.
+void remove_old_vlans(const std::string &interface) {
+    struct if_nameindex *const all = if_nameindex();
+    if (all == nullptr) return;
+    for (const struct if_nameindex *each = all; each->if_index != 0; ++each) {
+        if (!std::string_view(each->if_name).starts_with(interface + ".")) continue;
+        ifinfomsg old{};
+        old.ifi_index = static_cast<int>(each->if_index);
+        netlink_request(RTM_DELLINK, 0, old).send();
+    }
+    if_freenameindex(all);
 }
 
 } // namespace
 
 namespace lan {
 
-std::optional<host_route> default_route() {
-    std::ifstream table("/proc/net/route");
-    std::optional<host_route> best;
-    unsigned best_metric = 0;
-    std::string line;
-    std::getline(table, line); // the heading
-    while (std::getline(table, line)) {
-        std::istringstream words(line);
-        std::string interface;
-        std::uint32_t destination = 0, gateway = 0, flags = 0, mask = 0;
-        unsigned references = 0, uses = 0, metric = 0;
-        words >> interface >> std::hex >> destination >> gateway >> flags >> std::dec >>
-            references >> uses >> metric >> std::hex >> mask;
-        constexpr std::uint32_t usable = 1;
-        if (!words || destination != 0 || mask != 0 || (flags & usable) == 0) continue;
-        if (best && best_metric <= metric) continue;
-        best_metric = metric;
-        best = {interface, {}};
-        std::memcpy(best->gateway.data(), &gateway, sizeof gateway);
-    }
-    return best;
+std::vector<std::string> own_ports() {
+    std::vector<std::string> found;
+    for (const char *port : {"eth0", "eth1"})
+        if (plugged_into(port).starts_with(own_prefix)) found.emplace_back(port);
+    const std::lock_guard hold(vlans.lock);
+    for (const auto &[name, interface] : vlans.names) found.push_back(name);
+    return found;
 }
 
+int find_own(std::string_view port, std::string &interface, int &index) {
+    interface = own_interface(port);
+    if (interface.empty()) return plugged_into(port) == "host" || port == "lo0" ? EPERM : ENODEV;
+    index = static_cast<int>(if_nametoindex(interface.c_str()));
+    return index != 0 ? 0 : ENODEV;
+}
+
+int prefix_length(const address &netmask) {
+    return std::popcount(std::bit_cast<std::uint32_t>(netmask));
+}
+
+void power_on() {
+    for (const std::string &port : own_ports()) {
+        remove_old_vlans(own_interface(port));
+        int error = change_link(port, 0, IFF_UP); // its routes go as well
+        for (const port_address &each : addresses(port))
+            if (error == 0) error = delete_address(port, each.local);
+        if (error != 0)
+            std::fprintf(stderr, "karto: the network port %s can't be set up on %s: %s\n",
+                         port.c_str(), own_interface(port).c_str(), std::strerror(error));
+    }
+}
+
+// ---------------------------------------------------------------- ports
+
 bool is_own(std::string_view port) {
-    return plugged_into(port).starts_with(own_prefix);
+    return !own_interface(port).empty();
 }
 
 std::string linux_name(std::string_view port) {
     if (port == "lo0") return "lo";
-    const std::string where = plugged_into(port);
-    if (where.starts_with(own_prefix)) return where.substr(own_prefix.size());
-    if (where != "host") return "";
-    const auto route = default_route();
-    return route ? route->interface : "";
+    if (std::string own = own_interface(port); !own.empty()) return own;
+    if (plugged_into(port) != "host") return "";
+    const auto all = routes();
+    const route *const best = host_route(all);
+    return best != nullptr ? best->interface : "";
 }
+
+int set_up(std::string_view port) {
+    if (port != "lo0") return change_link(port, IFF_UP, IFF_UP);
+    // Only a network of its own, such as a container's, begins without one.
+    ifinfomsg wanted{};
+    wanted.ifi_index = static_cast<int>(if_nametoindex("lo"));
+    wanted.ifi_flags = wanted.ifi_change = IFF_UP;
+    return netlink_request(RTM_NEWLINK, 0, wanted).send();
+}
+
+int set_mac(std::string_view port, const mac &wanted) {
+    return change_link(port, 0, 0, IFLA_ADDRESS, std::as_bytes(std::span(wanted)));
+}
+
+int set_mtu(std::string_view port, int mtu) {
+    return change_link(port, 0, 0, IFLA_MTU, std::as_bytes(std::span(&mtu, 1)));
+}
+
+mac hardware(std::string_view port) {
+    link_state state;
+    ask_link(port, state);
+    return state.hardware;
+}
+
+int get_mtu(std::string_view port, int &mtu) {
+    link_state state;
+    const int error = ask_link(port, state);
+    if (error == 0) mtu = state.mtu;
+    return error;
+}
+
+bool is_up(std::string_view port) {
+    link_state state;
+    return ask_link(port, state) == 0 && (state.flags & IFF_UP) != 0;
+}
+
+bool has_link(std::string_view port) {
+    link_state state;
+    return ask_link(port, state) == 0 && (state.flags & IFF_RUNNING) != 0;
+}
+
+std::uint32_t link_changes(std::string_view port) {
+    link_state state;
+    ask_link(port, state);
+    return state.changes;
+}
+
+int add_vlan(std::string_view name, std::string_view port, int id) {
+    std::string below;
+    int index = 0;
+    if (const int error = find_own(port, below, index); error != 0) return error;
+    const std::string interface = below + "." + std::to_string(id);
+    netlink_request request(RTM_NEWLINK, NLM_F_CREATE | NLM_F_EXCL, ifinfomsg{});
+    request.add(IFLA_IFNAME, interface.c_str(), interface.size() + 1).add(IFLA_LINK, index);
+    const std::size_t info = request.open(IFLA_LINKINFO);
+    request.add(IFLA_INFO_KIND, "vlan", 4);
+    const std::size_t data = request.open(IFLA_INFO_DATA);
+    request.add(IFLA_VLAN_ID, static_cast<std::uint16_t>(id));
+    request.close(data);
+    request.close(info);
+    if (const int error = request.send(); error != 0) return error;
+    const std::lock_guard hold(vlans.lock);
+    vlans.names.insert_or_assign(std::string(name), interface);
+    return 0;
+}
+
+// ---------------------------------------------------------------- addresses
 
 std::vector<port_address> addresses(std::string_view port) {
     const std::string interface = linux_name(port);
@@ -111,26 +249,42 @@ std::vector<port_address> addresses(std::string_view port) {
     return found;
 }
 
-bool is_up(std::string_view port) {
-    return (flags_of(port) & IFF_UP) != 0;
+int add_address(std::string_view port, const port_address &wanted, const address &broadcast) {
+    std::string interface;
+    int index = 0;
+    if (const int error = find_own(port, interface, index); error != 0) return error;
+    ifaddrmsg record{};
+    record.ifa_family = AF_INET;
+    record.ifa_prefixlen = static_cast<std::uint8_t>(prefix_length(wanted.netmask));
+    record.ifa_index = static_cast<unsigned>(index);
+    const bool is_link_local = wanted.local[0] == 169 && wanted.local[1] == 254;
+    record.ifa_scope = is_link_local ? RT_SCOPE_LINK : RT_SCOPE_UNIVERSE;
+    netlink_request request(RTM_NEWADDR, NLM_F_CREATE | NLM_F_REPLACE, record);
+    request.add(IFA_LOCAL, wanted.local).add(IFA_ADDRESS, wanted.local);
+    if (broadcast != address{}) request.add(IFA_BROADCAST, broadcast);
+    return request.send();
 }
 
-bool has_link(std::string_view port) {
-    return (flags_of(port) & IFF_RUNNING) != 0;
-}
-
-int get_mtu(std::string_view port, int &mtu) {
-    const std::string interface = linux_name(port);
-    if (interface.empty()) return ENODEV;
-    ifreq request = request_for(interface);
-    const int error = control(SIOCGIFMTU, &request);
-    if (error == 0) mtu = request.ifr_mtu;
-    return error;
+int delete_address(std::string_view port, const address &local) {
+    std::string interface;
+    int index = 0;
+    if (const int error = find_own(port, interface, index); error != 0) return error;
+    int result = EADDRNOTAVAIL;
+    for (const port_address &each : addresses(port)) {
+        if (each.local != local) continue;
+        ifaddrmsg record{};
+        record.ifa_family = AF_INET;
+        record.ifa_prefixlen = static_cast<std::uint8_t>(prefix_length(each.netmask));
+        record.ifa_index = static_cast<unsigned>(index);
+        result = netlink_request(RTM_DELADDR, 0, record).add(IFA_LOCAL, local).send();
+    }
+    return result;
 }
 
 address host_gateway() {
-    const auto route = default_route();
-    return route ? route->gateway : address{};
+    const auto all = routes();
+    const route *const best = host_route(all);
+    return best != nullptr ? best->gateway : address{};
 }
 
 std::vector<address> host_name_servers() {

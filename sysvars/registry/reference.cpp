@@ -41,7 +41,10 @@ std::string remarks(const sysvar_entry &variable) {
 
 // Only what an installer may rely on; measured values would change this page with every run.
 std::string default_value(const sysvar_entry &variable) {
-    if (!sysvars::is_stored(variable) || sysvars::has(variable, SV_NO_ECHO)) return "";
+    const int type = sysvars::type_of(variable);
+    if (!sysvars::is_stored(variable) || sysvars::has(variable, SV_NO_ECHO) || type == SV_F_UINT ||
+        type == SV_F_SINT)
+        return "";
     sysvars::element_texts elements(variable);
     const std::string first(elements[0]);
     int equal = 1;

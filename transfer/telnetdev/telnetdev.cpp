@@ -1,5 +1,6 @@
 #include "transfer/telnetdev/telnetdev.h"
 
+#include "net/hosts/hosts.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -70,19 +71,16 @@ void cut(std::string &name, const char *what) {
 }
 
 bool resolve(const std::string &host, sockaddr_in &address) {
-    addrinfo wanted{};
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
-    addrinfo *found = nullptr;
-    kernel::outside_kernel asking;
-    const int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found);
-    if (error != 0 || found == nullptr) {
+    ip_address found{};
+    const int error = net_resolve(host.c_str(), &found);
+    if (error == EAI_NONAME)
         log_printf(LOG_DEBUG, "TN_DRV: Host %s not known\r\n", host.c_str());
-        return false;
-    }
-    std::memcpy(&address, found->ai_addr, sizeof address);
-    freeaddrinfo(found);
-    return true;
+    else if (error != 0)
+        log_printf(LOG_DEBUG, "TN_DRV: Error looking up host %s (%s)\r\n", host.c_str(),
+                   gai_strerror(error));
+    address.sin_family = AF_INET;
+    std::memcpy(&address.sin_addr, found.data(), found.size());
+    return error == 0;
 }
 
 int connect_to(std::string host, std::string profile, int port) {

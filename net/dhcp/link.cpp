@@ -1,0 +1,98 @@
+// Messages leave through an ordinary UDP socket. Answers are read as they reach the port, since the
+// stack drops what comes to an interface without an address, where it checks for false senders.
+#include "net/dhcp/dhcp.h"
+
+#include "platform/kernel/kernel.h"
+#include "platform/net/net.h"
+#include "runtime/bytes/bytes.h"
+
+#include <array>
+#include <cstring>
+
+#include <linux/if_ether.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr std::uint16_t server_port = 67;
+constexpr std::uint16_t client_port = 68;
+
+// What an IP packet carries to the client's port.
+std::span<const std::uint8_t> payload_of(std::span<const std::uint8_t> packet) {
+    constexpr std::size_t least_header = 20;
+    constexpr std::size_t udp_header = 8;
+    if (packet.size() < least_header || packet[9] != IPPROTO_UDP) return {};
+    const std::size_t header = std::size_t{packet[0] & 0xfU} * 4;
+    const std::size_t total = bytes::load_be16(&packet[2]);
+    const bool is_fragment = (bytes::load_be16(&packet[6]) & 0x3fff) != 0;
+    if (is_fragment || header < least_header || total > packet.size() ||
+        total < header + udp_header)
+        return {};
+    const auto datagram = packet.subspan(header, total - header);
+    const std::size_t length = bytes::load_be16(&datagram[4]);
+    if (bytes::load_be16(&datagram[2]) != client_port || length < udp_header ||
+        length > datagram.size())
+        return {};
+    return datagram.subspan(udp_header, length - udp_header);
+}
+
+class udp_link : public dhcp_link {
+  public:
+    explicit udp_link(const std::string &port) : arriving_(port, ETH_P_IP) {
+        const std::string interface = lan::linux_name(port);
+        const int on = 1;
+        socket_ = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+        sockaddr_in place{};
+        place.sin_family = AF_INET;
+        place.sin_port = htons(client_port);
+        is_open_ = arriving_ && socket_ >= 0 &&
+                   setsockopt(socket_, SOL_SOCKET, SO_BINDTODEVICE, interface.c_str(),
+                              static_cast<socklen_t>(interface.size())) == 0 &&
+                   setsockopt(socket_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) == 0 &&
+                   setsockopt(socket_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
+                   bind(socket_, reinterpret_cast<sockaddr *>(&place), sizeof place) == 0;
+    }
+    ~udp_link() override {
+        if (socket_ >= 0) ::close(socket_);
+    }
+    udp_link(const udp_link &) = delete;
+    udp_link &operator=(const udp_link &) = delete;
+    bool is_open() const { return is_open_; }
+
+    bool send(const dhcp::message &message, const ip_address *server) override {
+        const std::vector<std::uint8_t> bytes = dhcp::encode(message);
+        sockaddr_in to{};
+        to.sin_family = AF_INET;
+        to.sin_port = htons(server_port);
+        to.sin_addr.s_addr = INADDR_BROADCAST;
+        if (server != nullptr) std::memcpy(&to.sin_addr, server->data(), server->size());
+        return sendto(socket_, bytes.data(), bytes.size(), 0, reinterpret_cast<sockaddr *>(&to),
+                      sizeof to) == static_cast<ssize_t>(bytes.size());
+    }
+
+    std::optional<dhcp::message> receive(int patience_ms) override {
+        const std::int64_t until = kernel::now_ms() + patience_ms;
+        std::array<std::uint8_t, 2048> packet;
+        for (std::int64_t left; (left = until - kernel::now_ms()) > 0;) {
+            const std::size_t length = arriving_.receive(packet, static_cast<int>(left));
+            if (auto found = dhcp::decode(payload_of(std::span(packet).first(length))))
+                return found;
+        }
+        return std::nullopt;
+    }
+
+  private:
+    lan::packets arriving_;
+    int socket_ = -1;
+    bool is_open_ = false;
+};
+
+} // namespace
+
+std::unique_ptr<dhcp_link> dhcp_open_link(const std::string &port) {
+    auto link = std::make_unique<udp_link>(port);
+    if (!link->is_open()) return nullptr;
+    return link;
+}

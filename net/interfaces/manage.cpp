@@ -1,0 +1,210 @@
+// The thread of each interface: it watches the link, asks for a lease and keeps it, and runs the
+// handlers of those who want to know.
+#include "net/interfaces/state.h"
+
+#include "net/ipv4/ipv4.h"
+#include "platform/net/net.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/numbers/numbers.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include <unistd.h>
+
+namespace {
+
+using namespace netmgr;
+
+constexpr int round_seconds = 5;
+
+struct handler {
+    bool on_connect;
+    net_handler run;
+};
+os_guarded<std::vector<handler>> &handlers() {
+    static os_guarded<std::vector<handler>> all("CONNLIST");
+    return all;
+}
+
+void log_dns_servers() {
+    const bool is_fixed = !interfaces().lock()->dns_servers.empty();
+    const auto servers = net_dns_servers();
+    if (servers.empty()) log_printf(LOG_DEBUG, "NETMGR: No DNS server configured\n");
+    for (const ip_address &each : servers)
+        log_printf(LOG_DEBUG, "NETMGR: Using DNS server %s (%s)\n", ip_text(each).c_str(),
+                   is_fixed ? "Static" : "DHCP");
+}
+
+template <typename Change> void change(const std::string &name, Change change) {
+    const auto now = interfaces().lock();
+    if (interface *const found = now->find(name)) change(*found);
+}
+
+// What the host's network says, as if DHCP had given it to the unit.
+std::optional<dhcp_lease> host_lease(const std::string &name) {
+    const auto addresses = lan::addresses(name);
+    if (addresses.empty()) return std::nullopt;
+    dhcp_lease lease;
+    lease.address = addresses[0].local;
+    lease.netmask = addresses[0].netmask;
+    lease.broadcast = ip_broadcast(lease.address, lease.netmask);
+    lease.gateway = lan::host_gateway();
+    if (const auto servers = lan::host_name_servers(); !servers.empty()) lease.dns = servers[0];
+    std::array<char, 256> host{};
+    gethostname(host.data(), host.size() - 1);
+    const std::string_view whole(host.data());
+    const std::size_t dot = std::min(whole.find('.'), whole.size());
+    lease.host_name = whole.substr(0, dot);
+    lease.domain_name = whole.substr(std::min(dot + 1, whole.size()));
+    return lease;
+}
+
+// An interface as its own thread sees it.
+class keeper {
+  public:
+    explicit keeper(const interface &kept)
+        : name_(kept.name), is_own_(lan::is_own(kept.name)), uses_dhcp_(kept.uses_dhcp),
+          uses_autoip_(kept.uses_autoip), client_(lan::hardware(kept.name), kept.dhcp_name) {}
+
+    void run_round() {
+        if (!is_own_) return follow_host();
+        const bool had_link = has_link_;
+        has_link_ = lan::has_link(name_);
+        if (has_link_ != had_link) {
+            log_printf(LOG_DEBUG, "NETMGR: %s went %s, reassigning default route\n", name_.c_str(),
+                       has_link_ ? "UP" : "DOWN");
+            choose_default_route();
+        }
+        if (uses_autoip_ && has_link_ && !std::exchange(autoip_runs_, true)) start_autoip(name_);
+        if (uses_dhcp_)
+            keep_lease();
+        else if (has_link_ && !std::exchange(is_announced_, true))
+            run_handlers(true, name_);
+    }
+
+  private:
+    void follow_host() {
+        const auto now = host_lease(name_);
+        if (now != lease_) take(now);
+    }
+
+    void keep_lease() {
+        const std::uint32_t changes = lan::link_changes(name_);
+        if (std::exchange(link_changes_, changes) != changes) client_.doubt();
+        const bool wants_attention = client_.needs_attention();
+        if (!has_link_ && !(wants_attention && client_.is_over())) return;
+        if (!wants_attention && client_.state() == DHCP_BOUND) return;
+        const dhcp_state before = client_.state();
+        log_printf(LOG_DEBUG, "NETMGR: Starting DHCP client for %s (reason: %s, state %d)\n",
+                   name_.c_str(), wants_attention ? "Needs attention" : "Not bound", before);
+        const auto link = dhcp_open_link(name_);
+        if (link == nullptr) {
+            log_printf(LOG_DEBUG, "NETMGR: DHCP failed for interface %s\n", name_.c_str());
+            return;
+        }
+        const dhcp_state state = client_.run(*link);
+        if (state != DHCP_BOUND) {
+            log_printf(LOG_DEBUG,
+                       state == DHCP_FAILED ? "NETMGR: DHCP failed for interface %s\n"
+                                            : "NETMGR: DHCP unbound for interface %s\n",
+                       name_.c_str());
+            if (lease_) take(std::nullopt);
+        } else if (lease_ == client_.lease()) {
+            log_printf(LOG_DEBUG, "NETMGR: DHCP renewed or received no response but still within "
+                                  "lease time\n");
+        } else {
+            log_printf(LOG_DEBUG, "NETMGR: DHCP went from state %d to %d\n", before, state);
+            log_printf(LOG_DEBUG, "NETMGR: DHCP succeeded for interface %s\n", name_.c_str());
+            take(client_.lease());
+        }
+    }
+
+    // A lease came, changed or ended.
+    void take(const std::optional<dhcp_lease> &lease) {
+        const std::optional<dhcp_lease> before = std::exchange(lease_, lease);
+        change(name_, [&](interface &now) {
+            now.dhcp = lease ? DHCP_BOUND : DHCP_IDLE;
+            now.lease = lease.value_or(dhcp_lease{});
+            if (!is_own_ || !lease) now.gateway = now.lease.gateway;
+        });
+        if (before) {
+            if (is_own_ && !lease) {
+                log_printf(LOG_DEBUG,
+                           "NETMGR: Deleting previous DHCP IP address (%s) and gateway route\n",
+                           ip_text(before->address).c_str());
+                net_eth_addrs_del(name_.c_str(), before->address);
+            }
+            run_handlers(false, name_);
+        }
+        if (!lease) return;
+        if (is_own_)
+            net_eth_addrs_set(name_.c_str(), lease->address, lease->broadcast, lease->netmask,
+                              lease->gateway);
+        run_handlers(true, name_);
+    }
+
+    std::string name_;
+    bool is_own_;
+    bool uses_dhcp_;
+    bool uses_autoip_;
+    bool autoip_runs_ = false;
+    bool is_announced_ = false; // of a fixed address: the first link was told
+    bool has_link_ = false;
+    std::uint32_t link_changes_ = 0;
+    dhcp_client client_;
+    std::optional<dhcp_lease> lease_; // as the interface has it
+};
+
+void manage(std::intptr_t place, void *) {
+    interface kept;
+    {
+        const auto now = interfaces().lock();
+        kept = now->interfaces[static_cast<std::size_t>(place)];
+    }
+    log_printf(LOG_DEBUG, "NETMGR: Starting management thread for interface %s\n",
+               kept.name.c_str());
+    // So that not all of them ask at once.
+    if (kept.uses_dhcp && place > 0) OS_SLEEP(random15() * 10 / 32768 * os_ticks_per_second());
+    for (keeper each(kept);;) {
+        each.run_round();
+        OS_SLEEP(round_seconds * os_ticks_per_second());
+    }
+}
+
+} // namespace
+
+namespace netmgr {
+
+void run_handlers(bool connect, const std::string &name) {
+    choose_default_route();
+    if (connect) log_dns_servers();
+    const std::vector<handler> all = *handlers().lock();
+    for (const handler &each : all)
+        if (each.on_connect == connect) each.run(name.c_str());
+}
+
+} // namespace netmgr
+
+void net_on_connect_add(net_handler run) {
+    handlers().lock()->push_back({true, run});
+}
+
+void net_on_disconnect_add(net_handler run) {
+    handlers().lock()->push_back({false, run});
+}
+
+void netmgr_start() {
+    std::vector<std::string> names;
+    for (const interface &each : interfaces().lock()->interfaces) names.push_back(each.name);
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        if (net_device_ready(names[i].c_str()) != 1) continue;
+        if (create_task(("NETMGR_" + names[i]).c_str(), manage, static_cast<std::intptr_t>(i),
+                        nullptr, 8192, 10) == nullptr)
+            log_printf(LOG_DEBUG, "NETMGR: Error starting IF manager thread\n");
+    }
+}

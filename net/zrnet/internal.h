@@ -1,0 +1,42 @@
+// What the files of this module share.
+#pragma once
+
+#include "net/sockets/sockets.h"
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+namespace zrnet {
+
+// ---------------------------------------------------------------- settings
+
+inline constexpr std::size_t most_vlans = 4;
+
+// Virtual networks on the first port, by their number; the addresses as a port has them.
+struct vlan_settings {
+    std::array<std::uint16_t, most_vlans> id{}; // 0: none
+    std::array<ip_address, most_vlans> address{};
+    std::array<ip_address, most_vlans> netmask{};
+    std::array<ip_address, most_vlans> gateway{};
+};
+extern vlan_settings vlans;
+
+struct autoip_settings {
+    std::array<char, 16> device{};       // the port; "" for the first one
+    std::uint32_t last_address = 0;      // the two lower bytes
+    std::uint32_t ignores_conflicts = 0; // an address is kept though others have it
+};
+extern autoip_settings autoip;
+
+// Those that must hold before the interfaces are set up, with their stored values.
+void create_early_settings();
+void create_settings();
+
+// ---------------------------------------------------------------- reports
+
+// Keep the variables that tell what DHCP and others gave.
+void create_reports();
+void update_reports(const char *interface);
+
+} // namespace zrnet

@@ -1,0 +1,50 @@
+#include "platform/kernel/kernel.h"
+#include "platform/net/internal.h"
+
+#include <arpa/inet.h>
+#include <linux/if_packet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace lan {
+
+packets::packets(std::string_view port, int protocol) : protocol_(protocol) {
+    std::string name;
+    if (find_own(port, name, interface_) != 0) return;
+    const auto wanted = htons(static_cast<std::uint16_t>(protocol));
+    socket_ = ::socket(AF_PACKET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    sockaddr_ll place{};
+    place.sll_family = AF_PACKET;
+    place.sll_protocol = wanted;
+    place.sll_ifindex = interface_;
+    if (socket_ < 0 || bind(socket_, reinterpret_cast<sockaddr *>(&place), sizeof place) == 0)
+        return;
+    ::close(socket_);
+    socket_ = -1;
+}
+
+packets::~packets() {
+    if (socket_ >= 0) ::close(socket_);
+}
+
+std::size_t packets::receive(std::span<std::uint8_t> packet, int patience_ms) {
+    pollfd wanted{socket_, POLLIN, 0};
+    const kernel::outside_kernel waiting;
+    if (poll(&wanted, 1, patience_ms) <= 0) return 0;
+    const ssize_t length = recv(socket_, packet.data(), packet.size(), 0);
+    return length > 0 ? static_cast<std::size_t>(length) : 0;
+}
+
+bool packets::send(std::span<const std::uint8_t> packet, const mac &to) {
+    sockaddr_ll place{};
+    place.sll_family = AF_PACKET;
+    place.sll_protocol = htons(static_cast<std::uint16_t>(protocol_));
+    place.sll_ifindex = interface_;
+    place.sll_halen = static_cast<std::uint8_t>(to.size());
+    std::memcpy(place.sll_addr, to.data(), to.size());
+    return sendto(socket_, packet.data(), packet.size(), 0, reinterpret_cast<sockaddr *>(&place),
+                  sizeof place) == static_cast<ssize_t>(packet.size());
+}
+
+} // namespace lan

@@ -1,0 +1,97 @@
+#!/usr/bin/env python3
+"""The unit on a network: the machine's own stays as it is, whatever is typed or set; an interface of the
+unit's own gets a lease at every start and follows when it is plugged in elsewhere."""
+import re
+import sys
+import time
+
+from support import networks
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+networks.enter()
+networks.run("ip link set lo up")
+networks.plug("lan0")
+office = networks.Network("10.1.0")
+
+
+def setting(peer, name):
+    return re.search(rf'^{name}, .*?: "?(.*?)"?\r$', peer.run("svars NETWORK"), re.M).group(1)
+
+
+def wait_for_setting(unit, peer, name, value, seconds=30):
+    end = time.monotonic() + seconds
+    while (now := setting(peer, name)) != value:
+        unit.expect(time.monotonic() < end, f"{name} is {now}, not {value}")
+        time.sleep(0.5)
+
+
+def console(unit):
+    unit.start()
+    unit.wait_for("system up")
+    peer = Telnet(unit)
+    peer.read_until(PROMPT)
+    return peer
+
+
+# ---------------------------------------------------------------- the machine's own network
+office.connect("lan0")
+for command in ("ip link set lan0 up", "ip address add 10.1.0.9/24 dev lan0", "ip route add default via 10.1.0.1",
+                "ip neighbour add 10.1.0.77 lladdr 02:00:00:00:00:77 dev lan0"):
+    networks.run(command)
+
+
+def state_of_machine():
+    shown = [networks.run(f"ip {what}") for what in ("-4 address", "route", "neighbour show nud permanent")]
+    with open("/etc/resolv.conf") as file:
+        return *shown, file.read()
+
+
+before = state_of_machine()
+unit = Unit(sys.argv[1])
+peer = console(unit)
+wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.9")
+unit.expect("10.1.0.77" in peer.run("arp show"), "the table of neighbours")
+for command in ("arp flush", "arp del 10.1.0.77", "arp add 10.1.0.78 02:00:00:00:00:78",
+                "iproute add 10.9.0.0 255.255.0.0 10.1.0.1", "iproute del 0.0.0.0 0.0.0.0 10.1.0.1"):
+    unit.expect("Operation not permitted" in peer.run(command), f"{command!r} isn't refused")
+with open(unit.path("nvd0/net.sfm"), "w") as form:
+    form.write("ether_ip_str=10.1.0.10\r\nsubnet0_str=255.255.255.0\r\ngateway0_str=10.1.0.2\r\nether_mtu=900\r\n"
+               "eth0_ip_additional_addr=10.1.0.11\r\nvlan_id[0]=7\r\ndns_primary_str=10.1.0.1\r\n")
+peer.run("parseform /nvd0/net.sfm")
+unit.end()
+peer = console(unit)
+unit.expect(setting(peer, "ether_ip_str") == "10.1.0.10", "the address isn't stored")
+wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.9")
+unit.expect(state_of_machine() == before, f"the machine's network changed:\n{before}\n{state_of_machine()}")
+peer.run("remote_dbg nvr.site")
+unit.wait_for("TN_DRV: connection failed to nvr.site")  # its own DNS server knows it
+peer.run("remote_dbg nobody.site")
+unit.wait_for("TN_DRV: Host nobody.site not known")
+unit.end()
+
+# ---------------------------------------------------------------- a network of the unit's own
+MACHINE = "[network]\neth0 = own lan0\n[drives]\nsd0 = 64M\n[board]\ndrive_settle = 1\n[serial]\ncom2 = standard\n"
+unit = Unit(sys.argv[1], MACHINE)
+for _ in range(2):
+    peer = console(unit)
+    wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
+    unit.expect("default via 10.1.0.1 " in networks.run("ip route"), "the default route")
+    unit.expect("10.1.0.9" not in networks.run("ip address"), "the old address is still there")
+    unit.expect(re.search(r"HOME\s+10.1.0.50", peer.run("hosts")), "HOME")
+    peer.run("remote_dbg nvr")
+    unit.wait_for("TN_DRV: connection failed to nvr ")
+    unit.end()
+peer = console(unit)
+wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
+branch = networks.Network("10.2.0")
+branch.connect("lan0")
+wait_for_setting(unit, peer, "dhcp_ip_str", "10.2.0.50")
+unit.expect("default via 10.2.0.1 " in networks.run("ip route"), "the default route after the move")
+unit.expect("10.1.0.50" not in networks.run("ip address"), "the old address after the move")
+peer.run("iproute add 10.9.0.0 255.255.0.0 10.2.0.1")
+peer.run("arp add 10.2.0.78 02:00:00:00:00:78")
+unit.expect("10.9.0.0/16 via 10.2.0.1" in networks.run("ip route"), "a typed route")
+unit.expect("10.2.0.78" in networks.run("ip neighbour"), "a typed neighbour")
+peer.run("arp flush")
+unit.expect("10.2.0.78" not in networks.run("ip neighbour"), "a flushed neighbour")

@@ -1,0 +1,126 @@
+"""Networks for a scenario, with a DHCP and DNS server behind the far end of a cable. They need no
+root, and the machine's own network stays as it is.
+
+    networks.enter()            # first of all: the scenario goes on in a network of its own
+    networks.plug("unit0")      # a cable from the unit's interface
+    office = networks.Network("10.1.0")
+    office.connect("unit0")
+"""
+import os
+import select
+import socket
+import struct
+import subprocess
+import sys
+
+FAR = "-far"  # what the other end of a cable is called
+
+
+def run(command):
+    return subprocess.run(command.split(), check=True, capture_output=True, text=True).stdout
+
+
+def enter():
+    """Ends the scenario where this can't be had."""
+    if "NETWORK_OF_ITS_OWN" in os.environ:
+        return
+    test = subprocess.run(["unshare", "-Urn", "ip", "link", "add", "cable", "type", "veth"], capture_output=True)
+    if test.returncode != 0:
+        sys.exit(print("skipped: this machine allows no networks of one's own:", test.stderr.decode()))
+    os.environ["NETWORK_OF_ITS_OWN"] = "1"
+    os.execvp("unshare", ["unshare", "-Urn", "--kill-child", sys.executable, *sys.argv])
+
+
+def plug(interface):
+    run(f"ip link add name {interface} type veth peer name {interface}{FAR}")
+
+
+class Network:
+    """A machine with the address 1 on a network of its own, which gives out the address 50."""
+
+    def __init__(self, prefix, serves=True):
+        self.prefix = prefix
+        self.process = subprocess.Popen(["unshare", "-n", sys.executable, __file__, prefix, str(int(serves))],
+                                        stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
+        self.process.stdout.readline()  # it is there
+        self.cable = None
+
+    def connect(self, interface):
+        """Takes the cable over from whoever has it."""
+        far = interface + FAR
+        holder = next((each for each in Network.all if each.cable == far), None)
+        inside = f"nsenter -t {holder.process.pid} -n " if holder else ""
+        run(f"{inside}ip link set {far} netns {self.process.pid}")
+        if holder:
+            holder.cable = None
+        self.cable = far
+        self.run(f"ip address add {self.prefix}.1/24 dev {far}")
+        self.run(f"ip link set {far} up")
+        self.run(f"ip route add default dev {far}")
+        Network.all.append(self)
+
+    def run(self, command):
+        return run(f"nsenter -t {self.process.pid} -n {command}")
+
+    all = []
+
+
+# ---------------------------------------------------------------- the machine at the far end
+
+DISCOVER, OFFER, REQUEST, ACK = 1, 2, 3, 5
+REQUESTED, KIND, SERVER = 50, 53, 54
+
+
+def options_of(message):
+    found, at = {}, 240
+    while message[at] != 255:
+        length = message[at + 1]
+        found[message[at]] = message[at + 2:at + 2 + length]
+        at += 2 + length
+    return found
+
+
+def lease(message, prefix):
+    """The answer to a client's message, or None."""
+    server, client = (socket.inet_aton(f"{prefix}.{host}") for host in (1, 50))
+    asked = options_of(message)
+    kind = asked[KIND][0]
+    if kind == REQUEST and asked.get(REQUESTED, message[12:16]) != client:
+        return None  # of another network: others may know it
+    given = {KIND: bytes([OFFER if kind == DISCOVER else ACK]), SERVER: server, 51: struct.pack("!I", 3600),
+             1: b"\xff\xff\xff\0", 3: server, 6: server, 12: b"camera", 15: b"site"}
+    answer = b"\2" + message[1:16] + client + server + message[24:240]
+    return answer + b"".join(bytes([code, len(value)]) + value for code, value in given.items()) + b"\xff"
+
+
+def name_answer(question, prefix):
+    """"nvr.site" is this machine; nobody knows any other name."""
+    knows = b"\3nvr\4site\0" in question
+    header = question[:2] + (b"\x81\x80\0\1\0\1\0\0\0\0" if knows else b"\x81\x83\0\1\0\0\0\0\0\0")
+    asked = question[12:question.index(b"\0", 12) + 5]
+    return header + asked + (b"\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4" + socket.inet_aton(prefix + ".1") if knows else b"")
+
+
+def serve(prefix):
+    sockets = {}
+    for port in (67, 53):
+        each = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        each.setsockopt(socket.SOL_SOCKET, socket.SO_BROADCAST, 1)
+        each.bind(("", port))
+        sockets[each] = port
+    print("ready", flush=True)
+    while True:
+        for each in select.select(list(sockets), [], [])[0]:
+            message, peer = each.recvfrom(2048)
+            if sockets[each] == 53:
+                each.sendto(name_answer(message, prefix), peer)
+            elif answer := lease(message, prefix):
+                to = "255.255.255.255" if peer[0] == "0.0.0.0" else peer[0]
+                each.sendto(answer, (to, 68))
+
+
+if __name__ == "__main__":
+    if sys.argv[2] == "1":
+        serve(sys.argv[1])
+    print("ready", flush=True)
+    select.select([], [], [])
