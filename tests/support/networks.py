@@ -41,7 +41,7 @@ class Network:
     def __init__(self, prefix, serves=True):
         self.prefix = prefix
         self.process = subprocess.Popen(["unshare", "-n", sys.executable, __file__, prefix, str(int(serves))],
-                                        stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True)
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.process.stdout.readline()  # it is there
         self.cable = None
 
@@ -110,7 +110,9 @@ def serve(prefix):
         sockets[each] = port
     print("ready", flush=True)
     while True:
-        for each in select.select(list(sockets), [], [])[0]:
+        for each in select.select([sys.stdin, *sockets], [], [])[0]:
+            if each is sys.stdin:
+                return  # the scenario is over
             message, peer = each.recvfrom(2048)
             if sockets[each] == 53:
                 each.sendto(name_answer(message, prefix), peer)
@@ -122,5 +124,6 @@ def serve(prefix):
 if __name__ == "__main__":
     if sys.argv[2] == "1":
         serve(sys.argv[1])
-    print("ready", flush=True)
-    select.select([], [], [])
+    else:
+        print("ready", flush=True)
+        sys.stdin.read()
