@@ -49,6 +49,7 @@ void stop_live(int channel, segment_state &state, int segment) {
 int clear(int channel, channel_state &state, int segment) {
     segment_state &one = segment_of(state, segment);
     stop_live(channel, one, segment);
+    erase_lines(channel, state, one);
     const int answer = submit(make_request(channel, FSTO_CLEAR, segment, one.camera, one.place));
     one.shows = content::nothing;
     one.camera = 0;
@@ -145,6 +146,7 @@ int submit_picture(int channel, channel_state &state, int segment, const vout_se
     made->source = picture.source;
     if (submit(std::move(made)) != 0) return not_accepted;
 
+    describe_picture(channel, state, one, picture);
     if (header.time > 0)
         display_time_of(channel, segment) = static_cast<std::uint32_t>(header.time);
     return 0;
@@ -230,6 +232,7 @@ void decoder_register_vars() {
              "none; monitor x 32 + segment"},
         };
         register_private_areas();
+        register_titles();
         return sv_register(SV_VIDOUT, table) == 0;
     }();
     (void)registered;
@@ -259,7 +262,9 @@ int live_image_fstore(int channel, int segment, int camera) {
     prepare(channel, *state, segment, content::live, camera, place);
     segment_state &one = segment_of(*state, segment);
     use_lens(channel, segment, one, false);
-    return submit_live(channel, one, segment);
+    const int answer = submit_live(channel, one, segment);
+    describe_live(channel, *state);
+    return answer;
 }
 
 int decode_image_fstore(int channel, int segment, const decoder_picture &picture, decoder_done done,

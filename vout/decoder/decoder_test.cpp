@@ -1,10 +1,16 @@
 #include "vout/decoder/decoder.h"
 
+#include "platform/dma/dma.h"
 #include "platform/kernel/kernel.h"
+#include "platform/videoout/videoout.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/in_task.h"
+#include "vout/config/config.h"
+#include "vout/osd/osd.h"
+#include "vout/port/port.h"
 
-#include <memory>
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -79,7 +85,8 @@ struct picture {
                                    {.header = &header,
                                     .comment = reinterpret_cast<const std::byte *>(comment.data()),
                                     .data = reinterpret_cast<const std::byte *>(data.data()),
-                                    .source = source},
+                                    .source = source,
+                                    .site = "Depot"},
                                    done, told);
     }
 
@@ -271,6 +278,51 @@ TEST_F(Decoder, PrivateAreasComeWithThePicture) {
     file.header.size = static_cast<int>(file.data.size());
     EXPECT_EQ(file.show(1), 0);
     EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 300, 400}));
+}
+
+// What is drawn into the text plane over a part of the monitor.
+std::size_t ink_in(int left, int top, int width, int height) {
+    std::size_t pixels = 0;
+    for (int y = top; y < top + height; ++y) {
+        const std::byte *const line = osd_soft_buffer(0) + (y * 720 + left) * 2;
+        pixels += static_cast<std::size_t>(width) * 2 -
+                  static_cast<std::size_t>(std::count(line, line + width * 2, std::byte{}));
+    }
+    return pixels;
+}
+
+TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
+    dma::attach();
+    videoout::attach();
+    vo_register_ops(0, &enc422_vo_ops);
+    ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+    ASSERT_EQ(osd_initialise(0), 0);
+    // The picture begins at 40, 32, each segment has 320 x 256 pixels.
+    const auto name = [](int x, int y) { return ink_in(40 + x, 32 + y, 320, 16); };
+    const auto time = [](int x, int y) { return ink_in(40 + x, 32 + y + 240, 320, 16); };
+
+    timer_set_wall_seconds(1'000'000);
+    live_image_fstore(0, 1, 1);
+    EXPECT_GT(name(320, 0), 0U);
+    EXPECT_GT(time(320, 0), 0U);
+    EXPECT_EQ(name(0, 256), 0U);
+    picture one(2);
+    one.show(2);
+    EXPECT_GT(name(0, 256), 0U);
+    finish_all();
+    one.header.flags = PIC_FROM_FILE;
+    one.show(2);
+    EXPECT_EQ(name(0, 256) + time(0, 256), 0U);
+
+    set_sysvar("output_title_y[0]", "10");
+    set_sysvar("output_titles[0]", "Gate");
+    kernel::settle();
+    EXPECT_GT(ink_in(40, 32 + 160, 48, 8), 0U);
+    set_sysvar("output_titles[0]", "");
+    kernel::settle();
+    EXPECT_EQ(ink_in(40, 32 + 160, 48, 8), 0U);
+    decoder_clear_channel(0);
+    EXPECT_EQ(ink_in(0, 0, 720, 576), 0U);
 }
 
 TEST_F(Decoder, LensesFollowTheDescriptionOfTheCamera) {

@@ -3,6 +3,7 @@
 #include "vout/decoder/internal.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
 
 #include <deque>
 #include <utility>
@@ -46,12 +47,19 @@ void report(const camera_failure &each) {
     if (const auto hook = camfail_hook.load()) hook(each.channel, each.segment, each.camera);
 }
 
+void update_texts(int channel) {
+    const auto state = find_channel(channel)->lock();
+    draw_title(channel, *state);
+    describe_live(channel, *state);
+}
+
 void serve(std::intptr_t, void *) {
     for (;;) {
         OS_SEM_WAIT(&wake());
         const event_list now = std::exchange(*events().lock(), {});
         for (int channel = 0; channel < vout_framestores && now.changes != 0; ++channel) {
             if ((now.changes & private_areas_bit) != 0) update_private_areas(channel);
+            if ((now.changes & texts_bit) != 0) update_texts(channel);
         }
         for (const camera_failure &each : now.failures) report(each);
     }
@@ -68,6 +76,9 @@ void start_events() {
     static const bool started = [] {
         constexpr std::size_t stack_size = 0x4000;
         OS_SEM_CREATE(&wake(), "DEC_EVENTS", 0);
+        // Live pictures carry the time.
+        timer_add_second_callback([](std::uint32_t, void *) { post_texts_changed(); }, nullptr, 0,
+                                  "decoder");
         return create_task("DEC_EVENTS", serve, 0, nullptr, stack_size, 9) != nullptr;
     }();
     if (!started) log_printf(LOG_ERROR, "DECODER: the task for events can't be had\n");

@@ -21,6 +21,13 @@ namespace decoder {
 
 enum class content { nothing, live, decoded };
 
+// As it stands in the text plane.
+struct text_line {
+    std::string text;
+    int x = 0;
+    int y = 0;
+};
+
 struct segment_state {
     content shows = content::nothing;
     int camera = 0;
@@ -29,16 +36,14 @@ struct segment_state {
     vout_segment place{}; // where it was shown last
     fsto_lens lens{};
     bool lens_is_off = false; // as long as it shows a picture from a file
-    std::array<std::string, 2> text_lines{};
+    std::array<text_line, 2> lines{};
 };
 
 struct channel_state {
     int layout = 0;
     std::array<segment_state, most_vout_segments> segments;
     bool is_ours = false; // the screen shows nothing but what came through here
-    std::string title;
-    int title_x = 0;
-    int title_y = 0;
+    text_line title{};
 };
 // Null for a channel that doesn't exist.
 os_guarded<channel_state> *find_channel(int channel);
@@ -91,12 +96,17 @@ fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last)
 void register_private_areas();
 
 // ---------------------------------------------------------------- texts.cpp
+//
+// With the channel's record locked.
 
 void register_titles();
+// Where it has changed.
 void draw_title(int channel, channel_state &state);
-// The two lines over a decoded picture.
-void draw_lines(int channel, segment_state &state, int layout, const decoder_picture &picture);
-void erase_lines(int channel, segment_state &state);
+// The two lines over a picture.
+void describe_picture(int channel, const channel_state &state, segment_state &one,
+                      const decoder_picture &picture);
+void describe_live(int channel, channel_state &state);
+void erase_lines(int channel, const channel_state &state, segment_state &one);
 
 // ---------------------------------------------------------------- lens.cpp
 

@@ -6,8 +6,8 @@
 #include "capture/vidfncs/vidfncs.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
-#include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
+#include "vout/port/port.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,9 +91,7 @@ std::string_view text_in(const decoder_picture &picture) {
 
 void write_comment(int camera, std::string &text, std::uint32_t *) {
     const fsto_zone area = private_area_of(camera);
-    if (area.left == area.right || area.top == area.bottom) return;
-    text += str_printf("%s%0.2f,%0.2f,%0.2f,%0.2f\r\n", key.data(), area.left / 10.0,
-                       area.top / 10.0, area.right / 10.0, area.bottom / 10.0);
+    vo_print_priv_zone(area.left, area.top, area.right, area.bottom, text);
 }
 
 void on_change(const sv_change &) {

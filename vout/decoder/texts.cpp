@@ -1,0 +1,172 @@
+// Names and times over the pictures. They are drawn into the text plane when they change.
+#include "vout/decoder/internal.h"
+
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "sysvars/core/core.h"
+#include "sysvars/registry/sysvars.h"
+#include "vout/osd/osd.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace decoder {
+
+namespace {
+
+constexpr int cell_width = 12;
+constexpr int cell_height = 8;
+constexpr int row_height = 16; // of titles
+constexpr int title_size = 64;
+
+std::array<sv_word, vout_framestores> text_enable;
+std::array<sv_word, vout_framestores> title_x;
+std::array<sv_word, vout_framestores> title_y;
+char **titles = nullptr; // with the variables locked
+std::atomic<bool> title_is_due{true};
+
+// ---------------------------------------------------------------- drawing
+
+void draw(int x, int y, std::u32string_view text, osd_colour background) {
+    if (text.empty()) return;
+    osd_draw_text(0, {.x = static_cast<std::uint16_t>((x + cell_width - 1) / cell_width),
+                      .row = static_cast<std::int16_t>((y + cell_height - 1) / cell_height),
+                      .bg = background,
+                      .count = static_cast<std::uint16_t>(text.size()),
+                      .text = text.data()});
+}
+
+void replace(text_line &line, int x, int y, std::string text) {
+    if (line.text == text && line.x == x && line.y == y) return;
+    const std::u32string before = utf8_to_codepoints(line.text);
+    const std::u32string now = utf8_to_codepoints(text);
+    if (line.x != x || line.y != y || now.size() < before.size())
+        draw(line.x, line.y, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
+    draw(x, y, now, OSD_BLACK);
+    line = {std::move(text), x, y};
+}
+
+// ---------------------------------------------------------------- what stands over a picture
+
+struct caption {
+    std::string_view site;
+    int camera = 0;
+    std::string_view title;
+    const char *kind = "";
+    std::int64_t local_time = 0; // 0: none
+};
+
+// Where there is more room, there is more to read.
+std::string name_in(int layout, const caption &about) {
+    if (about.camera == 0) return {};
+    std::string text(utf8_cut(about.site, 16));
+    text += str_printf(text.empty() ? "%d" : ":%2d", about.camera);
+    if (layout == 0) text.append(" ").append(utf8_cut(about.title, 16));
+    if (layout <= 1) text += about.kind;
+    return text;
+}
+
+void draw_lines(int channel, const channel_state &state, segment_state &one, const caption &about) {
+    if (channel != 0) return; // the text plane is the first monitor's
+    const vout_mode_geometry screen = voutconfig_get_config(channel);
+    const int x = screen.start_pixel + one.place.x;
+    const int y = screen.start_line + one.place.y;
+    const auto room = static_cast<std::size_t>(std::max(one.place.width / cell_width - 1, 0));
+    const auto fit = [room](const std::string &text) { return std::string(utf8_cut(text, room)); };
+    const std::string time =
+        about.local_time > 0 ? time_text(about.local_time, "%H:%M:%S %d/%m/%y") : "";
+    replace(one.lines[0], x, y, fit(name_in(state.layout, about)));
+    replace(one.lines[1], x, y + one.place.height - row_height, fit(time));
+}
+
+// ---------------------------------------------------------------- settings
+
+void on_title(const sv_change &) {
+    title_is_due = true;
+    post_texts_changed();
+}
+
+// Nobody but this unit draws the texts.
+void on_enable(const sv_change &change) {
+    if (text_enable.at(static_cast<std::size_t>(change.index)).exchange(1) == 0) sv_refuse();
+}
+
+} // namespace
+
+void register_titles() {
+    for (sv_word &each : text_enable) each = 1;
+    for (sv_word &each : title_y) each = 33;
+    titles = sv_create_string_array(SV_VIDOUT, "output_titles", vout_framestores, title_size, 0,
+                                    on_title, nullptr);
+    if (titles != nullptr) find_sysvar("output_titles")->help = "A text on each monitor";
+    constexpr int number = SV_UNSIGNED | SV_INDEXED;
+    const sv_definition table[] = {
+        {"decoder_text_enable", number | SV_NO_STORE, text_enable.data(), 4, vout_framestores,
+         on_enable, "1: pictures carry names and times"},
+        {"output_title_x", number, title_x.data(), 4, vout_framestores, on_title,
+         "The column in which it begins, of 12 pixels"},
+        {"output_title_y", number, title_y.data(), 4, vout_framestores, on_title,
+         "Its row, of 16 lines; a row below the picture stands for the last one"},
+    };
+    sv_register(SV_VIDOUT, table);
+}
+
+void draw_title(int channel, channel_state &state) {
+    if (channel != 0 || titles == nullptr || !title_is_due) return;
+    const vout_mode_geometry screen = voutconfig_get_config(channel);
+    const auto within = [](std::uint32_t wanted, int cells) {
+        return static_cast<int>(
+            std::min(wanted, static_cast<std::uint32_t>(std::max(cells, 1) - 1)));
+    };
+    std::string title;
+    {
+        const sv_guard guard;
+        title = titles[0];
+    }
+    // Before the output runs there is nothing to draw into.
+    if ((!title.empty() || !state.title.text.empty()) && osd_initialise(0) != 0) return;
+    title_is_due = false;
+    replace(state.title,
+            screen.start_pixel + cell_width * within(title_x[0], screen.width / cell_width),
+            screen.start_line + row_height * within(title_y[0], screen.height / row_height), title);
+}
+
+void describe_picture(int channel, const channel_state &state, segment_state &one,
+                      const decoder_picture &picture) {
+    const pic_struct &header = *picture.header;
+    if ((header.flags & PIC_FROM_FILE) != 0) return draw_lines(channel, state, one, {});
+    const std::string_view title(header.title, strnlen(header.title, sizeof header.title));
+    const std::int64_t offset = std::int64_t{header.utc_offset} * 60;
+    draw_lines(channel, state, one,
+               {.site = picture.site != nullptr ? picture.site : "",
+                .camera = header.camera,
+                .title = title,
+                .kind = pic_is_jpeg(header) ? " (JPG)" : " (MPG)",
+                .local_time = header.time > 0 ? header.time + offset : 0});
+}
+
+void describe_live(int channel, channel_state &state) {
+    for (segment_state &one : state.segments) {
+        if (!one.is_live || one.lens_is_off) continue;
+        std::string site;
+        std::string title;
+        {
+            const sv_guard guard;
+            site = sys_unit_name();
+            title = sys_camera_title(one.camera - 1);
+        }
+        draw_lines(channel, state, one,
+                   {.site = site,
+                    .camera = one.camera,
+                    .title = title,
+                    .local_time = local_time_now(sys_utc_offset())});
+    }
+}
+
+void erase_lines(int channel, const channel_state &state, segment_state &one) {
+    draw_lines(channel, state, one, {});
+}
+
+} // namespace decoder
