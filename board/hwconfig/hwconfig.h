@@ -27,6 +27,7 @@ struct hw_config_record {
     bool image_sensors = false;
     bool second_window_mode = false; // pictures end at the frame's bottom instead of its middle
     int codecs = 1;                  // that compress cameras
+    bool display_chip = false;       // a TW2836 puts text over the monitors' pictures
     int max_outstanding_grabs = 10;  // pictures on their way from the cameras to their users
     int disp_buff_alloc = 800;       // segments of memory for raw pictures
     std::uint32_t coded_picture_memory = 16 << 20; // 0: 2 MiB, which hold no picture of 1080 lines

@@ -1,7 +1,9 @@
 #include "vout/osd/osd.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "runtime/sync/guarded.h"
 #include "vout/osd/internal.h"
+#include "vout/osd/tw2836.h"
 
 namespace {
 os_guarded<osd_display> display("OSD_DISPLAY");
@@ -14,9 +16,8 @@ osd_display osd_get_display() {
     return *display.lock();
 }
 
-// Boards whose video has a display chip with text of its own choose that chip's table here.
 const osd_ops &osd_get_ops() {
-    return bosd_soft;
+    return hw_config.display_chip ? tw2836_osd : bosd_soft;
 }
 
 int osd_initialise(int device) {
