@@ -58,7 +58,7 @@ void image_decomp_completed(decomp_request *request) {
     post(std::move(next));
 }
 
-// False when the picture can't be decoded.
+// False when there is no memory.
 bool setup_decompress_details(decompression &one, bool begins) {
     const fsto_request &request = *one.whose.request;
     const pic_struct &header = *request.picture;
@@ -102,11 +102,12 @@ void start_next_decompress() {
             int &known = all->segments[one->where.segment].decoded_camera;
             begins = std::exchange(known, camera) != camera;
         }
-        const pending whose = one->whose;
-        if (setup_decompress_details(*one, begins) && jpeg_decompress_image(&one->request) == 0)
+        if (setup_decompress_details(*one, begins) && jpeg_decompress_image(&one->request) == 0) {
             one.release(); // image_decomp_completed has it
-        else
-            post({.whose = whose, .status = not_decoded, .from_decoder = true});
+            continue;
+        }
+        shared().lock()->segments[one->where.segment].decoded_camera = 0;
+        post({.whose = one->whose, .status = not_shown, .from_decoder = true});
     }
 }
 

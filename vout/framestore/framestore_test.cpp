@@ -219,6 +219,8 @@ TEST_F(Framestore, EachSegmentDecodesItsOwnStream) {
     request other_camera(live[2], 0);
     other_camera.display.camera = 2;
     EXPECT_EQ(other_camera.finish(), std::vector{-4}) << "it builds on pictures that aren't there";
+    request(FSTO_HALT).finish();
+    EXPECT_EQ(request(replay[2], 1).finish(), std::vector{-4}) << "some may have been left out";
     EXPECT_TRUE(take_screen().empty());
 }
 
@@ -318,6 +320,22 @@ TEST_F(Framestore, RefusedRequestsNeverCallBack) {
     request twice(FSTO_LIVE);
     twice.submit(fsto_endless);
     EXPECT_EQ(fsto_submit_request(0, &twice, 1), -5) << "it is under way";
+}
+
+TEST_F(Framestore, GoesOnAfterPictureMemoryRanOut) {
+    const coded picture(nullptr, codec::jpeg, context, {90, 90, 90, 90});
+    request live(FSTO_LIVE, 0);
+    live.submit(fsto_endless);
+    std::vector<DISP_BUFF *> taken;
+    while (DISP_BUFF *const buffer = dispbuff_allocate_size(dispbuff_segment_size))
+        taken.push_back(buffer);
+    EXPECT_EQ(request(picture, 1).finish(), std::vector{-1});
+    kernel::advance(500);
+    for (DISP_BUFF *const buffer : taken) dispbuff_free(buffer, false);
+    EXPECT_EQ(request(picture, 1).finish(), std::vector{0});
+    take_screen();
+    kernel::advance(1000);
+    EXPECT_GT(take_screen().size(), 20U);
 }
 
 TEST_F(Framestore, AHaltWaitsForTheDecoderAndLaterRequestsForTheHalt) {

@@ -77,7 +77,7 @@ struct pending {
 struct segment_state {
     std::uint64_t ended = 0; // nothing that was asked for before this moment is shown any more
     int scaling = 0;         // live pictures that wait for "FSTO_VECS"
-    int decoded_camera = 0;  // whose stream the segment's decoder knows
+    int decoded_camera = 0;  // whose stream the decoder goes on with; 0: it waits for a key picture
     fsto_lens lens;
     fsto_scale_info info;
     // What it shows, as far as there is memory to keep it.

@@ -22,6 +22,7 @@ template <typename Test> void halt_live(state &all, Test which) {
             continue;
         }
         end_pictures(all, all.segments[each.request->display.segment]);
+        fsto_store_request_params(each.request->display.camera, 0, nullptr);
         post({.whose = each, .status = halted, .is_last = true});
     }
     ++all.moment;
@@ -42,6 +43,7 @@ void start_live(state &all, const pending &one) {
     halt_live(all,
               [&](const fsto_request &other) { return other.display.segment == display.segment; });
     one.request->status = display.hold ? on_hold : queued_for_collection;
+    fsto_store_request_params(display.camera, 0, one.request);
     all.live.push_back(one);
     update_cameras();
 }
@@ -68,7 +70,10 @@ void halt_everything(state &all, const pending &one) {
     all.halted.assign(all.coded.begin(), all.coded.end());
     all.coded.clear();
     halt_live(all, [](const fsto_request &) { return true; });
-    for (segment_state &each : all.segments) end_pictures(all, each);
+    for (segment_state &each : all.segments) {
+        end_pictures(all, each);
+        each.decoded_camera = 0;
+    }
     ++all.moment;
     update_cameras();
     finish_halt(all);

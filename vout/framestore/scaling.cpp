@@ -5,7 +5,7 @@
 #include "runtime/timers/timers.h"
 #include "vout/display/display.h"
 
-#include <algorithm>
+#include <atomic>
 #include <utility>
 
 namespace framestores {
@@ -20,11 +20,13 @@ struct job_queue {
 // ---------------------------------------------------------------- for the display
 
 // Room for the segment's picture; null when the pool has none.
-DISP_BUFF *make_output(const place &where) {
+DISP_BUFF *make_output(const place &where, int camera) {
     const int stride = (2 * where.area.width + 15) & ~15;
     DISP_BUFF *const output =
         dispbuff_allocate_size(static_cast<std::size_t>(stride) * where.area.lines);
     if (output == nullptr) return nullptr;
+    // The console may be listing the buffers.
+    std::atomic_ref(output->camera).store(camera, std::memory_order_relaxed);
     output->width = where.area.width;
     output->lines = where.area.lines;
     output->stride = stride;
@@ -32,6 +34,16 @@ DISP_BUFF *make_output(const place &where) {
     output->shown = output->segment = where.area;
     output->timestamp = where.timestamp;
     return output;
+}
+
+// Pictures come so often that it is told once in a while.
+void tell_no_memory(const place &where) {
+    constexpr std::uint32_t told_every = 10'000; // milliseconds
+    static std::uint32_t told = timer_get_ticks() - told_every;
+    if (timer_ticks_since(told) < told_every) return;
+    told = timer_get_ticks();
+    log_printf(LOG_DEBUG, "FSTO_DRV_CW: scale_enqueue dispbuff_alloc %d x %d FAILED\n",
+               where.area.width, where.area.lines);
 }
 
 // Whether the segment may keep its picture. The cameras need memory more.
@@ -63,10 +75,9 @@ int show(const raw_ref &picture, const place &where) {
         if (where.moment <= segment.ended) return done;
         lens = segment.lens;
     }
-    DISP_BUFF *const output = make_output(where);
+    DISP_BUFF *const output = make_output(where, picture->camera);
     if (output == nullptr) {
-        log_printf(LOG_DEBUG, "FSTO_DRV_CW: scale_enqueue dispbuff_alloc %d x %d FAILED\n",
-                   where.area.width, where.area.lines);
+        tell_no_memory(where);
         return not_shown;
     }
     fsto_scale_info info;
@@ -79,17 +90,17 @@ int show(const raw_ref &picture, const place &where) {
     return done;
 }
 
-void make_black(const place &where) {
+int make_black(const place &where) {
     DISP_BUFF *const nothing = dispbuff_allocate_size(0);
     if (nothing == nullptr) {
         log_printf(LOG_DEBUG,
                    "FSTO_DRV_CW: Dispbuf allocate 0 fail (queue framestore clear seg %d)\n",
                    where.segment);
-        return;
+        return not_shown;
     }
     nothing->display_mode = DISPLAY_WINDOW | DISPLAY_CLEAR;
     nothing->shown = nothing->segment = where.area;
-    display_enqueue(0, nothing, where.segment, DISPLAY_ANY_FIELD);
+    return display_enqueue(0, nothing, where.segment, DISPLAY_ANY_FIELD) == 0 ? done : not_shown;
 }
 
 // ---------------------------------------------------------------- the task
@@ -105,10 +116,11 @@ job take() {
 void serve_jobs(std::intptr_t, void *) {
     for (;;) {
         job next = take();
-        if (next.picture != nullptr)
-            next.status = show(next.picture, next.where);
-        else if (next.is_clear)
-            make_black(next.where);
+        if (next.is_clear) next.status = make_black(next.where);
+        if (next.picture != nullptr) {
+            const int status = show(next.picture, next.where);
+            if (next.from_decoder) next.status = status; // cameras have another one soon
+        }
         complete(next);
     }
 }
