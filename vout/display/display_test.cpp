@@ -2,13 +2,19 @@
 #include "vout/display/display.h"
 
 #include "board/dma/dma.h"
+#include "board/i2c/i2c.h"
+#include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
+#include "platform/transmitter/transmitter.h"
 #include "platform/videoout/videoout.h"
+#include "runtime/commands/commands.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
+#include "tests/support/converse.h"
 #include "tests/support/coprocessor.h"
 #include "tests/support/in_task.h"
 #include "vout/config/config.h"
+#include "vout/osd/osd.h"
 
 #include <atomic>
 #include <cstring>
@@ -54,19 +60,27 @@ int buffers_in_use() {
     return used;
 }
 
+std::string type(const char *line) {
+    return converse("", [line] { EXPECT_EQ(tn_cmd_run_line(line), 0); });
+}
+
 class Display : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         timer_init();
+        chip::power_on();
         dma::attach();
         videoout::attach();
+        transmitter::attach("AD7523");
+        i2c_setup(1);
+        i2c_start_queue(1);
         ASSERT_EQ(dma_exec_init(), 0);
         ASSERT_EQ(start_coprocessor(), 0);
         ASSERT_EQ(dispbuff_init(400), 0);
         EXPECT_EQ(display_enqueue(0, make_picture(16, 16, {}, 16), 0, DISPLAY_ANY_FIELD), -1)
             << "before the start";
         static std::atomic<int> started{-2};
-        in_task([] { started = display_init(0, {.standard = VOUT_PAL}); });
+        in_task([] { started = display_init(0, {.standard = VOUT_SAFE}); });
         for (int n = 0; started == -2 && n < 100; ++n) pass(10);
         ASSERT_EQ(started, 0);
     }
@@ -243,6 +257,110 @@ TEST_F(Display, TimedPicturesKeepTheirDistances) {
     ASSERT_EQ(changes.size(), 40U);
     for (std::size_t n = 1; n < changes.size(); ++n)
         EXPECT_NEAR(changes[n] - changes[n - 1], distance, frame_ms) << n;
+}
+
+// ---------------------------------------------------------------- rasters
+
+void choose(int standard) {
+    in_task([standard] { EXPECT_EQ(display_init(0, {.standard = standard}), 0); });
+    pass(300);
+}
+
+TEST_F(Display, EveryStandardShowsPicturesAndText) {
+    struct {
+        int standard;
+        unsigned columns, lines;
+        int got; // where it isn't the same
+    } const cases[] = {{VOUT_NTSC, 720, 480, VOUT_NTSC},
+                       {VOUT_480P, 720, 480, VOUT_480P},
+                       {VOUT_720P, 1280, 720, VOUT_720P},
+                       {VOUT_1080I, 1920, 1080, VOUT_1080I},
+                       {VOUT_1080P, 1920, 1080, VOUT_1080P},
+                       {VOUT_VGA_800, 800, 600, VOUT_VGA_800},
+                       {VOUT_VGA_1280, 1280, 1024, VOUT_VGA_1280},
+                       {VOUT_VGA_640, 720, 576, VOUT_PAL}, // has no raster
+                       {VOUT_SAFE, 720, 576, VOUT_PAL}};
+    for (const auto &[standard, columns, lines, got] : cases) {
+        SCOPED_TRACE(standard);
+        choose(standard);
+        const display_size size = display_current_size();
+        EXPECT_EQ(size.standard, got);
+        EXPECT_EQ(size.width, static_cast<int>(columns));
+        EXPECT_EQ(size.lines, static_cast<int>(lines));
+        display_enqueue(0, make_picture(300, 300, {0, 0, 300, 300}, 235), 0, DISPLAY_ANY_FIELD);
+        osd_clear(0);
+        const char32_t text[] = U" ";
+        osd_draw_text(0, {.x = 5, .row = 5, .bg = OSD_BLACK, .count = 1, .text = text});
+        see();
+        see();
+        const auto now = monitor.latest();
+        ASSERT_NE(now, nullptr);
+        ASSERT_EQ(now->width, columns);
+        ASSERT_EQ(now->height, lines);
+        int dark = 0, bright = 0;
+        for (unsigned y = 0; y < 300; ++y)
+            for (unsigned x = 0; x < 300; ++x) (now->pixel(x, y)[0] >= 230 ? bright : dark) += 1;
+        EXPECT_EQ(dark, 12 * 8);
+        EXPECT_EQ(bright, 300 * 300 - 12 * 8);
+        osd_clear(0);
+    }
+}
+
+// The picture stays while its monitor goes, and nothing is left behind.
+TEST_F(Display, FollowsThePluggedMonitor) {
+    choose(VOUT_SAFE);
+    constexpr std::array<std::byte, 128> edid{};
+    display_enqueue(0, make_picture(64, 64, {0, 0, 64, 64}, 200), 0, DISPLAY_ANY_FIELD);
+    for (int round = 0; round < 10; ++round) {
+        transmitter::plug_monitor(edid);
+        pass(300);
+        ASSERT_EQ(display_current_size().standard, VOUT_576P);
+        ASSERT_EQ(luma(10, 10), 200);
+        transmitter::plug_monitor({});
+        pass(300);
+        ASSERT_EQ(display_current_size().standard, VOUT_PAL);
+        ASSERT_EQ(luma(10, 10), 200);
+    }
+}
+
+// A picture whose second field was taken later.
+DISP_BUFF *make_moving_picture(int lines) {
+    DISP_BUFF *const picture = make_picture(64, lines, {0, 100, 64, 64}, 200);
+    const std::uint32_t later = gray(80);
+    for (int y = 1; y < lines; y += 2)
+        for (int x = 0; x < picture->stride; x += 4)
+            std::memcpy(picture->img_buff + y * picture->stride + x, &later, 4);
+    picture->display_mode = DISPLAY_DEINTERLACE;
+    return picture;
+}
+
+TEST_F(Display, FieldsStayApartOnlyWhereTheMonitorHasTwo) {
+    struct {
+        int standard, lines;
+        const char *command;
+        int upper, lower; // luma of a line and the one below it
+    } const cases[] = {{VOUT_PAL, 64, "DMODE 0", 200, 80},   {VOUT_PAL, 128, "DMODE 0", 200, 80},
+                       {VOUT_576P, 64, "DMODE 0", 140, 140}, {VOUT_576P, 64, "DMETHOD 1", 200, 200},
+                       {VOUT_576P, 64, "DMODE 3", 80, 80},   {VOUT_576P, 128, "DMODE 2", 200, 200},
+                       {VOUT_576P, 64, "DMODE 1", 200, 80}};
+    int standard = VOUT_SAFE;
+    for (const auto &[wanted, lines, command, upper, lower] : cases) {
+        SCOPED_TRACE(command);
+        if (std::exchange(standard, wanted) != wanted) choose(wanted);
+        type(command);
+        display_enqueue(0, make_moving_picture(lines), 0, DISPLAY_ANY_FIELD);
+        see();
+        EXPECT_NEAR(luma(10, 130), upper, 2);
+        EXPECT_NEAR(luma(10, 131), lower, 2);
+        show_black();
+    }
+    type("DMODE 0");
+    type("DMETHOD 4");
+    choose(VOUT_SAFE);
+    display_enqueue(0, make_picture(64, 64, {0, 0, 64, 64}, 200), 0, DISPLAY_FIELD_1);
+    see();
+    EXPECT_EQ(luma(10, 10), black);
+    EXPECT_EQ(luma(10, 11), 200);
 }
 
 } // namespace

@@ -116,8 +116,10 @@ int start_port(const frames &now) {
     std::byte *const second = is_interlaced ? first + line : nullptr;
     const int step = is_interlaced ? 2 * line : line;
     vo_set_frame_hook(device, field_over);
+    // The plane gets the raster's size while the port stands still.
+    std::byte *const text = osd_soft_buffer(device);
     if (now.mixed != nullptr) return vo_start_output(device, first, second, step);
-    return vo_start_output_osd(device, first, second, step, osd_soft_buffer(device), line);
+    return vo_start_output_osd(device, first, second, step, text, line);
 }
 
 } // namespace
