@@ -7,6 +7,7 @@
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
 #include "vout/connections/internal.h"
+#include "vout/connections/testing/monitors.h"
 #include "vout/decoder/testing/decoder_log.h"
 
 #include <gmock/gmock.h>
@@ -22,44 +23,44 @@ const char *vo_decode_status_text(int) {
     return "";
 }
 
+// ---------------------------------------------------------------- the fixture
+
+void Monitors::SetUpTestSuite() {
+    if (vout_monitor_count() > 0) return; // another suite was here before
+    static test_home home;
+    timer_init();
+    timer_set_wall_seconds(1'000'000);
+    hw_config.cameras = 4;
+    core_variables_init();
+    vidfncs_init();
+    camfail_init();
+    vidfncs_set_live_cameras(7);
+    init_voutput(1);
+    ASSERT_EQ(create_pic_buffer_queue(), 0);
+    vout_connections_init();
+    kernel::advance(1000);
+    EXPECT_THAT(decoder_log::only().take(), IsEmpty()) << "the temporary picture is disturbed";
+}
+
+void Monitors::TearDown() {
+    for (int segment = 0; segment < 4; ++segment) connect(segment, "");
+    changes();
+}
+
+void Monitors::connect(int segment, const std::string &source) {
+    const std::string name = "connections[" + std::to_string(segment) + "]";
+    ASSERT_EQ(set_sysvar(name.c_str(), source.c_str()), 0);
+}
+
+std::vector<std::string> Monitors::changes(int milliseconds) {
+    kernel::advance(milliseconds);
+    return decoder_log::only().take();
+}
+
 namespace {
 
 constexpr const char *full = "0";
 constexpr const char *quad = "1";
-
-class Monitors : public testing::Test {
-  protected:
-    static void SetUpTestSuite() {
-        if (vout_monitor_count() > 0) return; // another suite was here before
-        static test_home home;
-        timer_init();
-        timer_set_wall_seconds(1'000'000);
-        hw_config.cameras = 4;
-        core_variables_init();
-        vidfncs_init();
-        camfail_init();
-        vidfncs_set_live_cameras(7);
-        init_voutput(1);
-        ASSERT_EQ(create_pic_buffer_queue(), 0);
-        vout_connections_init();
-        kernel::advance(1000);
-        EXPECT_THAT(decoder_log::only().take(), IsEmpty()) << "the temporary picture is disturbed";
-    }
-
-    void TearDown() override {
-        for (int segment = 0; segment < 4; ++segment) connect(segment, "");
-        changes();
-    }
-
-    static void connect(int segment, const std::string &source) {
-        const std::string name = "connections[" + std::to_string(segment) + "]";
-        ASSERT_EQ(set_sysvar(name.c_str(), source.c_str()), 0);
-    }
-    static std::vector<std::string> changes(int milliseconds = 500) {
-        kernel::advance(milliseconds);
-        return decoder_log::only().take();
-    }
-};
 
 TEST_F(Monitors, ShowTheUnitsOwnCamerasInTheirLayout) {
     set_sysvar("layouts", quad);

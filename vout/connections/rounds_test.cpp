@@ -1,0 +1,179 @@
+#include "vout/connections/rounds.h"
+
+#include "delivery/formats/formats.h"
+#include "runtime/bytes/bytes.h"
+#include "tests/support/in_task.h"
+#include "tests/support/web_peer.h"
+#include "vout/connections/feed.h"
+#include "vout/connections/testing/monitors.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <mutex>
+
+namespace {
+
+using namespace std::string_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const std::string is_there = "HTTP/1.0 200 Document follows\r\n";
+const std::string blocks = is_there + "Content-type: video/zrkbinary\r\n\r\n";
+
+std::string block(int type, int camera, std::string_view content) {
+    return stream_block_header(static_cast<stream_block_type>(type), camera - 1, content.size())
+        .append(content);
+}
+// In small blocks, without a header of their own.
+std::string key(int camera) {
+    return block(6, camera, "\0\0\0\1\0\2\0\0\0\1\x65\x88\x84"s);
+}
+std::string other(int camera) {
+    return block(6, camera, "\0\0\0\1\0\2\0\0\0\1\x41\x9A\x02"s);
+}
+
+// Connections to a source that the test plays, beside those of the settings.
+class Rounds : public Monitors {
+  protected:
+    static std::shared_ptr<vout_connection> connection_to(const std::string &host) {
+        auto made = std::make_shared<vout_connection>();
+        made->type = VOUT2_REMOTE_LIVE;
+        made->url = host + "/display_pic.cgi?";
+        made->cameras = 0b101;
+        made->routes = {{0, 0, 1}, {0, 1, 3}};
+        return made;
+    }
+    // While it talks to its source.
+    static void let_finish(vout_connection &connection) {
+        while (connection.client.lock()->handle >= 0) {
+            const kernel::outside_kernel waiting;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        kernel::settle();
+    }
+};
+
+TEST_F(Rounds, ShowWhatTheSourceSendsOfTheCameras) {
+    const struct {
+        const char *what;
+        std::string answer;
+        round_end end;
+        std::vector<std::string> shown;
+    } table[] = {
+        {"two cameras, and one that nobody asked for",
+         blocks + key(1) + key(2) + key(3) + other(1) + other(3) + key(250),
+         round_end::closed,
+         {"picture 0: camera 1", "picture 1: camera 3", "picture 0: camera 1",
+          "picture 1: camera 3"}},
+        {"video begins with a key picture",
+         blocks + other(1) + other(3) + key(3) + other(1),
+         round_end::closed,
+         {"picture 1: camera 3"}},
+        {"a picture is cut off",
+         blocks + key(1) + key(1).substr(0, 15),
+         round_end::lost,
+         {"picture 0: camera 1"}},
+        {"no such page", "HTTP/1.0 404 Not Found\r\n\r\n", round_end::refused, {}},
+        {"no answer at all", "", round_end::refused, {}},
+        {"nothing", blocks, round_end::closed, {}},
+    };
+    for (const auto &[what, answer, end, shown] : table) {
+        std::string asked;
+        const web_peer source([&](const std::string &head) {
+            asked = head;
+            return answer;
+        });
+        const auto connection = connection_to(source.host);
+        EXPECT_EQ(read_remote(*connection), end) << what;
+        connection_wait_decoded(*connection);
+        EXPECT_EQ(changes(0), shown) << what;
+        EXPECT_EQ(asked.substr(0, asked.find(" HTTP")), "GET /display_pic.cgi?seq=5");
+    }
+}
+
+TEST_F(Rounds, VideoThatCantBeFollowedBeginsAnew) {
+    std::string answer = blocks + key(1);
+    for (int i = 0; i < 200; ++i) answer += other(3);
+    const web_peer source([&](const std::string &) { return answer; }, true);
+    const auto connection = connection_to(source.host);
+    EXPECT_EQ(read_remote(*connection), round_end::undecodable);
+}
+
+TEST_F(Rounds, ComeAfterGrowingPauses) {
+    const struct {
+        std::string answer;
+        std::vector<int> pauses;
+    } table[] = {
+        {blocks + "\1", {1, 2, 4, 8, 16, 16}},
+        // The first time a new key picture may help.
+        {[] {
+             std::string all = blocks;
+             for (int i = 0; i < 100; ++i) all += other(1);
+             return all;
+         }(),
+         {0, 1, 2, 4, 8, 16}},
+    };
+    for (const auto &[answer, pauses] : table) {
+        std::vector<std::int64_t> times;
+        std::mutex lock;
+        const web_peer source([&](const std::string &) {
+            const std::lock_guard hold(lock);
+            times.push_back(kernel::now_ms());
+            return answer;
+        });
+        const auto connection = connection_to(source.host);
+        bool has_ended = false;
+        in_task([&] {
+            connection_run(*connection);
+            has_ended = true;
+        });
+        for (int second = 0; second < 50; ++second) {
+            let_finish(*connection);
+            kernel::advance(1000);
+        }
+        let_finish(*connection);
+        connection->is_stopped = true;
+        os_event_flag_set(&connection->events, connection_wake, OS_EVENT_OR);
+        kernel::settle();
+        EXPECT_TRUE(has_ended);
+        const std::lock_guard hold(lock);
+        ASSERT_GT(times.size(), pauses.size());
+        for (std::size_t i = 0; i < pauses.size(); ++i)
+            EXPECT_EQ((times[i + 1] - times[i]) / 1000, pauses[i]) << i;
+    }
+}
+
+TEST_F(Rounds, EndWheneverTheConnectionIsStopped) {
+    const std::string answers[] = {"", is_there, blocks, blocks + key(1) + "\1"};
+    for (const std::string &answer : answers) {
+        const web_peer source([&](const std::string &) { return answer; }, true);
+        for (int i = 0; i < 20; ++i) {
+            const auto connection = connection_to(source.host);
+            kernel::semaphore over;
+            in_task([&] {
+                connection_run(*connection);
+                over.post();
+            });
+            connection->is_stopped = true;
+            os_event_flag_set(&connection->events, connection_wake, OS_EVENT_OR);
+            connection_abort(*connection);
+            over.wait();
+        }
+    }
+}
+
+TEST(Pacing, TellsWhenPicturesOfARecordingAreDue) {
+    picture_pacing pacing;
+    const auto due = [&](int camera, int seconds, std::uint32_t milliseconds) {
+        return pacing.timestamp({.camera = camera, .time = seconds, .milliseconds = milliseconds});
+    };
+    EXPECT_EQ(due(1, 1000, 7900), 0U);
+    EXPECT_EQ(due(2, 1000, 7950), 0U);
+    EXPECT_EQ(due(1, 1001, 8100), 200U);
+    EXPECT_EQ(due(2, 1001, 8150), 200U);
+    EXPECT_EQ(due(1, 900, 0), 0U) << "the replay has gone back";
+    EXPECT_EQ(due(1, 901, 0), 1000U);
+}
+
+} // namespace
