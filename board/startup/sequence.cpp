@@ -26,6 +26,7 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "vout/audiocodec/audiocodec.h"
+#include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
 
 namespace {
@@ -64,7 +65,7 @@ constexpr startup_step steps[] = {
     {"camera resolutions", compress_res_init},
     {"monitor configuration", configure_monitors},
     {"upgrade on USB drives"},
-    {"video", start_video},
+    {"video", vidinit_attach},
     {"status line", status_line_init},
     {"codec and framestore versions", start_codecs},
     {"browser settings", create_browser_variables},
@@ -137,7 +138,7 @@ constexpr startup_step steps[] = {
     {"LED box"},
     {"radar"},
     {"microbus"},
-    {"video outputs", hardware_phase<5>},
+    {"video outputs", vidinit_start},
     {"status reports"},
     {"system monitor", start_system_monitor},
     {"LLDP"},

@@ -9,17 +9,8 @@
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
 #include "capture/camfail/camfail.h"
-#include "capture/capabilities/capabilities.h"
 #include "capture/decompress/decompress.h"
-#include "capture/frontend/frontend.h"
-#include "capture/grab/img_grab.h"
-#include "capture/iproc/iproc.h"
-#include "capture/jfif/jfif.h"
-#include "capture/lens/lens.h"
-#include "capture/local_compress/local_compress.h"
-#include "capture/requests/imgrequest.h"
 #include "capture/resolution/resolution.h"
-#include "capture/vidfncs/vidfncs.h"
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
 #include "cmd/debugconsole/debugconsole.h"
@@ -46,7 +37,6 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "vout/config/config.h"
-#include "vout/decoder/decoder.h"
 #include "web/hmac/hmac.h"
 #include "web/motion/motion.h"
 #include "web/realms/realms.h"
@@ -153,22 +143,6 @@ void configure_monitors() {
     const bool reduced = safe_mode != SAFE_MODE_NONE; // an installer's modes may be the reason
     voutconfig_init(reduced ? "" : "/appdrive/etc/voutconfig.ini");
     voutconfig_restrict_modes(reduced);
-}
-
-void start_video() {
-    log_printf(LOG_DEBUG, "MAIN: Init video\n");
-    board_get_hw_type(); // the services below ask what its cameras deliver
-    imgrequest_init();
-    vidfncs_init();
-    decoder_register_vars(); // every picture tells the private area of its camera
-    capability_str_init();
-    jfif_init();
-    if (const int status = img_grab_init(hw_config.ntsc ? 1 : 0); status != 0)
-        log_printf(LOG_DEBUG, "VIDINIT: Error initialising grab driver (%s)\r\n",
-                   fsto_strerror(status));
-    if (local_compress_init(hw_config.ntsc) != 0)
-        log_printf(LOG_DEBUG, "VIDINIT: Error initialising local_compress\n");
-    autoiris_init();
 }
 
 void start_codecs() {

@@ -13,7 +13,6 @@ void start_access_control();
 void start_daemons();
 void start_network();
 void configure_monitors();
-void start_video();
 void start_codecs();
 void create_browser_variables();
 void report_start_time();

@@ -1,6 +1,5 @@
 #!/usr/bin/env python3
 """What many viewers of one camera cost, and how late their pictures come."""
-import glob
 import multiprocessing
 import os
 import re
@@ -10,7 +9,7 @@ import sys
 import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
-from support.bench import at_most
+from support.bench import at_most, processor_share
 from support.unit import Unit
 from support.viewers import Viewer
 
@@ -58,25 +57,10 @@ def leave(audiences):
 # ---------------------------------------------------------------- processor time
 
 
-def busy(seconds):
-    """The share of a processor that the unit takes."""
-
-    def used():
-        seconds = 0
-        for task in glob.glob(f"/proc/{unit.process.pid}/task/*/schedstat"):
-            with open(task) as file:
-                seconds += int(file.read().split()[0]) / 1e9
-        return seconds
-
-    before = used()
-    time.sleep(seconds)
-    return (used() - before) / seconds
-
-
 def share_with(viewers):
     audience = Audience(viewers)
     time.sleep(3)
-    share = busy(10)
+    share = processor_share(unit, 10)
     leave([audience])
     return share
 

@@ -1,0 +1,40 @@
+#!/usr/bin/env python3
+"""A new unit's monitor shows the first camera under its network settings, and patterns on demand."""
+import os
+import sys
+import time
+
+sys.path.insert(0, os.path.dirname(__file__))
+from support.monitor import Picture
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+unit = Unit(sys.argv[1])
+unit.start()
+unit.wait_for("system up")
+
+
+def wait_for(is_there, what):
+    end = time.monotonic() + 15
+    while not is_there(Picture(unit)):
+        unit.expect(time.monotonic() < end, what)
+        time.sleep(0.1)
+
+
+def has_settings(picture):
+    """White letters on black: the IP address's line is in the third row."""
+    line = {picture.pixel(x, y) for x in range(72, 624) for y in range(80, 88)}
+    return line == {(0, 0, 0), (255, 255, 255)}
+
+
+wait_for(has_settings, "the monitor doesn't show the network settings")
+before = Picture(unit)
+wait_for(lambda picture: picture.lines != before.lines, "the picture stands still")
+
+peer = Telnet(unit)
+peer.read_until(PROMPT)
+unit.expect("Colour Bars ON" in peer.run("colourbars 1"), "COLOURBARS doesn't answer")
+wait_for(lambda picture: [[level > 127 for level in picture.pixel(x, 300)] for x in (60, 320, 480)] ==
+         [[True, True, True], [False, True, False], [True, False, False]], "there are no colour bars")
+peer.run("colourbars 0")
+wait_for(has_settings, "the network settings don't come back")
