@@ -54,7 +54,7 @@ for query, codec, player in players:
     unit.expect(found.startswith(f"{codec},352,2") and int(found.split(",")[-1]) >= 5,
                 f"ffprobe finds {found!r} for {query}")
 for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&audio=on", "503"),
-                      ("cam=1&svars=on", "503"), ("cam=1&slaveip=10.0.0.1", "503")]:
+                      ("cam=1&svars=on", "503"), ("cam=1&slaveip=10.0.0.1", "404")]:
     unit.expect(curl(query)[0] == status, f"{query} isn't refused with {status}")
 
 # ---------------------------------------------------------------- a camera without signal
