@@ -1,6 +1,7 @@
 #include "board/eeprom/eeprom.h"
 
 #include "board/eeprom/internal.h"
+#include "board/hwconfig/hwconfig.h"
 #include "platform/machine/machine.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/commands/commands.h"
@@ -229,7 +230,11 @@ int eeprom_read_cal(eeprom_cal_data *record) {
     return read_record(cal_kind, record);
 }
 int eeprom_write_boot(const eeprom_boot_data &record) {
-    return write_record(boot_kind, record);
+    eeprom_boot_data stored = record;
+    // What the unit works with while it boots over the network isn't what it was given.
+    if (hw_config.network_boot && std::strcmp(record.appdrive, network_boot_drive) == 0)
+        std::ranges::copy(eeprom_boot_pending.appdrive, stored.appdrive);
+    return write_record(boot_kind, stored);
 }
 int eeprom_write_cal(const eeprom_cal_data &record) {
     return write_record(cal_kind, record);

@@ -60,10 +60,14 @@ struct hw_config_record {
     bool reserves_for_archives = false; // part of the video partitions is kept for archiving
     bool keeps_form_files = true;
     bool saves_forms_by_ftp = false;
+    bool network_boot = false; // settings come from a server and live on the RAM disk
     bool utf8 = true;
 };
 
 extern hw_config_record hw_config;
+
+// The application drive of a unit that boots over the network.
+inline constexpr char network_boot_drive[] = "rdd0";
 
 // The unit's own camera inputs.
 int get_num_cameras();

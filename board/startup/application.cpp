@@ -11,6 +11,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pools/pools.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/clock/clock.h"
@@ -53,6 +54,7 @@ void read_records() {
 void describe_board() {
     log_printf(LOG_DEBUG, "MAIN: get config\n");
     hw_config_detect();
+    if (hw_config.network_boot) strncpy_term(eeprom_boot.appdrive, network_boot_drive);
     hw_config.ntsc = eeprom_cal.video_standard == 1;
     settle_camera_counts(hw_config);
     pool_set_sizes(hw_config.small_pool_size, hw_config.large_pool_size);

@@ -56,9 +56,10 @@ constexpr startup_step steps[] = {
     {"USB attach monitor"},
     {"drives", wait_for_drives},
     {"disk check", wait_for_disk_checks},
-    {"requested upgrade"},       // in place of everything below
-    {"firewall", firewall_init}, // before anybody can reach the unit
+    {"requested upgrade"}, // in place of everything below
     {"network", start_network},
+    {"network boot", boot_over_network}, // may bring everybody's settings, the firewall's too
+    {"firewall", firewall_init},         // before anybody can reach the unit
     {"HTTP client", [] { url_init(); }},
     {"network drives", hardware_phase<3>}, // they answer over the network
     {"users and access realms", start_access_control},

@@ -18,6 +18,7 @@
 #include "fs/chkdsk/chkdsk.h"
 #include "fs/posix/posix.h"
 #include "net/firewall/firewall.h"
+#include "net/netboot/netboot.h"
 #include "net/zrnet/zrnet.h"
 #include "platform/chip/chip.h"
 #include "platform/kernel/process.h"
@@ -137,6 +138,17 @@ void start_network() {
     log_printf(LOG_DEBUG, "MAIN: Initialise network\n");
     zrnet_start();
     set_system_up_level(level_network);
+}
+
+// Without all of the settings the unit runs with its own, which stay here.
+void boot_over_network() {
+    netboot_init();
+    if (!hw_config.network_boot || netboot_parse() != 0) return;
+    if (netboot_load_config() != 0) {
+        log_printf(LOG_ERROR, "MAIN: error getting config files from FTP server\n");
+        return;
+    }
+    sv_set_form_upload(netboot_save_folder);
 }
 
 void configure_monitors() {

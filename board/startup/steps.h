@@ -12,6 +12,7 @@ void wait_for_disk_checks();
 void start_access_control();
 void start_daemons();
 void start_network();
+void boot_over_network();
 void configure_monitors();
 void start_codecs();
 void create_browser_variables();

@@ -1,5 +1,6 @@
 // The drives' system variables, the RAM disk's size and the choice of the video configuration.
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "drives/setup/setup.h"
 #include "drives/setup/vidcfg.h"
 #include "fs/api/api.h"
@@ -129,7 +130,8 @@ void drives_sysvars_init() {
     plan = vidcfg_read(path).plan;
     video_record_tasks = static_cast<std::uint32_t>(plan.tasks);
     log_printf(LOG_DEBUG, "DRIVES: video configuration specifies %d record tasks\n", plan.tasks);
-    if (ramdisk_kib[0] != 0) config_ramdisk(0, ramdisk_kib[0], 2);
+    const bool is_in_use = hw_config.network_boot; // it holds the settings
+    if (ramdisk_kib[0] != 0 && !is_in_use) config_ramdisk(0, ramdisk_kib[0], 2);
 }
 
 record_plan drv_record_plan() {

@@ -11,9 +11,7 @@ namespace {
 constexpr std::size_t longest_text = 4 * 1024 * 1024;
 constexpr std::size_t portion = 64 * 1024;
 
-} // namespace
-
-std::optional<std::string> fs_read_text(const char *path) {
+std::optional<std::string> read_whole(const char *path, bool ends_at_zero) {
     const posix::descriptor file(path, posix::RDONLY);
     if (!file) return std::nullopt;
     std::string text;
@@ -23,13 +21,27 @@ std::optional<std::string> fs_read_text(const char *path) {
         text.resize(before + portion);
         count = posix::read(file.fd(), text.data() + before, portion);
         text.resize(before + static_cast<std::size_t>(std::max(count, 0)));
-        const std::size_t end = text.find('\0', before);
+        const std::size_t end = ends_at_zero ? text.find('\0', before) : text.npos;
         if (end == text.npos) continue;
         text.resize(end);
         count = 0;
     } while (count > 0 && text.size() < longest_text);
     if (count < 0) return std::nullopt;
+    if (count > 0 && !ends_at_zero) { // half a file would be taken for the whole
+        os_error() = OS_ENOMEM;
+        return std::nullopt;
+    }
     return text;
+}
+
+} // namespace
+
+std::optional<std::string> fs_read_text(const char *path) {
+    return read_whole(path, true);
+}
+
+std::optional<std::string> fs_read_file(const char *path) {
+    return read_whole(path, false);
 }
 
 int fs_store_text(const std::string &path, std::string_view text) {

@@ -14,6 +14,8 @@
 // A text of at most 4 MiB without the padding behind it, which begins with a zero byte; none when
 // the file can't be read.
 std::optional<std::string> fs_read_text(const char *path);
+// Every byte of a file, which has to be smaller than 4 MiB.
+std::optional<std::string> fs_read_file(const char *path);
 
 // In place of what the file held. 0 when all of it is there. Under "/SAFE_UPD" a power cut or a
 // failure leaves the old text.

@@ -6,11 +6,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
+#include <unistd.h>
 
 namespace {
 
@@ -111,6 +113,18 @@ int write_tls(int socket, const tls::session &session, std::span<const sock_bloc
     return flushed > 0 ? 0 : -1;
 }
 
+// Only a machine's own addresses can be bound.
+bool is_this_machine(const ip_address &address) {
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) return false;
+    sockaddr_in own{};
+    own.sin_family = AF_INET;
+    std::memcpy(&own.sin_addr, address.data(), address.size());
+    const bool is_own = bind(socket, reinterpret_cast<sockaddr *>(&own), sizeof own) == 0;
+    close(socket);
+    return is_own;
+}
+
 } // namespace
 
 int sock_getpeername(int socket, ip_address *peer) {
@@ -127,6 +141,10 @@ int sock_service_port(int socket) {
     socklen_t length = sizeof own;
     if (getsockname(socket, reinterpret_cast<sockaddr *>(&own), &length) != 0) return -1;
     return ntohs(own.sin_port) - hw_port_offset(); // which this machine adds
+}
+
+int sock_port_at(const ip_address &host, int service_port) {
+    return service_port + (is_this_machine(host) ? hw_port_offset() : 0);
 }
 
 int sock_read(int socket, void *buffer, std::size_t length, int patience_ms) {

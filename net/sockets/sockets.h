@@ -18,6 +18,9 @@ using ip_address = std::array<std::uint8_t, 4>; // in network order
 int sock_getpeername(int socket, ip_address *peer);
 // The unit's port to which the peer connected, as services know it; -1 when he has gone.
 int sock_service_port(int socket);
+// Where a service of the machine with this address listens, when nobody named a port: those of this
+// machine may have moved.
+int sock_port_at(const ip_address &host, int service_port);
 
 // What arrives first within `patience_ms`: the count, 0 at the end, or -1 with errno, EAGAIN when
 // nothing came.

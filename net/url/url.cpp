@@ -1,6 +1,5 @@
 #include "net/url/url.h"
 
-#include "board/hwconfig/hwconfig.h"
 #include "net/hosts/hosts.h"
 #include "net/url/handles.h"
 #include "net/url/logins.h"
@@ -24,18 +23,6 @@ using namespace url;
 namespace {
 
 constexpr int usual_port = 80;
-
-// Only a machine's own addresses can be bound.
-bool is_this_machine(const ip_address &address) {
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return false;
-    sockaddr_in own{};
-    own.sin_family = AF_INET;
-    std::memcpy(&own.sin_addr, address.data(), address.size());
-    const bool is_own = bind(socket, reinterpret_cast<sockaddr *>(&own), sizeof own) == 0;
-    close(socket);
-    return is_own;
-}
 
 // The port that was written behind the name, 0 without one, -1 when it is none.
 int port_of(std::string_view host) {
@@ -68,9 +55,7 @@ int open_url(int handle, std::string_view host, std::string_view path, bool keep
                    host.data());
         return -1;
     }
-    // Another unit on this machine, or this one, listens where the offset says.
-    if (wanted.port == 0)
-        wanted.port = usual_port + (is_this_machine(wanted.address) ? hw_port_offset() : 0);
+    if (wanted.port == 0) wanted.port = sock_port_at(wanted.address, usual_port);
     return connection->open(wanted) ? 0 : -1;
 }
 

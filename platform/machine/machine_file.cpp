@@ -20,6 +20,8 @@ codecs = 1
 network_ports = 1
 ; Seconds that the drives take to settle after power-on.
 drive_settle = 1
+; 1: the unit's settings come from the FTP server that nvd0/etc/servers.ini in the unit's folder names.
+network_boot = 0
 ; The login password of a unit to which nobody has given one, up to 8 characters.
 login_password = quintile
 

@@ -1,0 +1,18 @@
+// Settings that live on an FTP server: a unit that boots over the network fetches them into the RAM
+// disk before its services read them, and takes changes back.
+//
+// "/nvd0/etc/servers.ini" names the server (docs/formats/servers.md). There each unit has a folder
+// of its own, named after its serial number, with the folders "etc", "frm_data" and "qnc". Nothing
+// is taken to the server before everything was fetched from it: what this unit made up in place of
+// a lost file must not replace the good one. For threads. Results: 0 or -1.
+#pragma once
+
+// Adds the console's commands.
+void netboot_init();
+// Reads who the server is.
+int netboot_parse();
+// Fetches the settings; 0 when all that the server has is there. It may take a minute.
+int netboot_load_config();
+
+// Takes a folder of the unit, such as "/appdrive/frm_data", to the server.
+int netboot_save_folder(const char *folder);

@@ -1,0 +1,127 @@
+#!/usr/bin/python3
+"""A unit that boots over the network gets its settings from an FTP server and takes changes back. It
+takes nothing there after a broken download. (Debian's own Python has the server.)"""
+import logging
+import os
+import pathlib
+import re
+import sys
+import threading
+import time
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.filesystems import AbstractedFS
+from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.servers import FTPServer
+
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+PASSWORD = "hush-hush"
+MACHINE = """[board]
+network_boot = 1
+drive_settle = 1
+[drives]
+sd0 = 64M
+[serial]
+com2 = standard
+[flash]
+calibration = 64K
+calibration2 = 64K
+"""
+unit = Unit(sys.argv[1], MACHINE)
+root = unit.path("server")
+
+
+def write(path, text):
+    os.makedirs(os.path.dirname(path), exist_ok=True)
+    with open(path, "w") as file:
+        file.write(text)
+
+
+def own_folder(name):
+    """On the server, named by the unit itself."""
+    return os.path.join(root, "units", os.listdir(os.path.join(root, "units"))[0], name)
+
+
+def stored():
+    """The settings on the server."""
+    return [form.read_text() for form in sorted(pathlib.Path(own_folder("frm_data")).glob("*"))]
+
+
+class Files(AbstractedFS):
+    breaks = False
+
+    def open(self, name, mode):
+        file = super().open(name, mode)
+        if self.breaks and "r" in mode:
+            file.read = lambda *_: os.read(file.fileno(), 10) if file.tell() == 0 else 1 / 0
+        return file
+
+
+def serve():
+    logging.disable()
+    FTPHandler.use_sendfile = False  # which would pass by Files
+    FTPHandler.authorizer = DummyAuthorizer()
+    FTPHandler.authorizer.add_user("ann", PASSWORD, root, "elradfmw")
+    FTPHandler.abstracted_fs = Files
+    server = FTPServer(("127.0.0.1", 21 + unit.offset), FTPHandler)
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+
+
+def start():
+    unit.start()
+    unit.wait_for("system up", 30)
+    console = Telnet(unit)
+    console.read_until(PROMPT)
+    return console
+
+
+def value(console):
+    return re.search(r"alm_rec_duration\[32\].*: (\d+)", console.run("svars SYSTEM")).group(1)
+
+
+def set_value(console, number):
+    write(unit.path("nvd0/one.sfm"), f"alm_rec_duration[0]={number}\r\n")
+    unit.expect("complete" in console.run("parseform /nvd0/one.sfm"), "parseform")
+
+
+os.makedirs(os.path.join(root, "units"))
+write(unit.path("nvd0/etc/servers.ini"),
+      f"[FTP]\nserver=localhost\npath=units\nusername=ann\npassword={PASSWORD}\n")
+serve()
+
+console = start()
+set_value(console, 4477)
+end = time.monotonic() + 15
+while not stored() or not all("=4477," in form for form in stored()):
+    unit.expect(time.monotonic() < end, "a change doesn't reach the server")
+    time.sleep(0.2)
+unit.cut_power()
+
+write(own_folder("etc/..\\..\\out.txt"), "x")
+write(own_folder("etc/inner/a b.txt"), "deep")
+console = start()
+unit.expect(value(console) == "4477", "the server's settings don't hold")
+unit.expect("NETBOOT: a name in the listing isn't allowed" in unit.text, "..\\.. was taken")
+unit.expect(PASSWORD not in unit.text, "the log tells the password")
+unit.cut_power()
+
+# Half a file is no file: the unit works with its own settings, and the server keeps the good ones.
+Files.breaks = True
+good = stored()
+console = start()
+unit.expect("MAIN: error getting config files" in unit.text, "a broken download counts as success")
+unit.expect(value(console) != "4477", "half a file was taken")
+Files.breaks = False
+set_value(console, 55)
+unit.expect("Nothing is uploaded" in console.run("save_netboot_config"), "defaults are uploaded")
+unit.expect("Downloaded config" in console.run("load_netboot_config"), "load_netboot_config")
+unit.expect("Usage" in console.run("save_netboot_dir ../nvd0"), "it leaves the drive")
+time.sleep(1)
+unit.expect(stored() == good, "the server's good copy was overwritten")
+unit.cut_power()
+
+write(unit.path("machine.ini"), MACHINE.replace("network_boot = 1", ""))
+start()
+unit.expect("MAIN: app drive mdd0" in unit.text, "without a server it lost its own drive")
