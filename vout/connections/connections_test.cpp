@@ -74,31 +74,26 @@ TEST_F(Monitors, ShowTheUnitsOwnCamerasInTheirLayout) {
     // Two cameras change places: neither is halted once it has its new one.
     connect(0, "127.0.0.1/imgtext.cgi?cam=2");
     connect(1, "127.0.0.1/imgtext.cgi?cam=1");
-    EXPECT_THAT(changes(), ElementsAre("halt 0: camera 1", "halt 1: camera 2", "live 0: camera 2",
-                                       "live 1: camera 1"));
+    EXPECT_THAT(changes(),
+                ElementsAre("clear 0", "clear 1", "live 0: camera 2", "live 1: camera 1"));
 
     set_sysvar("layouts", full);
-    EXPECT_THAT(changes(), ElementsAre("halt 0: camera 2", "halt 1: camera 1", "layout 0",
-                                       "live 0: camera 2"));
+    EXPECT_THAT(changes(), ElementsAre("layout 0", "live 0: camera 2"));
 }
 
-TEST_F(Monitors, TellThatACameraFailed) {
+TEST_F(Monitors, TellThatACameraHasFailedOrIsOff) {
     set_sysvar("layouts", quad);
     connect(0, "127.0.0.1/imgtext.cgi?cam=1");
     connect(1, "127.0.0.1/imgtext.cgi?cam=2");
     changes(2000);
-    camfail_set_state(0, true, "test");
-    EXPECT_THAT(changes(2000), ElementsAre("halt 0: camera 1", "file 0: camera 1"));
-    for (int second = 0; second < 3; ++second) {
-        camfail_set_state(0, false, "test");
-        kernel::advance(1000);
-    }
-    EXPECT_THAT(changes(), ElementsAre("live 0: camera 1"));
-
-    // The framestore alone finds it failing: it is tried again.
     decoder_log::only().camfail(0, 1, 2);
-    EXPECT_THAT(changes(), ElementsAre("halt 1: camera 2", "file 1: camera 2"));
-    EXPECT_THAT(changes(12'000), testing::Contains("live 1: camera 2"));
+    EXPECT_THAT(changes(), ElementsAre("file 1: camera 2"));
+
+    vidfncs_set_live_cameras(6);
+    EXPECT_THAT(changes(2000), ElementsAre("clear 0", "file 0: camera 1"));
+    camfail_set_state(0, true, "test");
+    vidfncs_set_live_cameras(7);
+    EXPECT_THAT(changes(2000), ElementsAre("clear 0", "live 0: camera 1", "file 0: camera 1"));
 }
 
 TEST_F(Monitors, ShareAConnectionToTheSameSource) {

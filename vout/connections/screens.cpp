@@ -6,7 +6,6 @@
 #include "vout/connections/internal.h"
 
 #include <array>
-#include <atomic>
 #include <optional>
 #include <utility>
 
@@ -16,34 +15,25 @@ constexpr int cameras_of_type = 32;
 
 // ---------------------------------------------------------------- the cameras
 
-enum class condition { none, works, failed, off };
-
-// The framestore got no picture of them, whatever their inputs say. They are tried again.
-std::atomic<mask64> without_picture{0};
-
-mask64 failed_cameras() {
-    return camfail_get_mask() | without_picture;
+mask64 bit_of(int camera) {
+    return camera > 0 && camera <= most_cameras ? mask64{1} << (camera - 1) : 0;
 }
 
-condition condition_of(int camera) {
-    const mask64 bit = camera > 0 && camera <= most_cameras ? mask64{1} << (camera - 1) : 0;
-    if ((sys_nonlive_cam_mask() & bit) == 0) return condition::off;
-    return (failed_cameras() & bit) != 0 ? condition::failed : condition::works;
-}
-
-void no_picture(int, int, int camera) {
-    if (camera <= 0 || camera > most_cameras) return;
-    without_picture |= mask64{1} << (camera - 1);
-    vout_schedule_update();
+bool is_on(int camera) {
+    return (sys_nonlive_cam_mask() & bit_of(camera)) != 0;
 }
 
 // Once a second.
-void watch_cameras(std::uint32_t seconds, void *) {
-    constexpr std::uint32_t seconds_to_next_try = 10;
-    static mask64 last_working = 0;
-    if (seconds % seconds_to_next_try == 0) without_picture = 0;
-    const mask64 working = sys_nonlive_cam_mask() & ~failed_cameras();
-    if (std::exchange(last_working, working) != working) vout_schedule_update();
+void watch_cameras(std::uint32_t, void *) {
+    static mask64 last = 0;
+    const mask64 now = sys_nonlive_cam_mask();
+    if (std::exchange(last, now) != now) vout_schedule_update();
+}
+
+// Over the live picture, which comes back by itself.
+void tell_failure(int monitor, int segment, int camera) {
+    vout_show_status(
+        {.monitor = monitor, .segment = segment, .camera = camera, .file = "camfail.jpg"});
 }
 
 // ---------------------------------------------------------------- what the monitors show
@@ -51,8 +41,8 @@ void watch_cameras(std::uint32_t seconds, void *) {
 struct shown_segment {
     int type = VOUT2_NONE;
     std::string url;
-    int camera = 0;                    // at the source; for live ones that of this unit
-    condition state = condition::none; // of a live camera
+    int camera = 0;       // at the source; for live ones that of this unit
+    bool is_live = false; // this unit's own camera, which is switched on
     bool operator==(const shown_segment &) const = default;
 };
 
@@ -67,7 +57,7 @@ shown_segment describe(const vout_segment_state &state) {
     if (!is_local_live(state)) return {state.type, state.url, state.server_camera};
     const int camera =
         state.local_camera + (state.type == VOUT2_LOCAL_AUX_LIVE ? cameras_of_type : 0);
-    return {state.type, "", camera, condition_of(camera)};
+    return {state.type, "", camera, is_on(camera)};
 }
 
 void set_lens(int monitor, int segment, int camera) {
@@ -91,38 +81,26 @@ void set_lens(int monitor, int segment, int camera) {
 // Nothing else is shown there yet.
 void begin(int monitor, int segment, const shown_segment &wanted) {
     constexpr int not_connected_delay_ms = 1000;
-    vout_status status = {.monitor = monitor, .segment = segment, .camera = wanted.camera};
-    switch (wanted.state) {
-    case condition::works:
-        set_lens(monitor, segment, wanted.camera);
-        if (live_image_fstore(monitor, segment, wanted.camera) == 0) return;
-        status.file = "notconn.jpg";
-        status.delay_ms = not_connected_delay_ms;
-        break;
-    case condition::failed: status.file = "camfail.jpg"; break;
-    case condition::off:
-        log_printf(LOG_DEBUG, "VOUTPUT2: Camera %d disabled, not displaying live\n", wanted.camera);
-        status.file = "notconn.jpg";
-        break;
-    case condition::none:
-        if (wanted.type != VOUT2_NONE) return; // its connection brings pictures
+    const int camera = wanted.camera;
+    vout_status missing = {
+        .monitor = monitor, .segment = segment, .camera = camera, .file = "notconn.jpg"};
+    if (wanted.is_live) {
+        set_lens(monitor, segment, camera);
+        if (live_image_fstore(monitor, segment, camera) == 0) {
+            if ((camfail_get_mask() & bit_of(camera)) != 0) tell_failure(monitor, segment, camera);
+            return;
+        }
+        missing.delay_ms = not_connected_delay_ms;
+    } else if (wanted.type == VOUT2_NONE) {
         log_printf(LOG_DEBUG, "VOUTPUT2: voutput_update_connections, [%d,%d] not connected\n",
                    monitor, segment);
-        status.file = "notconn.jpg";
-        status.delay_ms = not_connected_delay_ms;
+        missing.delay_ms = not_connected_delay_ms;
+    } else if (wanted.url.empty()) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: Camera %d disabled, not displaying live\n", camera);
+    } else {
+        return; // its connection brings pictures
     }
-    vout_show_status(status);
-}
-
-void end(screen &own, int monitor, int segment) {
-    const auto shown = std::exchange(own.segments.at(static_cast<std::size_t>(segment)), {});
-    vout_forget_status(monitor, segment);
-    if (!shown || shown->state != condition::works) return;
-    decoder_halt_segment(monitor, segment, shown->camera);
-    // That ends the camera everywhere; where it is still wanted it begins anew.
-    for (auto &other : own.segments)
-        if (other && other->state == condition::works && other->camera == shown->camera)
-            other.reset();
+    vout_show_status(missing);
 }
 
 } // namespace
@@ -133,15 +111,21 @@ void screen_update(int monitor, std::span<const wanted_segment> wanted) {
     if (!own.is_ours) return;
     const vout_pause changing(monitor);
     if (const int layout = vout_layout(monitor); layout != own.layout) {
-        for (int segment = 0; segment < most_vout_segments; ++segment) end(own, monitor, segment);
-        decoder_set_layout(monitor, layout);
+        for (int segment = 0; segment < most_vout_segments; ++segment)
+            vout_forget_status(monitor, segment);
+        own.segments = {};
+        decoder_set_layout(monitor, layout); // which is black
         own.layout = layout;
     }
+    // First all ends, then all beginnings: a camera may change its place.
     std::vector<shown_segment> all;
     for (const wanted_segment &each : wanted) {
         all.push_back(describe(each.state));
-        const auto &shown = own.segments.at(static_cast<std::size_t>(each.segment));
-        if (shown && shown != all.back()) end(own, monitor, each.segment);
+        auto &shown = own.segments.at(static_cast<std::size_t>(each.segment));
+        if (!shown || shown == all.back()) continue;
+        vout_forget_status(monitor, each.segment);
+        decoder_clear_segment(monitor, each.segment, false);
+        shown.reset();
     }
     for (std::size_t segment = 0; segment < all.size(); ++segment) {
         auto &shown = own.segments.at(segment);
@@ -152,6 +136,6 @@ void screen_update(int monitor, std::span<const wanted_segment> wanted) {
 }
 
 void screens_init() {
-    decoder_set_camfail_hook(no_picture);
+    decoder_set_camfail_hook(tell_failure);
     timer_add_second_callback(watch_cameras, nullptr, 0, "vout");
 }

@@ -68,10 +68,6 @@ int decode_image_fstore(int channel, int segment, const decoder_picture &picture
         [=] { done(channel, segment, camera, argument, decoder_log::only().status); });
     return 0;
 }
-int decoder_halt_segment(int, int segment, int camera) {
-    decoder_log::only().add(str_printf("halt %d: camera %d", segment, camera));
-    return 0;
-}
 int decoder_clear_segment(int, int segment, bool) {
     decoder_log::only().add(str_printf("clear %d", segment));
     return 0;
