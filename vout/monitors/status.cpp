@@ -88,6 +88,20 @@ std::int64_t ticks_until_next() {
            kernel::ms_per_tick;
 }
 
+std::vector<status_picture> take_due() {
+    const auto all = waiting.lock();
+    const auto end = all->upper_bound(kernel::now_ms());
+    std::vector<status_picture> due;
+    for (auto each = all->begin(); each != end; each = all->erase(each)) {
+        // Only the latest news of a segment counts.
+        std::erase_if(due, [&](const status_picture &older) {
+            return older.monitor == each->second.monitor && older.segment == each->second.segment;
+        });
+        due.push_back(std::move(each->second));
+    }
+    return due;
+}
+
 void run(std::intptr_t, void *) {
     for (;;) {
         os_sem_timedwait(&news, ticks_until_next());
@@ -97,14 +111,7 @@ void run(std::intptr_t, void *) {
             vout_apply_settings();
             update_connections();
         }
-        for (;;) {
-            std::multimap<std::int64_t, status_picture>::node_type next;
-            if (const auto all = waiting.lock();
-                !all->empty() && all->begin()->first <= kernel::now_ms())
-                next = all->extract(all->begin());
-            if (next.empty()) break;
-            show(next.mapped());
-        }
+        for (const status_picture &each : take_due()) show(each);
     }
 }
 

@@ -1,0 +1,66 @@
+#!/usr/bin/env python3
+"""What the guard sees: the monitor shows the cameras that its settings name, in their layout, and says
+where one is missing."""
+import os
+import subprocess
+import sys
+import time
+
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+COLOURS = {"red": (200, 30, 30), "green": (30, 180, 30), "blue": (40, 40, 200)}
+TEXT = (24, 28, 32)  # the paper of the pictures that say why there is none
+
+unit = Unit(sys.argv[1], "[cameras]\n" + "".join(
+    f"camera{n} = picture {name}.png\n" for n, name in enumerate([*COLOURS, "missing"], 1))
+            + "[drives]\nsd0 = 1G\n[serial]\ncom2 = standard\n")
+for name, colour in COLOURS.items():
+    subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i",
+                    f"color=0x{bytes(colour).hex()}:s=720x576", "-frames:v", "1",
+                    unit.path(f"{name}.png")], check=True)
+unit.start()
+unit.wait_for("system up")
+console = Telnet(unit)
+console.read_until(PROMPT)
+
+
+def choose(**settings):
+    with open(unit.path("nvd0/monitor.sfm"), "w") as form:
+        form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
+    unit.expect("complete" in console.run("parseform /nvd0/monitor.sfm"), "parseform")
+
+
+def quarters():
+    """A colour from each quarter of the picture, where no text lies over it."""
+    raw = subprocess.run(
+        ["ffmpeg", "-v", "error", "-i", f"http://127.0.0.1:{90 + unit.offset}/still.png", "-vf",
+         "scale=720:576", "-pix_fmt", "rgb24", "-f", "rawvideo", "-"], capture_output=True).stdout
+    return [tuple(raw[(y * 720 + x) * 3:][:3]) for y in (200, 450) for x in (60, 660)]
+
+
+def expect(*colours, seconds=15):
+    """Each quarter shows its colour, as closely as a camera's picture comes."""
+    end = time.monotonic() + seconds
+    while True:
+        seen = quarters()
+        if all(max(abs(a - b) for a, b in zip(*pair)) < 24 for pair in zip(seen, colours)):
+            return
+        unit.expect(time.monotonic() < end, f"the monitor shows {seen} in place of {colours}")
+        time.sleep(0.2)
+
+
+red, green, blue = COLOURS.values()
+expect(red, red, red, red)  # a new unit shows its first camera
+
+# ---------------------------------------------------------------- this unit's cameras
+choose(layouts=1, **{"connections[0]": "127.0.0.1/imgtext.cgi?cam=2",
+                     "connections[1]": "127.0.0.1/imgtext.cgi?cam=3",
+                     "connections[2]": "127.0.0.1/imgtext.cgi?cam=1"})
+expect(green, blue, red, TEXT)
+os.rename(unit.path("blue.png"), unit.path("unplugged.png"))
+expect(green, TEXT, red, TEXT, seconds=30)
+os.rename(unit.path("unplugged.png"), unit.path("blue.png"))
+expect(green, blue, red, TEXT, seconds=30)
+choose(layouts=0)
+expect(green, green, green, green)
