@@ -26,6 +26,12 @@ def wait_for_setting(unit, peer, name, value, seconds=30):
         time.sleep(0.5)
 
 
+def set_all(unit, peer, **settings):
+    with open(unit.path("nvd0/net.sfm"), "w") as form:
+        form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
+    peer.run("parseform /nvd0/net.sfm")
+
+
 def console(unit):
     unit.start()
     unit.wait_for("system up")
@@ -55,10 +61,8 @@ unit.expect("10.1.0.77" in peer.run("arp show"), "the table of neighbours")
 for command in ("arp flush", "arp del 10.1.0.77", "arp add 10.1.0.78 02:00:00:00:00:78",
                 "iproute add 10.9.0.0 255.255.0.0 10.1.0.1", "iproute del 0.0.0.0 0.0.0.0 10.1.0.1"):
     unit.expect("Operation not permitted" in peer.run(command), f"{command!r} isn't refused")
-with open(unit.path("nvd0/net.sfm"), "w") as form:
-    form.write("ether_ip_str=10.1.0.10\r\nsubnet0_str=255.255.255.0\r\ngateway0_str=10.1.0.2\r\nether_mtu=900\r\n"
-               "eth0_ip_additional_addr=10.1.0.11\r\nvlan_id[0]=7\r\ndns_primary_str=10.1.0.1\r\n")
-peer.run("parseform /nvd0/net.sfm")
+set_all(unit, peer, ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.2", ether_mtu=900,
+        eth0_ip_additional_addr="10.1.0.11", vlan_id=7, dns_primary_str="10.1.0.1")
 unit.end()
 peer = console(unit)
 unit.expect(setting(peer, "ether_ip_str") == "10.1.0.10", "the address isn't stored")
@@ -68,20 +72,40 @@ peer.run("remote_dbg nvr.site")
 unit.wait_for("TN_DRV: connection failed to nvr.site")  # its own DNS server knows it
 peer.run("remote_dbg nobody.site")
 unit.wait_for("TN_DRV: Host nobody.site not known")
+networks.run("ip address del 10.1.0.9/24 dev lan0")
+wait_for_setting(unit, peer, "dhcp_ip_str", "0.0.0.0")
+networks.run("ip address add 10.1.0.8/24 dev lan0")
+networks.run("ip route add default via 10.1.0.1")
+wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.8")
 unit.end()
 
 # ---------------------------------------------------------------- a network of the unit's own
-MACHINE = "[network]\neth0 = own lan0\n[drives]\nsd0 = 64M\n[board]\ndrive_settle = 1\n[serial]\ncom2 = standard\n"
-unit = Unit(sys.argv[1], MACHINE)
-for _ in range(2):
-    peer = console(unit)
-    wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
-    unit.expect("default via 10.1.0.1 " in networks.run("ip route"), "the default route")
-    unit.expect("10.1.0.9" not in networks.run("ip address"), "the old address is still there")
-    unit.expect(re.search(r"HOME\s+10.1.0.50", peer.run("hosts")), "HOME")
-    peer.run("remote_dbg nvr")
-    unit.wait_for("TN_DRV: connection failed to nvr ")
-    unit.end()
+unit = Unit(sys.argv[1], """[network]
+eth0 = own lan0
+[board]
+drive_settle = 1
+[drives]
+sd0 = 64M
+[serial]
+com2 = standard
+[flash]
+calibration = 64K
+calibration2 = 64K
+""")
+peer = console(unit)
+wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
+unit.expect("default via 10.1.0.1 " in networks.run("ip route"), "the default route")
+unit.expect("10.1.0.8" not in networks.run("ip address"), "the old address is still there")
+unit.expect(re.search(r"HOME\s+10.1.0.50", peer.run("hosts")), "HOME")
+peer.run("remote_dbg nvr")
+unit.wait_for("TN_DRV: connection failed to nvr ")
+set_all(unit, peer, ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.1")
+unit.end()
+peer = console(unit)
+unit.expect("10.1.0.10/24" in networks.run("ip address"), "the fixed address")
+unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1")
+set_all(unit, peer, ether_ip_str="0.0.0.0")
+unit.end()
 peer = console(unit)
 wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
 branch = networks.Network("10.2.0")

@@ -1,6 +1,8 @@
 #include "board/eeprom/internal.h"
 
 #include "platform/machine/machine.h"
+#include "runtime/bytes/bytes.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <string_view>
@@ -44,9 +46,14 @@ void eeprom_default_cal(eeprom_cal_data *record) {
     eeprom_report("EEPROM: >>>>>>>>>unknown calibration data - setting defaults<<<<<<<<<\n");
     *record = {};
     set(record->tag, "ZRK");
-    set(record->machine_serial, "Not_Calibrated");
+    const std::uint32_t number = machine::unit_number();
+    set(record->machine_serial, str_printf("K%08X", number));
     record->cameras = 1;
-    record->eth0_mac = {0x00, 0x10, 0x20, 0x30, 0x40, 0x50};
+    // Of those that anybody may use.
+    record->eth0_mac = {0x02, 0x4b};
+    record->eth1_mac = {0x06, 0x4b};
+    for (eeprom_mac *mac : {&record->eth0_mac, &record->eth1_mac})
+        bytes::store_be32(mac->data() + 2, number);
     record->setting_316 = 160;
     record->setting_336 = 1;
 }

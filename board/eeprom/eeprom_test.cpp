@@ -48,7 +48,12 @@ TEST(Eeprom, BlankFlashGivesDefaultsAndStaysBlank) {
     EXPECT_EQ(eeprom_read_cal(&cal), -1);
     EXPECT_STREQ(boot.password, "letmein");
     EXPECT_STREQ(boot.appdrive, "mdd0");
-    EXPECT_STREQ(cal.machine_serial, "Not_Calibrated");
+    const test_unit other;
+    eeprom_cal_data others;
+    eeprom_read_cal(&others);
+    EXPECT_STRNE(cal.machine_serial, others.machine_serial);
+    EXPECT_NE(cal.eth0_mac, others.eth0_mac);
+    EXPECT_NE(cal.eth0_mac, cal.eth1_mac);
     EXPECT_EQ(eeprom_flush_changes(), 1);
     EXPECT_EQ(eeprom_load(), -1);
     EXPECT_THAT(eeprom_report_text(), HasSubstr("no valid calibration data read"));

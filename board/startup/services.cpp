@@ -38,6 +38,7 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "vout/config/config.h"
+#include "web/arptable/arptable.h"
 #include "web/hmac/hmac.h"
 #include "web/motion/motion.h"
 #include "web/realms/realms.h"
@@ -123,6 +124,7 @@ void start_access_control() {
     realm_register_variables();
     web_server_init();
     activity_cgi_add();
+    arp_table_cgi_add();
     sec_log_init();
     useradmin_init();
     hkm_init();

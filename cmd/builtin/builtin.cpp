@@ -21,6 +21,7 @@ constexpr tn_fixed_command fixed_commands[] = {
     {"FIREWALL", firewall_print, "Show the current firewall information\r\n"},
     {"FIREWALL LOG", firewall_print_log, "Show the most recent firewall events\r\n"},
     {"HOSTS", net_hosts_print, "Display the host table\r\n"},
+    {"IPCFG", print_addresses, "Show the Ethernet IP information\r\n"},
     {"LOGICAL NAMES", fs_print_lognames, "Lists the aliases for the mounted drives\r\n"},
     {"MOUNT LIST", fs_print_mount_list, " Display list of mounted drives / filesystems\r\n"},
     {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},

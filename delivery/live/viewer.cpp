@@ -8,6 +8,7 @@
 #include "delivery/live/failures.h"
 #include "delivery/live/live.h"
 #include "delivery/live/source.h"
+#include "net/interfaces/interfaces.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -24,22 +25,15 @@ namespace {
 
 // ---------------------------------------------------------------- what the network port has
 
-// Only this machine's own viewers come by another way than the network port.
-int network_port(const ip_address &peer) {
-    return peer[0] == 127 ? 0 : 1;
-}
-
-int buffers_for(const live_request &wanted, const ip_address &peer) {
+int buffers_for(const live_request &wanted, int port) {
     constexpr int usual = 3;
     constexpr int most = 8;
-    const int port = network_port(peer);
     int buffers = wanted.buffers;
     if (buffers == 0) buffers = port != 0 ? static_cast<int>(sys_tx_image_buffers(port)) : usual;
     return std::clamp(buffers, 1, most) * std::max(mask64_count_bits(wanted.cameras), 1);
 }
 
-int rate_for(const live_request &wanted, const ip_address &peer) {
-    const int port = network_port(peer);
+int rate_for(const live_request &wanted, int port) {
     if (wanted.rate != 0 || port == 0) return wanted.rate;
     return static_cast<int>(sys_tx_rate(port));
 }
@@ -138,10 +132,11 @@ bool viewer::begin() {
         wanted_.is_single_answer() || suppresses_boundaries(wanted_.format, wanted_.mode);
     if (suppresses) log_printf(LOG_DEBUG, "DISP_PIC: Suppressing push boundaries\n");
     push_ = http_begin_controlled_push(
-        request_.socket, {.bit_rate = std::int64_t{rate_for(wanted_, request_.peer)} * 8192,
-                          .packet_size = wanted_.packet_size,
-                          .udp_port = wanted_.udp_port,
-                          .suppress_boundaries = suppresses});
+        request_.socket,
+        {.bit_rate = std::int64_t{rate_for(wanted_, net_socket_port(request_.socket))} * 8192,
+         .packet_size = wanted_.packet_size,
+         .udp_port = wanted_.udp_port,
+         .suppress_boundaries = suppresses});
     if (push_ == nullptr) {
         log_printf(LOG_DEBUG, "DISP_PIC: couldn't begin push\n");
         if (wanted_.udp_port > 0) http_send_response_code(request_.socket, HTTP_UNAVAILABLE);
@@ -388,7 +383,8 @@ void viewer::run() {
 
 void live_push(const live_request &wanted, const http_request &request,
                std::span<const std::unique_ptr<live_companion>> companions) {
-    const auto source = live_source::open(wanted, buffers_for(wanted, request.peer));
+    const auto source =
+        live_source::open(wanted, buffers_for(wanted, net_socket_port(request.socket)));
     if (source == nullptr)
         http_send_response_code(request.socket, HTTP_UNAVAILABLE);
     else

@@ -1,6 +1,7 @@
 #include "delivery/replay/push.h"
 
 #include "capture/resolution/resolution.h"
+#include "net/interfaces/interfaces.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -56,9 +57,9 @@ replay_push::~replay_push() {
 }
 
 bool replay_push::begin(const replay_picture &first) {
-    const bool is_own_screen = request_.peer[0] == 127;
-    const int rate =
-        wanted_.rate != 0 || is_own_screen ? wanted_.rate : static_cast<int>(sys_tx_rate(1));
+    const int rate = wanted_.rate != 0
+                         ? wanted_.rate
+                         : static_cast<int>(sys_tx_rate(net_socket_port(request_.socket)));
     push_ = http_begin_controlled_push(request_.socket,
                                        {.bit_rate = std::int64_t{rate} * 8192,
                                         .packet_size = wanted_.packet_size,

@@ -42,6 +42,14 @@ std::optional<message> converse(dhcp_link &link, message &question, const ip_add
     return std::nullopt;
 }
 
+// Names end up in logs, pages and questions to DNS servers.
+std::string name_in(const message &given, option which) {
+    const std::string name = given.text(which);
+    constexpr const char *allowed =
+        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._";
+    return name.find_first_not_of(allowed) == std::string::npos ? name : "";
+}
+
 std::int64_t from_now(std::uint32_t seconds) {
     return seconds == endless_lease ? never : kernel::now_ms() + std::int64_t{seconds} * 1000;
 }
@@ -146,8 +154,8 @@ void dhcp_client::take(const message &given) {
               .broadcast = given.address(broadcast),
               .gateway = given.address(gateway),
               .dns = given.address(domain_server),
-              .host_name = given.text(host_name),
-              .domain_name = given.text(domain_name)};
+              .host_name = name_in(given, host_name),
+              .domain_name = name_in(given, domain_name)};
     if (lease_.netmask == ip_none || !ip_is_netmask(lease_.netmask))
         lease_.netmask = ip_class_mask(lease_.address);
     if (lease_.broadcast == ip_none)

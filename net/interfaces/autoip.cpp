@@ -58,23 +58,27 @@ std::optional<arp_message> decode(std::span<const std::uint8_t> bytes) {
 class chooser {
   public:
     explicit chooser(const interface &of)
-        : name_(of.name), keeps_it_(of.autoip_keeps), own_(lan::hardware(of.name)),
-          wire_(of.name, ETH_P_ARP), address_(of.autoip_saved) {
+        : name_(of.name), keeps_it_(of.autoip_keeps), address_(of.autoip_saved) {
         if (!ip_is_link_local(address_)) address_ = another();
     }
 
     [[noreturn]] void run() {
-        for (int conflicts = 0;; ++conflicts) {
+        for (int failures = 0;;) {
             constexpr int many = 10; // from there on somebody means harm, or the network is full
-            if (conflicts >= many) OS_SLEEP(60 * os_ticks_per_second());
-            if (is_free()) {
-                claim();
-                defend();
-                lan::delete_address(name_, address_);
-                note({});
-                run_handlers(false, name_);
+            if (failures >= many) OS_SLEEP(60 * os_ticks_per_second());
+            own_ = lan::hardware(name_);
+            wire_ = std::make_unique<lan::packets>(name_, ETH_P_ARP);
+            if (!is_free() || !claim()) {
+                ++failures;
+                address_ = another();
+                continue;
             }
-            address_ = another();
+            failures = 0;
+            const bool is_taken = defend();
+            lan::delete_address(name_, address_);
+            note({});
+            run_handlers(false, name_);
+            if (is_taken) address_ = another();
         }
     }
 
@@ -96,7 +100,7 @@ class chooser {
         const std::int64_t until = kernel::now_ms() + patience_ms;
         std::array<std::uint8_t, 128> packet;
         for (std::int64_t left; (left = until - kernel::now_ms()) > 0;) {
-            const std::size_t length = wire_.receive(packet, static_cast<int>(left));
+            const std::size_t length = wire_->receive(packet, static_cast<int>(left));
             const auto heard = decode(std::span(packet).first(length));
             if (heard && is_claimed(*heard, is_taken)) return true;
         }
@@ -104,8 +108,8 @@ class chooser {
     }
 
     void say(const ip_address &sender_ip) {
-        wire_.send(encode({.sender = own_, .sender_ip = sender_ip, .target_ip = address_}),
-                   everybody);
+        wire_->send(encode({.sender = own_, .sender_ip = sender_ip, .target_ip = address_}),
+                    everybody);
     }
 
     bool is_free() {
@@ -115,36 +119,42 @@ class chooser {
             say(ip_none);
             if (hears_claim(pause_ms, false) && !keeps_it_) return false;
         }
-        return true;
+        return static_cast<bool>(*wire_);
     }
 
-    void claim() {
+    bool claim() {
         if (lan::add_address(name_, {address_, netmask}, ip_broadcast(address_, netmask)) != 0) {
             log_printf(LOG_DEBUG, "NETMGR: Error setting address %s on iface %s\n",
                        ip_text(address_).c_str(), name_.c_str());
-            return;
+            return false;
         }
         say(address_);
         note(address_);
         run_handlers(true, name_);
+        return true;
     }
 
     void note(const ip_address &used) { interfaces().lock()->find(name_)->autoip = used; }
 
-    // Until somebody claims the address twice within ten seconds.
-    void defend() {
+    // True when somebody claims the address twice within ten seconds, false when the interface
+    // has lost it: it was unplugged.
+    bool defend() {
         constexpr int pause_ms = 10'000;
         for (;;) {
-            if (!hears_claim(pause_ms, true) || keeps_it_) continue;
+            const bool is_claimed_again = hears_claim(pause_ms, true) && !keeps_it_;
+            const auto has = lan::addresses(name_);
+            if (std::ranges::find(has, address_, &lan::port_address::local) == has.end())
+                return false;
+            if (!is_claimed_again) continue;
             say(address_);
-            if (hears_claim(pause_ms, true)) return;
+            if (hears_claim(pause_ms, true)) return true;
         }
     }
 
     std::string name_;
     bool keeps_it_;
-    mac_address own_;
-    lan::packets wire_;
+    mac_address own_{};
+    std::unique_ptr<lan::packets> wire_;
     ip_address address_;
 };
 

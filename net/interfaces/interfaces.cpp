@@ -58,6 +58,12 @@ int not_found(const char *function, const char *name) {
 
 } // namespace
 
+std::vector<std::string> net_if_names() {
+    std::vector<std::string> names;
+    for (const interface &each : interfaces().lock()->interfaces) names.push_back(each.name);
+    return names;
+}
+
 bool net_if_is_host(const char *name) {
     return !lan::is_own(port_name(name));
 }
@@ -236,6 +242,10 @@ std::vector<ip_address> net_dns_servers() {
         if (each.dhcp == DHCP_BOUND && each.lease.dns != ip_none && lan::is_own(each.name))
             servers.push_back(each.lease.dns);
     return servers;
+}
+
+bool net_dns_is_fixed() {
+    return !interfaces().lock()->dns_servers.empty();
 }
 
 std::string net_dns_domain() {

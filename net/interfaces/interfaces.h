@@ -19,6 +19,7 @@ using mac_address = std::array<std::uint8_t, 6>;
 
 // ---------------------------------------------------------------- asking
 
+std::vector<std::string> net_if_names();
 // Whether it's the host machine's, which nobody may change from here.
 bool net_if_is_host(const char *name);
 
@@ -73,6 +74,7 @@ void net_system_name_get(char *buffer, std::size_t *size);
 // The unit's own DNS servers, in the order in which to ask them: those that were set, else what
 // DHCP gave. None for a unit that uses the host's network.
 std::vector<ip_address> net_dns_servers();
+bool net_dns_is_fixed(); // they were set
 // Where those look for names without a full stop; "" when nobody said.
 std::string net_dns_domain();
 void net_dns_servers_set(const std::vector<ip_address> &servers);
@@ -98,7 +100,8 @@ using net_handler = void (*)(const char *name);
 void net_on_connect_add(net_handler handler);
 void net_on_disconnect_add(net_handler handler);
 
-// Starts a thread for each interface that is up, which keeps its addresses from now on.
+// Starts a thread for each interface, which keeps its addresses from now on, and brings it up if it
+// was plugged in late.
 void netmgr_start();
 
 // ---------------------------------------------------------------- changing

@@ -32,12 +32,11 @@ os_guarded<std::vector<handler>> &handlers() {
 }
 
 void log_dns_servers() {
-    const bool is_fixed = !interfaces().lock()->dns_servers.empty();
     const auto servers = net_dns_servers();
     if (servers.empty()) log_printf(LOG_DEBUG, "NETMGR: No DNS server configured\n");
     for (const ip_address &each : servers)
         log_printf(LOG_DEBUG, "NETMGR: Using DNS server %s (%s)\n", ip_text(each).c_str(),
-                   is_fixed ? "Static" : "DHCP");
+                   net_dns_is_fixed() ? "Static" : "DHCP");
 }
 
 template <typename Change> void change(const std::string &name, Change change) {
@@ -68,11 +67,13 @@ std::optional<dhcp_lease> host_lease(const std::string &name) {
 class keeper {
   public:
     explicit keeper(const interface &kept)
-        : name_(kept.name), is_own_(lan::is_own(kept.name)), uses_dhcp_(kept.uses_dhcp),
-          uses_autoip_(kept.uses_autoip), client_(lan::hardware(kept.name), kept.dhcp_name) {}
+        : name_(kept.name), dhcp_name_(kept.dhcp_name), is_own_(lan::is_own(kept.name)),
+          uses_dhcp_(kept.uses_dhcp), uses_autoip_(kept.uses_autoip),
+          client_(lan::hardware(kept.name), kept.dhcp_name) {}
 
     void run_round() {
         if (!is_own_) return follow_host();
+        if (!lan::is_up(name_)) bring_up();
         const bool had_link = has_link_;
         has_link_ = lan::has_link(name_);
         if (has_link_ != had_link) {
@@ -91,6 +92,26 @@ class keeper {
     void follow_host() {
         const auto now = host_lease(name_);
         if (now != lease_) take(now);
+    }
+
+    // An adapter was plugged in only now, or again: it knows nothing of what was set.
+    void bring_up() {
+        interface set;
+        change(name_, [&](const interface &now) { set = now; });
+        if (set.mac != mac_address{}) lan::set_mac(name_, set.mac);
+        if (lan::set_up(name_) != 0) return;
+        log_printf(LOG_DEBUG, "NETMGR: %s is there\n", name_.c_str());
+        change(name_, [](interface &now) { now.is_up = true; });
+        if (!uses_dhcp_) {
+            net_eth_addrs_set(name_.c_str(), set.address, ip_broadcast(set.address, set.netmask),
+                              set.netmask, set.gateway);
+            return;
+        }
+        if (lease_) take(std::nullopt);
+        if (client_.state() == DHCP_BOUND)
+            client_.doubt();
+        else
+            client_ = dhcp_client(lan::hardware(name_), dhcp_name_);
     }
 
     void keep_lease() {
@@ -149,6 +170,7 @@ class keeper {
     }
 
     std::string name_;
+    std::string dhcp_name_;
     bool is_own_;
     bool uses_dhcp_;
     bool uses_autoip_;
@@ -199,12 +221,9 @@ void net_on_disconnect_add(net_handler run) {
 }
 
 void netmgr_start() {
-    std::vector<std::string> names;
-    for (const interface &each : interfaces().lock()->interfaces) names.push_back(each.name);
-    for (std::size_t i = 0; i < names.size(); ++i) {
-        if (net_device_ready(names[i].c_str()) != 1) continue;
+    const std::vector<std::string> names = net_if_names();
+    for (std::size_t i = 0; i < names.size(); ++i)
         if (create_task(("NETMGR_" + names[i]).c_str(), manage, static_cast<std::intptr_t>(i),
                         nullptr, 8192, 10) == nullptr)
             log_printf(LOG_DEBUG, "NETMGR: Error starting IF manager thread\n");
-    }
 }

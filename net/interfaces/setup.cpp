@@ -122,12 +122,14 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
                       const ip_address &netmask, const ip_address &gateway) {
     {
         const auto now = interfaces().lock();
-        interface *const found = find_ready(*now, "net_eth_addrs_set", name);
+        interface *const found = now->find(port_name(name));
+        const bool is_ready = find_ready(*now, "net_eth_addrs_set", name) != nullptr;
         if (found == nullptr) return -1;
         if (found->address != ip_none && (found->address != address || found->netmask != netmask))
             lan::delete_address(found->name, found->address);
-        if (const int error = lan::add_address(found->name, {address, netmask}, broadcast);
-            error != 0) {
+        const int error =
+            is_ready ? lan::add_address(found->name, {address, netmask}, broadcast) : 0;
+        if (error != 0) {
             log_printf(LOG_DEBUG, "NETMGR: Error setting address %s on iface %s\n",
                        ip_text(address).c_str(), name);
             return failed("SIOCSIFADDR", error);
@@ -135,6 +137,7 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
         found->address = address;
         found->netmask = netmask;
         found->gateway = gateway;
+        if (!is_ready) return -1;
         // It went with the former address, if it was on the same network.
         if (found->additional != ip_none)
             lan::add_address(found->name, {found->additional, found->additional_mask}, {});
@@ -189,10 +192,13 @@ int net_eth_mac_set(const char *name, const mac_address &mac) {
     const std::string text =
         str_printf("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
     const std::string port = port_name(name);
-    if (interfaces().lock()->find(port) == nullptr) {
+    const auto now = interfaces().lock();
+    interface *const found = now->find(port);
+    if (found == nullptr) {
         log_printf(LOG_DEBUG, "NETMGR: No such interface %s, cannot set MAC address\n", name);
         return -1;
     }
+    found->mac = mac;
     if (const int error = lan::set_mac(port, mac); error != 0) {
         log_printf(LOG_DEBUG,
                    "NETMGR: ioctl(SIOCSIFHWADDR) failed to set MAC address (%s) for %s: %s\n",

@@ -14,8 +14,9 @@ struct interface {
     std::string name;
     std::string dhcp_name;
     bool is_up = false;
+    mac_address mac{}; // that was set; 0: none
 
-    // The main address, set or leased.
+    // The main address, set or leased. While the interface isn't up, it is to get it.
     ip_address address{};
     ip_address netmask{};
     ip_address gateway{};

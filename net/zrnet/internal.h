@@ -9,6 +9,20 @@
 
 namespace zrnet {
 
+// ---------------------------------------------------------------- setting up
+
+// What a port or a virtual network is to be set up with. Without an address it uses DHCP.
+struct interface_plan {
+    std::string name;
+    std::string suffix; // of the name that DHCP servers learn
+    ip_address address{};
+    ip_address netmask{};
+    ip_address gateway{};
+    std::array<std::uint8_t, 6> mac{}; // 0: its own
+};
+// Leaves out what can't be right. The stored settings stay as they are.
+void check(interface_plan &plan);
+
 // ---------------------------------------------------------------- settings
 
 inline constexpr std::size_t most_vlans = 4;
@@ -32,6 +46,9 @@ extern autoip_settings autoip;
 // Those that must hold before the interfaces are set up, with their stored values.
 void create_early_settings();
 void create_settings();
+
+// PCAP_START, PCAP_END and ETH_REGS_DUMP.
+void add_commands();
 
 // ---------------------------------------------------------------- reports
 

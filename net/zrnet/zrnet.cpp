@@ -17,16 +17,6 @@ namespace {
 
 using namespace zrnet;
 
-// What a port or a virtual network is to be set up with. Without an address it uses DHCP.
-struct interface_plan {
-    std::string name;
-    std::string suffix; // of the name that DHCP servers learn
-    ip_address address{};
-    ip_address netmask{};
-    ip_address gateway{};
-    mac_address mac{}; // 0: its own
-};
-
 // ---------------------------------------------------------------- names
 
 std::string mac_text(const eeprom_mac &mac) {
@@ -53,8 +43,9 @@ std::string dhcp_name(const std::string &suffix) {
 
 // ---------------------------------------------------------------- one interface
 
-// What can't be right is left out; the stored settings stay as they are.
-void check(interface_plan &plan) {
+} // namespace
+
+void zrnet::check(interface_plan &plan) {
     if (plan.address == ip_none) return;
     if (plan.netmask == ip_none) plan.netmask = ip_class_mask(plan.address);
     const std::string given = ip_text(plan.address) + "/" + ip_text(plan.netmask) +
@@ -70,6 +61,8 @@ void check(interface_plan &plan) {
         plan.gateway = ip_none;
     }
 }
+
+namespace {
 
 void set_address(const interface_plan &plan) {
     const char *const name = plan.name.c_str();
@@ -91,10 +84,7 @@ void configure(interface_plan plan) {
         log_printf(LOG_DEBUG, "ZRNET: Error adding %s\n", name);
     if (plan.mac != mac_address{} && !net_if_is_host(name) && net_eth_mac_set(name, plan.mac) != 0)
         log_printf(LOG_DEBUG, "ZRNET: Error setting MAC address on %s\n", name);
-    if (net_if_up(name) != 0) {
-        log_printf(LOG_DEBUG, "ZRNET: Error bringing %s up\n", name);
-        return;
-    }
+    if (net_if_up(name) != 0) log_printf(LOG_DEBUG, "ZRNET: Error bringing %s up\n", name);
     check(plan);
     set_address(plan);
     const std::string chosen = autoip.device.data();
@@ -181,5 +171,6 @@ void zrnet_start() {
     configure_vlans();
     sys_set_network_calls(&network_calls);
     create_settings();
+    add_commands();
     netmgr_start(); // last: a lease may be there at once
 }

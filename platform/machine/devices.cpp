@@ -116,6 +116,34 @@ std::string transmitter() {
     return text("monitor.transmitter", transmitters[0]);
 }
 
+namespace {
+
+std::optional<network_port> parse_network(const std::string &what) {
+    if (what == "none") return network_port{};
+    if (what == "host") return network_port{network_kind::host, {}};
+    constexpr std::string_view own = "own ";
+    if (!what.starts_with(own) || what.size() == own.size()) return std::nullopt;
+    return network_port{network_kind::own, what.substr(own.size())};
+}
+
+std::string network_text(std::string_view port) {
+    return text("network." + std::string(port), port == "eth0" ? "host" : "none");
+}
+
+} // namespace
+
+network_port network(std::string_view port) {
+    return parse_network(network_text(port)).value_or(network_port{});
+}
+
+bool check_network() {
+    for (const char *port : {"eth0", "eth1"})
+        if (const std::string what = network_text(port); !parse_network(what))
+            return complain(std::string("machine file: network.") + port +
+                            ": expected \"host\", \"own NAME\" or \"none\", not \"" + what + "\"");
+    return true;
+}
+
 serial_line serial(int uart) {
     const std::string name = "com" + std::to_string(uart + 1);
     const std::string what = text("serial." + name, "none");

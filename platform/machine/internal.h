@@ -28,6 +28,7 @@ bool open_storage();
 bool open_drives();
 bool check_cameras();
 bool check_monitor();
+bool check_network();
 
 // Says on standard error why the unit can't start.
 bool complain(const std::string &what);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <sstream>
 
 #include <fcntl.h>
@@ -22,6 +23,7 @@ struct {
     options chosen;
     entry_list entries;
     int lock = -1;
+    std::uint32_t number = 0;
 } state;
 
 const std::string *find(std::string_view key) {
@@ -63,6 +65,14 @@ void deliver_card() {
     const std::ofstream mark(new_card_mark());
 }
 
+bool read_label() {
+    const std::string path = home() + "/label";
+    if (std::ifstream(path) >> state.number) return true;
+    state.number = std::random_device()();
+    return (std::ofstream(path) << state.number << "\n").flush() ||
+           complain(path + ": can't be written");
+}
+
 bool read_file(const std::string &path) {
     std::ifstream file(path);
     std::ostringstream text;
@@ -100,7 +110,8 @@ bool open(const options &chosen) {
     }
     if (!read_file(file)) return false;
     deliver_card();
-    return check_cameras() && check_monitor() && open_storage() && open_drives();
+    return read_label() && check_cameras() && check_monitor() && check_network() &&
+           open_storage() && open_drives();
 }
 
 const std::string &home() {
@@ -112,6 +123,9 @@ bool has_new_card() {
 }
 void card_is_ready() {
     unlink(new_card_mark().c_str());
+}
+std::uint32_t unit_number() {
+    return state.number;
 }
 int port_offset() {
     return state.chosen.port_offset;

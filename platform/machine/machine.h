@@ -34,6 +34,10 @@ std::string text(std::string_view key, std::string_view otherwise = "");
 // A whole number, with K, M or G behind it if that's handy.
 std::int64_t number(std::string_view key, std::int64_t otherwise = 0);
 
+// The number on the unit's label, which no other unit has: its serial number and its hardware
+// addresses come from it. It is drawn when the machine is new.
+std::uint32_t unit_number();
+
 // ---------------------------------------------------------------- what is plugged in
 
 // A card or disk: an image file in the home folder, sparse and of the full size.
@@ -84,6 +88,14 @@ std::string front_end();
 int monitor_port();
 // The chip behind the monitor's HDMI socket: "AD7523", "AD9889" or "none".
 std::string transmitter();
+
+enum class network_kind { none, host, own };
+struct network_port {
+    network_kind kind = network_kind::none;
+    std::string interface; // own: as Linux calls it
+};
+// What is behind port "eth0" or "eth1".
+network_port network(std::string_view port);
 
 enum class line_kind { none, pseudo_terminal, tcp, standard };
 struct serial_line {

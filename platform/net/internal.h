@@ -15,6 +15,9 @@ int port_towards(const address &target, std::string &interface);
 // Linux's name and number of an own port; EPERM for the host's, ENODEV when it isn't there.
 int find_own(std::string_view port, std::string &interface, int &index);
 
+// Whether any port is the host's.
+bool shows_host();
+
 // Every own port, virtual networks included.
 std::vector<std::string> own_ports();
 

@@ -39,13 +39,17 @@ bool has_link(std::string_view port);
 // How often the link came or went, to see whether it was gone in between.
 std::uint32_t link_changes(std::string_view port);
 
+// Its state and what it counted, in lines for people.
+std::string port_report(std::string_view port);
+
 // A virtual network on an own port becomes one more port of that name.
 int add_vlan(std::string_view name, std::string_view port, int id);
 
 // The packets of one protocol that reach an own port, whether it has an address or not.
 class packets {
   public:
-    packets(std::string_view port, int protocol); // an ETH_P_ number
+    // An ETH_P_ number; ETH_P_ALL gives whole frames, those that leave included.
+    packets(std::string_view port, int protocol);
     ~packets();
     packets(const packets &) = delete;
     packets &operator=(const packets &) = delete;

@@ -2,6 +2,7 @@
 #include "platform/net/internal.h"
 
 #include <arpa/inet.h>
+#include <linux/if_ether.h>
 #include <linux/if_packet.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -13,7 +14,9 @@ packets::packets(std::string_view port, int protocol) : protocol_(protocol) {
     std::string name;
     if (find_own(port, name, interface_) != 0) return;
     const auto wanted = htons(static_cast<std::uint16_t>(protocol));
-    socket_ = ::socket(AF_PACKET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    socket_ =
+        ::socket(AF_PACKET,
+                 (protocol == ETH_P_ALL ? SOCK_RAW : SOCK_DGRAM) | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     sockaddr_ll place{};
     place.sll_family = AF_PACKET;
     place.sll_protocol = wanted;

@@ -8,8 +8,10 @@
 #include <bit>
 #include <cerrno>
 #include <cstdio>
+#include <fstream>
 #include <map>
 #include <mutex>
+#include <sstream>
 #include <utility>
 
 #include <arpa/inet.h>
@@ -22,18 +24,11 @@ namespace {
 
 using namespace lan;
 
-constexpr std::string_view own_prefix = "own ";
-
 // Virtual networks by their port's name, with Linux's name for each.
 struct {
     std::mutex lock;
     std::map<std::string, std::string, std::less<>> names;
 } vlans;
-
-// "host", "none" or "own NAME".
-std::string plugged_into(std::string_view port) {
-    return machine::text("network." + std::string(port), port == "eth0" ? "host" : "none");
-}
 
 std::string own_interface(std::string_view port) {
     {
@@ -41,8 +36,7 @@ std::string own_interface(std::string_view port) {
         if (const auto found = vlans.names.find(port); found != vlans.names.end())
             return found->second;
     }
-    const std::string where = plugged_into(port);
-    return where.starts_with(own_prefix) ? where.substr(own_prefix.size()) : "";
+    return machine::network(port).interface;
 }
 
 // An interface of the host that isn't the unit's, with the route that Linux prefers.
@@ -125,7 +119,7 @@ namespace lan {
 std::vector<std::string> own_ports() {
     std::vector<std::string> found;
     for (const char *port : {"eth0", "eth1"})
-        if (plugged_into(port).starts_with(own_prefix)) found.emplace_back(port);
+        if (machine::network(port).kind == machine::network_kind::own) found.emplace_back(port);
     const std::lock_guard hold(vlans.lock);
     for (const auto &[name, interface] : vlans.names) found.push_back(name);
     return found;
@@ -133,9 +127,15 @@ std::vector<std::string> own_ports() {
 
 int find_own(std::string_view port, std::string &interface, int &index) {
     interface = own_interface(port);
-    if (interface.empty()) return plugged_into(port) == "host" || port == "lo0" ? EPERM : ENODEV;
+    if (interface.empty())
+        return machine::network(port).kind == machine::network_kind::host ? EPERM : ENODEV;
     index = static_cast<int>(if_nametoindex(interface.c_str()));
     return index != 0 ? 0 : ENODEV;
+}
+
+bool shows_host() {
+    return machine::network("eth0").kind == machine::network_kind::host ||
+           machine::network("eth1").kind == machine::network_kind::host;
 }
 
 int prefix_length(const address &netmask) {
@@ -163,7 +163,7 @@ bool is_own(std::string_view port) {
 std::string linux_name(std::string_view port) {
     if (port == "lo0") return "lo";
     if (std::string own = own_interface(port); !own.empty()) return own;
-    if (plugged_into(port) != "host") return "";
+    if (machine::network(port).kind != machine::network_kind::host) return "";
     const auto all = routes();
     const route *const best = host_route(all);
     return best != nullptr ? best->interface : "";
@@ -172,6 +172,7 @@ std::string linux_name(std::string_view port) {
 int set_up(std::string_view port) {
     if (port != "lo0") return change_link(port, IFF_UP, IFF_UP);
     // Only a network of its own, such as a container's, begins without one.
+    if (shows_host()) return EPERM;
     ifinfomsg wanted{};
     wanted.ifi_index = static_cast<int>(if_nametoindex("lo"));
     wanted.ifi_flags = wanted.ifi_change = IFF_UP;
@@ -213,6 +214,31 @@ std::uint32_t link_changes(std::string_view port) {
     link_state state;
     ask_link(port, state);
     return state.changes;
+}
+
+std::string port_report(std::string_view port) {
+    link_state state;
+    const std::string interface = linux_name(port);
+    std::ostringstream text;
+    text << port << ": ";
+    if (ask_link(port, state) != 0) return text.str() + "nothing is plugged in\r\n";
+    text << interface << ", " << ((state.flags & IFF_UP) != 0 ? "up" : "down") << ", "
+         << ((state.flags & IFF_RUNNING) != 0 ? "link" : "no link") << ", MTU " << state.mtu
+         << ", link changes " << state.changes << "\r\n";
+    std::ifstream table("/proc/net/dev");
+    for (std::string line; std::getline(table, line);) {
+        std::istringstream words(line);
+        std::string name;
+        std::getline(words >> std::ws, name, ':');
+        if (name != interface) continue;
+        for (const char *what : {"received", "sent"}) {
+            std::array<std::uint64_t, 8> counts{};
+            for (std::uint64_t &each : counts) words >> each;
+            text << "\t" << what << ": " << counts[0] << " bytes, " << counts[1] << " packets, "
+                 << counts[2] << " errors, " << counts[3] << " dropped\r\n";
+        }
+    }
+    return text.str();
 }
 
 int add_vlan(std::string_view name, std::string_view port, int id) {

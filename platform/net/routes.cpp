@@ -1,8 +1,6 @@
 #include "platform/net/internal.h"
 #include "platform/net/netlink.h"
 
-#include "platform/machine/machine.h"
-
 #include <algorithm>
 #include <cerrno>
 #include <fstream>
@@ -79,10 +77,7 @@ int port_towards(const address &target, std::string &interface) {
                 interface = linux_name(port);
                 return 0;
             }
-    return machine::text("network.eth0", "host") == "host" ||
-                   machine::text("network.eth1", "none") == "host"
-               ? EPERM
-               : ENETUNREACH;
+    return shows_host() ? EPERM : ENETUNREACH;
 }
 
 std::vector<route> routes() {

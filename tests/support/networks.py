@@ -44,11 +44,14 @@ class Network:
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.process.stdout.readline()  # it is there
         self.cable = None
+        Network.all.append(self)
 
     def connect(self, interface):
         """Takes the cable over from whoever has it."""
         far = interface + FAR
         holder = next((each for each in Network.all if each.cable == far), None)
+        if holder is self:
+            return
         inside = f"nsenter -t {holder.process.pid} -n " if holder else ""
         run(f"{inside}ip link set {far} netns {self.process.pid}")
         if holder:
@@ -57,7 +60,6 @@ class Network:
         self.run(f"ip address add {self.prefix}.1/24 dev {far}")
         self.run(f"ip link set {far} up")
         self.run(f"ip route add default dev {far}")
-        Network.all.append(self)
 
     def run(self, command):
         return run(f"nsenter -t {self.process.pid} -n {command}")
