@@ -68,16 +68,16 @@ class chooser {
             if (failures >= many) OS_SLEEP(60 * os_ticks_per_second());
             own_ = lan::hardware(name_);
             wire_ = std::make_unique<lan::packets>(name_, ETH_P_ARP);
-            if (!is_free() || !claim()) {
+            bool is_taken = !is_free();
+            if (!is_taken && *wire_ && claim()) {
+                failures = 0;
+                is_taken = defend();
+                lan::delete_address(name_, address_);
+                note({});
+                run_handlers(false, name_);
+            } else {
                 ++failures;
-                address_ = another();
-                continue;
             }
-            failures = 0;
-            const bool is_taken = defend();
-            lan::delete_address(name_, address_);
-            note({});
-            run_handlers(false, name_);
             if (is_taken) address_ = another();
         }
     }
@@ -119,7 +119,7 @@ class chooser {
             say(ip_none);
             if (hears_claim(pause_ms, false) && !keeps_it_) return false;
         }
-        return static_cast<bool>(*wire_);
+        return true;
     }
 
     bool claim() {

@@ -7,11 +7,9 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
-#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
-#include <atomic>
 #include <utility>
 
 #include <unistd.h>
@@ -119,7 +117,7 @@ class keeper {
         if (std::exchange(link_changes_, changes) != changes) client_.doubt();
         const bool wants_attention = client_.needs_attention();
         if (!has_link_ && !(wants_attention && client_.is_over())) return;
-        if (!wants_attention && client_.state() == DHCP_BOUND) return;
+        if (!wants_attention && client_.state() == DHCP_BOUND && lease_ == client_.lease()) return;
         const dhcp_state before = client_.state();
         log_printf(LOG_DEBUG, "NETMGR: Starting DHCP client for %s (reason: %s, state %d)\n",
                    name_.c_str(), wants_attention ? "Needs attention" : "Not bound", before);
@@ -163,10 +161,11 @@ class keeper {
             run_handlers(false, name_);
         }
         if (!lease) return;
-        if (is_own_)
-            net_eth_addrs_set(name_.c_str(), lease->address, lease->broadcast, lease->netmask,
-                              lease->gateway);
-        run_handlers(true, name_);
+        if (is_own_ && net_eth_addrs_set(name_.c_str(), lease->address, lease->broadcast,
+                                         lease->netmask, lease->gateway) != 0)
+            lease_.reset(); // the next round tries again
+        else
+            run_handlers(true, name_);
     }
 
     std::string name_;

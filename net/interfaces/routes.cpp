@@ -59,8 +59,8 @@ void add_multicast_route() {
 namespace netmgr {
 
 void choose_default_route() {
-    static os_guarded<std::string> chosen("DEFROUTE");
-    const auto now = chosen.lock(); // one change at a time
+    static os_mutex changing("DEFROUTE");
+    const os_mutex_guard hold(changing);
     const auto best = best_way_out();
     if (!best) {
         log_printf(LOG_DEBUG, "NETMGR: Warning: no available default gateway found\n");
