@@ -36,6 +36,7 @@ def quarters():
     raw = subprocess.run(
         ["ffmpeg", "-v", "error", "-i", f"http://127.0.0.1:{90 + unit.offset}/still.png", "-vf",
          "scale=720:576", "-pix_fmt", "rgb24", "-f", "rawvideo", "-"], capture_output=True).stdout
+    raw = raw or bytes(720 * 576 * 3)  # the unit is still starting
     return [tuple(raw[(y * 720 + x) * 3:][:3]) for y in (200, 450) for x in (60, 660)]
 
 
@@ -64,3 +65,12 @@ os.rename(unit.path("unplugged.png"), unit.path("blue.png"))
 expect(green, blue, red, TEXT, seconds=30)
 choose(layouts=0)
 expect(green, green, green, green)
+
+# ---------------------------------------------------------------- another unit's, which this one plays
+peer = f"slaveip=127.0.0.1:{80 + unit.offset},cam="
+choose(layouts=1, **{f"connections[{n}]": f"{peer}{n + 1}" for n in range(3)})
+expect(red, green, blue, TEXT)
+time.sleep(2)  # settings are saved
+unit.cut_power()
+unit.start()
+expect(red, green, blue, TEXT, seconds=30)

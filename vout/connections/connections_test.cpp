@@ -25,6 +25,8 @@ const char *vo_decode_status_text(int) {
 
 // ---------------------------------------------------------------- the fixture
 
+constexpr int second_monitor = most_vout_segments; // its first segment
+
 void Monitors::SetUpTestSuite() {
     if (vout_monitor_count() > 0) return; // another suite was here before
     static test_home home;
@@ -35,7 +37,7 @@ void Monitors::SetUpTestSuite() {
     vidfncs_init();
     camfail_init();
     vidfncs_set_live_cameras(7);
-    init_voutput(1);
+    init_voutput(2);
     ASSERT_EQ(create_pic_buffer_queue(), 0);
     vout_connections_init();
     kernel::advance(1000);
@@ -43,8 +45,8 @@ void Monitors::SetUpTestSuite() {
 }
 
 void Monitors::TearDown() {
-    for (int segment = 0; segment < 4; ++segment) connect(segment, "");
-    changes();
+    for (const int segment : {0, 1, 2, 3, second_monitor}) connect(segment, "");
+    changes(1500);
 }
 
 void Monitors::connect(int segment, const std::string &source) {
@@ -77,6 +79,13 @@ TEST_F(Monitors, ShowTheUnitsOwnCamerasInTheirLayout) {
     EXPECT_THAT(changes(),
                 ElementsAre("clear 0", "clear 1", "live 0: camera 2", "live 1: camera 1"));
 
+    // A camera that is wanted twice is where it was put last.
+    connect(2, "127.0.0.1/imgtext.cgi?cam=1");
+    EXPECT_THAT(changes(), ElementsAre("clear 1", "clear 2", "live 2: camera 1"));
+    connect(2, "127.0.0.1/imgtext.cgi?cam=3");
+    EXPECT_THAT(changes(),
+                ElementsAre("clear 1", "clear 2", "live 1: camera 1", "live 2: camera 3"));
+
     set_sysvar("layouts", full);
     EXPECT_THAT(changes(), ElementsAre("layout 0", "live 0: camera 2"));
 }
@@ -101,24 +110,47 @@ TEST_F(Monitors, ShareAConnectionToTheSameSource) {
     for (int segment = 0; segment < 3; ++segment)
         connect(segment, "slaveip=127.0.0.1:1,cam=" + std::to_string(segment + 1));
     connect(3, "slaveip=127.0.0.1:2,cam=1");
+    connect(second_monitor, "slaveip=127.0.0.1:1,cam=2");
     changes();
     ASSERT_EQ(vout_connection_count(), 2);
     const auto first = vout_connections.lock()->front();
     EXPECT_EQ(first->url, "127.0.0.1:1/zr_display_pic.cgi?");
     EXPECT_EQ(first->cameras, 7U);
-    EXPECT_THAT(connection_routes(*first, 2), ElementsAre(vout_route{0, 1, 2}));
+    EXPECT_THAT(connection_routes(*first, 2),
+                ElementsAre(vout_route{0, 1, 2}, vout_route{1, 0, 2}));
 
     // Its cameras change places, and it goes on; without one of them it has to ask anew.
     connect(0, "slaveip=127.0.0.1:1,cam=2");
     connect(1, "slaveip=127.0.0.1:1,cam=1");
     changes();
-    EXPECT_THAT(connection_routes(*first, 2), ElementsAre(vout_route{0, 0, 2}));
+    EXPECT_THAT(connection_routes(*first, 2),
+                ElementsAre(vout_route{0, 0, 2}, vout_route{1, 0, 2}));
     EXPECT_FALSE(first->is_stopped);
     connect(2, "");
     changes();
     EXPECT_TRUE(first->is_stopped);
     EXPECT_THAT(connection_routes(*first), IsEmpty());
     EXPECT_EQ(vout_connection_count(), 2);
+}
+
+TEST_F(Monitors, NeverShowTheLoginsOfTheirConnections) {
+    const auto read = [](const char *name) {
+        std::array<char, 100> text;
+        find_sysvar_value(name, text.data(), text.size(), true);
+        return std::string(text.data());
+    };
+    const auto login = [] {
+        std::array<char, 100> text;
+        sv_sysvar_value("connection_logins[0]", text.data(), text.size());
+        return std::string(text.data());
+    };
+    connect(0, "slaveip=127.0.0.1;guard;secret,cam=1");
+    EXPECT_EQ(read("connections[0]"), "slaveip=127.0.0.1,cam=1");
+    EXPECT_EQ(read("connection_logins[0]"), "********");
+    connect(0, "slaveip=127.0.0.1,cam=2"); // as a page sends back what it was shown
+    EXPECT_EQ(login(), "127.0.0.1;guard;secret");
+    connect(0, "slaveip=127.0.0.2,cam=2"); // which must not get it
+    EXPECT_EQ(login(), "");
 }
 
 // ---------------------------------------------------------------- pictures of connections

@@ -60,6 +60,18 @@ shown_segment describe(const vout_segment_state &state) {
     return {state.type, "", camera, is_on(camera)};
 }
 
+std::vector<shown_segment> describe(std::span<const wanted_segment> wanted) {
+    std::vector<shown_segment> all;
+    for (const wanted_segment &each : wanted) {
+        const shown_segment one = describe(each.state);
+        // A monitor has a camera's live picture once, where it was put last.
+        for (shown_segment &other : all)
+            if (one.is_live && other == one) other = {};
+        all.push_back(one);
+    }
+    return all;
+}
+
 void set_lens(int monitor, int segment, int camera) {
     camera_capabilities known;
     fsto_lens lens;
@@ -118,13 +130,12 @@ void screen_update(int monitor, std::span<const wanted_segment> wanted) {
         own.layout = layout;
     }
     // First all ends, then all beginnings: a camera may change its place.
-    std::vector<shown_segment> all;
-    for (const wanted_segment &each : wanted) {
-        all.push_back(describe(each.state));
-        auto &shown = own.segments.at(static_cast<std::size_t>(each.segment));
-        if (!shown || shown == all.back()) continue;
-        vout_forget_status(monitor, each.segment);
-        decoder_clear_segment(monitor, each.segment, false);
+    const std::vector<shown_segment> all = describe(wanted);
+    for (std::size_t segment = 0; segment < all.size(); ++segment) {
+        auto &shown = own.segments.at(segment);
+        if (!shown || shown == all[segment]) continue;
+        vout_forget_status(monitor, static_cast<int>(segment));
+        decoder_clear_segment(monitor, static_cast<int>(segment), false);
         shown.reset();
     }
     for (std::size_t segment = 0; segment < all.size(); ++segment) {

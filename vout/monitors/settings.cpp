@@ -19,6 +19,7 @@ constexpr int servers = 50;
 constexpr int systems = 20;
 constexpr int servers_of_system = 10;
 constexpr int longest_text = 1024;
+constexpr int longest_login = 384;
 constexpr auto texts = static_cast<int>(SV_STRING) | SV_INDEXED;
 constexpr auto words = static_cast<int>(SV_UNSIGNED) | SV_INDEXED;
 
@@ -44,10 +45,12 @@ class text_array {
 struct monitor_settings {
     explicit monitor_settings(int monitors)
         : connections(monitors * most_vout_segments, longest_text),
+          connection_logins(monitors * most_vout_segments, longest_login),
           commands(monitors, longest_text, "zr_display_pic.cgi?"),
           audio_out_ip(monitors * 2, longest_text, "0.0.0.0") {}
 
     text_array connections;
+    text_array connection_logins; // "HOST;USER;PASSWORD"
     text_array commands;
     text_array audio_out_ip;
     text_array server_ip_str{servers, 128};
@@ -83,7 +86,24 @@ void note_segments(int monitor, std::uint32_t segments) {
     vout_schedule_update();
 }
 
+// A login stands in a setting that nobody sees. It goes with its host.
 void connection_changed(const sv_change &change) {
+    char *const connection = set->connections[change.index];
+    char *const kept = set->connection_logins[change.index];
+    std::string text = connection;
+    const auto login = take_login(text);
+    const std::string host = std::string(host_of_connection(text)) + ";";
+    std::string now = std::string_view(kept).starts_with(host) ? kept : "";
+    if (login) now = host + login->user + ";" + login->password;
+    strncpy_term({connection, longest_text}, text);
+    if (now != kept) {
+        strncpy_term({kept, longest_login}, now);
+        sv_mark_dirty("connection_logins");
+    }
+    note_segments(change.index / most_vout_segments, 1U << change.index % most_vout_segments);
+}
+
+void login_changed(const sv_change &change) {
     note_segments(change.index / most_vout_segments, 1U << change.index % most_vout_segments);
 }
 
@@ -106,42 +126,43 @@ void keep_own_server(const sv_change &) {
 
 struct segment_texts {
     std::string connection;
+    std::string login;
     std::string command;
     bool operator==(const segment_texts &) const = default;
 };
 // As last applied; "ERR_DISPLAY" owns them.
 std::array<std::array<segment_texts, most_vout_segments>, most_monitors> applied;
 
-// A login goes where the HTTP client keeps it, and nowhere else.
-void take_login(const source_text &source, const std::string &text, int index) {
-    if (source.user.empty()) return;
-    if (url_set_auth_profile(source.host, source.host, source.user, source.password) == 0)
-        log_printf(LOG_DEBUG, "VOUTPUT2: failed to add profile for %s\n", source.host.c_str());
-    {
-        const sv_guard locked;
-        if (set->connections[index] != text) return; // changed meanwhile: that comes next
-        strncpy_term({set->connections[index], longest_text}, connection_without_login(text));
-    }
-    sv_mark_changed("connections");
+// "HOST;USER;PASSWORD", for the HTTP client.
+void use_login(std::string_view login) {
+    const std::string_view host = login.substr(0, login.find(';'));
+    login.remove_prefix(std::min(host.size() + 1, login.size()));
+    const std::string_view user = login.substr(0, login.find(';'));
+    login.remove_prefix(std::min(user.size() + 1, login.size()));
+    if (url_set_auth_profile(host, host, user, login) == 0)
+        log_printf(LOG_DEBUG, "VOUTPUT2: failed to add profile for %s\n",
+                   std::string(host).c_str());
 }
 
 void apply(int monitor, int segment) {
-    const int index = monitor * most_vout_segments + segment;
     const segment_texts now = [&] {
+        const int index = monitor * most_vout_segments + segment;
         const sv_guard locked;
-        return segment_texts{set->connections[index], set->commands[monitor]};
+        return segment_texts{set->connections[index], set->connection_logins[index],
+                             set->commands[monitor]};
     }();
     segment_texts &before =
         applied.at(static_cast<std::size_t>(monitor)).at(static_cast<std::size_t>(segment));
-    if (now == before) return;
-    before = {connection_without_login(now.connection), now.command};
+    // An empty text also ends what another module has set up.
+    if (now == before && !now.connection.empty()) return;
+    before = now;
+    if (!now.login.empty()) use_login(now.login);
     const auto source = dissect_connection(now.connection, now.command, monitor, segment);
     if (!source) {
         log_printf(LOG_DEBUG, "VOUTPUT2: failed to dissect connection string for  (%d/%d)\n",
                    monitor, segment);
         return;
     }
-    take_login(*source, now.connection, index);
     setup_segment(
         monitor, segment,
         {.url = source->url, .local_camera = source->camera, .server_camera = source->camera});
@@ -173,7 +194,11 @@ void init_voutput(int monitors) {
     const sv_definition table[] = {
         {"connections", texts, s.connections.rows(), longest_text, monitors * most_vout_segments,
          connection_changed,
-         "What each segment shows, 32 a monitor: a URL with \"cam=\", or \"slaveip=HOST,cam=3\""},
+         "What each segment shows, 32 a monitor: a URL with \"cam=\", \"slaveip=HOST,cam=3\" or "
+         "\"slaveip=HOST;USER;PASSWORD,cam=3\", whose login isn't shown again"},
+        {"connection_logins", texts | SV_NO_ECHO, s.connection_logins.rows(), longest_login,
+         monitors * most_vout_segments, login_changed,
+         "The logins of \"connections\", which come from there"},
         {"commands", texts, s.commands.rows(), longest_text, monitors, command_changed,
          "What \"slaveip=\" connections of a monitor ask the other unit for"},
         {"audio_out_ip", texts | SV_NO_STORE, s.audio_out_ip.rows(), longest_text, monitors * 2,

@@ -22,12 +22,6 @@ std::nullopt_t refuse(int monitor, int segment, const char *why) {
     return std::nullopt;
 }
 
-std::string_view take_until(std::string_view &text, std::size_t end) {
-    const std::string_view taken = text.substr(0, end);
-    text.remove_prefix(std::min(end, text.size()));
-    return taken;
-}
-
 // ---------------------------------------------------------------- the camera among the parameters
 
 // Where a parameter of that name begins; npos when there is none. `text` may be a whole URL.
@@ -74,39 +68,6 @@ std::optional<camera_choice> take_camera(std::string_view text, int monitor, int
     return refuse(monitor, segment, "no seq or cam parameter found in connection string");
 }
 
-// ---------------------------------------------------------------- "slaveip="
-
-// Host, and a login if there is one. Leaves the parameters in `text`.
-bool take_host(std::string_view &text, source_text &source, int monitor, int segment) {
-    source.host = take_until(text, text.find_first_of(";,"));
-    if (source.host.size() > longest_url) {
-        refuse(monitor, segment, "IP string too long");
-        return false;
-    }
-    if (text.starts_with(';')) {
-        text.remove_prefix(1);
-        source.user = take_until(text, text.find(';'));
-        if (text.empty()) log_printf(LOG_DEBUG, "VOUTPUT2: no ';' terminator for username\n");
-        if (!text.empty()) text.remove_prefix(1);
-        source.password = take_until(text, text.find(','));
-        if (text.empty()) {
-            log_printf(LOG_DEBUG, "VOUTPUT2: no ',' terminator for password\n");
-            return false;
-        }
-        if (source.user.size() > longest_login || source.password.size() > longest_login) {
-            log_printf(LOG_DEBUG, "VOUTPUT2: %s string too long\n",
-                       source.user.size() > longest_login ? "username" : "password");
-            return false;
-        }
-    }
-    if (text.empty()) {
-        refuse(monitor, segment, "missing [,]");
-        return false;
-    }
-    text.remove_prefix(1);
-    return true;
-}
-
 } // namespace
 
 std::optional<source_text> dissect_connection(std::string_view text, std::string_view command,
@@ -114,24 +75,51 @@ std::optional<source_text> dissect_connection(std::string_view text, std::string
     source_text source;
     if (text.empty() || text.starts_with(',')) return source;
     const bool is_old = text.starts_with(old_style);
+    const std::string host(host_of_connection(text));
     if (is_old) {
-        text.remove_prefix(old_style.size());
-        if (!take_host(text, source, monitor, segment)) return std::nullopt;
+        text.remove_prefix(old_style.size() + host.size());
+        if (text.empty()) return refuse(monitor, segment, "missing [,]");
+        text.remove_prefix(1);
     }
     auto choice = take_camera(text, monitor, segment);
     if (!choice) return std::nullopt;
     source.camera = choice->camera;
-    source.url = is_old ? str_lower_copy(source.host + "/" + std::string(command) + choice->text)
+    source.url = is_old ? str_lower_copy(host + "/" + std::string(command) + choice->text)
                         : std::move(choice->text);
     if (source.url.size() > longest_url) return refuse(monitor, segment, "strings are too long");
     return source;
 }
 
-std::string connection_without_login(std::string_view text) {
-    const std::size_t host_end = text.find(';');
-    const std::size_t end = std::min(text.find(','), text.size());
-    if (!text.starts_with(old_style) || host_end >= end) return std::string(text);
-    return std::string(text.substr(0, host_end)).append(text.substr(end));
+// ---------------------------------------------------------------- logins
+
+std::string_view host_of_connection(std::string_view connection) {
+    if (!connection.starts_with(old_style)) return "";
+    connection.remove_prefix(old_style.size());
+    return connection.substr(0, connection.find_first_of(";,"));
+}
+
+std::optional<source_login> take_login(std::string &connection) {
+    const std::string_view host = host_of_connection(connection);
+    const std::size_t begin = old_style.size() + host.size();
+    if (host.empty() || begin >= connection.size() || connection[begin] != ';') return std::nullopt;
+    const std::size_t end = std::min(connection.find(',', begin), connection.size());
+    const std::string text = connection.substr(begin + 1, end - begin - 1);
+    const std::size_t user_end = std::min(text.find(';'), text.size());
+    source_login login = {std::string(host), text.substr(0, user_end), ""};
+    if (user_end < text.size()) login.password = text.substr(user_end + 1);
+    const char *fault = nullptr;
+    if (user_end == text.size())
+        fault = "no ';' terminator for username";
+    else if (end == connection.size())
+        fault = "no ',' terminator for password";
+    else if (login.user.size() > longest_login)
+        fault = "username string too long";
+    else if (login.password.size() > longest_login)
+        fault = "password string too long";
+    connection.erase(begin, end - begin);
+    if (fault == nullptr) return login;
+    log_printf(LOG_DEBUG, "VOUTPUT2: %s\n", fault);
+    return std::nullopt;
 }
 
 // ---------------------------------------------------------------- what a URL says

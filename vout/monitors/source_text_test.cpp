@@ -14,9 +14,6 @@ TEST(SourceText, SaysTheUrlAndTheCamera) {
         {"slaveip=10.0.0.7,seq=c", "10.0.0.7/pic.cgi?", 3},
         {"slaveip=Unit,res=HI&cam=3&format=mp4", "unit/pic.cgi?res=hi&format=mp4", 3},
         {"slaveip=10.0.0.7,seq=f&dwell=5;rest", "10.0.0.7/pic.cgi?seq=f&dwell=5", 0},
-        {"slaveip=10.0.0.7;guard;secret,cam=2", "10.0.0.7/pic.cgi?", 2},
-        {"slaveip=10.0.0.7;guard;secret", nullptr},
-        {"slaveip=10.0.0.7;guard", nullptr},
         {"slaveip=10.0.0.7", nullptr},
         {"10.0.0.7/a.cgi?cam=4", "10.0.0.7/a.cgi?", 4},
         {"10.0.0.7/a.cgi?cam=4&res=hi", "10.0.0.7/a.cgi?res=hi", 4},
@@ -35,16 +32,31 @@ TEST(SourceText, SaysTheUrlAndTheCamera) {
     }
 }
 
-TEST(SourceText, GivesTheLoginAwayOnlyOnce) {
-    const char *const text = "slaveip=10.0.0.7;guard;secret,cam=2";
-    const auto source = dissect_connection(text, "pic.cgi?", 0, 0);
-    ASSERT_TRUE(source);
-    EXPECT_EQ(source->host, "10.0.0.7");
-    EXPECT_EQ(source->user, "guard");
-    EXPECT_EQ(source->password, "secret");
-    EXPECT_EQ(connection_without_login(text), "slaveip=10.0.0.7,cam=2");
-    EXPECT_EQ(connection_without_login("slaveip=10.0.0.7,dwell=5;cam=2"),
-              "slaveip=10.0.0.7,dwell=5;cam=2");
+TEST(SourceText, NoLoginStaysInIt) {
+    struct {
+        const char *text;
+        const char *rest;
+        const char *password = nullptr; // null: no login
+    } const cases[] = {
+        {"slaveip=10.0.0.7;guard;secret,cam=2", "slaveip=10.0.0.7,cam=2", "secret"},
+        {"slaveip=10.0.0.7;guard;a;b,cam=2", "slaveip=10.0.0.7,cam=2", "a;b"},
+        {"slaveip=10.0.0.7;guard;secret", "slaveip=10.0.0.7"},
+        {"slaveip=10.0.0.7;guard,cam=2", "slaveip=10.0.0.7,cam=2"},
+        {"slaveip=10.0.0.7,dwell=5;cam=2", "slaveip=10.0.0.7,dwell=5;cam=2"},
+        {"slaveip=10.0.0.7", "slaveip=10.0.0.7"},
+        {"", ""},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.text);
+        std::string text = each.text;
+        const auto login = take_login(text);
+        EXPECT_EQ(text, each.rest);
+        ASSERT_EQ(login.has_value(), each.password != nullptr);
+        if (!login) continue;
+        EXPECT_EQ(login->host, "10.0.0.7");
+        EXPECT_EQ(login->user, "guard");
+        EXPECT_EQ(login->password, each.password);
+    }
 }
 
 TEST(SourceText, TellsWhoBringsThePictures) {
