@@ -152,3 +152,7 @@ void register_private_areas() {
 }
 
 } // namespace decoder
+
+fsto_zone decoder_private_area(int camera) {
+    return decoder::private_area_of(camera);
+}

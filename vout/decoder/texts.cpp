@@ -170,3 +170,13 @@ void erase_lines(int channel, const channel_state &state, segment_state &one) {
 }
 
 } // namespace decoder
+
+void decoder_redraw_texts(int channel) {
+    auto *const shared = decoder::find_channel(channel);
+    if (shared == nullptr) return;
+    const auto state = shared->lock();
+    for (decoder::segment_state &one : state->segments) one.lines = {};
+    state->title = {};
+    decoder::title_is_due = true;
+    decoder::post_texts_changed();
+}

@@ -22,7 +22,7 @@ void show_temporary_display(std::intptr_t, void *);
 // From now on until the temporary display ends there are patterns, and the network settings if
 // they are wanted.
 void begin_overlays();
-void refresh_network_settings(); // they may come late, and change
+void refresh_network_settings();
 void hide_network_settings();
 void end_overlays();
 

@@ -4,6 +4,7 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 #include "vout/config/config.h"
+#include "vout/decoder/decoder.h"
 #include "vout/osd/osd.h"
 #include "vout/vidinit/internal.h"
 
@@ -98,6 +99,7 @@ int run(const pattern &wanted, const tn_session &session) {
         std::fprintf(console, "VIDINIT: %s OFF\r\n", wanted.name);
         if (!std::exchange(now->has_pattern, false)) return 0;
         osd_clear(0);
+        decoder_redraw_texts(0);
         if (now->wants_settings) show_network_info(*now, network_info());
     } else if (now->is_temporary) {
         std::fprintf(console, "VIDINIT: %s\r\n",

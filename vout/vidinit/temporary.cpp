@@ -1,55 +1,78 @@
 #include "capture/framestore/framestore.h"
+#include "net/interfaces/interfaces.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "vout/config/config.h"
+#include "vout/decoder/decoder.h"
 #include "vout/monitors/monitors.h"
 #include "vout/vidinit/internal.h"
 
+#include <array>
 #include <atomic>
 
 namespace {
 
-constexpr std::uint32_t minute_ms = 60'000;
+constexpr std::uint64_t minute_ms = 60'000;
+constexpr int first_camera = 1;
 
-fsto_request picture;
-std::atomic<bool> is_shown{false};
+// By turns, since a new request takes the place of the one that runs.
+std::array<fsto_request, 2> requests;
+// Null once somebody has shown something else: the first to do so takes the monitor, which ends it.
+std::atomic<fsto_request *> shown{nullptr};
 
-// Whoever is the first to show something else takes the monitor, which ends the request.
+void picture_done(int, fsto_request *request) {
+    if (request->is_last) shown.compare_exchange_strong(request, nullptr);
+}
+
 void show_first_camera() {
     const vout_mode_geometry geometry = voutconfig_get_config(0);
-    picture.display = {.operation = FSTO_LIVE,
-                       .camera = 1,
-                       .width = geometry.width,
-                       .height = geometry.height,
-                       .fields = 2};
-    picture.callback = [](int, fsto_request *request) {
-        if (request->is_last) is_shown = false;
-    };
-    is_shown = true;
-    const int status = fsto_submit_request(0, &picture, fsto_endless);
-    if (status != 0) is_shown = false;
+    fsto_request &next = shown == &requests[0] ? requests[1] : requests[0];
+    next.display = {.operation = FSTO_LIVE,
+                    .camera = first_camera,
+                    .width = geometry.width,
+                    .height = geometry.height,
+                    .fields = 2};
+    next.private_area = decoder_private_area(first_camera);
+    next.callback = picture_done;
+    shown = &next;
+    const int status = fsto_submit_request(0, &next, fsto_endless);
+    if (status != 0) shown = nullptr;
     log_printf(LOG_DEBUG, "VIDINIT: Start temp live framestore: status %d\n", status);
 }
 
-bool is_over(std::uint32_t started, std::uint32_t minutes) {
-    return minutes != 0 && timer_ticks_since(started) >= std::uint64_t{minutes} * minute_ms;
+void follow_private_area() {
+    const fsto_request *const now = shown;
+    if (now != nullptr && now->private_area != decoder_private_area(first_camera) &&
+        !vout_is_connected(0))
+        show_first_camera();
+}
+
+std::atomic<bool> has_new_settings{false}; // addresses may come late, and change
+
+bool is_over(std::uint64_t started, std::uint32_t minutes) {
+    return minutes != 0 && timer_get_ticks64() - started >= minutes * minute_ms;
 }
 
 } // namespace
 
 void show_temporary_display(std::intptr_t, void *) {
-    const std::uint32_t started = timer_get_ticks();
+    const std::uint64_t started = timer_get_ticks64();
     if (!vout_is_connected(0)) show_first_camera();
     begin_overlays();
+    const auto note_change = [](const char *) { has_new_settings = true; };
+    note_change("");
+    net_on_connect_add(note_change);
+    net_on_disconnect_add(note_change);
     // As long as nothing takes its place, the first camera is better than a dark monitor.
-    while (is_shown || !is_over(started, vidinit_chosen.timeout)) {
+    while (shown != nullptr || !is_over(started, vidinit_chosen.timeout)) {
         if (is_over(started, vidinit_chosen.banner_timeout))
             hide_network_settings();
-        else
+        else if (has_new_settings.exchange(false))
             refresh_network_settings();
+        follow_private_area();
         OS_SLEEP(os_ticks_per_second());
     }
     end_overlays();
-    log_printf(LOG_DEBUG, "VIDINIT: Stop live framestore: status %d\n", picture.status);
+    log_printf(LOG_DEBUG, "VIDINIT: the temporary display has ended\n");
 }

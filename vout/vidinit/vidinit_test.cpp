@@ -1,0 +1,89 @@
+#include "vout/vidinit/vidinit.h"
+
+#include "board/eeprom/eeprom.h"
+#include "capture/framestore/framestore.h"
+#include "platform/dma/dma.h"
+#include "platform/kernel/kernel.h"
+#include "platform/videoout/videoout.h"
+#include "runtime/timers/timers.h"
+#include "tests/support/home.h"
+#include "vout/config/config.h"
+#include "vout/osd/osd.h"
+#include "vout/port/port.h"
+#include "vout/vidinit/internal.h"
+
+#include <algorithm>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int minute = 60'000;
+
+fsto_request *live = nullptr;
+const fsto_ops framestore = {.submit = [](int, fsto_request *request, int) {
+    live = request;
+    return 0;
+}};
+
+// Somebody else's picture takes the monitor.
+void take_monitor() {
+    live->is_last = true;
+    live->callback(0, live);
+}
+
+bool has_text() {
+    const std::byte *const plane = osd_soft_buffer(0);
+    return !std::all_of(plane, plane + 720 * 576 * 2, [](std::byte b) { return b == std::byte{}; });
+}
+
+class TemporaryDisplay : public testing::Test {
+  protected:
+    void SetUp() override {
+        timer_init();
+        dma::attach();
+        videoout::attach();
+        vo_register_ops(0, &enc422_vo_ops);
+        ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+        fsto_channel_register(0, &framestore);
+        eeprom_boot.ethernet_ports = 1;
+        vidinit_start();
+        kernel::advance(10);
+        ASSERT_NE(live, nullptr);
+        EXPECT_EQ(live->display.camera, 1);
+        EXPECT_TRUE(has_text());
+    }
+    void TearDown() override {
+        take_monitor();
+        kernel::advance(11 * minute);
+        EXPECT_FALSE(has_text());
+        vidinit_chosen.banner_timeout = 0;
+    }
+    test_home home;
+};
+
+TEST_F(TemporaryDisplay, StaysWhereNothingTakesItsPlace) {
+    kernel::advance(11 * minute);
+    EXPECT_TRUE(has_text());
+    take_monitor();
+    kernel::advance(1000);
+    EXPECT_FALSE(has_text());
+}
+
+TEST_F(TemporaryDisplay, ItsTextOutlivesItsPicture) {
+    take_monitor();
+    kernel::advance(9 * minute);
+    EXPECT_TRUE(has_text());
+    kernel::advance(minute);
+    EXPECT_FALSE(has_text());
+}
+
+TEST_F(TemporaryDisplay, TheTextMayGoEarlier) {
+    vidinit_chosen.banner_timeout = 2;
+    kernel::advance(2 * minute - 1000);
+    EXPECT_TRUE(has_text());
+    kernel::advance(2000);
+    EXPECT_FALSE(has_text());
+}
+
+} // namespace
