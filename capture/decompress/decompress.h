@@ -38,6 +38,9 @@ struct decomp_request {
     int q_factor = 0; // of JPEG data without markers
 
     image_descriptor output; // filled by the whole picture, scaled where the sizes differ
+    // For encode_decoded_picture. Others save a copy when their output is planar and has the size
+    // of the coded picture.
+    bool is_kept = true;
 
     int camera = 0;
     int stream = 0; // 0 to 97

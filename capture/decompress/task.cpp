@@ -49,6 +49,10 @@ int serve(const decomp_request &request) {
     os_mutex_guard hold(last.lock);
     if (last.context == 0) last.context = visualContextCreate();
     if (request.format == DECOMP_RAW_422I) return copy_raw(request, last.context);
+    const image_descriptor &output = request.output;
+    if (!request.is_kept && output.format == image_format::ycc420 &&
+        output.width == request.pixels && output.height == request.lines)
+        return decode(request, last.context, output);
     if (!last.resize(request.pixels, request.lines)) {
         log_printf(LOG_DEBUG, "DECOMP_TASK: Couldn't allocate prescale buffer\r\n");
         return -1;
@@ -56,7 +60,7 @@ int serve(const decomp_request &request) {
     const int result = decode(request, last.context, *last.image);
     if (result != 0) return result;
     last.valid = true;
-    const int status = image_scale(last.context, *last.image, request.output);
+    const int status = image_scale(last.context, *last.image, output);
     if (status == 0) return 0;
     log_printf(LOG_DEBUG, "DECOMP_TASK: Error decimating decompressed image (rv=%d)\r\n", status);
     return -1;

@@ -75,6 +75,7 @@ bool setup_decompress_details(decompression &one, bool begins) {
                    .lines = header.height,
                    .q_factor = header.q_factor,
                    .output = one.picture->image,
+                   .is_kept = false,
                    .camera = request.display.camera,
                    .stream = stream_of(request.display.segment),
                    .begins = begins,

@@ -7,12 +7,14 @@
 #include "tests/support/home.h"
 #include "tests/support/viewer.h"
 
+#include "board/dma/dma.h"
 #include "capture/resolution/resolution.h"
-#include "vout/display/display.h"
+#include "platform/videoout/videoout.h"
+#include "vout/display/internal.h"
 
 #include <algorithm>
 #include <array>
-#include <cstring>
+#include <ctime>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -29,18 +31,6 @@ constexpr int frame_ms = 40;
 constexpr int seconds = 20;
 constexpr int segment_width = 176;
 constexpr int segment_height = 128;
-
-int shown = 0;
-
-} // namespace
-
-int display_enqueue(int, DISP_BUFF *buffer, int, int) {
-    ++shown;
-    dispbuff_free(buffer, false);
-    return 0;
-}
-
-namespace {
 
 // Two seconds of a camera.
 std::vector<img_ref> record() {
@@ -59,13 +49,21 @@ std::vector<img_ref> record() {
 }
 
 double milliseconds_spent() {
-    constexpr std::array<std::string_view, 3> names = {"DECOMP", "FSTO_VECS", "coprocessor"};
+    constexpr std::array<std::string_view, 4> names = {"DECOMP", "FSTO_VECS", "Display",
+                                                       "coprocessor"};
     double spent = 0;
     for (const kernel::thread_info &each : kernel::thread_list())
         if (each.name.starts_with("dsp context") ||
             std::ranges::find(names, each.name) != names.end())
             spent += static_cast<double>(each.run_ms);
     return spent;
+}
+
+// Of this thread.
+double seconds_spent() {
+    timespec spent{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &spent);
+    return static_cast<double>(spent.tv_sec) + static_cast<double>(spent.tv_nsec) / 1e9;
 }
 
 // The libraries with nothing around.
@@ -127,6 +125,7 @@ void measure() {
     std::array<direct_player, streams> players;
     double direct = 0;
     int received = 0;
+    displaying::take_statistics();
     const double before = milliseconds_spent();
     for (int n = 0; n < seconds * 1000 / frame_ms; ++n) {
         const img_struct &picture = *pictures[n % pictures.size()];
@@ -135,14 +134,15 @@ void measure() {
             ++received;
         }
         kernel::advance(frame_ms);
-        direct += bench::seconds([&] {
-            for (direct_player &each : players) each.show(picture);
-        });
+        const double begin = seconds_spent();
+        for (direct_player &each : players) each.show(picture);
+        direct += seconds_spent() - begin;
     }
     const double spent = (milliseconds_spent() - before) / received;
     std::printf("%.3f ms a picture, directly %.3f ms\n", spent, direct * 1000 / received);
     bench::at_most("monitor_time_against_direct", spent * received / (direct * 1000), 1.3);
-    bench::at_least("monitor_pictures_shown", static_cast<double>(shown) / received, 0.99);
+    bench::at_least("monitor_pictures_shown",
+                    static_cast<double>(displaying::take_statistics().collected) / received, 0.99);
 }
 
 } // namespace
@@ -152,6 +152,13 @@ int main() {
     kernel::thread_adopt("bench", 21);
     const test_home home;
     start_cameras();
+    videoout::attach();
+    in_task([] {
+        const vout_mode_geometry pal;
+        if (dma_exec_init() != 0 || display_init(0, pal) != 0)
+            std::puts("the display doesn't start");
+    });
+    kernel::advance(1000);
     fsto_channel_register(0, &fsto_cw_ops);
     if (fsto_channel_start(0, false, nullptr) != 0) std::puts("the framestore doesn't start");
     measure();
