@@ -53,17 +53,15 @@ int open_output() {
 
 bool draw_due_pictures(const image_descriptor &frame, bool interlaced) {
     bool any = false;
-    for (int segment = 0; segment < display_segments; ++segment) {
-        // What makes a segment black doesn't keep a picture waiting.
-        for (bool again = true; again;) {
-            DISP_BUFF *const buffer = take_due(segment);
-            again = buffer != nullptr && (buffer->display_mode & DISPLAY_CLEAR) != 0;
-            if (buffer == nullptr) continue;
-            draw(segment, *buffer, frame, interlaced);
-            dispbuff_free(buffer, true);
-            any = true;
-        }
-    }
+    const auto show = [&](int segment, DISP_BUFF *buffer) {
+        draw(segment, *buffer, frame, interlaced);
+        dispbuff_free(buffer, true);
+        any = true;
+    };
+    for (int segment = 0; segment < display_segments; ++segment)
+        while (DISP_BUFF *const clear = take_clear(segment)) show(segment, clear);
+    for (int segment = 0; segment < display_segments; ++segment)
+        if (DISP_BUFF *const picture = take_due(segment)) show(segment, picture);
     return cover_new_areas(frame) || any;
 }
 

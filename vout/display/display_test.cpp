@@ -137,6 +137,24 @@ TEST_F(Display, PicturesFillTheirPlaces) {
     }
 }
 
+// A monitor turns black before its next layout, whatever still waits there.
+TEST_F(Display, ClearsDontMeetWhatCameAfterThem) {
+    for (const std::uint32_t timestamp : {1000, 1090}) {
+        DISP_BUFF *const timed = make_picture(100, 80, {0, 0, 100, 80}, 100);
+        timed->timestamp = timestamp;
+        EXPECT_EQ(display_enqueue(0, timed, 2, DISPLAY_ANY_FIELD), 0);
+    }
+    DISP_BUFF *const clear = dispbuff_allocate_size(0);
+    clear->display_mode = DISPLAY_CLEAR;
+    clear->shown = {0, 0, width, height};
+    EXPECT_EQ(display_enqueue(0, clear, 2, DISPLAY_ANY_FIELD), 0);
+    EXPECT_EQ(display_enqueue(0, make_picture(100, 80, {200, 0, 100, 80}, 200), 1, 2), 0);
+    see();
+    see();
+    EXPECT_NEAR(luma(50, 40), black, 1);
+    EXPECT_NEAR(luma(250, 40), 200, 1);
+}
+
 TEST_F(Display, WhatIsRefusedIsLetGo) {
     EXPECT_EQ(display_enqueue(1, make_picture(16, 16, {}, 99), 0, DISPLAY_ANY_FIELD), -1);
     EXPECT_EQ(display_enqueue(0, make_picture(16, 16, {}, 99), 0, 3), -1);

@@ -21,6 +21,8 @@ enum : std::uint32_t { only_field_0 = 0x1000'0000, only_field_1 = 0x2000'0000 };
 
 void enqueue(DISP_BUFF &buffer, int segment);
 
+// What makes the segment black, before any picture; null for nothing.
+DISP_BUFF *take_clear(int segment);
 // Null when nothing is due. Pictures that were overtaken are let go.
 DISP_BUFF *take_due(int segment);
 

@@ -22,6 +22,7 @@ struct segment_queue {
 
 struct queue_state {
     std::array<segment_queue, display_segments> segments;
+    int clears = 0; // that wait
     statistics counts;
 };
 os_guarded<queue_state> queues("display queues");
@@ -63,7 +64,7 @@ std::int32_t place_of(const DISP_BUFF &buffer) {
 
 bool is_overtaken(const segment_queue &segment, const DISP_BUFF &first) {
     const DISP_BUFF *const next = next_of(&first);
-    if (next == nullptr || is_clear(first)) return false;
+    if (next == nullptr) return false;
     if (first.timestamp == 0) return segment.waiting.queued > most_untimed;
     return segment.pacing.is_overtaken_by(place_of(*next));
 }
@@ -75,7 +76,7 @@ void let_go(const std::vector<DISP_BUFF *> &buffers) {
 } // namespace
 
 void enqueue(DISP_BUFF &buffer, int segment) {
-    DISP_BUFF *surplus = nullptr;
+    std::vector<DISP_BUFF *> surplus;
     {
         const auto all = queues.lock();
         auto &[waiting, pacing] = all->segments[segment];
@@ -83,12 +84,27 @@ void enqueue(DISP_BUFF &buffer, int segment) {
         buffer.timestamp =
             is_timed ? static_cast<std::uint32_t>(pacing.arrive(buffer.timestamp, waiting.queued))
                      : 0;
-        if (waiting.queued >= most_waiting) surplus = take_oldest_picture(waiting);
-        if (surplus != nullptr) ++all->counts.skipped;
+        // Nobody needs what is about to turn black.
+        while (is_clear(buffer) || waiting.queued >= most_waiting) {
+            DISP_BUFF *const oldest = take_oldest_picture(waiting);
+            if (oldest == nullptr) break;
+            surplus.push_back(oldest);
+        }
+        all->counts.skipped += static_cast<int>(surplus.size());
+        if (is_clear(buffer)) ++all->clears;
         disp_queue_append(waiting, buffer, 0);
         ++waiting.queued;
     }
-    dispbuff_free(surplus, true);
+    let_go(surplus);
+}
+
+DISP_BUFF *take_clear(int segment) {
+    const auto all = queues.lock();
+    display_segment &waiting = all->segments[segment].waiting;
+    const DISP_BUFF *const first = first_of(waiting);
+    if (first == nullptr || !is_clear(*first)) return nullptr;
+    --all->clears;
+    return take(waiting);
 }
 
 DISP_BUFF *take_due(int segment) {
@@ -102,13 +118,14 @@ DISP_BUFF *take_due(int segment) {
             pacing.ran_dry(segment);
             return nullptr;
         }
-        if (!is_clear(*first) && !pacing.is_due(segment, place_of(*first))) return nullptr;
+        // A clear may reach over other segments, and must not meet what came after it.
+        if (all->clears > 0 || !pacing.is_due(segment, place_of(*first))) return nullptr;
         while (is_overtaken(all->segments[segment], *first)) {
             overtaken.push_back(take(waiting));
             first = first_of(waiting);
         }
         take(waiting);
-        if (!is_clear(*first)) pacing.shown(place_of(*first));
+        pacing.shown(place_of(*first));
         ++all->counts.collected;
         all->counts.skipped += static_cast<int>(overtaken.size());
     }
