@@ -93,19 +93,23 @@ void show_frames(int standard) {
                hdmi_hotplug_state());
 }
 
-void run(std::intptr_t, void *) {
+int open_output_again() {
     constexpr std::int64_t settle_ticks = 5;
+    OS_SLEEP(settle_ticks);
+    int standard = open_output();
+    for (; standard < 0; standard = open_output()) OS_SLEEP(os_ticks_per_second()); // no memory
+    return standard;
+}
+
+void run(std::intptr_t, void *) {
     int standard = open_output();
     running = standard >= 0;
     os_sem_post(&started);
-    while (standard >= 0) {
+    while (running) {
         show_frames(standard);
         close_screen();
-        OS_SLEEP(settle_ticks);
-        standard = open_output();
+        standard = open_output_again();
     }
-    running = false;
-    log_printf(LOG_ERROR, "DISPLAY_DRV_5631: the monitor output can't start\n");
 }
 
 int refuse(DISP_BUFF *buffer, const char *why, int value) {

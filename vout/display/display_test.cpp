@@ -3,6 +3,7 @@
 
 #include "board/dma/dma.h"
 #include "board/i2c/i2c.h"
+#include "fs/testing/memfs.h"
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
 #include "platform/transmitter/transmitter.h"
@@ -153,6 +154,20 @@ TEST_F(Display, ClearsDontMeetWhatCameAfterThem) {
     see();
     EXPECT_NEAR(luma(50, 40), black, 1);
     EXPECT_NEAR(luma(250, 40), 200, 1);
+}
+
+TEST_F(Display, TheConsoleSavesWhatIsShown) {
+    display_enqueue(0, make_picture(100, 80, {0, 0, 100, 80}, 235), 0, DISPLAY_ANY_FIELD);
+    see();
+    ASSERT_EQ(memfs::mount("/hdd0"), 0);
+    EXPECT_EQ(type("SAVEDISPLAY /hdd0/now.tga"),
+              "Wrote 18 bytes of TGA header, image size 720 x 576\r\n");
+    const std::string &file = memfs::the_volume().nodes.at("/now.tga")->data;
+    ASSERT_EQ(file.size(), 18U + 4 * width * height);
+    EXPECT_EQ(file.substr(0, 18), std::string("\0\0\2\0\0\0\0\0\0\0\0\0\xd0\2\x40\2\x20\x20", 18));
+    EXPECT_EQ(file.substr(18, 4), "\xfe\xfe\xfe\xff");
+    EXPECT_EQ(file.substr(18 + 4 * 100, 4), std::string("\0\0\0\xff", 4));
+    EXPECT_EQ(type("DMETHOD 5"), "Bad deinterlace method 5\r\n");
 }
 
 TEST_F(Display, WhatIsRefusedIsLetGo) {
