@@ -22,10 +22,10 @@ sv_int priv_zones_enabled{1};
 sv_word web_features{private_areas_feature};
 
 const sv_definition settings[] = {
-    {"priv_zones_enabled", SV_SIGNED | SV_NO_STORE, &priv_zones_enabled, 4, 1, nullptr,
+    {"priv_zones_enabled", SV_SIGNED, &priv_zones_enabled, 4, 1, nullptr,
      "How private areas are covered on monitors: 0 not at all, 1 black, 2 in blocks, 3 in the "
      "colour of their corner"},
-    {"web_features", SV_UNSIGNED | SV_NO_STORE, &web_features, 4, 1, nullptr,
+    {"web_features", SV_UNSIGNED, &web_features, 4, 1, nullptr,
      "Bit 2: private areas are covered on monitors"},
 };
 
