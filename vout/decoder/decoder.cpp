@@ -6,6 +6,7 @@
 #include "vout/decoder/internal.h"
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
 using namespace decoder;
@@ -92,7 +93,7 @@ void use_lens(int channel, int segment, segment_state &one, bool is_from_file) {
 // ---------------------------------------------------------------- live pictures
 
 int submit_live(int channel, segment_state &one, int segment) {
-    one.private_area = private_area_of(one.camera);
+    one.private_area = decoder_private_area(one.camera);
     auto made = make_request(channel, FSTO_LIVE, segment, one.camera, one.place);
     made->framestore.private_area = one.private_area;
     follow_live(*made);
@@ -144,12 +145,12 @@ int submit_picture(int channel, channel_state &state, int segment, const vout_se
     made->done = done;
     made->argument = argument;
     made->source = picture.source;
-    if (submit(std::move(made)) != 0) return not_accepted;
 
     describe_picture(channel, state, one, picture);
     if (header.time > 0)
         display_time_of(channel, segment) = static_cast<std::uint32_t>(header.time);
-    return 0;
+    // From here on the picture may be gone.
+    return submit(std::move(made)) == 0 ? 0 : not_accepted;
 }
 
 int take_lens_description(int channel, int segment, const decoder_picture &picture) {
@@ -181,15 +182,13 @@ int decode(int channel, int segment, const decoder_picture &picture, decoder_don
 namespace decoder {
 
 os_guarded<channel_state> *find_channel(int channel) {
-    static auto &all =
-        *new std::array<std::unique_ptr<os_guarded<channel_state>>, vout_framestores>;
-    static const bool made = [] {
-        for (auto &each : all) each = std::make_unique<os_guarded<channel_state>>("DEC_CLR");
-        return true;
+    static auto &all = *[] {
+        auto *const made = new std::deque<os_guarded<channel_state>>; // the tasks never end
+        for (int n = 0; n < vout_framestores; ++n) made->emplace_back("DEC_CLR");
+        return made;
     }();
-    return made && channel >= 0 && channel < vout_framestores
-               ? all.at(static_cast<std::size_t>(channel)).get()
-               : nullptr;
+    const bool exists = channel >= 0 && channel < vout_framestores;
+    return exists ? &all[static_cast<std::size_t>(channel)] : nullptr;
 }
 
 int find_place(int channel, const channel_state &state, int segment, vout_segment *place) {
@@ -210,7 +209,7 @@ void update_private_areas(int channel) {
     const auto state = find_channel(channel)->lock();
     for (int segment = 0; segment < most_vout_segments; ++segment) {
         segment_state &one = segment_of(*state, segment);
-        if (one.is_live && one.private_area != private_area_of(one.camera))
+        if (one.is_live && one.private_area != decoder_private_area(one.camera))
             submit_live(channel, one, segment);
     }
 }

@@ -43,7 +43,7 @@ using decoder_done = void (*)(int channel, int segment, int camera, void *argume
 int decode_image_fstore(int channel, int segment, const decoder_picture &picture, decoder_done done,
                         void *argument);
 
-// Ends what the segment shows, and waits until that has ended. 0 or -1.
+// Ends the live picture in the segment, and waits until that has ended. 0 or -1.
 int decoder_halt_segment(int channel, int segment, int camera);
 // Black. `force` also when nothing is known to be shown there.
 int decoder_clear_segment(int channel, int segment, bool force);

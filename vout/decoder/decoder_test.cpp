@@ -153,6 +153,22 @@ TEST_F(Decoder, EveryPictureIsCompletedOnce) {
     EXPECT_EQ(empty.show(0, 0, &told), 0);
     EXPECT_THAT(told, ElementsAre(0));
 
+    // It may be over, and the picture gone, before the framestore answers.
+    static const fsto_ops quick = {.submit = [](int, fsto_request *request, int) {
+        answer(request, 0);
+        return 0;
+    }};
+    fsto_channel_register(0, &quick);
+    auto *const brief = new picture(1);
+    const auto forget = [](int, int, int, void *gone, int) { delete static_cast<picture *>(gone); };
+    EXPECT_EQ(decode_image_fstore(0, 0,
+                                  {.header = &brief->header,
+                                   .comment = reinterpret_cast<std::byte *>(brief->comment.data()),
+                                   .data = reinterpret_cast<std::byte *>(brief->data.data())},
+                                  forget, brief),
+              0);
+    fsto_channel_register(0, &driver);
+
     told.clear();
     EXPECT_EQ(one.show(0, 0, &told), 0);
     EXPECT_EQ(one.show(0, 0, &told), 0);

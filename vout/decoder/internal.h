@@ -89,8 +89,6 @@ void update_private_areas(int channel); // decoder.cpp
 
 // ---------------------------------------------------------------- private_areas.cpp
 
-// What the settings say for this unit's own camera.
-fsto_zone private_area_of(int camera);
 // What the picture's text says, unless the settings suppress it; `last` where that can't be read.
 fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last);
 void register_private_areas();

@@ -90,7 +90,7 @@ std::string_view text_in(const decoder_picture &picture) {
 // ---------------------------------------------------------------- settings
 
 void write_comment(int camera, std::string &text, std::uint32_t *) {
-    const fsto_zone area = private_area_of(camera);
+    const fsto_zone area = decoder_private_area(camera);
     vo_print_priv_zone(area.left, area.top, area.right, area.bottom, text);
 }
 
@@ -99,13 +99,6 @@ void on_change(const sv_change &) {
 }
 
 } // namespace
-
-fsto_zone private_area_of(int camera) {
-    if (camera < 1 || camera > most_private_cameras) return {};
-    const auto index = static_cast<std::size_t>(camera - 1);
-    return make_area(corners.left[index], corners.top[index], corners.right[index],
-                     corners.bottom[index]);
-}
 
 fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last) {
     if (is_suppressed(*picture.header)) return {};
@@ -154,5 +147,9 @@ void register_private_areas() {
 } // namespace decoder
 
 fsto_zone decoder_private_area(int camera) {
-    return decoder::private_area_of(camera);
+    using namespace decoder;
+    if (camera < 1 || camera > most_private_cameras) return {};
+    const auto index = static_cast<std::size_t>(camera - 1);
+    return make_area(corners.left[index], corners.top[index], corners.right[index],
+                     corners.bottom[index]);
 }
