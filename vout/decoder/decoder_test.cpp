@@ -176,8 +176,9 @@ TEST_F(Decoder, EveryPictureIsCompletedOnce) {
     in_task([&] { third = one.show(0, 0, &told); });
     EXPECT_EQ(third, 1) << "two pictures of its source are under way";
     EXPECT_EQ(one.show(0, 1, &told), 0);
-    answer(framestore.waiting.front(), -4);
+    fsto_request *const first = framestore.waiting.front();
     framestore.waiting.erase(framestore.waiting.begin());
+    answer(first, -4);
     kernel::settle();
     EXPECT_EQ(third, 0);
     in_task([&] { third = one.show(0, 0, &told); });

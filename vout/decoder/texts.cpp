@@ -114,7 +114,7 @@ void register_titles() {
 }
 
 void draw_title(int channel, channel_state &state) {
-    if (channel != 0 || titles == nullptr || !title_is_due) return;
+    if (channel != 0 || titles == nullptr || !title_is_due.exchange(false)) return;
     const vout_mode_geometry screen = voutconfig_get_config(channel);
     const auto within = [](std::uint32_t wanted, int cells) {
         return static_cast<int>(
@@ -126,8 +126,10 @@ void draw_title(int channel, channel_state &state) {
         title = titles[0];
     }
     // Before the output runs there is nothing to draw into.
-    if ((!title.empty() || !state.title.text.empty()) && osd_initialise(0) != 0) return;
-    title_is_due = false;
+    if ((!title.empty() || !state.title.text.empty()) && osd_initialise(0) != 0) {
+        title_is_due = true;
+        return;
+    }
     replace(state.title,
             screen.start_pixel + cell_width * within(title_x[0], screen.width / cell_width),
             screen.start_line + row_height * within(title_y[0], screen.height / row_height), title);
