@@ -1,11 +1,13 @@
-// Messages leave through an ordinary UDP socket. Answers are read as they reach the port, since the
-// stack drops what comes to an interface without an address, where it checks for false senders.
+// Whoever has no address yet, or doubts his own, must send from 0.0.0.0 and gets answers that the
+// stack drops where it checks for false senders. So these pass it by; only a renewal is an ordinary
+// datagram.
 #include "net/dhcp/dhcp.h"
 
 #include "platform/kernel/kernel.h"
 #include "platform/net/net.h"
 #include "runtime/bytes/bytes.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -38,16 +40,38 @@ std::span<const std::uint8_t> payload_of(std::span<const std::uint8_t> packet) {
     return datagram.subspan(udp_header, length - udp_header);
 }
 
+// The message as a packet from nobody to everybody.
+std::vector<std::uint8_t> packet_of(std::span<const std::uint8_t> message) {
+    constexpr std::size_t ip_header = 20;
+    constexpr std::size_t udp_header = 8;
+    std::vector<std::uint8_t> packet(ip_header + udp_header);
+    packet.insert(packet.end(), message.begin(), message.end());
+    const auto size = static_cast<std::uint16_t>(packet.size());
+    packet[0] = 0x45; // IPv4, with the shortest header
+    bytes::store_be16(&packet[2], size);
+    packet[8] = 64; // hops
+    packet[9] = IPPROTO_UDP;
+    std::fill_n(&packet[16], 4, 0xff);
+    std::uint32_t sum = 0;
+    for (std::size_t i = 0; i < ip_header; i += 2) sum += bytes::load_be16(&packet[i]);
+    sum = (sum & 0xffff) + (sum >> 16);
+    bytes::store_be16(&packet[10], static_cast<std::uint16_t>(~(sum + (sum >> 16))));
+    bytes::store_be16(&packet[20], client_port);
+    bytes::store_be16(&packet[22], server_port);
+    bytes::store_be16(&packet[24], static_cast<std::uint16_t>(size - ip_header));
+    return packet;
+}
+
 class udp_link : public dhcp_link {
   public:
-    explicit udp_link(const std::string &port) : arriving_(port, ETH_P_IP) {
+    explicit udp_link(const std::string &port) : wire_(port, ETH_P_IP) {
         const std::string interface = lan::linux_name(port);
         const int on = 1;
         socket_ = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
         sockaddr_in place{};
         place.sin_family = AF_INET;
         place.sin_port = htons(client_port);
-        is_open_ = arriving_ && socket_ >= 0 &&
+        is_open_ = wire_ && socket_ >= 0 &&
                    setsockopt(socket_, SOL_SOCKET, SO_BINDTODEVICE, interface.c_str(),
                               static_cast<socklen_t>(interface.size())) == 0 &&
                    setsockopt(socket_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) == 0 &&
@@ -63,6 +87,8 @@ class udp_link : public dhcp_link {
 
     bool send(const dhcp::message &message, const ip_address *server) override {
         const std::vector<std::uint8_t> bytes = dhcp::encode(message);
+        constexpr lan::mac everybody = {0xff, 0xff, 0xff, 0xff, 0xff, 0xff};
+        if (message.client == ip_address{}) return wire_.send(packet_of(bytes), everybody);
         sockaddr_in to{};
         to.sin_family = AF_INET;
         to.sin_port = htons(server_port);
@@ -76,7 +102,7 @@ class udp_link : public dhcp_link {
         const std::int64_t until = kernel::now_ms() + patience_ms;
         std::array<std::uint8_t, 2048> packet;
         for (std::int64_t left; (left = until - kernel::now_ms()) > 0;) {
-            const std::size_t length = arriving_.receive(packet, static_cast<int>(left));
+            const std::size_t length = wire_.receive(packet, static_cast<int>(left));
             if (auto found = dhcp::decode(payload_of(std::span(packet).first(length))))
                 return found;
         }
@@ -84,7 +110,7 @@ class udp_link : public dhcp_link {
     }
 
   private:
-    lan::packets arriving_;
+    lan::packets wire_;
     int socket_ = -1;
     bool is_open_ = false;
 };

@@ -57,7 +57,7 @@ class packets {
 
     // The next one's length, or 0 when none came in time.
     std::size_t receive(std::span<std::uint8_t> packet, int patience_ms);
-    bool send(std::span<const std::uint8_t> packet, const mac &to);
+    bool send(std::span<const std::uint8_t> packet, const mac &to) const;
 
   private:
     int socket_ = -1;

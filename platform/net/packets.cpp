@@ -39,7 +39,7 @@ std::size_t packets::receive(std::span<std::uint8_t> packet, int patience_ms) {
     return length > 0 ? static_cast<std::size_t>(length) : 0;
 }
 
-bool packets::send(std::span<const std::uint8_t> packet, const mac &to) {
+bool packets::send(std::span<const std::uint8_t> packet, const mac &to) const {
     sockaddr_ll place{};
     place.sll_family = AF_PACKET;
     place.sll_protocol = htons(static_cast<std::uint16_t>(protocol_));
