@@ -43,27 +43,6 @@ std::string dhcp_name(const std::string &suffix) {
 
 // ---------------------------------------------------------------- one interface
 
-} // namespace
-
-void zrnet::check(interface_plan &plan) {
-    if (plan.address == ip_none) return;
-    if (plan.netmask == ip_none) plan.netmask = ip_class_mask(plan.address);
-    const std::string given = ip_text(plan.address) + "/" + ip_text(plan.netmask) +
-                              " (Gateway: " + ip_text(plan.gateway) + ")";
-    if (!ip_is_netmask(plan.netmask)) {
-        log_printf(LOG_DEBUG, "ZRNET: Error on %s - invalid subnet : %s using DHCP instead\n",
-                   plan.name.c_str(), given.c_str());
-        plan.address = ip_none;
-    } else if (plan.gateway != ip_none &&
-               !ip_same_network(plan.gateway, plan.address, plan.netmask)) {
-        log_printf(LOG_DEBUG, "ZRNET: Error on %s - invalid gateway : %s disable gateway\n",
-                   plan.name.c_str(), given.c_str());
-        plan.gateway = ip_none;
-    }
-}
-
-namespace {
-
 void set_address(const interface_plan &plan) {
     const char *const name = plan.name.c_str();
     const ip_address broadcast = ip_broadcast(plan.address, plan.netmask);
@@ -151,6 +130,23 @@ constexpr sys_network_calls network_calls{
 };
 
 } // namespace
+
+void zrnet::check(interface_plan &plan) {
+    if (plan.address == ip_none) return;
+    if (plan.netmask == ip_none) plan.netmask = ip_class_mask(plan.address);
+    const std::string given = ip_text(plan.address) + "/" + ip_text(plan.netmask) +
+                              " (Gateway: " + ip_text(plan.gateway) + ")";
+    if (!ip_is_netmask(plan.netmask)) {
+        log_printf(LOG_DEBUG, "ZRNET: Error on %s - invalid subnet : %s using DHCP instead\n",
+                   plan.name.c_str(), given.c_str());
+        plan.address = ip_none;
+    } else if (plan.gateway != ip_none &&
+               !ip_same_network(plan.gateway, plan.address, plan.netmask)) {
+        log_printf(LOG_DEBUG, "ZRNET: Error on %s - invalid gateway : %s disable gateway\n",
+                   plan.name.c_str(), given.c_str());
+        plan.gateway = ip_none;
+    }
+}
 
 void zrnet_start() {
     set_names();
