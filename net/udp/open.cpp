@@ -185,7 +185,7 @@ int udp_connected_open(const char *name, int local_port, int remote_port, int fl
 }
 
 int udp_mcast_open(const char *name, int flags) {
-    constexpr const char *who = "UDP_DRV: udp_mcast_open";
+    constexpr const char *who = "udp_mcast_open";
     const auto wanted = parse(who, name);
     if (!wanted) return -1;
     return open_endpoint({.who = who,

@@ -74,5 +74,5 @@ int main() {
         device = std::max(device, device_rate());
     }
     std::printf("datagrams a second: plain %.0f, device %.0f\n", plain, device);
-    bench::at_least("udp-device-datagrams", device / plain, 0.8);
+    bench::at_least("udp_device_datagrams", device / plain, 0.8);
 }

@@ -6,6 +6,7 @@
 #include "runtime/text/text.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -261,9 +262,9 @@ void connection::take(std::size_t count) {
     taken_ += count;
 }
 
-bool connection::is_open() {
-    work();
-    return !is_over_;
+bool connection::has_more() {
+    if (unread().empty()) work(); // or what isn't read would pile up
+    return !unread().empty() || !is_over_;
 }
 
 void connection::abort(bool now) {

@@ -52,8 +52,8 @@ class connection {
     // The same, but what comes goes into `room` first, past what is unread. The count.
     std::size_t receive_into(std::span<char> room);
 
-    // Whether the server still sends. Takes what has arrived.
-    bool is_open();
+    // Whether something is unread or may still come.
+    bool has_more();
     int socket() const { return socket_; } // -1 without one
 
     // From any thread: waits end until it is taken back.

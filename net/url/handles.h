@@ -9,7 +9,7 @@ namespace url {
 // waits, and the connection goes with the last user.
 class user {
   public:
-    explicit user(int handle, const char *operation);
+    user(int handle, const char *operation);
     ~user();
     user(const user &) = delete;
     user &operator=(const user &) = delete;

@@ -9,14 +9,13 @@
 #include <array>
 #include <cerrno>
 #include <charconv>
-#include <cstdint>
 #include <cstring>
+#include <span>
+#include <string>
 
 #include <netdb.h>
-#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 using namespace url;
 
@@ -111,7 +110,7 @@ int control(connection &which, url_control what, int &value) {
         which.abort(true);
         return 0;
     case URL_CLEAR_ABORT: which.abort(false); return 0;
-    case URL_IS_ALIVE: return which.is_open() || !which.unread().empty() ? 1 : 0;
+    case URL_IS_ALIVE: return which.has_more() ? 1 : 0;
     case URL_SET_NONBLOCKING: which.how_long = value != 0 ? none : unlimited; return 0;
     case URL_GET_ABORT: value = which.is_aborted() ? 1 : 0; return 0;
     case URL_GET_TIMEOUT: value = which.time_out_ticks; return 0;
