@@ -101,10 +101,15 @@ unit.cut_power()
 
 write(own_folder("etc/..\\..\\out.txt"), "x")
 write(own_folder("etc/inner/a b.txt"), "deep")
+write(own_folder("etc/secwebuser.ini"),
+      "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\nann = secret\n")
 console = start()
 unit.expect(value(console) == "4477", "the server's settings don't hold")
 unit.expect("NETBOOT: a name in the listing isn't allowed" in unit.text, "..\\.. was taken")
 unit.expect(PASSWORD not in unit.text, "the log tells the password")
+with unit.connect(80) as web:
+    web.sendall(b"GET /maps HTTP/1.0\r\n\r\n")
+    unit.expect(b" 401 " in web.recv(100), "the server's access realms don't hold")
 unit.cut_power()
 
 # Half a file is no file: the unit works with its own settings, and the server keeps the good ones.

@@ -1,3 +1,4 @@
+#include "board/hwconfig/hwconfig.h"
 #include "fs/posix/posix.h"
 #include "fs/testing/memfs.h"
 #include "runtime/commands/commands.h"
@@ -83,6 +84,19 @@ TEST_F(FormFiles, WhatChangesDuringASaveIsSavedNext) {
     EXPECT_NE(file(safevars).find("number=11\r\n"), std::string::npos);
     kernel::advance(600);
     EXPECT_NE(file(safevars).find("number=12\r\n"), std::string::npos);
+}
+
+TEST_F(FormFiles, TheServerGetsAChangeOnceItAnswersAgain) {
+    static int attempts = 0;
+    sv_set_form_upload([](const char *) { return ++attempts < 3 ? -1 : 0; });
+    hw_config.saves_forms_by_ftp = true;
+    sv_load_master();
+    set_sysvar_changed("number", "13");
+    kernel::advance(130'000);
+    EXPECT_EQ(attempts, 3);
+    kernel::advance(130'000);
+    EXPECT_EQ(attempts, 3);
+    hw_config.saves_forms_by_ftp = false;
 }
 
 TEST_F(FormFiles, NothingIsLostByARestartRightAfterAChange) {

@@ -22,6 +22,7 @@ namespace {
 constexpr std::int64_t save_delay = os_ticks_per_second() / 2;
 constexpr std::int64_t retry_delay = 4 * os_ticks_per_second();
 constexpr std::int64_t pause_after_upload = 4 * os_ticks_per_second();
+constexpr std::int64_t pause_after_failure = 60 * os_ticks_per_second();
 constexpr std::uint32_t saved = 1;
 
 sv_word last_written{0};      // "frm_write_time"
@@ -98,9 +99,13 @@ void upload_for_ever(std::intptr_t, void *) {
         int (*const send)(const char *) = upload;
         if (send == nullptr) continue;
         log_printf(LOG_DEBUG, "SYS_VARS: Saving %s to FTP server\n", "frm_data");
-        if (send(folder) != 0)
-            log_printf(LOG_ERROR, "SYS_VARS: error saving frm_data directory to FTP server\n");
-        OS_SLEEP(pause_after_upload);
+        if (send(folder) == 0) {
+            OS_SLEEP(pause_after_upload);
+            continue;
+        }
+        log_printf(LOG_ERROR, "SYS_VARS: error saving frm_data directory to FTP server\n");
+        OS_SLEEP(pause_after_failure);
+        os_event_flag_set(&upload_events, saved, OS_EVENT_OR); // or a restart loses the change
     }
 }
 

@@ -94,7 +94,8 @@ int web_server_init() {
     };
     if (sv_register(SV_NETWORK, table) != 0) return 5;
     // A unit whose realm file lies where older firmware looks for it must not stay open.
-    if (!realm_read_file(("/" + web_drive() + "/etc/secwebuser").c_str()))
+    const std::string drive = hw_config.network_boot ? network_boot_drive : web_drive();
+    if (!realm_read_file(("/" + drive + "/etc/secwebuser").c_str()))
         realm_read_file("/hdd0/etc/secwebuser");
     return 0;
 }
