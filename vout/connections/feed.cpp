@@ -33,9 +33,7 @@ bool can_be_shown(const pic_struct &picture) {
     case PIC_MODE_H264_I:
     case PIC_MODE_H264_P:
     case PIC_MODE_XML: return true;
-    default:
-        log_printf(LOG_DEBUG, "VOUTPUT2: Skipping vid_format %d\n", picture.vid_format);
-        return false;
+    default: return false;
     }
 }
 
@@ -93,13 +91,13 @@ bool connection_feed::is_hopeless(int camera) const {
 
 bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> content,
                            const std::string &site) {
-    if (!can_be_shown(picture) || !find_camera(picture)) return true;
-    if ((picture.flags & PIC_CIPHER) != 0) {
-        if (!std::exchange(has_told_cipher_, true)) {
-            log_printf(LOG_DEBUG, "VOUTPUT2: the pictures of %s are enciphered\n",
-                       connection_.url.c_str());
-            connection_show_status(connection_, "noimage.jpg");
-        }
+    if (!find_camera(picture)) return true;
+    const bool is_enciphered = (picture.flags & PIC_CIPHER) != 0;
+    if (is_enciphered || !can_be_shown(picture)) {
+        if (std::exchange(has_told_, true)) return true;
+        log_printf(LOG_DEBUG, "VOUTPUT2: Skipping vid_format %d%s\n", picture.vid_format,
+                   is_enciphered ? ", enciphered" : "");
+        if (is_enciphered) connection_show_status(connection_, "noimage.jpg");
         return true;
     }
     if (!can_be_decoded(picture)) return !is_hopeless(picture.camera);

@@ -46,7 +46,7 @@ class connection_feed {
     const bool is_replay_;
     picture_pacing pacing_;
     std::array<int, 65> without_key_{}; // pictures of each camera that couldn't be decoded
-    bool has_told_cipher_ = false;
+    bool has_told_ = false;             // that some pictures can't be shown
 
     // Since the last line in the log.
     std::int64_t begin_;

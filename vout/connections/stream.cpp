@@ -173,7 +173,7 @@ stream_reader::result stream_reader::take_part(const part &what) {
         coded_sound_ = content_;
         return stream_event::sound;
     }
-    if (what.type != "data/layout")
+    if (what.type != "data/layout" && !std::exchange(has_told_type_, true))
         log_printf(LOG_DEBUG, "VOUTPUT2: unknown content type '%.85s'\n", what.type.c_str());
     return {};
 }
@@ -181,10 +181,7 @@ stream_reader::result stream_reader::take_part(const part &what) {
 // Tells of which camera the video before it is. It becomes its comment, in which private areas
 // stand, too.
 stream_reader::result stream_reader::take_text() {
-    if (video_.empty()) {
-        log_printf(LOG_DEBUG, "VOUTPUT2: Text received with no pic buff\n");
-        return {};
-    }
+    if (video_.empty()) return {};
     picture_ = {.comment_length = static_cast<std::int32_t>(content_.size())};
     std::string site;
     parse_jfif_text_header(bytes::as_text(content_), &picture_, &site);

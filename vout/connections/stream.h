@@ -81,6 +81,7 @@ class stream_reader {
     stream_input &input_;
     std::string boundary_;
     bool has_blocks_ = false;
+    bool has_told_type_ = false; // that the stream has more than we know
 
     pic_struct picture_;
     std::vector<std::uint8_t> content_;
