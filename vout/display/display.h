@@ -13,12 +13,9 @@ inline constexpr int display_segments = 32;
 
 // Of DISP_BUFF::display_mode.
 enum display_mode_bits : std::uint32_t {
-    DISPLAY_WINDOW = 0x10,         // a segment of a layout
-    DISPLAY_BOTH_FIELDS = 0x40,    // the lines of both fields stand by turns
     DISPLAY_CLEAR = 0x80,          // no picture: the segment turns black
     DISPLAY_UNTIMED = 0x200,       // shown at once, whatever its timestamp
-    DISPLAY_PLANAR = 0x4000,       // 4:2:0
-    DISPLAY_DEINTERLACE = 0x10000, // its fields were taken at different times
+    DISPLAY_DEINTERLACE = 0x10000, // its two fields were taken one after the other
 };
 
 enum display_field : int { DISPLAY_FIELD_0 = 0, DISPLAY_FIELD_1 = 1, DISPLAY_ANY_FIELD = 2 };
@@ -26,8 +23,8 @@ enum display_field : int { DISPLAY_FIELD_0 = 0, DISPLAY_FIELD_1 = 1, DISPLAY_ANY
 // Starts the output in the geometry's standard, or in the next best one. 0 or -1.
 [[nodiscard]] int display_init(int port, const vout_mode_geometry &geometry);
 
-// Shows a picture in a segment as soon as it is due. The display takes the caller's record, also
-// when it refuses with -1.
+// Shows a picture, which is Cb Y Cr Y, in a segment as soon as it is due. The display takes the
+// caller's record, also when it refuses with -1.
 int display_enqueue(int port, DISP_BUFF *buffer, int segment, int field);
 
 // An area of the segment that is covered beside those of the pictures themselves; none: all 0.

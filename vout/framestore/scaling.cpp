@@ -30,7 +30,6 @@ DISP_BUFF *make_output(const place &where, int camera) {
     output->width = where.area.width;
     output->lines = where.area.lines;
     output->stride = stride;
-    output->display_mode = DISPLAY_WINDOW;
     output->shown = output->segment = where.area;
     output->timestamp = where.timestamp;
     return output;
@@ -98,7 +97,7 @@ int make_black(const place &where) {
                    where.segment);
         return not_shown;
     }
-    nothing->display_mode = DISPLAY_WINDOW | DISPLAY_CLEAR;
+    nothing->display_mode = DISPLAY_CLEAR;
     nothing->shown = nothing->segment = where.area;
     return display_enqueue(0, nothing, where.segment, DISPLAY_ANY_FIELD) == 0 ? done : not_shown;
 }
