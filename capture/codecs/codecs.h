@@ -13,6 +13,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 
 // ---------------------------------------------------------------- raw pictures
@@ -35,6 +36,12 @@ struct image_descriptor {
 image_descriptor *image_create(int width, int height, int stride, image_format format,
                                int extra_lines = 0);
 void image_free(image_descriptor *image);
+
+// Its only owner.
+struct image_release {
+    void operator()(image_descriptor *image) const { image_free(image); }
+};
+using owned_image = std::unique_ptr<image_descriptor, image_release>;
 
 // A picture that lies somewhere else, e.g. in a display buffer: `bytes_per_line` apart.
 image_descriptor image_over(void *pixels, int width, int height, int bytes_per_line);

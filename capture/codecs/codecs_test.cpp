@@ -17,13 +17,8 @@
 
 namespace {
 
-struct image_release {
-    void operator()(image_descriptor *image) const { image_free(image); }
-};
-using image = std::unique_ptr<image_descriptor, image_release>;
-
-image make_image(int width, int height, image_format format = image_format::ycc420) {
-    return image(image_create(width, height, 0, format));
+owned_image make_image(int width, int height, image_format format = image_format::ycc420) {
+    return owned_image(image_create(width, height, 0, format));
 }
 
 std::uint8_t &sample(const image_descriptor &picture, std::size_t plane, int x, int y) {
@@ -145,8 +140,8 @@ class stream {
     visual_context context_;
     cw_encoder *encoder_;
     visual_session *decoder_;
-    image source_ = make_image(width, height);
-    image decoded_ = make_image(width, height);
+    owned_image source_ = make_image(width, height);
+    owned_image decoded_ = make_image(width, height);
     std::unique_ptr<std::byte, arena_release> output_ = shared_memory(room);
     int length_ = 0;
     int number_ = 0;
@@ -313,11 +308,11 @@ TEST_F(Codecs, SessionsThatRestedBeginAnewWithAKeyPicture) {
 }
 
 TEST_F(Codecs, CameraPicturesKeepTheirColoursInEveryFormatAndSize) {
-    const image camera = make_image(width, height, image_format::ycc422i);
-    const image planes = make_image(width, height);
+    const owned_image camera = make_image(width, height, image_format::ycc422i);
+    const owned_image planes = make_image(width, height);
     paint(*planes, 0);
     ASSERT_EQ(image_scale(context, *planes, *camera), 0);
-    const image back = make_image(width, height);
+    const owned_image back = make_image(width, height);
     ASSERT_EQ(image_scale(context, *camera, *back), 0);
     EXPECT_GT(psnr(*planes, *back), 45);
 
@@ -360,7 +355,7 @@ TEST_F(Codecs, CameraPicturesKeepTheirColoursInEveryFormatAndSize) {
 
     // The same size and format: nothing beside it changes.
     std::memset(camera->planes[0], 77, std::size_t{2} * width * height);
-    const image small = make_image(40, 30, image_format::ycc422i);
+    const owned_image small = make_image(40, 30, image_format::ycc422i);
     std::memset(small->planes[0], 99, std::size_t{2} * 40 * 30);
     image_descriptor place = image_over(camera->planes[0], 40, 30, 2 * width);
     place.x = 20;
@@ -371,14 +366,14 @@ TEST_F(Codecs, CameraPicturesKeepTheirColoursInEveryFormatAndSize) {
 }
 
 TEST_F(Codecs, CoversWhatAMaskShows) {
-    const image planes = make_image(64, 32);
-    const image camera = make_image(64, 32, image_format::ycc422i);
+    const owned_image planes = make_image(64, 32);
+    const owned_image camera = make_image(64, 32, image_format::ycc422i);
     paint(*planes, 0);
     ASSERT_EQ(image_scale(context, *planes, *camera), 0);
     const auto mask = shared_memory(8 * 32);
     std::fill_n(mask.get(), 8 * 32, std::byte{});
     for (int y = 8; y < 16; ++y) mask.get()[8 * y + 2] = std::byte{0xff}; // pixels 16 to 23
-    const image before = make_image(64, 32);
+    const owned_image before = make_image(64, 32);
     ASSERT_EQ(image_scale(context, *camera, *before), 0);
     ASSERT_EQ(image_cover(context, *camera, mask.get(), 8, 0x801080), 0);
     ASSERT_EQ(image_scale(context, *camera, *planes), 0);
@@ -390,10 +385,10 @@ TEST_F(Codecs, CoversWhatAMaskShows) {
 }
 
 TEST_F(Codecs, TheFilterTakesNoiseAndLeavesMovement) {
-    const image fresh = make_image(64, 32, image_format::ycc422i);
-    const image kept = make_image(64, 32, image_format::ycc422i_601);
+    const owned_image fresh = make_image(64, 32, image_format::ycc422i);
+    const owned_image kept = make_image(64, 32, image_format::ycc422i_601);
     const std::size_t size = 64 * 32 * 2;
-    const auto fill = [&](const image &picture, int level) {
+    const auto fill = [&](const owned_image &picture, int level) {
         std::memset(picture->planes[0], level, size);
         return static_cast<const std::uint8_t *>(picture->planes[0]);
     };
@@ -420,8 +415,8 @@ int luma_at(const image_descriptor &picture, int x, int y) {
 }
 
 TEST_F(Codecs, FieldsOfDifferentTimesBecomeOnePictureWithoutCombs) {
-    const image from = make_image(64, 32, image_format::ycc422i);
-    const image to = make_image(64, 32, image_format::ycc422i);
+    const owned_image from = make_image(64, 32, image_format::ycc422i);
+    const owned_image to = make_image(64, 32, image_format::ycc422i);
     struct {
         deinterlace_method method;
         int luma; // of what was 200 in field 0 and 40 in field 1
@@ -444,9 +439,9 @@ TEST_F(Codecs, FieldsOfDifferentTimesBecomeOnePictureWithoutCombs) {
 }
 
 TEST_F(Codecs, TextLiesOverPicturesAndMirrorsTurnThem) {
-    const image below = make_image(64, 32, image_format::ycc422i);
-    const image text = make_image(64, 32, image_format::ycc422i);
-    const image to = make_image(64, 32, image_format::ycc422i);
+    const owned_image below = make_image(64, 32, image_format::ycc422i);
+    const owned_image text = make_image(64, 32, image_format::ycc422i);
+    const owned_image to = make_image(64, 32, image_format::ycc422i);
     for (int y = 0; y < 32; ++y) {
         fill_line(*below, y, 100, 128);
         fill_line(*text, y, 0, 0);
@@ -465,8 +460,8 @@ TEST_F(Codecs, TextLiesOverPicturesAndMirrorsTurnThem) {
 
 // The source's luma tells the column, its chroma the line.
 TEST_F(Codecs, AViewIntoALensLooksWhereItIsTurned) {
-    const image from = make_image(200, 200, image_format::ycc422i);
-    const image to = make_image(64, 64, image_format::ycc422i);
+    const owned_image from = make_image(200, 200, image_format::ycc422i);
+    const owned_image to = make_image(64, 64, image_format::ycc422i);
     for (int y = 0; y < 200; ++y)
         for (int x = 0; x < 200; ++x) {
             sample(*from, 0, 2 * x, 2 * y) = static_cast<std::uint8_t>(20 + y);
@@ -578,7 +573,7 @@ TEST_F(Codecs, ALostOrLateAnswerIsAFailureThatLeavesNothingBehind) {
 // ---------------------------------------------------------------- small things
 
 TEST_F(Codecs, RefusesWhatIsNoPicture) {
-    const image good = make_image(64, 32);
+    const owned_image good = make_image(64, 32);
     image_descriptor elsewhere = *good;
     int local = 0;
     elsewhere.planes[1] = &local;

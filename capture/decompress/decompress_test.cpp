@@ -16,10 +16,8 @@ constexpr int width = 176;
 constexpr int height = 144;
 constexpr std::size_t room = 50'000;
 
-using image = std::unique_ptr<image_descriptor, image_release>;
-
-image gray_picture(int wide, int high, int level) {
-    image made(image_create(wide, high, 0, image_format::ycc420));
+owned_image gray_picture(int wide, int high, int level) {
+    owned_image made(image_create(wide, high, 0, image_format::ycc420));
     std::memset(made->planes[0], level, wide * high);
     for (int plane : {1, 2}) std::memset(made->planes[plane], 128, wide * high / 4);
     return made;
@@ -56,7 +54,7 @@ class Decompress : public testing::Test {
     static void encode(codec kind, std::span<coded> pictures) {
         cw_encoder *const encoder = cw_encoder_open(kind, width, height, context, 4);
         for (std::size_t n = 0; n < pictures.size(); ++n) {
-            const image source = gray_picture(width, height, 50 + 10 * static_cast<int>(n));
+            const owned_image source = gray_picture(width, height, 50 + 10 * static_cast<int>(n));
             cw_frame frame = {.quality = 5, .second_quality = 5};
             coded &each = pictures[n];
             each.length = cw_encode_frame(encoder, *source, each.data, room, frame);
@@ -87,7 +85,7 @@ class Decompress : public testing::Test {
     int level() const { return level_of(*output_); }
 
     static visual_context context;
-    image output_ = gray_picture(2 * width, height / 2, 0);
+    owned_image output_ = gray_picture(2 * width, height / 2, 0);
     decomp_request request_;
     int completed_ = 0;
 };
@@ -99,7 +97,7 @@ TEST_F(Decompress, PicturesFillTheOutputInItsSize) {
     EXPECT_EQ(decode(picture[0], DECOMP_JPEG_420), 0);
     EXPECT_NEAR(level(), 50, 1);
 
-    const image raw(image_create(width, height, 0, image_format::ycc422i));
+    const owned_image raw(image_create(width, height, 0, image_format::ycc422i));
     ASSERT_EQ(image_scale(context, *gray_picture(width, height, 90), *raw), 0);
     std::memcpy(picture[0].data, raw->planes[0], room);
     picture[0].length = 2 * width * height;

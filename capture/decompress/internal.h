@@ -5,19 +5,14 @@
 #include "runtime/sync/sync.h"
 
 #include <cstdint>
-#include <memory>
 #include <vector>
-
-struct image_release {
-    void operator()(image_descriptor *image) const { image_free(image); }
-};
 
 // Where pictures are decoded in their own size, before they are scaled. It keeps the last one for
 // encode_decoded_picture, and grows with the pictures.
 struct decoded_picture {
     os_mutex lock{"decomp"}; // while the coprocessor reads or writes the picture
     visual_context context = 0;
-    std::unique_ptr<image_descriptor, image_release> image;
+    owned_image image;
     bool valid = false;
 
     // False when there is no memory.

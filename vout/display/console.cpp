@@ -141,8 +141,7 @@ int save(tn_session *session) {
         std::fputs("Insufficient args\r\n", output());
         return 0;
     }
-    const std::unique_ptr<image_descriptor, void (*)(image_descriptor *)> picture(copy_screen(),
-                                                                                  image_free);
+    const owned_image picture(copy_screen());
     if (picture == nullptr) {
         std::fputs("No memory\r\n", output());
         return 0;

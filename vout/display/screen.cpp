@@ -9,7 +9,6 @@
 #include "vout/osd/osd.h"
 
 #include <atomic>
-#include <memory>
 #include <utility>
 
 namespace displaying {
@@ -18,15 +17,10 @@ namespace {
 
 constexpr int device = 0;
 
-struct frame_release {
-    void operator()(image_descriptor *image) const { image_free(image); }
-};
-using frame = std::unique_ptr<image_descriptor, frame_release>;
-
 struct frames {
-    frame hidden; // is drawn into
-    frame mixed;  // the same with text, where the port can't lay it over the picture itself
-    frame shown;
+    owned_image hidden; // is drawn into
+    owned_image mixed;  // the same with text, where the port can't lay it over the picture itself
+    owned_image shown;
 };
 os_guarded<frames> all_frames("display frames"); // changed by the task alone
 
@@ -88,10 +82,10 @@ bool port_shows_text(int standard) {
     return standard != VOUT_1080P && standard != VOUT_VGA_1024 && standard != VOUT_VGA_1280;
 }
 
-frame make_frame(const vo_device &port, int lines) {
+owned_image make_frame(const vo_device &port, int lines) {
     const image_format format =
         port.colour_space == VO_RGB ? image_format::rgba32i : image_format::ycc422i;
-    frame made(image_create(port.activePixelsPerLine, lines, 0, format));
+    owned_image made(image_create(port.activePixelsPerLine, lines, 0, format));
     if (made == nullptr)
         log_printf(LOG_DEBUG, "DISPLAY_DRV_5631: Error allocating buffer (size %d)\r\n",
                    port.activePixelsPerLine * port.bytes_per_pixel * lines);
@@ -106,7 +100,7 @@ void keep_picture(const frames &before, const frames &now) {
                       before.hidden->height == now.hidden->height &&
                       before.hidden->format == now.hidden->format;
     if (!fits) return;
-    for (const frame *each : {&now.hidden, &now.shown})
+    for (const owned_image *each : {&now.hidden, &now.shown})
         static_cast<void>(image_scale(context(), *before.hidden, **each));
 }
 
@@ -193,7 +187,7 @@ void publish_frame() {
 image_descriptor *copy_screen() {
     const auto now = all_frames.lock();
     if (now->shown == nullptr) return nullptr;
-    frame taken(image_create(now->shown->width, now->shown->height, 0, now->shown->format));
+    owned_image taken(image_create(now->shown->width, now->shown->height, 0, now->shown->format));
     if (taken == nullptr) return nullptr;
     kernel::semaphore done;
     dma_request request = {

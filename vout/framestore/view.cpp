@@ -128,11 +128,6 @@ int zoom(const raw_picture &picture, const place &where, const fsto_zoom_window 
 
 // ---------------------------------------------------------------- lenses
 
-struct image_release {
-    void operator()(image_descriptor *image) const { image_free(image); }
-};
-using image_ref = std::unique_ptr<image_descriptor, image_release>;
-
 void paint_black(const image_descriptor &image, const disp_area &area) {
     constexpr std::array<std::uint8_t, 4> pair = {0x80, 0x10, 0x80, 0x10};
     for (int y = area.y; y < area.y + area.lines; ++y)
@@ -142,8 +137,8 @@ void paint_black(const image_descriptor &image, const disp_area &area) {
 }
 
 // Through a lens a private area has no straight sides: it is covered before.
-image_ref covered_copy(const image_descriptor &picture, const fsto_zone &zone) {
-    image_ref copy(image_create(picture.width & ~1, picture.height, 0, image_format::ycc422i));
+owned_image covered_copy(const image_descriptor &picture, const fsto_zone &zone) {
+    owned_image copy(image_create(picture.width & ~1, picture.height, 0, image_format::ycc422i));
     if (copy == nullptr ||
         warp_zoom(picture, *copy, warp_whole(picture, *copy), warp_fields::together) != 0)
         return nullptr;
@@ -156,7 +151,7 @@ int straighten(const raw_picture &picture, const place &where, const fsto_lens &
                const fsto_zoom_window &window, const image_descriptor &to) {
     static std::array<warp_state_ref, fsto_segments> states;
     const image_descriptor *from = &picture.image;
-    image_ref copy;
+    owned_image copy;
     if (from->format != image_format::ycc422i || !is_empty(where.private_area)) {
         copy = covered_copy(*from, where.private_area);
         if (copy == nullptr) return -1;

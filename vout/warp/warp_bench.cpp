@@ -6,7 +6,6 @@
 #include "tests/support/coprocessor.h"
 
 #include <algorithm>
-#include <memory>
 
 namespace {
 
@@ -14,13 +13,8 @@ constexpr int width = 704;
 constexpr int height = 576;
 constexpr int pictures = 20; // a turn
 
-struct image_release {
-    void operator()(image_descriptor *image) const { image_free(image); }
-};
-using image = std::unique_ptr<image_descriptor, image_release>;
-
-image make_image(int columns, int lines) {
-    image made(image_create(columns, lines, 0, image_format::ycc422i));
+owned_image make_image(int columns, int lines) {
+    owned_image made(image_create(columns, lines, 0, image_format::ycc422i));
     auto *const bytes = static_cast<std::uint8_t *>(made->planes[0]);
     for (int n = 0; n < 2 * columns * lines; ++n) bytes[n] = static_cast<std::uint8_t>(n * 7 % 251);
     return made;
@@ -30,9 +24,9 @@ image make_image(int columns, int lines) {
 
 int main() {
     if (!start_bench_coprocessor()) return 1;
-    const image source = make_image(width, height);
+    const owned_image source = make_image(width, height);
     // A size that makes the scaler work, as nearly all segments have.
-    const image output = make_image(640, 512);
+    const owned_image output = make_image(640, 512);
     warp_state_ref state;
     const fsto_lens lens = {.type = 1, .ratio = 1.2};
     const auto dewarp = [&] {

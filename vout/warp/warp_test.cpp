@@ -5,21 +5,15 @@
 #include "tests/support/coprocessor.h"
 
 #include <atomic>
-#include <memory>
 #include <utility>
 
 #include <gtest/gtest.h>
 
 namespace {
 
-struct image_release {
-    void operator()(image_descriptor *image) const { image_free(image); }
-};
-using image = std::unique_ptr<image_descriptor, image_release>;
-
 // Luma tells the column, and in the second field it is higher by 100.
-image make_source(int width, int height) {
-    image made(image_create(width, height, 0, image_format::ycc422i));
+owned_image make_source(int width, int height) {
+    owned_image made(image_create(width, height, 0, image_format::ycc422i));
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
             auto *const pixel = static_cast<std::uint8_t *>(made->planes[0]) + 2 * (y * width + x);
@@ -40,8 +34,8 @@ class Warp : public testing::Test {
     static void SetUpTestSuite() { ASSERT_EQ(start_coprocessor(), 0); }
     void TearDown() override { dsp::set_fate_rule(nullptr); }
 
-    const image source = make_source(200, 100);
-    const image output{image_create(100, 50, 0, image_format::ycc422i)};
+    const owned_image source = make_source(200, 100);
+    const owned_image output{image_create(100, 50, 0, image_format::ycc422i)};
 };
 
 TEST_F(Warp, WindowsAreZoomedAndMirroredWithinThePicture) {
@@ -103,7 +97,7 @@ TEST_F(Warp, ALensViewKeepsItsMapUntilSomethingChanges) {
     EXPECT_EQ(maps_for(view), 0);
     EXPECT_EQ(view.tilt, 900);
 
-    const image larger{image_create(120, 60, 0, image_format::ycc422i)};
+    const owned_image larger{image_create(120, 60, 0, image_format::ycc422i)};
     EXPECT_EQ(warp_lens(state, *source, *larger, lens, view), 0);
 }
 
