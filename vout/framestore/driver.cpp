@@ -61,8 +61,7 @@ int fsto_initialise(int framestore, bool ntsc, const vout_mode_geometry *geometr
         if (start_scaling() != 0 || start_cameras_task() != 0) return no_memory;
     }
     const auto all = shared().lock();
-    if (first || geometry != nullptr)
-        all->geometry = geometry != nullptr ? *geometry : default_geometry(ntsc);
+    all->geometry = geometry != nullptr ? *geometry : default_geometry(ntsc);
     all->initialised = true;
     return 0;
 }

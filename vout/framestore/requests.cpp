@@ -89,12 +89,18 @@ os_guarded<state> &shared() {
 place place_of(const state &all, const pending &one) {
     const fsto_request &request = *one.request;
     const fsto_display &display = request.display;
+    // Pairs of lines belong to two fields, and DMA takes four pixels at a time. Neighbours stay
+    // side by side.
+    const auto edge = [](int position, int step) { return position & ~(step - 1); };
+    const int x = all.geometry.start_pixel + display.x;
+    const int y = all.geometry.start_line + display.y;
+    const int left = edge(x, 4);
+    const int top = edge(y, 2);
     return {.segment = display.segment,
-            // Pairs of pixels share their colours, pairs of lines belong to two fields.
-            .area = {.x = all.geometry.start_pixel + (display.x & ~3),
-                     .y = all.geometry.start_line + (display.y & ~1),
-                     .width = (display.width + 1) & ~1,
-                     .lines = display.height},
+            .area = {.x = left,
+                     .y = top,
+                     .width = std::max(edge(x + display.width, 4) - left, 4),
+                     .lines = std::max(edge(y + display.height, 2) - top, 2)},
             .private_area = request.private_area,
             .timestamp = request.timestamp,
             .moment = one.moment};
