@@ -205,6 +205,16 @@ int find_place(int channel, const channel_state &state, int segment, vout_segmen
     return no_geometry;
 }
 
+void update_live(int channel) {
+    const auto state = find_channel(channel)->lock();
+    for (int segment = 0; segment < most_vout_segments; ++segment) {
+        segment_state &one = segment_of(*state, segment);
+        if (one.is_live && !has_failed(channel, segment)) use_lens(channel, segment, one, false);
+    }
+    draw_title(channel, *state);
+    describe_live(channel, *state);
+}
+
 void update_private_areas(int channel) {
     const auto state = find_channel(channel)->lock();
     for (int segment = 0; segment < most_vout_segments; ++segment) {

@@ -235,10 +235,15 @@ TEST_F(Decoder, AFailedCameraIsToldOnceUntilItWorksAgain) {
     EXPECT_THAT(failed, ElementsAre(207, 207));
 
     asked();
+    decoder_set_lens(0, 2, {.type = 1});
     picture why(7);
     why.header.flags = PIC_FROM_FILE;
     EXPECT_EQ(why.show(2), 0);
     EXPECT_THAT(asked(), ElementsAre("decode 2:7")) << "the camera comes back by itself";
+    EXPECT_EQ(framestore.lens.type, 0);
+    get(0);
+    EXPECT_EQ(framestore.lens.type, 1);
+    decoder_set_lens(0, 2, {});
 
     live_image_fstore(0, 2, 8);
     get(0);

@@ -41,16 +41,12 @@ std::atomic<void (*)(int channel, int segment, int camera)> camfail_hook{nullptr
 
 void report(const camera_failure &each) {
     // The segment may show something else by now, or the camera again.
-    if (!is_still_failed(each.channel, each.segment, each.serial)) return;
+    if (!is_current(each.channel, each.segment, each.serial) ||
+        !has_failed(each.channel, each.segment))
+        return;
     log_printf(LOG_DEBUG, "DECODER: camfail for %d,%d cam %d\n", each.channel, each.segment,
                each.camera);
     if (const auto hook = camfail_hook.load()) hook(each.channel, each.segment, each.camera);
-}
-
-void update_texts(int channel) {
-    const auto state = find_channel(channel)->lock();
-    draw_title(channel, *state);
-    describe_live(channel, *state);
 }
 
 void serve(std::intptr_t, void *) {
@@ -59,7 +55,7 @@ void serve(std::intptr_t, void *) {
         const event_list now = std::exchange(*events().lock(), {});
         for (int channel = 0; channel < vout_framestores && now.changes != 0; ++channel) {
             if ((now.changes & private_areas_bit) != 0) update_private_areas(channel);
-            if ((now.changes & texts_bit) != 0) update_texts(channel);
+            if ((now.changes & texts_bit) != 0) update_live(channel);
         }
         for (const camera_failure &each : now.failures) report(each);
     }

@@ -26,6 +26,8 @@ struct text_line {
     std::string text;
     int x = 0;
     int y = 0;
+    int size = 1; // or 2
+    bool operator==(const text_line &) const = default;
 };
 
 struct segment_state {
@@ -74,16 +76,19 @@ void release_source(int channel, int source);
 
 // Makes the request the segment's live one: only its failures count from now on.
 void follow_live(request &made);
+bool is_current(int channel, int segment, std::uint32_t serial);
+bool has_failed(int channel, int segment);
 
 // ---------------------------------------------------------------- events.cpp
 
 // What completions and callbacks of settings leave to the task "DEC_EVENTS", because it may wait.
 void start_events();
 void post_camera_failure(int channel, int segment, int camera, std::uint32_t serial);
-bool is_still_failed(int channel, int segment, std::uint32_t serial); // requests.cpp
 void post_private_areas_changed();
 void post_texts_changed();
 
+// A live picture that is back has its lens again, and its texts.
+void update_live(int channel); // decoder.cpp
 // Live pictures are asked for anew where the settings say something else about their private areas.
 void update_private_areas(int channel); // decoder.cpp
 

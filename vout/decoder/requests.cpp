@@ -37,7 +37,7 @@ void note_live_picture(const request &one) {
     const fsto_display &display = one.framestore.display;
     live_state &state = live_state_of(one.channel, display.segment);
     if (state.serial != one.serial) return;
-    if (one.framestore.status == 0) state.has_failed = false;
+    if (one.framestore.status == 0 && state.has_failed.exchange(false)) post_texts_changed();
     if (one.framestore.status != -2 || state.has_failed.exchange(true)) return;
     log_printf(LOG_DEBUG,
                "DECODER: framestore %d (seg %d) request returned cam fail (operation %d) status = "
@@ -120,9 +120,12 @@ void follow_live(request &made) {
     state.has_failed = false;
 }
 
-bool is_still_failed(int channel, int segment, std::uint32_t serial) {
-    const live_state &state = live_state_of(channel, segment);
-    return state.serial == serial && state.has_failed;
+bool has_failed(int channel, int segment) {
+    return live_state_of(channel, segment).has_failed;
+}
+
+bool is_current(int channel, int segment, std::uint32_t serial) {
+    return live_state_of(channel, segment).serial == serial;
 }
 
 } // namespace decoder

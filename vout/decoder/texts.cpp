@@ -29,23 +29,25 @@ std::atomic<bool> title_is_due{true};
 
 // ---------------------------------------------------------------- drawing
 
-void draw(int x, int y, std::u32string_view text, osd_colour background) {
+void draw(const text_line &where, std::u32string_view text, osd_colour background) {
     if (text.empty()) return;
-    osd_draw_text(0, {.x = static_cast<std::uint16_t>((x + cell_width - 1) / cell_width),
-                      .row = static_cast<std::int16_t>((y + cell_height - 1) / cell_height),
+    osd_draw_text(0, {.x = static_cast<std::uint16_t>((where.x + cell_width - 1) / cell_width),
+                      .row = static_cast<std::int16_t>((where.y + cell_height - 1) / cell_height),
                       .bg = background,
+                      .font = static_cast<std::uint16_t>(where.size - 1),
                       .count = static_cast<std::uint16_t>(text.size()),
                       .text = text.data()});
 }
 
-void replace(text_line &line, int x, int y, std::string text) {
-    if (line.text == text && line.x == x && line.y == y) return;
+void replace(text_line &line, text_line next) {
+    if (line == next) return;
     const std::u32string before = utf8_to_codepoints(line.text);
-    const std::u32string now = utf8_to_codepoints(text);
-    if (line.x != x || line.y != y || now.size() < before.size())
-        draw(line.x, line.y, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
-    draw(x, y, now, OSD_BLACK);
-    line = {std::move(text), x, y};
+    const std::u32string now = utf8_to_codepoints(next.text);
+    if (line.x != next.x || line.y != next.y || line.size != next.size ||
+        now.size() < before.size())
+        draw(line, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
+    draw(next, now, OSD_BLACK);
+    line = std::move(next);
 }
 
 // ---------------------------------------------------------------- what stands over a picture
@@ -73,12 +75,18 @@ void draw_lines(int channel, const channel_state &state, segment_state &one, con
     const vout_mode_geometry screen = voutconfig_get_config(channel);
     const int x = screen.start_pixel + one.place.x;
     const int y = screen.start_line + one.place.y;
-    const auto room = static_cast<std::size_t>(std::max(one.place.width / cell_width - 1, 0));
-    const auto fit = [room](const std::string &text) { return std::string(utf8_cut(text, room)); };
+    // Large letters where there is room for a camera's whole name.
+    constexpr int whole_name = 26;
+    const int size = one.place.width >= 2 * cell_width * whole_name ? 2 : 1;
+    const int room = std::max(one.place.width / (size * cell_width) - 1, 0);
+    const auto fit = [room](const std::string &text) {
+        return std::string(utf8_cut(text, static_cast<std::size_t>(room)));
+    };
     const std::string time =
         about.local_time > 0 ? time_text(about.local_time, "%H:%M:%S %d/%m/%y") : "";
-    replace(one.lines[0], x, y, fit(name_in(state.layout, about)));
-    replace(one.lines[1], x, y + one.place.height - row_height, fit(time));
+    const int last_row = y + one.place.height - (size + 1) * cell_height;
+    replace(one.lines[0], {fit(name_in(state.layout, about)), x, y, size});
+    replace(one.lines[1], {fit(time), x, last_row, size});
 }
 
 // ---------------------------------------------------------------- settings
@@ -108,7 +116,7 @@ void register_titles() {
         {"output_title_x", number, title_x.data(), 4, vout_framestores, on_title,
          "The column in which it begins, of 12 pixels"},
         {"output_title_y", number, title_y.data(), 4, vout_framestores, on_title,
-         "Its row, of 16 lines; a row below the picture stands for the last one"},
+         "Its row, of 16 lines; a row below the picture stands for the lowest, above the times"},
     };
     sv_register(SV_VIDOUT, table);
 }
@@ -130,9 +138,12 @@ void draw_title(int channel, channel_state &state) {
         title_is_due = true;
         return;
     }
-    replace(state.title,
-            screen.start_pixel + cell_width * within(title_x[0], screen.width / cell_width),
-            screen.start_line + row_height * within(title_y[0], screen.height / row_height), title);
+    const int column = within(title_x[0], screen.width / cell_width);
+    const int row = within(title_y[0], screen.height / row_height - 2); // below stand times
+    const int letters = static_cast<int>(utf8_to_codepoints(title).size());
+    const bool is_short = (column + 2 * letters) * cell_width <= screen.width;
+    replace(state.title, {title, screen.start_pixel + cell_width * column,
+                          screen.start_line + row_height * row, is_short ? 2 : 1});
 }
 
 void describe_picture(int channel, const channel_state &state, segment_state &one,

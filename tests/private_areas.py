@@ -1,0 +1,69 @@
+#!/usr/bin/env python3
+"""A private area is on no picture of the monitor, not even on the first after a change of layout: the
+camera sees a blue wall with a red picture on it, which is covered."""
+import os
+import subprocess
+import sys
+import threading
+import time
+
+from support.telnet import PROMPT, Telnet
+from support.unit import Unit
+
+unit = Unit(sys.argv[1], "[cameras]\ncamera1 = picture wall.png\ncamera2 = picture wall.png\n"
+            "[drives]\nsd0 = 1G\n[serial]\ncom2 = standard\n")
+subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:s=720x576", "-vf",
+                "drawbox=iw*3/8:ih*3/8:iw/4:ih/4:red:fill", "-frames:v", "1",
+                unit.path("wall.png")], check=True)
+unit.start()
+unit.wait_for("system up")
+console = Telnet(unit)
+console.read_until(PROMPT)
+
+
+def choose(**settings):
+    with open(unit.path("nvd0/monitor.sfm"), "w") as form:
+        form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
+    unit.expect("complete" in console.run("parseform /nvd0/monitor.sfm"), "parseform")
+
+
+pictures = 0
+showing = {"red": 0, "blue": 0}
+
+
+def watch():
+    """Looks at all that the monitor shows; letters are neither red nor blue."""
+    global pictures
+    width, height = 180, 144
+    monitor = subprocess.Popen(
+        ["ffmpeg", "-v", "error", "-i", f"http://127.0.0.1:{90 + unit.offset}/", "-vf",
+         f"scale={width}:{height}:flags=neighbor", "-pix_fmt", "rgb24", "-f", "rawvideo", "-"],
+        stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+    while len(picture := monitor.stdout.read(width * height * 3)) == width * height * 3:
+        pixels = list(zip(picture[0::3], picture[1::3], picture[2::3]))
+        showing["red"] += any(red > 150 and green < 90 and blue < 90 for red, green, blue in pixels)
+        showing["blue"] += any(blue > 150 and green < 90 and red < 90 for red, green, blue in pixels)
+        pictures += 1
+
+
+def wait_for(colour):
+    before = showing[colour]
+    end = time.monotonic() + 15
+    while showing[colour] == before:
+        unit.expect(time.monotonic() < end, f"the monitor shows nothing {colour}")
+        time.sleep(0.02)
+
+
+threading.Thread(target=watch, daemon=True).start()
+wait_for("red")  # nothing is private yet
+choose(**{f"privacy_zone_{corner}[0]": f"{value},{value}"
+          for corner, value in [("tlx", 333), ("tly", 333), ("brx", 667), ("bry", 667)]})
+time.sleep(2)
+showing["red"] = 0
+choose(**{f"connections[{segment}]": f"127.0.0.1/{source}" for segment, source in
+          enumerate(["imgtext.cgi?cam=1", "display_pic.cgi?cam=2", "imgtext.cgi?cam=2"])})
+for layout in (1, 0, 3, 1, 8, 0, 4, 2):
+    choose(layouts=layout)
+    wait_for("blue")
+    time.sleep(0.4)
+unit.expect(showing["red"] == 0, f"{showing['red']} of {pictures} pictures show what is private")
