@@ -6,6 +6,8 @@
 #include "board/phases/phases.h"
 #include "board/watchdog/watchdog.h"
 #include "cmd/engmode/engmode.h"
+#include "fs/tree/tree.h"
+#include "net/netboot/netboot.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
@@ -51,10 +53,21 @@ void read_records() {
     eeprom_boot_pending = eeprom_boot;
 }
 
+// Without a server its settings would be lost at each restart.
+void choose_application_drive() {
+    if (!hw_config.network_boot) return;
+    const std::string servers = netboot_servers_path();
+    hw_config.network_boot = !fs_is_missing(servers.c_str());
+    if (hw_config.network_boot)
+        strncpy_term(eeprom_boot.appdrive, network_boot_drive);
+    else
+        log_printf(LOG_ERROR, "MAIN: network boot needs %s\n", servers.c_str());
+}
+
 void describe_board() {
     log_printf(LOG_DEBUG, "MAIN: get config\n");
     hw_config_detect();
-    if (hw_config.network_boot) strncpy_term(eeprom_boot.appdrive, network_boot_drive);
+    choose_application_drive();
     hw_config.ntsc = eeprom_cal.video_standard == 1;
     settle_camera_counts(hw_config);
     pool_set_sizes(hw_config.small_pool_size, hw_config.large_pool_size);

@@ -241,8 +241,12 @@ void netboot_init() {
         "[path/file.ext] Save the specified file from the app_drive to the network server\r\n");
 }
 
+std::string netboot_servers_path() {
+    return path_join(eeprom_boot.nvrdrive, "/etc/servers.ini");
+}
+
 int netboot_parse() {
-    const std::string path = path_join(eeprom_boot.nvrdrive, "/etc/servers.ini");
+    const std::string path = netboot_servers_path();
     const auto text = fs_read_text(path.c_str());
     if (!text) {
         report("Failed to find " + path + " for network boot details");

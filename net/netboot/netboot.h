@@ -7,6 +7,11 @@
 // a lost file must not replace the good one. For threads. Results: 0 or -1.
 #pragma once
 
+#include <string>
+
+// The file that names the server. Without it a unit boots from its own drives.
+std::string netboot_servers_path();
+
 // Adds the console's commands.
 void netboot_init();
 // Reads who the server is.

@@ -3,7 +3,6 @@
 #include "net/firewall/firewall.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
-#include "runtime/sync/guarded.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
@@ -23,7 +22,8 @@ namespace udp {
 namespace {
 
 constexpr std::size_t most_endpoints = 512;
-os_guarded<std::map<int, endpoint_ptr>> endpoints("UDPDRV");
+std::mutex changing; // guards the endpoints
+std::map<int, endpoint_ptr> endpoints;
 
 bool is_refused(const endpoint &own, const sockaddr_in &sender) {
     ip_address host{};
@@ -62,19 +62,19 @@ sockaddr_in address_of(const ip_address &host, int port) {
 // ---------------------------------------------------------------- the table
 
 endpoint_ptr find(int socket) {
-    const auto open = endpoints.lock();
-    const auto found = open->find(socket);
-    return found != open->end() ? found->second : nullptr;
+    const std::lock_guard hold(changing);
+    const auto found = endpoints.find(socket);
+    return found != endpoints.end() ? found->second : nullptr;
 }
 
 bool add(const endpoint_ptr &made) {
-    const auto open = endpoints.lock();
-    return open->size() < most_endpoints && open->emplace(made->socket, made).second;
+    const std::lock_guard hold(changing);
+    return endpoints.size() < most_endpoints && endpoints.emplace(made->socket, made).second;
 }
 
 endpoint_ptr remove(int socket) {
-    const auto open = endpoints.lock();
-    const auto found = open->extract(socket);
+    const std::lock_guard hold(changing);
+    const auto found = endpoints.extract(socket);
     return found.empty() ? nullptr : found.mapped();
 }
 

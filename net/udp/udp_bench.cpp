@@ -75,4 +75,6 @@ int main() {
     }
     std::printf("datagrams a second: plain %.0f, device %.0f\n", plain, device);
     bench::at_least("udp_device_datagrams", device / plain, 0.8);
+    std::fflush(nullptr);
+    std::_Exit(0);
 }

@@ -156,8 +156,11 @@ int url_read(int handle, void *buffer, std::size_t count) {
 
 int url_read_raw(int handle, void *buffer, std::size_t count) {
     const user connection(handle, "url_read");
-    if (!connection || (connection->unread().empty() && !connection->receive())) return -1;
-    return copy(*connection, buffer, std::min(count, connection->unread().size()));
+    if (!connection || count == 0) return -1;
+    if (!connection->unread().empty())
+        return copy(*connection, buffer, std::min(count, connection->unread().size()));
+    const std::size_t came = connection->receive_into({static_cast<char *>(buffer), count});
+    return came > 0 ? static_cast<int>(came) : -1;
 }
 
 int url_recv_until(int handle, void *buffer, char terminator, std::size_t maximum) {

@@ -78,4 +78,6 @@ int main() {
     std::printf("%d pictures: plainly %.0f ms, by the client %.0f ms\n", pictures, plain * 1e3,
                 client * 1e3);
     bench::at_most("http_client_processor_time", client / plain, 1.6);
+    std::fflush(nullptr);
+    std::_Exit(0);
 }
