@@ -120,8 +120,8 @@ unit.expect("MAIN: error getting config files" in unit.text, "a broken download 
 unit.expect(value(console) != "4477", "half a file was taken")
 Files.breaks = False
 set_value(console, 55)
-unit.expect("Nothing is uploaded" in console.run("save_netboot_config"), "defaults are uploaded")
 unit.expect("Downloaded config" in console.run("load_netboot_config"), "load_netboot_config")
+unit.expect("Nothing is uploaded" in console.run("save_netboot_config"), "defaults are uploaded")
 unit.expect("Usage" in console.run("save_netboot_dir ../nvd0"), "it leaves the drive")
 time.sleep(1)
 unit.expect(stored() == good, "the server's good copy was overwritten")

@@ -2,6 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "board/systemstate/systemstate.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "net/netboot/session.h"
@@ -163,7 +164,8 @@ void store_folder(session &to, const std::string &path, upload_count &count) {
 template <typename Store> int save(Store store) {
     const os_mutex_guard hold(saving);
     if (!has_everything) {
-        report("Nothing is uploaded before the config files were downloaded");
+        report("Nothing is uploaded before the server's files are here: LOAD_NETBOOT_CONFIG or "
+               "restart");
         return -1;
     }
     const auto to = connect();
@@ -281,8 +283,12 @@ int netboot_load_config() {
         report("Not all config directories could be downloaded");
         return -1;
     }
-    has_everything = true;
     report("Downloaded config directories");
+    // Whoever runs with settings of his own by now would still save those.
+    if (hw_config.network_boot && system_up_state() == SYSTEM_UP)
+        report("They hold from the next start on");
+    else
+        has_everything = true;
     return 0;
 }
 
