@@ -144,8 +144,8 @@ int set_hold(int framestore, fsto_request *request, bool hold) {
     if (!exists(framestore) || request == nullptr) return bad_parameter;
     const auto all = shared().lock();
     request->display.hold = hold;
-    if (request->display.operation != FSTO_LIVE || request->status <= 0) return 0;
-    request->status = hold ? on_hold : queued_for_collection;
+    if (request->display.operation == FSTO_LIVE && request->status > 0)
+        request->status = hold ? on_hold : queued_for_collection;
     update_cameras();
     return 0;
 }
@@ -182,7 +182,8 @@ int fsto_scale_reenqueue(int framestore, int segment) {
                        "FSTO_DRV_CW: fsto_scale_reenqueue, saved_curr_disp_buff is NULL\n");
             return static_cast<int>(bad_parameter);
         }
-        if (timer_ticks_since(one.scaled_at) <= pause) return 0;
+        // What comes anyway shows it, too.
+        if (one.scaling > 0 || timer_ticks_since(one.scaled_at) <= pause) return 0;
         job again{.picture = one.picture, .where = one.where};
         again.where.moment = all.moment;
         again.where.timestamp = 0;

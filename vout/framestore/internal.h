@@ -80,6 +80,7 @@ struct segment_state {
     int decoded_camera = 0;  // whose stream the decoder goes on with; 0: it waits for a key picture
     fsto_lens lens;
     fsto_scale_info info;
+    std::uint32_t mode = 0; // display_mode_bits
     // What it shows, as far as there is memory to keep it.
     raw_ref picture;
     place where;

@@ -67,19 +67,13 @@ void take_picture(PICREQ &collected) {
     live_collection_callback(collected.camera, picture, done);
 }
 
-// Raw pictures come to take_picture; the queue tells of those that failed.
+// Raw pictures come to take_picture; the queue tells of those that failed. Where only memory was
+// short the next one comes.
 void look_at_queue(seqcam_context *collector) {
     img_ref image;
-    while (seqcam_read(collector, &image, nullptr) == 0) {
-        const std::uint32_t reason = image->picture->flags & IMG_FAIL_REASON;
-        if (reason == PICTURE_GOOD) continue;
-        const int number = image->picture->camera;
-        if (reason == PICTURE_GRAB_FAILED)
-            live_collection_callback(number, nullptr, no_signal);
-        else
-            log_printf(LOG_DEBUG, "FSTO_DRV_CW: live_collection_callback, cam %d, status %d\n",
-                       number, static_cast<int>(reason));
-    }
+    while (seqcam_read(collector, &image, nullptr) == 0)
+        if ((image->picture->flags & IMG_FAIL_REASON) == PICTURE_GRAB_FAILED)
+            live_collection_callback(image->picture->camera, nullptr, no_signal);
 }
 
 // ---------------------------------------------------------------- who is collected

@@ -53,17 +53,27 @@ bool is_memory_left() {
     return used < all / 2;
 }
 
-// Remembers what the segment shows. True when its place or its source has changed.
-bool note_shown(const raw_ref &picture, const place &where, const fsto_scale_info &info) {
+// Remembers what the segment shows, and tells whoever follows it.
+void note_shown(const raw_ref &picture, const place &where, const fsto_scale_info &info,
+                std::uint32_t mode) {
     const bool is_kept = is_memory_left();
-    const auto all = shared().lock();
-    segment_state &segment = all->segments[where.segment];
-    if (where.moment > segment.ended) {
-        segment.picture = is_kept ? picture : nullptr;
-        segment.where = where;
-        segment.scaled_at = timer_get_ticks();
+    fsto_scale_info info_before;
+    std::uint32_t mode_before = 0;
+    {
+        const auto all = shared().lock();
+        segment_state &segment = all->segments[where.segment];
+        if (where.moment > segment.ended) {
+            segment.picture = is_kept ? picture : nullptr;
+            segment.where = where;
+            segment.scaled_at = timer_get_ticks();
+        }
+        info_before = std::exchange(segment.info, info);
+        mode_before = std::exchange(segment.mode, mode);
     }
-    return std::exchange(segment.info, info) != info;
+    if (info_before.camera != info.camera || mode_before != mode)
+        log_printf(LOG_DEBUG, "FSTO_DRV_CW: seg %d cam %d -> %d,  display_mode 0x%08X -> 0x%08X\n",
+                   where.segment, info_before.camera, info.camera, mode_before, mode);
+    if (info_before != info) tell_scale(where.segment, info);
 }
 
 int show(const raw_ref &picture, const place &where) {
@@ -84,8 +94,9 @@ int show(const raw_ref &picture, const place &where) {
         dispbuff_free(output, false);
         return not_shown;
     }
+    const std::uint32_t mode = output->display_mode;
     if (display_enqueue(0, output, where.segment, DISPLAY_ANY_FIELD) != 0) return not_shown;
-    if (note_shown(picture, where, info)) tell_scale(where.segment, info);
+    note_shown(picture, where, info, mode);
     return done;
 }
 
