@@ -104,7 +104,7 @@ void start_next_decompress() {
             begins = std::exchange(known, camera) != camera;
         }
         if (setup_decompress_details(*one, begins) && jpeg_decompress_image(&one->request) == 0) {
-            one.release(); // image_decomp_completed has it
+            static_cast<void>(one.release()); // image_decomp_completed has it
             continue;
         }
         shared().lock()->segments[one->where.segment].decoded_camera = 0;
