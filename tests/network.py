@@ -124,3 +124,5 @@ unit.expect("10.9.0.0/16 via 10.2.0.1" in networks.run("ip route"), "a typed rou
 unit.expect("10.2.0.78" in networks.run("ip neighbour"), "a typed neighbour")
 peer.run("arp flush")
 unit.expect("10.2.0.78" not in networks.run("ip neighbour"), "a flushed neighbour")
+name = re.search(r"NETMGR: Will use (\w+) for", unit.text).group(1)
+unit.expect(branch.ask_everybody(name + ".local") == "10.2.0.50", "nobody finds it by its name")

@@ -5,6 +5,7 @@
 #include "net/hosts/hosts.h"
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
+#include "net/mdns/mdns.h"
 #include "net/zrnet/internal.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -123,6 +124,11 @@ void set_dns_servers() {
     net_dns_servers_set(servers);
 }
 
+void update_mdns(const char *interface) {
+    log_printf(LOG_DEBUG, "ZRNET: Reconfigure mDNS interfaces (%s changed)\n", interface);
+    mdns_reconfigure();
+}
+
 constexpr sys_network_calls network_calls{
     .set_mtu = [](const char *name,
                   std::uint32_t mtu) { return net_eth_mtu_set(name, static_cast<int>(mtu)); },
@@ -163,10 +169,13 @@ void zrnet_start() {
     create_reports();
     net_on_connect_add(update_reports);
     net_on_disconnect_add(update_reports);
+    net_on_connect_add(update_mdns);
+    net_on_disconnect_add(update_mdns);
     configure_ports();
     configure_vlans();
     sys_set_network_calls(&network_calls);
     create_settings();
+    if (mdns_start() != 0) log_printf(LOG_DEBUG, "ZRNET: Error starting mDNS\n");
     add_commands();
     netmgr_start(); // last: a lease may be there at once
 }

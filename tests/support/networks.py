@@ -64,6 +64,10 @@ class Network:
     def run(self, command):
         return run(f"nsenter -t {self.process.pid} -n {command}")
 
+    def ask_everybody(self, name):
+        """The address of a name, as whoever has it says."""
+        return self.run(f"{sys.executable} {__file__} {name}").strip()
+
     all = []
 
 
@@ -123,8 +127,22 @@ def serve(prefix):
                 each.sendto(answer, (to, 68))
 
 
+def ask_everybody(name):
+    asker = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    asker.settimeout(1)
+    question = b"\0\7\0\0\0\1" + bytes(6) + b"".join(bytes([len(each)]) + each.encode() for each in name.split("."))
+    for _ in range(10):
+        asker.sendto(question + b"\0\0\1\0\1", ("224.0.0.251", 5353))
+        try:
+            return socket.inet_ntoa(asker.recv(512)[-4:])
+        except TimeoutError:
+            pass
+
+
 if __name__ == "__main__":
-    if sys.argv[2] == "1":
+    if len(sys.argv) == 2:
+        print(ask_everybody(sys.argv[1]))
+    elif sys.argv[2] == "1":
         serve(sys.argv[1])
     else:
         print("ready", flush=True)
