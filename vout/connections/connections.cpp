@@ -14,14 +14,13 @@ using connection_ref = std::shared_ptr<vout_connection>;
 
 // ---------------------------------------------------------------- what is wanted
 
-std::vector<wanted_segment> list_segments(int monitor) {
-    std::vector<wanted_segment> all;
-    const int count = voutconfig_get_layout_segments(monitor, vout_layout(monitor));
+wanted_screen read_wishes(int monitor) {
+    wanted_screen wanted = {.layout = vout_layout(monitor), .segments = {}};
+    const int count = voutconfig_get_layout_segments(monitor, wanted.layout);
     for (int segment = 0; segment < count; ++segment)
-        all.push_back(
-            {monitor, segment,
-             vout_is_enabled(monitor) ? vout_wanted(monitor, segment) : vout_segment_state{}});
-    return all;
+        wanted.segments.push_back(vout_is_enabled(monitor) ? vout_wanted(monitor, segment)
+                                                           : vout_segment_state{});
+    return wanted;
 }
 
 connection_ref describe(const vout_segment_state &state) {
@@ -36,8 +35,9 @@ connection_ref describe(const vout_segment_state &state) {
 }
 
 // One connection serves all segments, of any monitor, that show cameras of the same source.
-void join(std::vector<connection_ref> &groups, const wanted_segment &wanted) {
-    const vout_segment_state &state = wanted.state;
+void join(std::vector<connection_ref> &groups, int monitor, int segment,
+          const wanted_screen &screen) {
+    const vout_segment_state &state = screen.segments.at(static_cast<std::size_t>(segment));
     const int camera = state.server_camera;
     if (state.type == VOUT2_NONE || is_local_live(state)) return;
     auto group = std::ranges::find_if(groups, [&](const connection_ref &each) {
@@ -46,7 +46,8 @@ void join(std::vector<connection_ref> &groups, const wanted_segment &wanted) {
     });
     if (group == groups.end()) group = groups.insert(group, describe(state));
     if (camera > 0) mask64_set_bit((*group)->cameras, static_cast<unsigned>(camera - 1));
-    (*group)->routes.push_back({wanted.monitor, wanted.segment, camera});
+    (*group)->routes.push_back({monitor, segment, camera});
+    (*group)->layouts.push_back(screen.layout);
 }
 
 // ---------------------------------------------------------------- what runs
@@ -66,8 +67,9 @@ bool serves(const vout_connection &running, const vout_connection &wanted) {
         running.cameras != wanted.cameras || !std::ranges::equal(running.words, wanted.words))
         return false;
     // A single picture doesn't come again for a new place.
-    return running.is_one_shot ? running.routes == wanted.routes
-                               : cameras_of(running.routes) == cameras_of(wanted.routes);
+    return running.is_one_shot
+               ? running.routes == wanted.routes && running.layouts == wanted.layouts
+               : cameras_of(running.routes) == cameras_of(wanted.routes);
 }
 
 // A running connection and its new places.
@@ -85,15 +87,16 @@ std::vector<kept_connection> keep_wanted(std::vector<connection_ref> &wanted) {
         for (const connection_ref &running : *list) {
             const auto same = std::ranges::find_if(
                 wanted, [&](const connection_ref &each) { return serves(*running, *each); });
-            if (same != wanted.end()) {
-                kept.push_back({running, std::move((*same)->routes)});
-                wanted.erase(same);
-            } else {
+            std::vector<vout_route> routes;
+            if (same == wanted.end()) {
                 ended.push_back(running);
+            } else {
+                routes = std::move((*same)->routes);
+                kept.push_back({running, routes});
+                wanted.erase(same);
             }
             // No picture goes to an old place while the monitors change.
-            if (same == wanted.end() || running->routes != kept.back().routes)
-                running->routes.clear();
+            if (running->routes != routes) running->routes.clear();
         }
     }
     for (const connection_ref &each : ended) {
@@ -124,20 +127,23 @@ void start(const connection_ref &connection) {
     auto own = std::make_unique<connection_ref>(connection);
     if (create_task(name.c_str(), run, 0, own.get(), stack_size, 9) != nullptr)
         static_cast<void>(own.release()); // the task's
+    else
+        std::erase(*vout_connections.lock(), connection); // the next update tries again
 }
 
 } // namespace
 
 void voutput_update_connections() {
-    std::vector<std::vector<wanted_segment>> monitors;
+    std::vector<wanted_screen> screens;
     std::vector<connection_ref> wanted;
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
-        monitors.push_back(list_segments(monitor));
-        for (const wanted_segment &each : monitors.back()) join(wanted, each);
+        const wanted_screen &screen = screens.emplace_back(read_wishes(monitor));
+        for (int segment = 0; segment < static_cast<int>(screen.segments.size()); ++segment)
+            join(wanted, monitor, segment, screen);
     }
     std::vector<kept_connection> kept = keep_wanted(wanted);
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor)
-        screen_update(monitor, monitors.at(static_cast<std::size_t>(monitor)));
+        screen_update(monitor, screens.at(static_cast<std::size_t>(monitor)));
     {
         const auto list = vout_connections.lock();
         *list = wanted;

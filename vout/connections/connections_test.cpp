@@ -133,6 +133,17 @@ TEST_F(Monitors, ShareAConnectionToTheSameSource) {
     EXPECT_EQ(vout_connection_count(), 2);
 }
 
+TEST_F(Monitors, AskForASinglePictureAgainWhenTheirLayoutChanges) {
+    connect(0, "slaveip=127.0.0.1:1,cam=1&fields=1");
+    set_sysvar("layouts", full);
+    changes();
+    const auto first = vout_connections.lock()->front();
+    set_sysvar("layouts", quad);
+    changes();
+    EXPECT_TRUE(first->is_stopped);
+    EXPECT_EQ(vout_connection_count(), 1);
+}
+
 TEST_F(Monitors, NeverShowTheLoginsOfTheirConnections) {
     const auto read = [](const char *name) {
         std::array<char, 100> text;

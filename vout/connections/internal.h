@@ -47,6 +47,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
 
     // ---- the list's: under "VOUT2LIST"
     std::vector<vout_route> routes;
+    std::vector<int> layouts; // of the routes' monitors
     // ---- the decoder's answers
     std::atomic<int> queued{0}; // pictures on their way through the decoder
 };
@@ -89,11 +90,10 @@ void connection_pass_data(vout_connection &connection, std::span<const std::byte
 
 // ---------------------------------------------------------------- screens.cpp
 
-// A segment of the layout that its monitor shows.
-struct wanted_segment {
-    int monitor = 0;
-    int segment = 0;
-    vout_segment_state state;
+// What a monitor shall show.
+struct wanted_screen {
+    int layout = 0;
+    std::vector<vout_segment_state> segments; // all of the layout's
 };
 inline bool is_local_live(const vout_segment_state &state) {
     return state.type == VOUT2_LOCAL_LIVE || state.type == VOUT2_LOCAL_AUX_LIVE;
@@ -102,7 +102,7 @@ inline bool is_local_live(const vout_segment_state &state) {
 void screens_init();
 // The monitor's layout, this unit's own cameras there, and the pictures that stand for missing
 // ones.
-void screen_update(int monitor, std::span<const wanted_segment> wanted);
+void screen_update(int monitor, const wanted_screen &wanted);
 
 // ---------------------------------------------------------------- relay.cpp
 

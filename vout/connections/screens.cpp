@@ -60,10 +60,10 @@ shown_segment describe(const vout_segment_state &state) {
     return {state.type, "", camera, is_on(camera)};
 }
 
-std::vector<shown_segment> describe(std::span<const wanted_segment> wanted) {
+std::vector<shown_segment> describe(const std::vector<vout_segment_state> &wanted) {
     std::vector<shown_segment> all;
-    for (const wanted_segment &each : wanted) {
-        const shown_segment one = describe(each.state);
+    for (const vout_segment_state &each : wanted) {
+        const shown_segment one = describe(each);
         // A monitor has a camera's live picture once, where it was put last.
         for (shown_segment &other : all)
             if (one.is_live && other == one) other = {};
@@ -117,20 +117,20 @@ void begin(int monitor, int segment, const shown_segment &wanted) {
 
 } // namespace
 
-void screen_update(int monitor, std::span<const wanted_segment> wanted) {
+void screen_update(int monitor, const wanted_screen &wanted) {
     screen &own = screens.at(static_cast<std::size_t>(monitor));
     own.is_ours = own.is_ours || vout_is_connected(monitor);
     if (!own.is_ours) return;
     const vout_pause changing(monitor);
-    if (const int layout = vout_layout(monitor); layout != own.layout) {
+    if (wanted.layout != own.layout) {
         for (int segment = 0; segment < most_vout_segments; ++segment)
             vout_forget_status(monitor, segment);
         own.segments = {};
-        decoder_set_layout(monitor, layout); // which is black
-        own.layout = layout;
+        decoder_set_layout(monitor, wanted.layout); // which is black
+        own.layout = wanted.layout;
     }
     // First all ends, then all beginnings: a camera may change its place.
-    const std::vector<shown_segment> all = describe(wanted);
+    const std::vector<shown_segment> all = describe(wanted.segments);
     for (std::size_t segment = 0; segment < all.size(); ++segment) {
         auto &shown = own.segments.at(segment);
         if (!shown || shown == all[segment]) continue;

@@ -50,7 +50,7 @@ int vout_monitor_count();
 
 // 0, or -1 for a monitor or segment that doesn't exist. An update follows by itself.
 int voutput2_set_layout(int monitor, int layout);
-int vout_layout(int monitor);
+int vout_layout(int monitor); // the first one where its mode lacks the chosen one
 int setup_segment(int monitor, int segment, const vout_segment_state &wanted);
 vout_segment_state vout_wanted(int monitor, int segment);
 

@@ -257,7 +257,8 @@ int voutput2_set_layout(int monitor, int layout) {
 
 int vout_layout(int monitor) {
     if (monitor < 0 || monitor >= vout_monitor_count()) return 0;
-    return static_cast<int>(set->layouts.at(static_cast<std::size_t>(monitor)));
+    const auto chosen = static_cast<int>(set->layouts.at(static_cast<std::size_t>(monitor)));
+    return voutconfig_get_layout_segments(monitor, chosen) > 0 ? chosen : 0;
 }
 
 static bool has_bit(const sv_word &mask, int monitor) {
