@@ -81,7 +81,7 @@ http_status serve(live_request &wanted, const http_request &request) {
     }
     if (request.value("slaveip") != "0.0.0.0") {
         if (live_calls.monitor == nullptr) return HTTP_UNAVAILABLE;
-        live_calls.monitor(request, live_monitor_url(request));
+        live_calls.monitor(request);
         return HTTP_OK;
     }
     // A name stands for a profile that somebody has made, and nobody has.

@@ -39,7 +39,7 @@ struct live_services {
     std::unique_ptr<live_companion> (*analytics)(mask64 cameras) = nullptr;
     // These answer the whole request: to show a stream on a monitor of this unit, and to pass on
     // the pictures of another unit's camera.
-    void (*monitor)(const http_request &request, const std::string &url) = nullptr;
+    void (*monitor)(const http_request &request) = nullptr;
     void (*passed_on)(const http_request &request, int camera) = nullptr;
     // Cameras of the network, while somebody watches them.
     void (*watched)(mask64 cameras, bool begins) = [](mask64, bool) {};

@@ -137,20 +137,6 @@ live_request live_parse(const http_request &request) {
     return wanted;
 }
 
-std::string live_monitor_url(const http_request &request) {
-    // These say what this unit does, not the other one.
-    constexpr std::array<std::string_view, 7> own = {
-        "slaveip", "opchan", "proxymode", "proxypri", "proxyretry", "query_only", "dbproxy"};
-    std::string url = request.value("slaveip") + "/zr_display_pic.cgi?";
-    for (std::size_t i = 0; i < request.arguments.size(); ++i) {
-        const std::string_view name = request.arguments[i].name;
-        if (std::ranges::find(own, name) != own.end()) continue;
-        url.append(url.ends_with('?') ? "" : "&").append(name).append("=");
-        url.append(http_url_encode(request.values[i]));
-    }
-    return url;
-}
-
 std::string live_describe(const live_request &wanted, const http_request &request) {
     // A page shows this: what a viewer wrote must stay text.
     const auto text = [&](const char *name) {

@@ -40,6 +40,3 @@ std::span<const cgi_argument> live_arguments(bool is_player);
 live_request live_parse(const http_request &request);
 // The request as it was understood, for "query_only".
 std::string live_describe(const live_request &wanted, const http_request &request);
-
-// The same request to the unit that "slaveip" names.
-std::string live_monitor_url(const http_request &request);

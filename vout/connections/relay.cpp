@@ -1,10 +1,13 @@
 #include "delivery/live/live.h"
+#include "delivery/replay/replay.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "vout/connections/internal.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -64,8 +67,48 @@ bool is_host(std::string_view text) {
     });
 }
 
-void show(const http_request &request, const std::string &url) {
-    constexpr int segment = 0;
+// The same request to the other unit, without what this unit does about it.
+std::string url_of(const http_request &request, const char *function) {
+    constexpr std::array<std::string_view, 7> own = {
+        "slaveip", "opchan", "proxymode", "proxypri", "proxyretry", "query_only", "dbproxy"};
+    std::string url = request.value("slaveip") + "/" + function + "?";
+    for (std::size_t i = 0; i < request.arguments.size(); ++i) {
+        const std::string_view name = request.arguments[i].name;
+        if (std::ranges::find(own, name) != own.end()) continue;
+        url.append(url.ends_with('?') ? "" : "&").append(name).append("=");
+        url.append(http_url_encode(request.values[i]));
+    }
+    return url;
+}
+
+// Has the monitor show what the viewer sees, until he goes away or for good.
+class shared_picture {
+  public:
+    shared_picture(int monitor, const std::string &url, relay &viewer, bool is_transient)
+        : monitor_(monitor), viewer_(viewer), is_transient_(is_transient) {
+        setup_segment(monitor_, segment, {.url = url, .data = pass_on, .argument = &viewer_});
+    }
+    ~shared_picture() {
+        const kernel::cancel_hold to_its_end;
+        vout_segment_state shown = vout_wanted(monitor_, segment);
+        if (shown.argument != &viewer_) return; // somebody else has the monitor now
+        if (is_transient_) shown = {};
+        shown.data = nullptr;
+        shown.argument = nullptr;
+        setup_segment(monitor_, segment, shown);
+    }
+    shared_picture(const shared_picture &) = delete;
+    shared_picture &operator=(const shared_picture &) = delete;
+
+    static constexpr int segment = 0;
+
+  private:
+    const int monitor_;
+    relay &viewer_;
+    const bool is_transient_;
+};
+
+void show(const http_request &request, const char *function) {
     const int monitor = request.number("opchan");
     const std::string &mode = request.value("proxymode");
     if (!is_host(request.value("slaveip")) || voutput2_set_layout(monitor, 0) != 0) {
@@ -75,29 +118,21 @@ void show(const http_request &request, const std::string &url) {
     }
     if (stricmp(mode, "disconnect") == 0) {
         log_printf(LOG_DEBUG, "DISP_PIC: proxymode disconnect\n");
-        setup_segment(monitor, segment, {});
+        setup_segment(monitor, shared_picture::segment, {});
         http_respond(request.socket, http_text_type("text/html"), "");
         return;
     }
+    const bool is_transient = stricmp(mode, "transient") == 0;
     log_printf(LOG_DEBUG, "DISP_PIC: proxymode %s, connecting segment\n",
-               stricmp(mode, "transient") == 0 ? "transient" : "permanent");
+               is_transient ? "transient" : "permanent");
     relay viewer;
-    vout_segment_state wanted = {.url = url, .data = pass_on, .argument = &viewer};
-    setup_segment(monitor, segment, wanted);
+    const shared_picture shown(monitor, url_of(request, function), viewer, is_transient);
     viewer.serve(request.socket);
-    if (vout_wanted(monitor, segment).argument != &viewer) return; // somebody else has it now
-    if (stricmp(mode, "transient") == 0) {
-        log_printf(LOG_DEBUG, "DISP_PIC: proxymode transient, stopping segment\n");
-        wanted = {};
-    }
-    wanted.data = nullptr;
-    wanted.argument = nullptr;
-    setup_segment(monitor, segment, wanted);
-    log_printf(LOG_DEBUG, "DISP_PIC: proxymode done\n");
 }
 
 } // namespace
 
 void relay_init() {
-    live_calls.monitor = show;
+    live_calls.monitor = [](const http_request &request) { show(request, "zr_display_pic.cgi"); };
+    replay_calls.monitor = [](const http_request &request) { show(request, "zr_replay_pic.cgi"); };
 }
