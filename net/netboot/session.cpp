@@ -22,14 +22,6 @@ constexpr long connect_patience_s = 5;
 constexpr long patience_s = 30;
 constexpr std::size_t largest_file = 16 << 20; // more than the RAM disk holds
 
-using command_list = std::unique_ptr<curl_slist, void (*)(curl_slist *)>;
-
-command_list commands(std::initializer_list<std::string> texts) {
-    curl_slist *list = nullptr;
-    for (const std::string &each : texts) list = curl_slist_append(list, each.c_str());
-    return {list, curl_slist_free_all};
-}
-
 std::size_t append(char *data, std::size_t, std::size_t length, void *text) {
     auto &all = *static_cast<std::string *>(text);
     if (all.size() + length > largest_file) return 0; // ends the transfer
@@ -92,7 +84,7 @@ CURLcode session::enter() {
     }
     address_ = str_printf("ftp://%d.%d.%d.%d:%d/", host[0], host[1], host[2], host[3],
                           sock_port_at(host, ftp_port));
-    command_list steps = commands({});
+    std::unique_ptr<curl_slist, released_by<curl_slist_free_all>> steps;
     const auto add = [&](const std::string &step) {
         steps.reset(curl_slist_append(steps.release(), step.c_str()));
     };
