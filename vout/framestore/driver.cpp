@@ -90,7 +90,7 @@ bool is_sound_picture(const fsto_request &request) {
     const bool is_sound = request.data != nullptr && request.length >= 4 && header != nullptr &&
                           header->vid_format >= PIC_MODE_JPEG_422 &&
                           header->vid_format <= PIC_MODE_H264_P && header->width > 0 &&
-                          header->height > 0 && header->width * header->height <= largest &&
+                          header->height > 0 && header->height <= largest / header->width &&
                           is_sound_display(request.display);
     if (!is_sound)
         log_printf(LOG_DEBUG,
