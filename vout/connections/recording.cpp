@@ -11,6 +11,7 @@
 void record_image(vout_connection &connection, const pic_struct &picture,
                   std::span<const std::uint8_t> content) {
     constexpr int segment_shift = 8; // the lower bits tell what kind of JPEG it is
+    if (record_enabled_mask() == 0) return;
     const auto comment = static_cast<std::size_t>(picture.comment_length);
     for (const vout_route &route : connection_routes(connection, picture.camera)) {
         if (!vout_is_recorded(route.monitor)) continue;
@@ -34,7 +35,9 @@ void record_image(vout_connection &connection, const pic_struct &picture,
 }
 
 void record_audio(const aud_header &sound, std::span<const std::uint8_t> coded) {
-    if (sound.channel < 1 || !vout_is_recorded(static_cast<int>(sound.channel) - 1)) return;
+    if (record_enabled_mask() == 0 || sound.channel < 1 ||
+        !vout_is_recorded(static_cast<int>(sound.channel) - 1))
+        return;
     img_struct *const img = imgrequest_alloc_image_structure();
     if (img == nullptr) return;
     const img_ref made(img);
