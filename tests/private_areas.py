@@ -19,13 +19,7 @@ unit.start()
 unit.wait_for("system up")
 console = Telnet(unit)
 console.read_until(PROMPT)
-
-
-def choose(**settings):
-    with open(unit.path("nvd0/monitor.sfm"), "w") as form:
-        form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
-    unit.expect("complete" in console.run("parseform /nvd0/monitor.sfm"), "parseform")
-
+choose = console.choose
 
 pictures = 0
 showing = {"red": 0, "blue": 0}

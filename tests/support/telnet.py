@@ -7,6 +7,7 @@ PROMPT = b"Karto > "
 
 class Telnet:
     def __init__(self, unit, port=23):
+        self.unit = unit
         self.socket = unit.connect(port)
         self.socket.settimeout(10)
         self.heard = b""
@@ -28,6 +29,12 @@ class Telnet:
         """What the command printed."""
         self.type(command + "\r\n")
         return self.read_until(PROMPT)
+
+    def choose(self, **settings):
+        """Sets variables by a form, as an installer does."""
+        with open(self.unit.path("nvd0/chosen.sfm"), "w") as form:
+            form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
+        self.unit.expect("complete" in self.run("parseform /nvd0/chosen.sfm"), "parseform")
 
     def cut(self):
         self.socket.close()

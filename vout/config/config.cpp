@@ -13,6 +13,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 #include "vout/config/internal.h"
+#include "vout/hdmi/hdmi.h"
 
 #include <algorithm>
 #include <array>
@@ -143,21 +144,24 @@ void on_selected_name(const sv_change &change) {
                         found != modes.end() ? static_cast<int>(found - modes.begin()) : 0);
 }
 
+std::uint32_t is_monitor_plugged() {
+    return hdmi_hotplug_state() > 0 ? 1 : 0;
+}
+
 void register_selection() {
     selected_names = sv_create_string_array(
         SV_VOUTCONFIG, "vo_selected_config_str", vout_framestores,
         static_cast<int>(voutconfig::mode_name_size), SV_NO_STORE, on_selected_name, nullptr);
     sv_create_string_array(SV_VOUTCONFIG, "vo_selected_layout_str", vout_framestores,
                            static_cast<int>(voutconfig::layout_name_size), 0, nullptr, nullptr);
-    static sv_word hdmi_connected{0};
     static sv_word horizontal_snap{8};
     const sv_definition table[] = {
         {"vo_selected_config", SV_UNSIGNED | SV_INDEXED_WHOLE | SV_NO_STORE, selected.data(), 4,
          vout_framestores, on_selected, "Each monitor's mode from the next start on (vo_name)"},
         {"vo_active_config", SV_UNSIGNED | SV_INDEXED | SV_NO_STORE | SV_READ_ONLY, active.data(),
          4, vout_framestores, nullptr, "The mode that each monitor runs in"},
-        {"vo_hdmi_connected", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &hdmi_connected, 4, 1,
-         nullptr, "1 while a digital monitor is plugged in"},
+        {"vo_hdmi_connected", SV_F_UINT | SV_NO_STORE | SV_READ_ONLY,
+         sv_function(is_monitor_plugged), 4, 1, nullptr, "1 while a digital monitor is plugged in"},
         {"vo_horizontal_snap", SV_UNSIGNED, &horizontal_snap, 4, 1, nullptr,
          "Pixels to which layout editors align segments"},
     };
