@@ -26,7 +26,6 @@ struct text_line {
     std::string text;
     int x = 0;
     int y = 0;
-    int size = 1; // or 2
     bool operator==(const text_line &) const = default;
 };
 

@@ -17,8 +17,7 @@ namespace decoder {
 namespace {
 
 constexpr int cell_width = 12;
-constexpr int cell_height = 8;
-constexpr int row_height = 16; // of titles
+constexpr int cell_height = 16;
 constexpr int title_size = 64;
 
 std::array<sv_word, vout_framestores> text_enable;
@@ -34,7 +33,6 @@ void draw(const text_line &where, std::u32string_view text, osd_colour backgroun
     osd_draw_text(0, {.x = static_cast<std::uint16_t>((where.x + cell_width - 1) / cell_width),
                       .row = static_cast<std::int16_t>((where.y + cell_height - 1) / cell_height),
                       .bg = background,
-                      .font = static_cast<std::uint16_t>(where.size - 1),
                       .count = static_cast<std::uint16_t>(text.size()),
                       .text = text.data()});
 }
@@ -43,8 +41,7 @@ void replace(text_line &line, text_line next) {
     if (line == next) return;
     const std::u32string before = utf8_to_codepoints(line.text);
     const std::u32string now = utf8_to_codepoints(next.text);
-    if (line.x != next.x || line.y != next.y || line.size != next.size ||
-        now.size() < before.size())
+    if (line.x != next.x || line.y != next.y || now.size() < before.size())
         draw(line, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
     draw(next, now, OSD_BLACK);
     line = std::move(next);
@@ -75,18 +72,16 @@ void draw_lines(int channel, const channel_state &state, segment_state &one, con
     const vout_mode_geometry screen = voutconfig_get_config(channel);
     const int x = screen.start_pixel + one.place.x;
     const int y = screen.start_line + one.place.y;
-    // Large letters where there is room for a camera's whole name.
-    constexpr int whole_name = 26;
-    const int size = one.place.width >= 2 * cell_width * whole_name ? 2 : 1;
-    const int room = std::max(one.place.width / (size * cell_width) - 1, 0);
+    const int room = std::max(one.place.width / cell_width - 1, 0);
     const auto fit = [room](const std::string &text) {
         return std::string(utf8_cut(text, static_cast<std::size_t>(room)));
     };
     const std::string time =
         about.local_time > 0 ? time_text(about.local_time, "%H:%M:%S %d/%m/%y") : "";
-    const int last_row = y + one.place.height - (size + 1) * cell_height;
-    replace(one.lines[0], {fit(name_in(state.layout, about)), x, y, size});
-    replace(one.lines[1], {fit(time), x, last_row, size});
+    // Within the segment, whose edges may lie within a row of text.
+    const int last_row = (y + one.place.height) / cell_height - 1;
+    replace(one.lines[0], {fit(name_in(state.layout, about)), x, y});
+    replace(one.lines[1], {fit(time), x, last_row * cell_height});
 }
 
 // ---------------------------------------------------------------- settings
@@ -139,11 +134,9 @@ void draw_title(int channel, channel_state &state) {
         return;
     }
     const int column = within(title_x[0], screen.width / cell_width);
-    const int row = within(title_y[0], screen.height / row_height - 2); // below stand times
-    const int letters = static_cast<int>(utf8_to_codepoints(title).size());
-    const bool is_short = (column + 2 * letters) * cell_width <= screen.width;
+    const int row = within(title_y[0], screen.height / cell_height - 1); // below stand times
     replace(state.title, {title, screen.start_pixel + cell_width * column,
-                          screen.start_line + row_height * row, is_short ? 2 : 1});
+                          screen.start_line + cell_height * row});
 }
 
 void describe_picture(int channel, const channel_state &state, segment_state &one,

@@ -333,8 +333,8 @@ TEST_F(Display, EveryStandardShowsPicturesAndText) {
         int dark = 0, bright = 0;
         for (unsigned y = 0; y < 300; ++y)
             for (unsigned x = 0; x < 300; ++x) (now->pixel(x, y)[0] >= 230 ? bright : dark) += 1;
-        EXPECT_EQ(dark, 12 * 8);
-        EXPECT_EQ(bright, 300 * 300 - 12 * 8);
+        EXPECT_EQ(dark, 12 * 16);
+        EXPECT_EQ(bright, 300 * 300 - 12 * 16);
         osd_clear(0);
     }
 }

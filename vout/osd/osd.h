@@ -25,7 +25,7 @@ enum osd_colour : std::uint8_t {
     OSD_TRANSPARENT = 255, // as a background only
 };
 
-// Text in cells of 12 pixels by 8 lines; the large font takes two by two of them.
+// Text in cells of 12 pixels by 16 lines; the large font takes two by two of them.
 struct osd_text {
     std::uint16_t x = 0; // column
     std::int16_t row = 0;

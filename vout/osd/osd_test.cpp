@@ -53,17 +53,19 @@ class Osd : public testing::Test {
 
 TEST_F(Osd, DrawsLetters) {
     EXPECT_EQ(draw(U"I", {.x = 2, .row = 3}), 0);
-    EXPECT_EQ(picture(24, 24, 12, 8), "......\n"
+    EXPECT_EQ(picture(24, 48, 12, 8), "......\n"
+                                      "......\n"
+                                      ".###..\n"
                                       ".###..\n"
                                       "..#...\n"
                                       "..#...\n"
                                       "..#...\n"
-                                      "..#...\n"
-                                      ".###..\n"
-                                      "......\n");
+                                      "..#...\n");
     EXPECT_EQ(draw(U"I", {.x = 10, .row = 3, .bg = OSD_TRANSPARENT, .font = 1}), 0);
-    EXPECT_EQ(picture(120, 24, 24, 6), "            \n"
+    EXPECT_EQ(picture(120, 50, 24, 8), "            \n"
                                        "            \n"
+                                       "  ######    \n"
+                                       "  ######    \n"
                                        "  ######    \n"
                                        "  ######    \n"
                                        "    ##      \n"
@@ -72,11 +74,11 @@ TEST_F(Osd, DrawsLetters) {
 
 TEST_F(Osd, LeavesOutWhatItCannotDraw) {
     EXPECT_EQ(draw(U"\U0001f4f7I", {.row = 1}), 0); // the font lacks the first one
-    EXPECT_EQ(pair(0, 10), 0U);
-    EXPECT_EQ(pair(16, 10), white);
+    EXPECT_EQ(pair(0, 20), 0U);
+    EXPECT_EQ(pair(16, 20), white);
     osd_clear(0);
-    for (const osd_text &each : {osd_text{.row = -1}, osd_text{.row = 72}, osd_text{.x = 60},
-                                 osd_text{.x = 65535}, osd_text{.row = 71, .font = 1},
+    for (const osd_text &each : {osd_text{.row = -1}, osd_text{.row = 36}, osd_text{.x = 60},
+                                 osd_text{.x = 65535}, osd_text{.row = 35, .font = 1},
                                  osd_text{.fg = 9}, osd_text{.bg = 9}, osd_text{.font = 2}})
         EXPECT_EQ(draw(U"I", each), -1);
     EXPECT_TRUE(is_empty());

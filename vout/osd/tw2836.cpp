@@ -160,7 +160,7 @@ int draw_text(int, const osd_text &text) {
     const auto here = the_screen.lock();
     if (!prepare(*here)) return -1;
     int x = here->x + 2 * text.x * font.width;
-    const int y = here->y + 2 * (text.row + 1) * font.height;
+    const int y = here->y + (text.row + 1) * font.height;
     if (x >= screen_width) return -1;
     bool drawn = true;
     for (int n = 0; n < text.count; ++n, x += font.width) {

@@ -75,7 +75,7 @@ TEST(DisplayChip, ShowsWhatIsDrawn) {
     const std::u32string letter = U"I";
     const osd_text text{.x = 2, .row = 1, .bg = OSD_TRANSPARENT, .count = 1, .text = letter.data()};
     EXPECT_EQ(tw2836_osd.cwtext_draw_char(0, text), 0);
-    const auto &row = chip_there.screen[2 * 2 * 8 + 2];
+    const auto &row = chip_there.screen[2 * 16 + 5];
     const auto lit = std::count(row.begin() + 48, row.begin() + 60, 255 >> 2);
     EXPECT_GT(lit, 0);
     EXPECT_LT(lit, 12);
