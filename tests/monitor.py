@@ -23,7 +23,7 @@ def wait_for(is_there, what):
 
 def has_settings(picture):
     """White letters on black: the IP address's line is in the third row."""
-    line = {picture.pixel(x, y) for x in range(72, 624) for y in range(80, 88)}
+    line = {picture.pixel(x, y) for x in range(72, 624) for y in range(160, 176)}
     return line == {(0, 0, 0), (255, 255, 255)}
 
 
