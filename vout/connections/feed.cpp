@@ -4,15 +4,12 @@
 #include "delivery/formats/formats.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
-#include "vout/connections/connections.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <set>
 #include <utility>
-
-vout_sound_services vout_sound_calls;
 
 namespace {
 

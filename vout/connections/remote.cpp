@@ -5,6 +5,7 @@
 #include "vout/connections/feed.h"
 #include "vout/connections/rounds.h"
 #include "vout/connections/stream.h"
+#include "web/server/target.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ round_end read_remote(vout_connection &connection) {
     connection_show_status(connection, "connecting.jpg");
     if (!client.open()) {
         log_printf(LOG_DEBUG, "VOUTPUT2: connection_task couldn't connect to %s\n",
-                   connection.url.c_str());
+                   loggable(connection.url).c_str());
         return round_end::refused;
     }
     connection_show_status(connection, "connected.jpg");

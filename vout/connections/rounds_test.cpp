@@ -1,7 +1,8 @@
 #include "vout/connections/rounds.h"
 
 #include "delivery/formats/formats.h"
-#include "runtime/bytes/bytes.h"
+#include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 #include "tests/support/in_task.h"
 #include "tests/support/web_peer.h"
 #include "vout/connections/feed.h"
@@ -161,6 +162,31 @@ TEST_F(Rounds, EndWheneverTheConnectionIsStopped) {
             over.wait();
         }
     }
+}
+
+TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
+    static std::vector<std::string> heard;
+    vout_sound_calls = {
+        .play =
+            [](int monitor, const aud_header &sound, std::span<const std::uint8_t> coded) {
+                heard.push_back(str_printf("%d: %u, %zu bytes", monitor, sound.type, coded.size()));
+            },
+        .listen =
+            [](int output, const std::string &address) {
+                heard.push_back(str_printf("%d <- %s", output, address.c_str()));
+            }};
+    const web_peer source(
+        [](const std::string &) { return blocks + block(7, 1, "\0\0\0\1\0\2\0\5adpcm"s); });
+    EXPECT_EQ(read_remote(*connection_to(source.host)), round_end::closed);
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("0: 5, 5 bytes"));
+
+    set_sysvar("audio_out_ip[0]", "192.0.2.1");
+    changes();
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("0 <- 192.0.2.1"));
+    set_sysvar("audio_out_ip[1]", "192.0.2.1"); // is heard there instead
+    changes();
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("0 <- ", "1 <- 192.0.2.1"));
+    vout_sound_calls = {};
 }
 
 TEST(Pacing, TellsWhenPicturesOfARecordingAreDue) {

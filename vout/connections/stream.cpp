@@ -225,10 +225,10 @@ stream_reader::result stream_reader::read_block() {
 // "SITE Depot;CAM 3:Gate;": either may be missing.
 stream_reader::result stream_reader::take_info() {
     constexpr std::size_t longest_title = 30;
-    constexpr std::string_view marks(";\0", 2);
-    const std::string_view text = bytes::as_text(content_);
-    note_site(behind(text, "SITE ", marks));
-    const std::string_view entry = behind(text, "CAM ", marks);
+    std::string text = ";" + std::string(bytes::as_text(content_));
+    std::ranges::replace(text, '\0', ';'); // older units begin with one
+    note_site(behind(text, ";SITE ", ";"));
+    const std::string_view entry = behind(text, ";CAM ", ";");
     const std::size_t colon = entry.find(':');
     int camera = 0;
     if (colon != entry.npos && read_number(entry.substr(0, colon), camera) && camera > 0)

@@ -163,13 +163,13 @@ const std::string blocks = "Content-type: video/zrkbinary ; resolution=4CF\r\n\r
 TEST(Stream, SoundAndTextsComeBetweenThePictures) {
     std::string record(28, '\0'); // in network order
     record.replace(0, 8, "\0\xAB\xCD\xEF\0\0\0\5"s);
-    const heard all = hear(blocks + block(9, 0, "\0SITE Yard;CAM 3:Dock;"s) +
+    const heard all = hear(blocks + block(9, 0, "\0SITE WEBCAM 3:x;CAM 3:Dock;"s) +
                            block(6, 2, "\1\2\3\4\0\7"s + h264_key) + block(4, 0, record + "adpcm") +
                            block(7, 0, "\0\0\0\1\0\2\0\6minimal"s) + block(77, 0, "later types") +
                            block(12, 0, "<id3>"));
     ASSERT_EQ(all.pictures.size(), 2U);
     EXPECT_STREQ(all.pictures[0].header.title, "Dock");
-    EXPECT_EQ(all.pictures[0].site, "Yard");
+    EXPECT_EQ(all.pictures[0].site, "WEBCAM 3:x");
     EXPECT_EQ(all.pictures[1].header.vid_format, PIC_MODE_XML);
     EXPECT_EQ(all.pictures[1].content, "<id3>");
     EXPECT_THAT(all.sounds, ElementsAre("5 adpcm", "6 minimal"));

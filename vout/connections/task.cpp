@@ -2,6 +2,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "vout/connections/rounds.h"
+#include "web/server/target.h"
 
 #include <algorithm>
 #include <utility>
@@ -38,7 +39,7 @@ class retry_time {
 
 void pause(vout_connection &connection, int seconds) {
     log_printf(LOG_DEBUG, "VOUTPUT2: connection_task, %s, retry_time = %d\n",
-               connection.url.c_str(), seconds);
+               loggable(connection.url).c_str(), seconds);
     const std::int64_t ticks = connection.is_one_shot ? -1 : seconds * os_ticks_per_second();
     OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake, OS_EVENT_ANY, nullptr, ticks);
 }

@@ -6,6 +6,7 @@
 // framestore, from 0. Any thread may call.
 #pragma once
 
+#include "store/records/records.h"
 #include "vout/decoder/decoder.h"
 
 #include <cstddef>
@@ -122,3 +123,18 @@ void vout_forget_status(int monitor, int segment);
 void vout_schedule_update();
 // vout/connections does so. Runs in the task "ERR_DISPLAY".
 void vout_set_update_hook(void (*update)());
+
+// ---------------------------------------------------------------- sound
+//
+// The service of the audio outputs sets these when it starts, and calls vout_schedule_update. Until
+// then nothing is heard.
+
+struct vout_sound_services {
+    // What comes with a monitor's pictures, as it is coded. While it waits the pictures wait, too.
+    void (*play)(int monitor, const aud_header &sound,
+                 std::span<const std::uint8_t> coded) = nullptr;
+    // Another unit's address, whose sound an output shall play from now on; empty: none. Outputs
+    // count from 0, two a monitor.
+    void (*listen)(int output, const std::string &address) = nullptr;
+};
+extern vout_sound_services vout_sound_calls;

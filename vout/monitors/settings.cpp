@@ -11,6 +11,7 @@
 #include <atomic>
 #include <bit>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -20,6 +21,7 @@ constexpr int systems = 20;
 constexpr int servers_of_system = 10;
 constexpr int longest_text = 1024;
 constexpr int longest_login = 384;
+constexpr const char *no_address = "0.0.0.0";
 constexpr auto texts = static_cast<int>(SV_STRING) | SV_INDEXED;
 constexpr auto words = static_cast<int>(SV_UNSIGNED) | SV_INDEXED;
 
@@ -47,7 +49,7 @@ struct monitor_settings {
         : connections(monitors * most_vout_segments, longest_text),
           connection_logins(monitors * most_vout_segments, longest_login),
           commands(monitors, longest_text, "zr_display_pic.cgi?"),
-          audio_out_ip(monitors * 2, longest_text, "0.0.0.0") {}
+          audio_out_ip(monitors * 2, longest_text, no_address) {}
 
     text_array connections;
     text_array connection_logins; // "HOST;USER;PASSWORD"
@@ -111,6 +113,15 @@ void command_changed(const sv_change &change) {
     note_segments(change.index, ~0U);
 }
 
+// A unit is heard at one output only: the one that asked last.
+void audio_ip_changed(const sv_change &change) {
+    const std::string source = set->audio_out_ip[change.index];
+    for (int output = 0; output < 2 * vout_monitor_count(); ++output)
+        if (output != change.index && source == set->audio_out_ip[output])
+            strncpy_term({set->audio_out_ip[output], longest_text}, no_address);
+    vout_schedule_update();
+}
+
 void update_needed(const sv_change &) {
     vout_schedule_update();
 }
@@ -168,9 +179,26 @@ void apply(int monitor, int segment) {
         {.url = source->url, .local_camera = source->camera, .server_camera = source->camera});
 }
 
+void apply_sound() {
+    static std::array<std::string, 2 * most_monitors> heard;
+    if (vout_sound_calls.listen == nullptr) return;
+    for (int output = 0; output < 2 * vout_monitor_count(); ++output) {
+        std::string source = [output] {
+            const sv_guard locked;
+            return std::string(set->audio_out_ip[output]);
+        }();
+        if (source == no_address) source.clear();
+        std::string &before = heard.at(static_cast<std::size_t>(output));
+        if (std::exchange(before, source) != source) vout_sound_calls.listen(output, source);
+    }
+}
+
 } // namespace
 
+vout_sound_services vout_sound_calls;
+
 void vout_apply_settings() {
+    apply_sound();
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
         const std::uint32_t changed =
             changed_segments.at(static_cast<std::size_t>(monitor)).exchange(0);
@@ -202,7 +230,7 @@ void init_voutput(int monitors) {
         {"commands", texts, s.commands.rows(), longest_text, monitors, command_changed,
          "What \"slaveip=\" connections of a monitor ask the other unit for"},
         {"audio_out_ip", texts | SV_NO_STORE, s.audio_out_ip.rows(), longest_text, monitors * 2,
-         nullptr, "Where the sound of each audio output comes from"},
+         audio_ip_changed, "Where the sound of each audio output comes from"},
         {"layouts", words, s.layouts.data(), 4, monitors, update_needed,
          "The layout of each monitor, from 0: see \"vo_layout_name\""},
         {"server_ip_str", texts, s.server_ip_str.rows(), 128, servers, keep_own_server,
