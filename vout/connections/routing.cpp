@@ -31,9 +31,9 @@ std::uint32_t flags_of(const vout_connection &connection) {
     constexpr std::uint32_t is_still = 0x40000;
     const std::uint32_t still = connection.is_one_shot ? is_still : 0;
     switch (connection.type) {
-    case VOUT2_REMOTE_LIVE: return 0x4000 | still;
-    case VOUT2_LOCAL_REPLAY: return 0x8000 | still;
-    case VOUT2_REMOTE_REPLAY: return 0xC000 | still;
+    case VOUT2_REMOTE_LIVE: return PIC_FROM_OTHER_UNIT | still;
+    case VOUT2_LOCAL_REPLAY: return PIC_FROM_REPLAY | still;
+    case VOUT2_REMOTE_REPLAY: return PIC_FROM_OTHER_UNIT | PIC_FROM_REPLAY | still;
     default: return still;
     }
 }

@@ -379,6 +379,12 @@ TEST_F(Decoder, LensesFollowTheDescriptionOfTheCamera) {
     read("<cameraList><camera><pixelAspectRatio>0:0</pixelAspectRatio><lens>"
          "<lensType opt=\"Normal,FishEye\">Normal</lensType></lens></camera></cameraList>");
     EXPECT_EQ(framestore.lens, fsto_lens());
+    read("<cameraList><camera><pixelAspectRatio>-1:0</pixelAspectRatio><lens>"
+         "<lensType opt=\"a,b\">b</lensType><lensPitch>2000000000</lensPitch>"
+         "<lensProjectedDiameterToSensorHeightRatio>1e300</"
+         "lensProjectedDiameterToSensorHeightRatio><lensCentre>-5x99999</lensCentre></lens>"
+         "</camera></cameraList>");
+    EXPECT_EQ(framestore.lens, (fsto_lens{.type = 1, .pitch = 90}));
 }
 
 } // namespace

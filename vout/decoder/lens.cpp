@@ -3,6 +3,7 @@
 
 #include "runtime/logger/logger.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <optional>
 #include <tuple>
@@ -34,6 +35,12 @@ std::optional<std::pair<int, int>> read_pair(pugi::xml_node element, const char 
     return std::nullopt;
 }
 
+constexpr int most_pixels = 4096;
+
+bool is_within(const std::pair<int, int> &both, int least, int most) {
+    return std::min(both.first, both.second) >= least && std::max(both.first, both.second) <= most;
+}
+
 } // namespace
 
 std::optional<fsto_lens> parse_lens(std::string_view xml) {
@@ -41,7 +48,7 @@ std::optional<fsto_lens> parse_lens(std::string_view xml) {
     const bool is_sound = document.load_buffer(xml.data(), xml.size());
     const pugi::xml_node list = document.find_node(
         [](pugi::xml_node each) { return std::string_view(each.name()) == "cameraList"; });
-    const pugi::xml_node camera = list.first_child();
+    const pugi::xml_node camera = list.child("camera");
     const pugi::xml_node element = camera.child("lens");
     const pugi::xml_node type = element.child("lensType");
     if (!is_sound || !type) {
@@ -50,17 +57,19 @@ std::optional<fsto_lens> parse_lens(std::string_view xml) {
     }
     fsto_lens lens;
     lens.type = type_index(type);
+    // Other units say what they like, and the pictures are bent by it.
     if (lens.type != 0) {
-        lens.pitch = element.child("lensPitch").text().as_int();
+        lens.pitch = std::clamp(element.child("lensPitch").text().as_int(), -90, 90);
         const double ratio =
             element.child("lensProjectedDiameterToSensorHeightRatio").text().as_double();
-        if (ratio > 0) lens.ratio = ratio;
-        if (const auto centre = read_pair(element.child("lensCentre"), "%dx%d", "lensCentre"))
+        if (ratio > 0 && ratio < 100) lens.ratio = ratio;
+        const auto centre = read_pair(element.child("lensCentre"), "%dx%d", "lensCentre");
+        if (centre && is_within(*centre, 0, most_pixels))
             std::tie(lens.centre_x, lens.centre_y) = *centre;
     }
     // Cameras that don't know it say 0:0.
     const auto aspect = read_pair(camera.child("pixelAspectRatio"), "%d:%d", "aspect ratio");
-    if (aspect && aspect->first > 0 && aspect->second > 0)
+    if (aspect && is_within(*aspect, 1, 1000))
         std::tie(lens.pixel_aspect_x, lens.pixel_aspect_y) = *aspect;
     return lens;
 }
