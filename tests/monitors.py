@@ -62,7 +62,15 @@ choose(layouts=0)
 expect(green, green, green, green)
 
 # ---------------------------------------------------------------- another unit's, which this one plays
-peer = f"slaveip=127.0.0.1:{80 + unit.offset},cam="
+web = f"127.0.0.1:{80 + unit.offset}"
+viewer = subprocess.Popen(["curl", "-sN", f"http://{web}/display_pic.cgi?cam=3&slaveip={web}&opchan=0"],
+                          stdout=subprocess.PIPE)
+expect(blue, blue, blue, blue)
+unit.expect(b"\xff\xd8" in viewer.stdout.read(4096), "the viewer sees nothing of what he has shown")
+viewer.kill()
+expect(TEXT, TEXT, TEXT, TEXT)
+
+peer = f"slaveip={web},cam="
 choose(layouts=1, **{f"connections[{n}]": f"{peer}{n + 1}" for n in range(3)})
 expect(red, green, blue, TEXT)
 time.sleep(2)  # settings are saved
