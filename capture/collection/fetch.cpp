@@ -35,8 +35,7 @@ bool take_buffer(collection &one) {
         }
         return false;
     }
-    // The console may be listing the buffers.
-    std::atomic_ref(one.buffer->camera).store(one.request.camera, std::memory_order_relaxed);
+    dispbuff_set_camera(one.buffer, one.request.camera);
     one.buffer->width = one.width;
     one.buffer->lines = one.lines;
     one.buffer->stride = one.stride;

@@ -288,6 +288,10 @@ DISP_BUFF *dispbuff_dup(const DISP_BUFF *buffer, const char *file, int line) {
     return result.buffer;
 }
 
+void dispbuff_set_camera(DISP_BUFF *buffer, int camera) {
+    std::atomic_ref(buffer->camera).store(camera, std::memory_order_relaxed);
+}
+
 void dispbuff_on_release(DISP_BUFF *buffer, void (*released)(DISP_BUFF *buffer)) {
     the_pool.load()->on_release(*buffer, released);
 }

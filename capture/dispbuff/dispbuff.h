@@ -57,6 +57,9 @@ DISP_BUFF *dispbuff_allocate_size(std::size_t size, const char *file = __builtin
 DISP_BUFF *dispbuff_dup(const DISP_BUFF *buffer, const char *file = __builtin_FILE(),
                         int line = __builtin_LINE());
 
+// Whose picture it is; the console may be listing the buffers meanwhile.
+void dispbuff_set_camera(DISP_BUFF *buffer, int camera);
+
 // Called once, with the last record, before the picture's memory is free again.
 void dispbuff_on_release(DISP_BUFF *buffer, void (*released)(DISP_BUFF *buffer));
 

@@ -36,6 +36,7 @@ bool make_room(raw_picture &picture, int width, int height) {
     const std::size_t chroma = std::size_t{1} * chroma_stride * ((height + 1) / 2);
     picture.buffer = dispbuff_allocate_size(luma + 2 * chroma);
     if (picture.buffer == nullptr) return false;
+    dispbuff_set_camera(picture.buffer, picture.camera);
     std::byte *const begin = picture.buffer->img_buff;
     picture.image = {.width = width,
                      .height = height,
@@ -62,12 +63,12 @@ void image_decomp_completed(decomp_request *request) {
 bool setup_decompress_details(decompression &one, bool begins) {
     const fsto_request &request = *one.whose.request;
     const pic_struct &header = *request.picture;
+    one.picture->camera = request.display.camera;
     if (!make_room(*one.picture, header.width, header.height)) {
         log_printf(LOG_DEBUG, "FSTO_DRV_CW: setup_decompress_details, no memory for %d x %d\n",
                    header.width, header.height);
         return false;
     }
-    one.picture->camera = request.display.camera;
     one.request = {.data = const_cast<std::byte *>(request.data),
                    .format = header.vid_format,
                    .length = request.length,

@@ -5,7 +5,6 @@
 #include "runtime/timers/timers.h"
 #include "vout/display/display.h"
 
-#include <atomic>
 #include <utility>
 
 namespace framestores {
@@ -25,8 +24,7 @@ DISP_BUFF *make_output(const place &where, int camera) {
     DISP_BUFF *const output =
         dispbuff_allocate_size(static_cast<std::size_t>(stride) * where.area.lines);
     if (output == nullptr) return nullptr;
-    // The console may be listing the buffers.
-    std::atomic_ref(output->camera).store(camera, std::memory_order_relaxed);
+    dispbuff_set_camera(output, camera);
     output->width = where.area.width;
     output->lines = where.area.lines;
     output->stride = stride;
