@@ -48,7 +48,9 @@ light = 100
 ; The monitor is a moving picture on this port, the port offset added: http://localhost:8090/ for any
 ; browser, and /still.png there for one exact picture. 0 for no monitor.
 port = 90
-; The chip behind its HDMI socket: "AD7523", "AD9889" or "none".
+; The chip behind the unit's HDMI socket: "AD7523", "AD9889" or "none". Nothing is plugged in there
+; until a file "monitor.edid" in the unit's folder has what a monitor says of itself, as Linux shows
+; it in /sys/class/drm/*/edid. It is unplugged by moving the file away.
 transmitter = AD7523
 
 [drives]

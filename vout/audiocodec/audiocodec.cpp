@@ -254,5 +254,6 @@ void audio_codec_start() {
         return;
     }
     wm8750_set_sample_rate(hertz);
-    if (hdmi_select_and_call() > 0) hdmi_set_audio_rate(hertz);
+    hdmi_select_and_call();
+    hdmi_set_audio_rate(hertz); // also for a monitor that comes later
 }

@@ -136,6 +136,7 @@ void power_by_sense() {
     if (!is_on) return;
     monitor.edid_valid = false;
     monitor.segment = 0;
+    monitor.retries = 0; // it may have been switched off and on for years
     write_field(0x41, 0x40, 0);
     write_field(0xc4, 0xff, 0);
     write_fields(read_edid_anew);

@@ -123,7 +123,9 @@ void process_edid() {
     write_field(0xc4, 0xff, next);
 }
 
-void plug_changed() {
+// False when what the chip has read isn't the monitor's first segment: that comes with an event of
+// its own.
+bool plug_changed() {
     static constexpr field_value power_up[] = {
         {0xa1, 0x20, 1},
         {0xa1, 0x10, 1},
@@ -131,24 +133,25 @@ void plug_changed() {
         {0x41, 0x40, 0},
     };
     monitor = {};
-    if (read_hotplug() == 0) return;
+    const bool has_first_segment = read_register(0xc4) <= 0;
+    if (!has_first_segment) write_field(0xc4, 0xff, 0);
+    if (read_hotplug() == 0) return false;
     log_printf(LOG_DEBUG, "%s:POWER DOWN TMDS\n", name);
     write_fields(power_up);
     write_fields(protection_off);
     write_field(0x94, 0xff, 0x84);
     write_field(0x95, 0xc0, 3);
+    return has_first_segment;
 }
 
-// False when there were none.
-bool handle_events() {
+void handle_events() {
     constexpr int plug = 0x80, edid_ready = 0x04; // of register 96
     constexpr int wanted = 0xc4;
     constexpr int controller_failed = 0x80, keys_ready = 0x40; // of register 97
     constexpr int failed_for_good = 2;
     // A chip that never clears its events must not keep the task for itself.
     constexpr int most_rounds = 100;
-    int round = 0;
-    for (; round < most_rounds; ++round) {
+    for (int round = 0; round < most_rounds; ++round) {
         const int events = std::max(read_register(0x96), 0) & wanted;
         const int above = std::max(read_register(0x97), 0) & (controller_failed | keys_ready);
         if (events == 0 && above == 0) break;
@@ -159,13 +162,12 @@ bool handle_events() {
             if (error == 4) write_field(0xc9, 0x0f, 0xf); // tries to read the EDID that often
             if (error != failed_for_good || read_field(0xc6, 0x04) != 0) report_error(error);
         }
-        if ((events & plug) != 0) plug_changed();
-        if ((events & edid_ready) != 0 && !monitor.edid_valid && read_hotplug() != 0)
+        const bool is_current = (events & plug) == 0 || plug_changed();
+        if ((events & edid_ready) != 0 && is_current && !monitor.edid_valid && read_hotplug() != 0)
             process_edid();
         if ((above & keys_ready) != 0)
             log_printf(LOG_DEBUG, "%s:Error: BKSV Interrupt with no Request\n", name);
     }
-    return round > 0;
 }
 
 void keep_set_up() {
@@ -184,11 +186,13 @@ event_task task({
             log_printf(LOG_DEBUG, "%s: initial state %d\n", name, hotplug.load());
         },
     .woken =
-        [](bool interrupted) {
+        [](bool) {
             keep_set_up();
-            const bool is_served = interrupted && handle_events();
+            // The pin tells only that events begin: those that were there before it was heard count
+            // as well.
+            handle_events();
             hotplug = read_hotplug();
-            return is_served;
+            return true;
         },
 });
 

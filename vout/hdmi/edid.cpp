@@ -32,8 +32,7 @@ class segment_parser {
             log_printf(LOG_DEBUG, "%s:\n\rAll Zeros\n\r", rules_.name);
             return EDID_BAD;
         }
-        if (index_ == 0 && (!is_known(first[0]) || (first[0] != tag_map && !is_known(second[0]))))
-            return no_blocks();
+        if (index_ == 0 && !is_known(first[0])) return no_blocks();
         if (first[0] == 0 && first[1] == 0xff && !parse_base(first)) return EDID_BAD;
         if (caps_.extensions > 0)
             for (const block &each : {first, second})
@@ -195,7 +194,8 @@ class segment_parser {
             return EDID_DONE;
         }
         if (caps_.extensions >= 2 * index_ + 2) return index_ + 1;
-        return found_ ? EDID_DONE : no_blocks();
+        // Extensions of other kinds tell nothing that is needed here.
+        return found_ || index_ > 0 ? EDID_DONE : no_blocks();
     }
 
     const edid_rules &rules_;

@@ -53,6 +53,7 @@ void event_task::start() {
                 OS_INTERRUPT_POST_HISR(&static_cast<event_task *>(argument)->interrupt_);
         },
         this);
+    os_sem_post(&wake_); // a monitor that was there before
 }
 
 void event_task::loop() {

@@ -59,10 +59,15 @@ struct Hdmi : testing::Test {
 
 TEST_F(Hdmi, OtherTransmitter) {
     transmitter::attach("AD9889");
-    EXPECT_EQ(hdmi_ad9889.initialise(), 0);
-    plug(make_edid(true));
-    EXPECT_EQ(hdmi_ad9889.hotplug_state(), 1);
-    EXPECT_EQ(transmitter::register_value(0xaf) & 2, 2u);
+    plug(make_edid(false));
+    EXPECT_EQ(hdmi_ad9889.initialise(), 1);
+    for (const int further_blocks : {0, 3, 0}) {
+        plug({});
+        EXPECT_EQ(hdmi_ad9889.hotplug_state(), 0);
+        plug(make_edid(true, further_blocks));
+        EXPECT_EQ(hdmi_ad9889.hotplug_state(), 1);
+        EXPECT_EQ(transmitter::register_value(0xaf) & 2, 2u);
+    }
     EXPECT_EQ(transmitter::register_value(0xa1) & 0x38, 0u);
     EXPECT_EQ(hdmi_ad9889.set_audio_rate(44100), 0);
     plug({});
@@ -102,6 +107,12 @@ TEST_F(Hdmi, FollowsTheMonitor) {
     EXPECT_TRUE(is_on());
     EXPECT_EQ(transmitter::register_value(mode) & 2, 0u) << "DVI";
     EXPECT_EQ(transmitter::register_value(colours) & 0xc0, 0u) << "RGB";
+    plug({});
+
+    std::vector<std::uint8_t> newer = make_edid(true, 1);
+    newer[256] = 0x70;
+    plug(newer);
+    EXPECT_TRUE(is_on()) << "an extension of another kind doesn't matter";
     plug({});
 
     std::vector<std::uint8_t> damaged = make_edid(true);

@@ -49,7 +49,7 @@ struct event_rules {
     bool low_level;   // the pin interrupts as long as it is low; else when it rises
     void (*started)();
     // By the chip's pin, or by the clock every two seconds. False when the chip had nothing to tell:
-    // a pin that is stuck must not keep the task busy, so it is heard again after the next two.
+    // a pin that is stuck low must not keep the task busy, so it is heard again after the next two.
     bool (*woken)(bool interrupted);
 };
 
