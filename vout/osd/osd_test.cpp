@@ -124,4 +124,14 @@ TEST_F(Osd, TellsTheDisplay) {
     osd_set_display({});
 }
 
+TEST_F(Osd, DrawsInTheColoursOfTheOutput) {
+    vo_register_ops(0, &vga_vo_ops);
+    ASSERT_EQ(vo_initialise(0, VOUT_VGA_800), 0);
+    EXPECT_EQ(draw(U"I", {.fg = OSD_RED}), 0);
+    const std::byte *const plane = osd_soft_buffer(0);
+    EXPECT_EQ(bytes::load_le32(plane), 0xff000000);
+    EXPECT_EQ(bytes::load_le32(plane + (2 * 800 + 2) * 4), 0xff0000fe);
+    EXPECT_EQ(bytes::load_le32(plane + 12 * 4), 0U);
+}
+
 } // namespace

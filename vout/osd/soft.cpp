@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <cstring>
 #include <optional>
 
@@ -31,14 +32,15 @@ constexpr std::array<ycc, 9> colours = {{{16, 128, 128},
                                          {235, 128, 128},
                                          {128, 128, 128}}};
 
-// R G B and 255, as outputs with such pixels want it.
+// R G B and 255, as outputs with such pixels want it: black is 0 there, as in the pictures.
 std::uint32_t as_rgb(int luma, int blue, int red) {
+    const double grey = 1.164 * (luma - 16);
     const auto level = [](double value) {
-        return static_cast<std::uint32_t>(std::clamp(static_cast<int>(value), 0, 255));
+        return static_cast<std::uint32_t>(std::clamp(std::lround(value), 0L, 255L));
     };
-    return 0xff000000 | level(luma + 1.732 * (blue - 128)) << 16 |
-           level(luma - 0.698 * (red - 128) - 0.336 * (blue - 128)) << 8 |
-           level(luma + 1.371 * (red - 128));
+    return 0xff000000 | level(grey + 2.017 * (blue - 128)) << 16 |
+           level(grey - 0.813 * (red - 128) - 0.391 * (blue - 128)) << 8 |
+           level(grey + 1.596 * (red - 128));
 }
 
 struct plane {
