@@ -31,15 +31,14 @@ class relay {
     void serve(int socket) {
         constexpr int ticks = 100;
         constexpr int patience_ms = 10'000;
-        std::string bytes = "HTTP/1.0 200 Document follows\r\n"; // the rest is the other unit's
-        bool is_first = true;
+        std::string begin = "HTTP/1.0 200 Document follows\r\n"; // the rest is the other unit's
         while (is_connected(socket) && !is_too_slow_) {
             os_sem_timedwait(&news_, ticks);
-            const std::string more = std::exchange(*waiting_.lock(), {});
-            if (more.empty()) continue;
-            bytes = std::exchange(is_first, false) ? bytes + more : more;
-            const sock_block block(bytes);
-            if (sock_write(socket, {&block, 1}, patience_ms) != 0) break;
+            const std::string bytes = std::exchange(*waiting_.lock(), {});
+            if (bytes.empty()) continue;
+            const std::array<sock_block, 2> blocks = {begin, bytes};
+            if (sock_write(socket, blocks, patience_ms) != 0) break;
+            begin.clear();
         }
         log_printf(LOG_DEBUG, "DISP_PIC: proxymode client closed socket\n");
     }

@@ -8,10 +8,14 @@
 
 namespace {
 
+struct message {
+    vout_decode *request = nullptr;
+};
+
 // One for each monitor: it hands pictures to the decoder, whose waits hold up nobody else.
 struct decoding_task {
     os_queue requests;
-    std::array<std::byte, 2 * sizeof(vout_decode *)> waiting{};
+    std::array<std::byte, 2 * sizeof(message)> waiting{};
     os_mutex changing; // held for each picture, and by whoever changes what the monitor shows
 };
 std::array<decoding_task, most_monitors> tasks;
@@ -60,10 +64,10 @@ void decode(vout_decode *request) {
 void run(std::intptr_t monitor, void *) {
     decoding_task &own = task_of(static_cast<int>(monitor));
     for (;;) {
-        vout_decode *request = nullptr;
-        const int size = OS_QUEUE_RECV_WAIT(&own.requests, &request, sizeof request);
-        if (size == sizeof request)
-            decode(request);
+        message next;
+        const int size = OS_QUEUE_RECV_WAIT(&own.requests, &next, sizeof next);
+        if (size == sizeof next)
+            decode(next.request);
         else
             log_printf(LOG_DEBUG, "VOUTPUT2: decomp_thread, dequeue %d returned %d\n",
                        static_cast<int>(monitor), size);
@@ -77,8 +81,7 @@ int vout_start_decoding() {
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
         decoding_task &task = task_of(monitor);
         if (OS_QUEUE_CREATE(&task.requests, "DecompQueue", task.waiting.data(),
-                            task.waiting.size() / sizeof(vout_decode *),
-                            sizeof(vout_decode *)) != 0) {
+                            task.waiting.size() / sizeof(message), sizeof(message)) != 0) {
             log_printf(LOG_ERROR, "VOUTPUT2: Error allocating cmd queue\n");
             return -1;
         }
@@ -90,11 +93,11 @@ int vout_start_decoding() {
 }
 
 int vout_queue_decode(const vout_decode &request) {
-    auto *const copy = new vout_decode(request);
+    const message next = {new vout_decode(request)};
     if (request.monitor >= 0 && request.monitor < vout_monitor_count() &&
-        OS_QUEUE_SEND_WAIT(&task_of(request.monitor).requests, &copy, sizeof copy) == 0)
+        OS_QUEUE_SEND_WAIT(&task_of(request.monitor).requests, &next, sizeof next) == 0)
         return 0;
-    finish(0, 0, 0, copy, -1);
+    finish(0, 0, 0, next.request, -1);
     return -1;
 }
 

@@ -29,7 +29,8 @@ constexpr auto words = static_cast<int>(SV_UNSIGNED) | SV_INDEXED;
 class text_array {
   public:
     text_array(int count, int size, std::string_view initial = "")
-        : characters_(std::make_unique<char[]>(static_cast<std::size_t>(count * size))) {
+        : characters_(std::make_unique<char[]>(static_cast<std::size_t>(count) *
+                                               static_cast<std::size_t>(size))) {
         for (int i = 0; i < count; ++i) {
             rows_.push_back(characters_.get() + i * size);
             strncpy_term({rows_.back(), static_cast<std::size_t>(size)}, initial);

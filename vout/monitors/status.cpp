@@ -31,10 +31,10 @@ std::atomic<std::int64_t> update_due{no_update};
 os_sem news;
 
 // Each vout_forget_status begins a new turn of its segment, and with it ends what waits for it.
-std::array<std::atomic<std::uint32_t>, most_monitors * most_vout_segments> turns{};
+std::array<std::array<std::atomic<std::uint32_t>, most_vout_segments>, most_monitors> turns{};
 
 std::atomic<std::uint32_t> &turn_of(int monitor, int segment) {
-    return turns.at(static_cast<std::size_t>(monitor * most_vout_segments + segment));
+    return turns.at(static_cast<std::size_t>(monitor)).at(static_cast<std::size_t>(segment));
 }
 
 void (*update_connections)() = [] {};
