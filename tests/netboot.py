@@ -46,16 +46,18 @@ def own_folder(name):
 
 def stored():
     """The settings on the server."""
-    return [form.read_text() for form in sorted(pathlib.Path(own_folder("frm_data")).glob("*"))]
+    return [form.read_text() for form in sorted(pathlib.Path(own_folder("frm_data")).glob("*.SFM"))]
 
 
 class Files(AbstractedFS):
-    breaks = False
+    breaks = False  # each file after its first bytes
 
     def open(self, name, mode):
         file = super().open(name, mode)
         if self.breaks and "r" in mode:
             file.read = lambda *_: os.read(file.fileno(), 10) if file.tell() == 0 else 1 / 0
+        elif self.breaks:
+            file.write = lambda data: os.write(file.fileno(), data[:10]) and 1 / 0
         return file
 
 
@@ -99,22 +101,26 @@ while not stored() or not all("=4477," in form for form in stored()):
     time.sleep(0.2)
 unit.cut_power()
 
-write(own_folder("etc/..\\..\\out.txt"), "x")
+write(own_folder("etc/.. /.. /nvd0/out.txt"), "x")
+write(own_folder("etc/what?.txt"), "x")
 write(own_folder("etc/inner/a b.txt"), "deep")
 write(own_folder("etc/secwebuser.ini"),
       "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\nann = secret\n")
 console = start()
 unit.expect(value(console) == "4477", "the server's settings don't hold")
-unit.expect("NETBOOT: a name in the listing isn't allowed" in unit.text, "..\\.. was taken")
+unit.expect(not os.path.exists(unit.path("nvd0/out.txt")), "a file left its folder")
 unit.expect(PASSWORD not in unit.text, "the log tells the password")
 with unit.connect(80) as web:
     web.sendall(b"GET /maps HTTP/1.0\r\n\r\n")
     unit.expect(b" 401 " in web.recv(100), "the server's access realms don't hold")
+good = stored()
+Files.breaks = True
+set_value(console, 66)
+unit.wait_for("SYS_VARS: error saving frm_data")
+unit.expect(stored() == good, "a broken upload took the server's good copy")
 unit.cut_power()
 
 # Half a file is no file: the unit works with its own settings, and the server keeps the good ones.
-Files.breaks = True
-good = stored()
 console = start()
 unit.expect("MAIN: error getting config files" in unit.text, "a broken download counts as success")
 unit.expect(value(console) != "4477", "half a file was taken")

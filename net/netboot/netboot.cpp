@@ -81,7 +81,7 @@ bool fetch_file(session &from, const std::string &file) {
     }
     // A file that a unit had kept for updates brings its trailer along: it is stored as it is.
     const std::string path = local_drive + "/" + file;
-    const std::string arrived = path + ".new";
+    const std::string arrived = local_drive + "/arrived"; // outside the folders that are fetched
     build_tree_for_file(path.c_str());
     if (fs_store_text(arrived, *text) == 0) {
         posix::unlink((updates + path).c_str());

@@ -1,5 +1,6 @@
 #include "net/netboot/session.h"
 
+#include "fs/fat/names.h"
 #include "net/hosts/hosts.h"
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
@@ -20,7 +21,10 @@ constexpr int most_attempts = 30;
 constexpr std::int64_t pause = 2 * os_ticks_per_second();
 constexpr long connect_patience_s = 5;
 constexpr long patience_s = 30;
+constexpr long slowest = 100; // bytes a second
+constexpr std::int64_t longest_session_ms = 600'000; // the unit's start waits for it
 constexpr std::size_t largest_file = 16 << 20; // more than the RAM disk holds
+const std::string unfinished = ".unfinished";  // behind the name of a file on its way up
 
 std::size_t append(char *data, std::size_t, std::size_t length, void *text) {
     auto &all = *static_cast<std::string *>(text);
@@ -42,10 +46,20 @@ std::string current_folder(std::string_view replies) {
     return {};
 }
 
-// The names are for our own drives: none may lead out of its folder.
+using curl_steps = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+
+curl_steps as_list(const std::vector<std::string> &steps) {
+    curl_steps list(nullptr, curl_slist_free_all);
+    for (const std::string &step : steps)
+        list.reset(curl_slist_append(list.release(), step.c_str()));
+    return list;
+}
+
+// The names are for our own drives: none may lead out of its folder, as ".. " does, too.
 bool can_be_stored(std::string_view name) {
-    return !name.empty() && name.find_first_of("/\\:") == std::string_view::npos &&
-           std::ranges::none_of(name, [](unsigned char each) { return each < ' '; });
+    return name.size() <= fat::longest_name && name == fat::significant(name) &&
+           fat::is_valid_component(name) && fat::is_valid_long_name(name) &&
+           std::ranges::all_of(name, [](char each) { return each >= ' ' && each <= '~'; });
 }
 
 } // namespace
@@ -63,20 +77,26 @@ void session::prepare(const std::string &path, const char *names) {
     set(CURLOPT_CONNECTTIMEOUT, connect_patience_s);
     set(CURLOPT_SERVER_RESPONSE_TIMEOUT, patience_s);
     set(CURLOPT_FTP_FILEMETHOD, static_cast<long>(CURLFTPMETHOD_SINGLECWD));
-    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_LIMIT, slowest);
     set(CURLOPT_LOW_SPEED_TIME, patience_s);
 }
 
 CURLcode session::perform() {
+    const std::int64_t left = end_ms_ - kernel::now_ms();
+    if (left <= 0) return CURLE_OPERATION_TIMEDOUT;
+    set(CURLOPT_TIMEOUT_MS, static_cast<long>(left));
     const kernel::outside_kernel waiting;
     const CURLcode result = curl_easy_perform(curl_.get());
     if (result != CURLE_OK) log_printf(LOG_DEBUG, "NETBOOT: %s\n", curl_easy_strerror(result));
+    // A server that has gone would cost as much for every other file.
+    if (result == CURLE_OPERATION_TIMEDOUT || result == CURLE_COULDNT_CONNECT) end_ms_ = 0;
     return result;
 }
 
 // ---------------------------------------------------------------- the unit's folder
 
 CURLcode session::enter() {
+    end_ms_ = kernel::now_ms() + longest_session_ms;
     ip_address host{};
     if (net_resolve(server_.host.c_str(), &host) != 0) {
         log_printf(LOG_DEBUG, "NETBOOT: Couldn't resolve %s\n", server_.host.c_str());
@@ -84,19 +104,17 @@ CURLcode session::enter() {
     }
     address_ = str_printf("ftp://%d.%d.%d.%d:%d/", host[0], host[1], host[2], host[3],
                           sock_port_at(host, ftp_port));
-    std::unique_ptr<curl_slist, released_by<curl_slist_free_all>> steps;
-    const auto add = [&](const std::string &step) {
-        steps.reset(curl_slist_append(steps.release(), step.c_str()));
-    };
-    if (!server_.drive.empty()) add("CWD " + server_.drive);
-    if (!server_.path.empty()) add("CWD " + server_.path);
-    add("*MKD " + server_.folder); // it may be there
-    add("CWD " + server_.folder);
-    add("PWD");
+    std::vector<std::string> steps;
+    if (!server_.drive.empty()) steps.push_back("CWD " + server_.drive);
+    if (!server_.path.empty()) steps.push_back("CWD " + server_.path);
+    steps.push_back("*MKD " + server_.folder); // it may be there
+    steps.push_back("CWD " + server_.folder);
+    steps.emplace_back("PWD");
+    const curl_steps list = as_list(steps);
     std::string replies;
     prepare("");
     set(CURLOPT_NOBODY, 1L);
-    set(CURLOPT_QUOTE, steps.get());
+    set(CURLOPT_QUOTE, list.get());
     set(CURLOPT_HEADERFUNCTION, append);
     set(CURLOPT_HEADERDATA, &replies);
     const CURLcode result = perform();
@@ -137,6 +155,8 @@ std::optional<std::vector<entry>> session::list(const std::string &folder) {
         CURLOPT_CHUNK_BGN_FUNCTION, +[](const void *info, void *list, int) -> long {
             const auto &file = *static_cast<const curl_fileinfo *>(info);
             const std::string_view name = file.filename;
+            if (name == "." || name == ".." || name.ends_with(unfinished))
+                return CURL_CHUNK_BGN_FUNC_SKIP;
             if (can_be_stored(name))
                 static_cast<std::vector<entry> *>(list)->push_back(
                     {std::string(name), file.filetype == CURLFILETYPE_DIRECTORY});
@@ -144,9 +164,14 @@ std::optional<std::vector<entry>> session::list(const std::string &folder) {
                 log_printf(LOG_ERROR, "NETBOOT: a name in the listing isn't allowed\n");
             return CURL_CHUNK_BGN_FUNC_SKIP;
         });
+    std::string replies;
+    set(CURLOPT_HEADERFUNCTION, append);
+    set(CURLOPT_HEADERDATA, &replies);
     const CURLcode result = perform();
-    if (result != CURLE_OK && result != CURLE_REMOTE_FILE_NOT_FOUND) return std::nullopt; // empty
-    std::erase_if(found, [](const entry &each) { return each.name == "." || each.name == ".."; });
+    // libcurl takes "not available now" for an empty folder, too.
+    const bool is_busy = replies.find("\n450 ") != std::string::npos;
+    if (is_busy || (result != CURLE_OK && result != CURLE_REMOTE_FILE_NOT_FOUND))
+        return std::nullopt;
     return found;
 }
 
@@ -175,8 +200,25 @@ std::string session::spelled(const std::string &path) {
     return folder;
 }
 
+// As a whole: what breaks off, or has no room, leaves the server's copy alone.
 bool session::store(const std::string &file, std::string_view text) {
-    prepare(folder_ + "/" + spelled(file));
+    const std::string path = spelled(file);
+    const std::string name = path.substr(path.rfind('/') + 1);
+    if (can_rename_) {
+        const CURLcode result =
+            send(path + unfinished, text, {"RNFR " + name + unfinished, "RNTO " + name});
+        if (result != CURLE_QUOTE_ERROR) return result == CURLE_OK;
+        can_rename_ = false; // or not over another file
+    }
+    return send(path, text, {"*DELE " + name + unfinished}) == CURLE_OK;
+}
+
+// `steps` follow in the file's folder.
+CURLcode session::send(const std::string &path, std::string_view text,
+                       const std::vector<std::string> &steps) {
+    const curl_steps after = as_list(steps);
+    prepare(folder_ + "/" + path);
+    set(CURLOPT_POSTQUOTE, after.get());
     set(CURLOPT_UPLOAD, 1L);
     set(CURLOPT_FTP_FILEMETHOD, static_cast<long>(CURLFTPMETHOD_MULTICWD));
     set(CURLOPT_FTP_CREATE_MISSING_DIRS, static_cast<long>(CURLFTP_CREATE_DIR_RETRY));
@@ -189,7 +231,7 @@ bool session::store(const std::string &file, std::string_view text) {
             left.remove_prefix(count);
             return count;
         });
-    return perform() == CURLE_OK;
+    return perform();
 }
 
 } // namespace netboot

@@ -1,6 +1,7 @@
 // Inside net/netboot: the unit's folder on its FTP server.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
@@ -52,10 +53,14 @@ class session {
     void prepare(const std::string &path, const char *names = "");
     CURLcode perform();
     std::string spelled(const std::string &path);
+    CURLcode send(const std::string &path, std::string_view text,
+                  const std::vector<std::string> &steps);
     CURLcode enter();
 
     server server_;
     std::unique_ptr<void, released_by<curl_easy_cleanup>> curl_;
+    std::int64_t end_ms_ = 0;                         // nothing is asked for after it
+    bool can_rename_ = true;                          // as far as we know
     std::string address_;                             // "ftp://10.0.0.1:21/"
     std::string folder_;                              // the unit's, from the root
     std::map<std::string, std::vector<entry>> known_; // what `spelled` was told of each folder
