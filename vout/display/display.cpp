@@ -80,8 +80,9 @@ void show_frames(int standard) {
     int updates = 0;
     while (standard == standard_now()) {
         const image_descriptor &frame = wait_for_frame();
+        const bool missed = frame_was_missed();
         const bool text = text_changed.exchange(false);
-        if (draw_due_pictures(frame, interlaced) || (text && screen_mixes_text())) {
+        if (draw_due_pictures(frame, interlaced) || missed || (text && screen_mixes_text())) {
             publish_frame();
             ++updates;
         }

@@ -156,6 +156,15 @@ TEST_F(Display, ClearsDontMeetWhatCameAfterThem) {
     EXPECT_NEAR(luma(250, 40), 200, 1);
 }
 
+TEST_F(Display, AStillPictureComesAlsoAfterThePortWasHeldUp) {
+    kernel::vector_mask(chip::video_out_vector);
+    display_enqueue(0, make_picture(100, 80, {0, 0, 100, 80}, 200), 0, DISPLAY_ANY_FIELD);
+    pass(1000);
+    kernel::vector_unmask(chip::video_out_vector);
+    pass(1000);
+    EXPECT_EQ(luma(50, 40), 200);
+}
+
 TEST_F(Display, TheConsoleSavesWhatIsShown) {
     display_enqueue(0, make_picture(100, 80, {0, 0, 100, 80}, 235), 0, DISPLAY_ANY_FIELD);
     see();

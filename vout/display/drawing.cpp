@@ -155,12 +155,12 @@ void register_settings() {
     sv_register(SV_VIDOUT, settings);
 }
 
+// The console uses it, too. A coprocessor that was too busy to answer is asked again.
 visual_context context() {
-    static const visual_context own = [] {
-        const visual_context made = visualContextCreate();
-        return visualContextInit(made) == 0 ? made : 0;
-    }();
-    return own;
+    static auto &own = *new os_guarded<visual_context>("display context"); // the task never ends
+    const auto made = own.lock();
+    if (*made == 0) *made = visualContextCreate();
+    return *made;
 }
 
 void paint_black(const image_descriptor &frame, const disp_area &area) {

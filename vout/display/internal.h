@@ -70,6 +70,9 @@ void close_screen();
 
 // The frame that is drawn into, once the monitor has got what was drawn before.
 const image_descriptor &wait_for_frame();
+// Whether the port was held up and the monitor didn't get it: it is to be published again, since
+// nothing else may come.
+bool frame_was_missed();
 // Whether text reaches the monitor only as part of a frame.
 bool screen_mixes_text();
 // It is whole, and may be shown.

@@ -28,6 +28,7 @@ os_guarded<frames> all_frames("display frames"); // changed by the task alone
 // being copied.
 enum class turn { drawing, whole, copying };
 std::atomic<turn> whose{turn::drawing};
+bool was_missed = false; // the last whole frame; the task's
 
 os_event_flags events;
 enum event : std::uint32_t { frame_over = 1 };
@@ -159,9 +160,14 @@ const image_descriptor &wait_for_frame() {
     // Without a running port nobody takes what was drawn.
     do {
         turn untaken = turn::whole;
-        if (!wait_for_event()) whose.compare_exchange_strong(untaken, turn::drawing);
+        if (!wait_for_event() && whose.compare_exchange_strong(untaken, turn::drawing))
+            was_missed = true;
     } while (whose != turn::drawing);
     return *all_frames.lock()->hidden;
+}
+
+bool frame_was_missed() {
+    return std::exchange(was_missed, false);
 }
 
 bool screen_mixes_text() {

@@ -121,6 +121,13 @@ class Framestore : public testing::Test {
         EXPECT_EQ(fsto_submit_request(0, &early, 1), -2);
         ASSERT_EQ(fsto_channel_start(0, false, nullptr), 0);
         context = visualContextCreate();
+
+        // When the first pictures come the coprocessor is busy, which must not last.
+        request live(FSTO_LIVE);
+        live.submit(fsto_endless);
+        dsp::set_fate_rule([](auto) { return dsp::fate{.refused = true}; });
+        kernel::advance(500);
+        dsp::set_fate_rule(nullptr);
     }
     void TearDown() override {
         request(FSTO_HALT).finish();

@@ -9,12 +9,11 @@
 
 namespace {
 
-// Created at the first use; all scaling is one thread's.
+// All scaling is one thread's. A coprocessor that was too busy to answer is asked again with the
+// next picture.
 visual_context context() {
-    static const visual_context own = [] {
-        const visual_context made = visualContextCreate();
-        return visualContextInit(made) == 0 ? made : 0;
-    }();
+    static visual_context own = 0;
+    if (own == 0) own = visualContextCreate();
     return own;
 }
 
