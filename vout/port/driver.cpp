@@ -170,7 +170,8 @@ void show_text(const text_window &window, int x, int y) {
 }
 
 int run_output(vo_device &device, std::byte *buff0, std::byte *buff1, int bytes_per_line) {
-    if (buff0 == nullptr) return -1;
+    if (buff0 == nullptr || bytes_per_line < device.activePixelsPerLine * device.bytes_per_pixel)
+        return -1;
     kernel::interrupt_mask masked;
     device.buff0_ptr = buff0;
     device.buff1_ptr = buff1;

@@ -79,8 +79,8 @@ int vo_initialise(int device, int standard);
 
 // Shows the picture from the next field on. An interlaced one has a buffer for each field, usually
 // the first two lines of a frame, and `bytes_per_line` leads over the other field's line; any other
-// picture is `buff0` alone. 0; -1 for a bad device, or when addresses or `bytes_per_line` are no
-// multiples of 4; -5 when the driver can't.
+// picture is `buff0` alone. 0; -1 for a bad device, when addresses or `bytes_per_line` are no
+// multiples of 4, or when that is less than a line; -5 when the driver can't.
 int vo_start_output(int device, std::byte *buff0, std::byte *buff1, int bytes_per_line);
 // The same with a plane of the raster's full size over it, whole frames, in which pairs of pixels
 // of zeros are transparent (osd_soft_buffer). Without a plane it shows the picture alone.

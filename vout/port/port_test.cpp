@@ -117,6 +117,7 @@ TEST_F(Port, RefusesWhatItCannotShow) {
     EXPECT_EQ(vo_initialise(0, VOUT_SAFE), -1);
     EXPECT_EQ(vo_initialise(0, 14), -1);
     EXPECT_EQ(vo_start_output(0, frames[0], nullptr, 1442), -1);
+    EXPECT_EQ(vo_start_output(0, frames[0], nullptr, 1436), -1);
     EXPECT_EQ(vo_start_output(0, frames[0] + 2, nullptr, 1440), -1);
     vo_register_ops(0, nullptr);
     EXPECT_EQ(vo_start_output(0, frames[0], nullptr, 1440), -5);
