@@ -11,7 +11,6 @@
 #include <array>
 #include <cstdint>
 #include <fstream>
-#include <iterator>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -142,10 +141,11 @@ class edid_memory : public imagers::register_chip {
 };
 
 std::vector<std::byte> read_monitor() {
+    constexpr std::streamsize most_bytes = 256 * 128;
     std::ifstream file(machine::home() + "/monitor.edid", std::ios::binary);
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
-    std::vector<std::byte> bytes(text.size());
-    std::ranges::transform(text, bytes.begin(), [](char c) { return std::byte(c); });
+    std::vector<std::byte> bytes(most_bytes);
+    file.read(reinterpret_cast<char *>(bytes.data()), most_bytes);
+    bytes.resize(static_cast<std::size_t>(file.gcount()));
     return bytes;
 }
 

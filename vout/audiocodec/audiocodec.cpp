@@ -159,6 +159,7 @@ int run_command(tn_session *session) {
     std::FILE *const out = OS_THREAD_STDOUT_GET();
     unsigned number = 0;
     unsigned value = 0;
+    constexpr unsigned most_value = 0x1ff;
     const int fields = std::sscanf(session->line, "%*15s %X %X", &number, &value);
     const auto codec = the_codec.lock();
     const auto show = [&](unsigned each) {
@@ -167,7 +168,12 @@ int run_command(tn_session *session) {
     };
     if (fields < 1)
         for (unsigned each = 0; each < registers; ++each) show(each);
-    if (fields < 1 || number >= registers) return 0;
+    if (fields < 1) return 0;
+    if (number >= registers || value > most_value) {
+        std::fprintf(out, "Registers 0x0 to 0x%X take values up to 0x%X\r\n", registers - 1U,
+                     most_value);
+        return 0;
+    }
     show(number);
     if (fields < 2) return 0;
     std::fprintf(out, "Setting codec %d reg 0x%X to 0x%X\r\n", 0, number, value);

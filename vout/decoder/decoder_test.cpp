@@ -340,6 +340,14 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     set_sysvar("output_titles[0]", "Gate");
     kernel::settle();
     EXPECT_GT(ink_in(40, 32 + 160, 48, 8), 0U);
+    const auto title_with = [](const char *text) {
+        set_sysvar("output_titles[0]", text);
+        kernel::settle();
+        return std::vector(osd_soft_buffer(0) + 192 * 1440, osd_soft_buffer(0) + 208 * 1440);
+    };
+    const auto unknown = title_with("????");
+    title_with("Gate");
+    EXPECT_EQ(title_with("大門入口"), unknown) << "nothing is left of the old one";
     set_sysvar("output_titles[0]", "");
     kernel::settle();
     EXPECT_EQ(ink_in(40, 32 + 160, 48, 8), 0U);

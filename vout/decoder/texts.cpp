@@ -6,6 +6,7 @@
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
+#include "vout/osd/font.h"
 #include "vout/osd/osd.h"
 
 #include <algorithm>
@@ -40,7 +41,10 @@ void draw(const text_line &where, std::u32string_view text, osd_colour backgroun
 void replace(text_line &line, text_line next) {
     if (line == next) return;
     const std::u32string before = utf8_to_codepoints(line.text);
-    const std::u32string now = utf8_to_codepoints(next.text);
+    std::u32string now = utf8_to_codepoints(next.text);
+    // A character that isn't drawn would leave the one before in its place.
+    std::ranges::replace_if(
+        now, [](char32_t each) { return osd_find_glyph(each) == nullptr; }, U'?');
     if (line.x != next.x || line.y != next.y || now.size() < before.size())
         draw(line, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
     draw(next, now, OSD_BLACK);
