@@ -11,6 +11,7 @@ struct vidinit_settings {
     sv_word timeout{10};       // minutes, 0 for ever
     sv_word banner{1};         // shows the network settings
     sv_word banner_timeout{0}; // minutes, 0 never
+    sv_word max_system_res{0}; // nothing here goes by it
 };
 extern vidinit_settings vidinit_chosen;
 

@@ -51,6 +51,8 @@ void register_settings() {
          "1: a starting unit shows its network settings on the monitor"},
         {"vidinit_banner_timeout", SV_UNSIGNED, &vidinit_chosen.banner_timeout, 4, 1, nullptr,
          "Minutes after which they disappear in any case; 0: never"},
+        {"max_system_res", SV_UNSIGNED, &vidinit_chosen.max_system_res, 4, 1, nullptr,
+         "The system's largest picture size, kept for clients"},
     };
     sv_register(SV_SYSTEM, table);
 }
