@@ -17,6 +17,7 @@ constexpr std::uint32_t endless_lease = 0xffffffff;
 // How long a message waits for an answer each time that it is sent.
 constexpr std::array usual_patience = {2000, 4000, 8000};
 constexpr std::array brief_patience = {1000, 2000};
+constexpr std::int64_t least_pause = 60'000; // before the next try, when nobody answered
 
 constexpr std::array<std::uint8_t, 7> wanted_options = {
     subnet_mask, gateway, domain_server, host_name, domain_name, broadcast, ntp_servers};
@@ -50,6 +51,11 @@ std::string name_in(const message &given, option which) {
     return name.find_first_not_of(allowed) == std::string::npos ? name : "";
 }
 
+// An address that one machine can have.
+bool is_usable(const ip_address &address) {
+    return address[0] != 0 && address[0] != 127 && address[0] < 224;
+}
+
 std::int64_t from_now(std::uint32_t seconds) {
     return seconds == endless_lease ? never : kernel::now_ms() + std::int64_t{seconds} * 1000;
 }
@@ -75,7 +81,7 @@ message dhcp_client::build(kind type) const {
 bool dhcp_client::needs_attention() const {
     if (state_ != DHCP_BOUND) return false;
     const std::int64_t now = kernel::now_ms();
-    return is_doubtful_ || now >= end_ || (now >= renewal_ && now >= next_try_);
+    return now >= end_ || ((is_doubtful_ || now >= renewal_) && now >= next_try_);
 }
 
 bool dhcp_client::is_over() const {
@@ -84,12 +90,13 @@ bool dhcp_client::is_over() const {
 
 void dhcp_client::doubt() {
     is_doubtful_ = state_ == DHCP_BOUND;
+    next_try_ = 0;
 }
 
 dhcp_state dhcp_client::run(dhcp_link &link) {
     if (state_ != DHCP_BOUND)
         state_ = acquire(link) ? DHCP_BOUND : DHCP_FAILED;
-    else if (is_doubtful_)
+    else if (is_doubtful_ && !is_over())
         confirm(link);
     else if (needs_attention())
         renew(link);
@@ -100,7 +107,7 @@ dhcp_state dhcp_client::run(dhcp_link &link) {
 bool dhcp_client::acquire(dhcp_link &link) {
     message discover = build(kind::discover);
     const auto offer = converse(link, discover, nullptr, usual_patience, [](const message &reply) {
-        return reply.type() == kind::offer && reply.own != ip_none;
+        return reply.type() == kind::offer && is_usable(reply.own);
     });
     if (!offer) return false;
     message wanted = build(kind::request);
@@ -112,7 +119,7 @@ bool dhcp_client::acquire(dhcp_link &link) {
 dhcp_client::answer dhcp_client::request(dhcp_link &link, message wanted, const ip_address *server,
                                          std::span<const int> patience_ms) {
     const auto reply = converse(link, wanted, server, patience_ms, [](const message &each) {
-        return each.type() == kind::nak || (each.type() == kind::ack && each.own != ip_none);
+        return each.type() == kind::nak || (each.type() == kind::ack && is_usable(each.own));
     });
     if (!reply) return answer::none;
     if (reply->type() == kind::nak) return answer::no;
@@ -120,14 +127,15 @@ dhcp_client::answer dhcp_client::request(dhcp_link &link, message wanted, const 
     return answer::yes;
 }
 
-// A server that doesn't know the lease may keep silent, while it would give a new one.
+// A server that doesn't know the lease may keep silent, while it would give a new one. When nobody
+// says anything the doubt remains: many switches hold a new cable's packets back for half a minute.
 void dhcp_client::confirm(dhcp_link &link) {
-    is_doubtful_ = false;
     message wanted = build(kind::request);
     wanted.set(requested_address, lease_.address);
     const answer given = request(link, std::move(wanted), nullptr, brief_patience);
     if (given == answer::yes || acquire(link)) return;
     if (given == answer::no) state_ = DHCP_UNBOUND;
+    next_try_ = kernel::now_ms() + least_pause;
 }
 
 void dhcp_client::renew(dhcp_link &link) {
@@ -142,7 +150,6 @@ void dhcp_client::renew(dhcp_link &link) {
     if (given == answer::no) state_ = DHCP_UNBOUND;
     if (given != answer::none) return;
     // Half of the time that is left to the next step, but no more than once a minute.
-    constexpr std::int64_t least_pause = 60'000;
     const std::int64_t later = kernel::now_ms();
     next_try_ =
         later + std::max(((later < rebinding_ ? rebinding_ : end_) - later) / 2, least_pause);
@@ -171,5 +178,6 @@ void dhcp_client::take(const message &given) {
         endless ? never : from_now(rebinding != 0 && rebinding < time ? rebinding : time / 8 * 7);
     renewal_ = endless ? never : from_now(renewal != 0 && renewal < time ? renewal : time / 2);
     next_try_ = 0;
+    is_doubtful_ = false;
     log_message(given);
 }

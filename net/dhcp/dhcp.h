@@ -57,7 +57,7 @@ class dhcp_client {
     bool needs_attention() const;
     bool is_over() const; // its time is
     // The link was gone, so that this may be another network: the next run asks whether the lease
-    // holds there. When nobody answers it stays.
+    // holds there. While nobody answers it stays, and is asked about once a minute.
     void doubt();
     dhcp_state run(dhcp_link &link);
 

@@ -112,6 +112,8 @@ TEST_F(DhcpClient, AfterTheLinkWasGoneItAsksWhetherTheLeaseHolds) {
     EXPECT_EQ(client.run(there), DHCP_BOUND);
     EXPECT_EQ(client.lease().address, there.client()) << "nobody answered";
     EXPECT_FALSE(client.needs_attention());
+    kernel::advance(60'000);
+    EXPECT_TRUE(client.needs_attention()) << "a switch may have held it all back";
 
     for (const bool refuses : {false, true}) {
         server elsewhere;
@@ -120,6 +122,14 @@ TEST_F(DhcpClient, AfterTheLinkWasGoneItAsksWhetherTheLeaseHolds) {
         client.doubt();
         EXPECT_EQ(client.run(elsewhere), DHCP_BOUND);
         EXPECT_EQ(client.lease().address, elsewhere.client());
+    }
+}
+
+TEST_F(DhcpClient, TakesNoAddressThatIsntForMachines) {
+    for (const std::uint8_t first : {0, 127, 239}) {
+        server odd;
+        odd.address = {first, 0, 0, 1};
+        EXPECT_EQ(dhcp_client(hardware, "").run(odd), DHCP_FAILED) << int{first};
     }
 }
 
