@@ -103,7 +103,10 @@ set_all(unit, peer, ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gatew
 unit.end()
 peer = console(unit)
 unit.expect("10.1.0.10/24" in networks.run("ip address"), "the fixed address")
-unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1")
+changed = unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1")
+networks.run("ip link set lan0 down")  # takes the routes along
+networks.run("ip link set lan0 up")
+unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1", after=changed)
 set_all(unit, peer, ether_ip_str="0.0.0.0", autoip_last_addr=7 << 8 | 7)
 unit.end()
 office.run("ip address add 169.254.7.7/16 dev lan0-far")

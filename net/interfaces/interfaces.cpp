@@ -70,7 +70,10 @@ bool net_if_is_host(const char *name) {
 
 int net_device_ready(const char *name, const char *, int) {
     if (name == std::string_view("ethernet")) {
-        if (hw_config.ethernet_ports > 0) return net_device_ready("eth0");
+        if (hw_config.ethernet_ports > 0) {
+            const int first = net_device_ready("eth0");
+            return first == 0 && hw_config.ethernet_ports > 1 ? net_device_ready("eth1") : first;
+        }
         log_printf(LOG_DEBUG, "NETMGR: no physical ports enabled, check loopback\n");
         return net_device_ready("lo0");
     }

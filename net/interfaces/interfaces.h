@@ -24,7 +24,7 @@ std::vector<std::string> net_if_names();
 bool net_if_is_host(const char *name);
 
 // 1 when the interface is ready, 0 when it isn't yet, -1 when there is none. "ethernet" stands for
-// the first port that the unit has, or the loopback. Answers at once.
+// any port that the unit has, or the loopback without one. Answers at once.
 int net_device_ready(const char *name, const char *file = __builtin_FILE(),
                      int line = __builtin_LINE());
 

@@ -72,9 +72,12 @@ class keeper {
     void run_round() {
         if (!is_own_) return follow_host();
         if (!lan::is_up(name_)) bring_up();
-        const bool had_link = has_link_;
-        has_link_ = lan::has_link(name_);
-        if (has_link_ != had_link) {
+        const bool had_link = std::exchange(has_link_, lan::has_link(name_));
+        const std::uint32_t changes = lan::link_changes(name_);
+        // A link that went and came again within a round may have taken the routes with it.
+        const bool was_gone = std::exchange(link_changes_, changes) != changes;
+        if (was_gone) client_.doubt();
+        if (was_gone || has_link_ != had_link) {
             log_printf(LOG_DEBUG, "NETMGR: %s went %s, reassigning default route\n", name_.c_str(),
                        has_link_ ? "UP" : "DOWN");
             choose_default_route();
@@ -97,14 +100,18 @@ class keeper {
         interface set;
         change(name_, [&](const interface &now) { set = now; });
         if (set.mac != mac_address{}) lan::set_mac(name_, set.mac);
+        if (set.mtu != 0) lan::set_mtu(name_, set.mtu);
         if (lan::set_up(name_) != 0) return;
         log_printf(LOG_DEBUG, "NETMGR: %s is there\n", name_.c_str());
         change(name_, [](interface &now) { now.is_up = true; });
+        is_announced_ = false;
         if (!uses_dhcp_) {
             net_eth_addrs_set(name_.c_str(), set.address, ip_broadcast(set.address, set.netmask),
                               set.netmask, set.gateway);
             return;
         }
+        if (set.additional != ip_none)
+            net_eth_addrs_additional_set(name_.c_str(), set.additional, set.additional_mask);
         if (lease_) take(std::nullopt);
         if (client_.state() == DHCP_BOUND)
             client_.doubt();
@@ -113,8 +120,6 @@ class keeper {
     }
 
     void keep_lease() {
-        const std::uint32_t changes = lan::link_changes(name_);
-        if (std::exchange(link_changes_, changes) != changes) client_.doubt();
         const bool wants_attention = client_.needs_attention();
         if (!has_link_ && !(wants_attention && client_.is_over())) return;
         if (!wants_attention && client_.state() == DHCP_BOUND && lease_ == client_.lease()) return;
@@ -174,7 +179,7 @@ class keeper {
     bool uses_dhcp_;
     bool uses_autoip_;
     bool autoip_runs_ = false;
-    bool is_announced_ = false; // of a fixed address: the first link was told
+    bool is_announced_ = false; // of a fixed address: that it has link
     bool has_link_ = false;
     std::uint32_t link_changes_ = 0;
     dhcp_client client_;

@@ -156,9 +156,10 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
 int net_eth_addrs_additional_set(const char *name, const ip_address &address,
                                  const ip_address &netmask) {
     const auto now = interfaces().lock();
-    interface *const found = find_ready(*now, "net_eth_addrs_additional_set", name);
+    interface *const found = now->find(port_name(name));
+    const bool is_ready = find_ready(*now, "net_eth_addrs_additional_set", name) != nullptr;
     if (found == nullptr) return -1;
-    if (found->additional != ip_none) {
+    if (is_ready && found->additional != ip_none) {
         const int error = lan::delete_address(found->name, found->additional);
         if (error != 0)
             log_printf(LOG_DEBUG,
@@ -166,14 +167,14 @@ int net_eth_addrs_additional_set(const char *name, const ip_address &address,
                        std::strerror(error));
         found->additional = ip_none;
     }
-    if (address == ip_none) return 0;
-    if (const int error =
-            lan::add_address(found->name, {address, netmask}, ip_broadcast(address, netmask));
-        error != 0)
-        return failed("SIOCAIFADDR", error);
+    const int error =
+        is_ready && address != ip_none
+            ? lan::add_address(found->name, {address, netmask}, ip_broadcast(address, netmask))
+            : 0;
+    if (error != 0) return failed("SIOCAIFADDR", error);
     found->additional = address;
     found->additional_mask = netmask;
-    return 0;
+    return is_ready ? 0 : -1;
 }
 
 int net_eth_addrs_del(const char *name, const ip_address &address) {
@@ -218,8 +219,11 @@ int net_eth_mtu_get(const char *name) {
 }
 
 int net_eth_mtu_set(const char *name, int mtu) {
-    const int error = lan::set_mtu(port_name(name), mtu);
+    const std::string port = port_name(name);
+    const int error = lan::set_mtu(port, mtu);
     const int now = net_eth_mtu_get(name);
+    if (now == mtu || error == ENODEV)
+        if (interface *const found = interfaces().lock()->find(port)) found->mtu = mtu;
     log_printf(LOG_DEBUG, "NETMGR: ifname=%s, new_mtu=%d\n", name, now);
     if (now == mtu) return 0;
     log_printf(LOG_DEBUG, "NETMGR: Error setting MTU. Status=%d Reason=%s\n", error,

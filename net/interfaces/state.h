@@ -15,8 +15,10 @@ struct interface {
     std::string dhcp_name;
     bool is_up = false;
     mac_address mac{}; // that was set; 0: none
+    int mtu = 0;       // likewise
 
-    // The main address, set or leased. While the interface isn't up, it is to get it.
+    // The main address, set or leased, and one more. While the interface isn't up, it is to get
+    // them.
     ip_address address{};
     ip_address netmask{};
     ip_address gateway{};

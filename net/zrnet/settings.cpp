@@ -63,15 +63,22 @@ void set_additional(const sv_change &) {
         sv_refuse();
 }
 
-// A port that this board hasn't got keeps what a form for a larger one says.
+// A port that this board hasn't got keeps what a form for a larger one says, and one that isn't
+// plugged in gets it then.
+template <int port> std::uint32_t ask_mtu() {
+    return port < hw_config.ethernet_ports ? sys_mtu(port) : 0;
+}
 template <int port> std::uint32_t give_mtu() {
-    return port < hw_config.ethernet_ports ? sys_mtu(port) : safe_config.mtu[port].load();
+    const std::uint32_t mtu = ask_mtu<port>();
+    return mtu != 0 ? mtu : safe_config.mtu[port].load();
 }
 template <int port> void take_mtu(const sv_change &change) {
-    const auto mtu = static_cast<std::uint32_t>(change.number);
-    if (port >= hw_config.ethernet_ports)
-        safe_config.mtu[port] = mtu;
-    else if (sys_mtu_set(port, mtu) != 0)
+    if (port < hw_config.ethernet_ports &&
+        sys_mtu_set(port, static_cast<std::uint32_t>(change.number)) == 0)
+        return;
+    if (ask_mtu<port>() == 0)
+        safe_config.mtu[port] = static_cast<std::uint32_t>(change.number);
+    else
         sv_refuse();
 }
 
