@@ -30,6 +30,7 @@ struct host {
 struct host_table {
     std::vector<host> hosts = {{home, loopback}, {"localhost", loopback}};
     bool is_loaded = false;
+    bool has_fixed_home = false;
 };
 
 os_guarded<host_table> &table() {
@@ -50,11 +51,10 @@ std::optional<host> parse_host(const std::string &line) {
 }
 
 void follow_interface(const char *interface) {
-    if (eeprom_boot.eth0_ip != ip_none) return; // then it is fixed
     ip_address address = loopback;
     net_eth_addrs_get(net_primary_if_get().c_str(), &address, nullptr, nullptr);
     const auto now = table().lock();
-    if (now->hosts[0].address == address) return;
+    if (now->has_fixed_home || now->hosts[0].address == address) return;
     log_printf(LOG_DEBUG, "HOSTRD: %s changed - updating HOME\n", interface);
     now->hosts[0].address = address;
 }
@@ -80,7 +80,9 @@ int net_hosts_load() {
             return -1;
         }
         now->is_loaded = true;
-        if (eeprom_boot.eth0_ip != ip_none) now->hosts[0].address = eeprom_boot.eth0_ip;
+        // The host's network keeps its own address whatever the unit's record says.
+        now->has_fixed_home = eeprom_boot.eth0_ip != ip_none && !net_if_is_host("eth0");
+        if (now->has_fixed_home) now->hosts[0].address = eeprom_boot.eth0_ip;
         for (const std::string &line : read_lines("host", "/etc/hosts"))
             if (auto found = parse_host(line)) now->hosts.push_back(*std::move(found));
         for (const host &each : now->hosts) names.push_back(each.name);

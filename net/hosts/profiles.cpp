@@ -44,10 +44,12 @@ std::optional<net_profile> parse_profile(const std::string &line) {
     std::array<char, field_size> port{};
     std::array<char, 21> number{};
     std::array<unsigned, 8> parts{};
+    const auto is_too_large = [](unsigned part) { return part > 255; };
     if (line.starts_with('#') ||
         std::sscanf(line.c_str(), "%31s %31s %31s %20s %u.%u.%u.%u %u.%u.%u.%u", station.data(),
                     password.data(), port.data(), number.data(), &parts[0], &parts[1], &parts[2],
-                    &parts[3], &parts[4], &parts[5], &parts[6], &parts[7]) != 12)
+                    &parts[3], &parts[4], &parts[5], &parts[6], &parts[7]) != 12 ||
+        std::ranges::any_of(parts, is_too_large))
         return std::nullopt;
     net_profile found{station.data(), password.data(), port.data(), number.data(), {}, {}};
     for (std::size_t i = 0; i < 4; ++i) {
