@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
+#include <utility>
 
 namespace mdns {
 
@@ -108,6 +110,7 @@ class writer {
     // `is_only`: nobody else has such a record, so that what others remember of it is over.
     void record(const labels &name, record_type type, bool is_only,
                 const std::vector<std::uint8_t> &data) {
+        if (!told_.emplace(name, type).second) return;
         constexpr std::uint16_t internet = 1;
         constexpr std::uint16_t replaces = 0x8000;
         const std::vector<std::uint8_t> owner = encoded(name);
@@ -126,6 +129,7 @@ class writer {
     std::vector<std::uint8_t> bytes_;
     bool is_ordinary_;
     std::uint16_t records_ = 0;
+    std::set<std::pair<labels, record_type>> told_; // once, however often it is asked for
 };
 
 } // namespace
