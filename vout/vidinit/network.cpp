@@ -1,4 +1,3 @@
-#include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
@@ -65,7 +64,6 @@ std::vector<std::string> describe(int number) {
 text_lines network_info() {
     text_lines lines;
     for (int port = 0; port < hw_config.ethernet_ports; ++port) {
-        if ((eeprom_boot.ethernet_ports >> port & 1) == 0) continue;
         for (const std::string &line : describe(port))
             lines.push_back(utf8_to_codepoints(str_pad_right(line, ' ', line_length)));
     }

@@ -46,7 +46,6 @@ class TemporaryDisplay : public testing::Test {
         vo_register_ops(0, &enc422_vo_ops);
         ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
         fsto_channel_register(0, &framestore);
-        eeprom_boot.ethernet_ports = 1;
         vidinit_start();
         kernel::advance(10);
         ASSERT_NE(live, nullptr);
