@@ -84,9 +84,11 @@ class port : public chip::device {
     std::int64_t time_left() {
         if (picture_ == nullptr || !(runs() || sync_wanted_)) return kernel::forever;
         const std::int64_t now = kernel::now_ns();
-        // Whoever comes too late misses whole frames, so that first and second fields stay in turn.
+        // Whoever comes too late misses whole frames, so that first and second fields stay in turn,
+        // and a first one gets the second of its own frame.
         const std::int64_t behind = now / signal_.field_ns - next_.field;
-        if (behind >= 2) next_ = {next_.field + static_cast<std::uint32_t>(behind & ~1), false};
+        if (behind >= 2 && next_.field % 2 == 0)
+            next_ = {next_.field + static_cast<std::uint32_t>(behind & ~1), false};
         if (!sync_wanted_) next_.end = true;
         const std::int64_t begin = next_.field * signal_.field_ns;
         const std::int64_t due = next_.end ? begin + signal_.picture_ns : begin;
