@@ -25,13 +25,13 @@ constexpr std::uint32_t offset_of(std::uint32_t address) {
 }
 
 // The port reads as it goes, and doesn't wait for whoever draws text in that memory.
-[[gnu::no_sanitize("thread")]] void copy_words(const std::byte *from, std::uint32_t *to,
-                                               std::size_t count) {
+__attribute__((no_sanitize("thread"))) void copy_words(const std::byte *from, std::uint32_t *to,
+                                                       std::size_t count) {
     const auto *const words = reinterpret_cast<const std::uint32_t *>(from);
     for (std::size_t n = 0; n < count; ++n) to[n] = words[n];
 }
-[[gnu::no_sanitize("thread")]] void cover_words(const std::byte *from, std::uint32_t *to,
-                                                std::size_t count) {
+__attribute__((no_sanitize("thread"))) void cover_words(const std::byte *from, std::uint32_t *to,
+                                                        std::size_t count) {
     const auto *const words = reinterpret_cast<const std::uint32_t *>(from);
     for (std::size_t n = 0; n < count; ++n)
         if (const std::uint32_t word = words[n]; word != 0) to[n] = word;
