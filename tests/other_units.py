@@ -36,7 +36,7 @@ def expect(colours, what, seconds=30):
     end = time.monotonic() + seconds
     while True:
         picture = Picture(unit)
-        seen = [picture.pixel(x, y) for y in (264, 480) for x in (60, 380)]
+        seen = [picture.pixel(x, y) for y in (200, 456) for x in (60, 660)]
         if all(abs(a - b) < 24 for pair in zip(seen, colours) for a, b in zip(*pair)):
             return
         unit.expect(time.monotonic() < end, f"{what}: {seen} in place of {colours}")
