@@ -21,10 +21,10 @@ constexpr int most_attempts = 30;
 constexpr std::int64_t pause = 2 * os_ticks_per_second();
 constexpr long connect_patience_s = 5;
 constexpr long patience_s = 30;
-constexpr long slowest = 100; // bytes a second
+constexpr long slowest = 100;                        // bytes a second
 constexpr std::int64_t longest_session_ms = 600'000; // the unit's start waits for it
-constexpr std::size_t largest_file = 16 << 20; // more than the RAM disk holds
-const std::string unfinished = ".unfinished";  // behind the name of a file on its way up
+constexpr std::size_t largest_file = 16 << 20;       // more than the RAM disk holds
+const std::string unfinished = ".unfinished";        // behind the name of a file on its way up
 
 std::size_t append(char *data, std::size_t, std::size_t length, void *text) {
     auto &all = *static_cast<std::string *>(text);
@@ -130,11 +130,17 @@ std::unique_ptr<session> session::open(const server &wanted) {
     for (int attempt = 0; attempt < most_attempts; ++attempt) {
         if (attempt > 0) OS_SLEEP(pause);
         const CURLcode result = made->enter();
+        if (result == CURLE_OK || result == CURLE_QUOTE_ERROR)
+            std::fprintf(console, "Connected to ftp server %s.\r\n", wanted.host.c_str());
         if (result == CURLE_OK) {
+            if (!wanted.drive.empty())
+                std::fprintf(console, "Selected FTP drive %s\r\n", wanted.drive.c_str());
+            if (!wanted.path.empty())
+                std::fprintf(console, "Selected FTP path %s\r\n", wanted.path.c_str());
             std::fprintf(console, "Selected directory %s on FTP server\r\n", made->folder_.c_str());
             return made;
         }
-        if (result == CURLE_QUOTE_ERROR) { // it let us in
+        if (result == CURLE_QUOTE_ERROR) {
             std::fprintf(console, "Failed to create machine specific directory %s\n",
                          wanted.folder.c_str());
             return nullptr;

@@ -31,7 +31,7 @@ std::string encode_path(std::string_view path) {
     std::string encoded;
     for (const char each : path) {
         const auto code = static_cast<unsigned char>(each);
-        if (code <= ' ' || code == 0x7f || each == '#')
+        if (code <= ' ' || code >= 0x7f || each == '#')
             encoded += "%" + uint_to_hex_str(code, 2);
         else
             encoded += each;
@@ -141,6 +141,7 @@ bool connection::open(const request &wanted) {
     host_ = wanted.host;
     user_ = wanted.credentials ? wanted.credentials->user : "";
     challenges_ = 0;
+    retry_after_.clear();
     state_ = state::asking;
     is_over_ = false;
     how_long = patience::time_out;
@@ -188,6 +189,7 @@ void connection::on_head_end() {
     } else if (status_ == unauthorised) {
         log_printf(LOG_DEBUG, "URL: Found profile for %s, username %s\n", host_.c_str(),
                    user_.c_str());
+        shutdown(socket(), SHUT_RDWR); // or libcurl waits for a page that may have no end
     }
 }
 
@@ -209,10 +211,12 @@ void connection::work() {
     if (running > 0) return;
     int left = 0;
     const CURLMsg *const message = curl_multi_info_read(multi_.get(), &left);
-    if (state_ == state::asking)
+    const CURLcode result = message != nullptr ? message->data.result : CURLE_OK;
+    if (state_ == state::asking && result == CURLE_OK)
+        log_printf(LOG_DEBUG, "URL: Bad authstring\n");
+    else if (state_ == state::asking)
         log_printf(LOG_DEBUG, "URL: connection failed to %s on sock %d (%d/%s)\n", host_.c_str(),
-                   socket(), message != nullptr ? message->data.result : 0,
-                   message != nullptr ? curl_easy_strerror(message->data.result) : "");
+                   socket(), result, curl_easy_strerror(result));
     is_over_ = true;
     socket_ = -1;
 }

@@ -104,7 +104,7 @@ TEST(Url, LogsInWhereTheServerAsks) {
     ASSERT_TRUE(add_upw("Web", "ann = secret"));
     int requests = 0;
     bool is_basic = false;
-    const web_peer server([&](const std::string &head) -> std::string {
+    const auto answer = [&](const std::string &head) -> std::string {
         ++requests;
         const std::string right = is_basic ? "Basic " + web_base64_encode("ann:secret") : "Digest ";
         const std::size_t place = head.find("Authorization: " + right);
@@ -115,9 +115,10 @@ TEST(Url, LogsInWhereTheServerAsks) {
                     access_result::allowed)
                 return "HTTP/1.0 200 OK\r\n\r\n";
         }
-        return is_basic ? http_basic_challenge("Web")
+        return is_basic ? "HTTP/1.0 401 No\r\nWWW-Authenticate: Basic realm=\"Web\"\r\n\r\nendless"
                         : http_digest_challenge(somebody, "Web", "/pic?cam=1");
-    });
+    };
+    const web_peer server(answer, true);
     const url_handle url;
     for (const bool basic : {true, false}) {
         is_basic = basic;
