@@ -33,6 +33,7 @@ struct DISP_BUFF : display_links {
     // On a monitor.
     disp_area shown{};           // where the picture goes, in pixels of the output
     disp_area segment{};         // what turns black when the segment's size changes
+    int plane = 0;               // pictures of plane 1 lie behind those of plane 0
     disp_area private_area{};    // of the output, never to be seen
     std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
 

@@ -51,20 +51,6 @@ int open_output() {
     return standard;
 }
 
-bool draw_due_pictures(const image_descriptor &frame, bool interlaced) {
-    bool any = false;
-    const auto show = [&](int segment, DISP_BUFF *buffer) {
-        draw(segment, *buffer, frame, interlaced);
-        dispbuff_free(buffer, true);
-        any = true;
-    };
-    for (int segment = 0; segment < display_segments; ++segment)
-        while (DISP_BUFF *const clear = take_clear(segment)) show(segment, clear);
-    for (int segment = 0; segment < display_segments; ++segment)
-        if (DISP_BUFF *const picture = take_due(segment)) show(segment, picture);
-    return cover_new_areas(frame) || any;
-}
-
 void report(int updates) {
     const statistics counts = take_statistics();
     log_printf(LOG_DEBUG,

@@ -165,6 +165,22 @@ TEST_F(Display, AStillPictureComesAlsoAfterThePortWasHeldUp) {
     EXPECT_EQ(luma(50, 40), 200);
 }
 
+TEST_F(Display, ASmallPictureStaysInFrontOfALargeOne) {
+    const auto show_large = [](int luma) {
+        DISP_BUFF *const large = make_picture(400, 300, {0, 0, 400, 300}, luma);
+        large->plane = 1;
+        display_enqueue(0, large, 0, DISPLAY_ANY_FIELD);
+    };
+    display_enqueue(0, make_picture(100, 80, {0, 0, 100, 80}, 200), 1, DISPLAY_ANY_FIELD);
+    see();
+    for (const int large : {110, 120}) {
+        show_large(large);
+        see();
+        EXPECT_NEAR(luma(50, 40), 200, 1);
+        EXPECT_NEAR(luma(300, 40), large, 1);
+    }
+}
+
 TEST_F(Display, TheConsoleSavesWhatIsShown) {
     display_enqueue(0, make_picture(100, 80, {0, 0, 100, 80}, 235), 0, DISPLAY_ANY_FIELD);
     see();

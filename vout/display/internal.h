@@ -1,8 +1,8 @@
 // What the files of the display driver share.
 //
 // Producers put pictures into the segments' queues (queues.cpp). The task "Display" (display.cpp)
-// takes those that are due, draws them into the hidden frame (drawing.cpp) and gives that to the
-// screen (screen.cpp), which brings it to the monitor as a whole.
+// takes those that are due (layers.cpp), draws them into the hidden frame (drawing.cpp) and gives
+// that to the screen (screen.cpp), which brings it to the monitor as a whole.
 #pragma once
 
 #include "capture/codecs/codecs.h"
@@ -43,6 +43,11 @@ bool cover_new_areas(const image_descriptor &frame);
 void paint_black(const image_descriptor &frame, const disp_area &area);
 
 void register_settings();
+
+// ---------------------------------------------------------------- layers
+
+// Draws all that is due, each segment behind those that lie over it. True when there was something.
+bool draw_due_pictures(const image_descriptor &frame, bool interlaced);
 
 // ---------------------------------------------------------------- what the console chooses
 

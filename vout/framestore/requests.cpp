@@ -101,6 +101,7 @@ place place_of(const state &all, const pending &one) {
                      .y = top,
                      .width = std::max(edge(x + display.width, 4) - left, 4),
                      .lines = std::max(edge(y + display.height, 2) - top, 2)},
+            .plane = display.overlay_plane,
             .private_area = request.private_area,
             .timestamp = request.timestamp,
             .moment = one.moment};

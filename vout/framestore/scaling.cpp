@@ -29,6 +29,7 @@ DISP_BUFF *make_output(const place &where, int camera) {
     output->lines = where.area.lines;
     output->stride = stride;
     output->shown = output->segment = where.area;
+    output->plane = where.plane;
     output->timestamp = where.timestamp;
     return output;
 }
