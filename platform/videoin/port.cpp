@@ -28,6 +28,7 @@ class port : public chip::device {
         chip::board_pins().drive(chip::frame_sync_pin, false);
         chip::board_pins().watch(chip::frame_sync_pin, [this](bool wanted) {
             std::lock_guard hold(lock_);
+            if (!runs() && !sync_wanted_) next_ = {field_after(kernel::now_ns()), false};
             sync_wanted_ = wanted;
             wake();
         });
