@@ -76,12 +76,16 @@ void write_selection() {
                    selection_path, os_error());
 }
 
+std::string path_on_flash() {
+    return std::string("/") + eeprom_boot.nvrdrive + "/ETC/vo_conf.dat";
+}
+
 // The flash has it when the application drive is new.
 void load_selection() {
     auto found = read_selection(selection_path);
     bool is_elsewhere = false;
     if (!found && fs_is_missing(selection_path)) {
-        const std::string other = std::string("/") + eeprom_boot.nvrdrive + "/ETC/vo_conf.dat";
+        const std::string other = path_on_flash();
         log_printf(LOG_DEBUG, "VOUTCONFIG: try read_nv_selected_config %s\n", other.c_str());
         found = read_selection(other);
         is_elsewhere = found.has_value();
@@ -99,6 +103,7 @@ void load_selection() {
 void forget_selection() {
     log_printf(LOG_DEBUG, "VOUTCONFIG: Deleting %s\n", selection_path);
     posix::unlink(selection_path);
+    posix::unlink(path_on_flash().c_str()); // or it would be back after the next start
     written.fill(~0U);
 }
 
