@@ -17,17 +17,26 @@ constexpr std::uint64_t minute_ms = 60'000;
 constexpr int first_camera = 1;
 
 // By turns, since a new request takes the place of the one that runs.
-std::array<fsto_request, 2> requests;
+struct live_picture {
+    fsto_request request;
+    std::atomic<bool> is_under_way{false};
+};
+std::array<live_picture, 2> pictures;
 // Null once somebody has shown something else: the first to do so takes the monitor, which ends it.
 std::atomic<fsto_request *> shown{nullptr};
 
 void picture_done(int, fsto_request *request) {
-    if (request->is_last) shown.compare_exchange_strong(request, nullptr);
+    if (!request->is_last) return;
+    auto &over = *static_cast<live_picture *>(request->context);
+    shown.compare_exchange_strong(request, nullptr);
+    over.is_under_way = false;
 }
 
 void show_first_camera() {
     const vout_mode_geometry geometry = voutconfig_get_config(0);
-    fsto_request &next = shown == &requests[0] ? requests[1] : requests[0];
+    live_picture &free = pictures[shown == &pictures[0].request ? 1 : 0];
+    if (free.is_under_way.exchange(true)) return; // until the framestore has let go of it
+    fsto_request &next = free.request;
     next.display = {.operation = FSTO_LIVE,
                     .camera = first_camera,
                     .width = geometry.width,
@@ -35,9 +44,13 @@ void show_first_camera() {
                     .fields = 2};
     next.private_area = decoder_private_area(first_camera);
     next.callback = picture_done;
+    next.context = &free;
     shown = &next;
     const int status = fsto_submit_request(0, &next, fsto_endless);
-    if (status != 0) shown = nullptr;
+    if (status != 0) {
+        shown = nullptr;
+        free.is_under_way = false;
+    }
     log_printf(LOG_DEBUG, "VIDINIT: Start temp live framestore: status %d\n", status);
 }
 

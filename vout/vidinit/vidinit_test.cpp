@@ -6,8 +6,10 @@
 #include "platform/kernel/kernel.h"
 #include "platform/videoout/videoout.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
 #include "vout/config/config.h"
+#include "vout/decoder/decoder.h"
 #include "vout/osd/osd.h"
 #include "vout/port/port.h"
 #include "vout/vidinit/internal.h"
@@ -67,6 +69,27 @@ TEST_F(TemporaryDisplay, StaysWhereNothingTakesItsPlace) {
     take_monitor();
     kernel::advance(1000);
     EXPECT_FALSE(has_text());
+}
+
+TEST_F(TemporaryDisplay, IsCoveredAlsoWhenTheFramestoreIsSlow) {
+    decoder_register_vars();
+    fsto_request *const first = live;
+    set_sysvar("privacy_zone_brx[0]", "100");
+    set_sysvar("privacy_zone_bry[0]", "100");
+    kernel::advance(1000);
+    fsto_request *const second = live;
+    ASSERT_NE(second, first);
+    set_sysvar("privacy_zone_brx[0]", "200");
+    kernel::advance(3000);
+    EXPECT_EQ(live, second) << "the first one isn't over yet";
+    first->is_last = true;
+    first->callback(0, first);
+    kernel::advance(1000);
+    EXPECT_EQ(live, first);
+    EXPECT_EQ(live->private_area.right, 200);
+    second->is_last = true;
+    second->callback(0, second);
+    set_sysvar("privacy_zone_brx[0]", "0");
 }
 
 TEST_F(TemporaryDisplay, ItsTextOutlivesItsPicture) {
