@@ -66,10 +66,13 @@ bool serves(const vout_connection &running, const vout_connection &wanted) {
     if (running.type != wanted.type || running.url != wanted.url ||
         running.cameras != wanted.cameras || !std::ranges::equal(running.words, wanted.words))
         return false;
+    const bool same_places = running.routes == wanted.routes;
     // A single picture doesn't come again for a new place.
-    return running.is_one_shot
-               ? running.routes == wanted.routes && running.layouts == wanted.layouts
-               : cameras_of(running.routes) == cameras_of(wanted.routes);
+    if (running.is_one_shot) return same_places && running.layouts == wanted.layouts;
+    // A new place has to begin with a key picture. New connections get one at once, while the next
+    // one of a running stream may be half a minute away.
+    if (running.type == VOUT2_REMOTE_LIVE && running.has_predicted && !same_places) return false;
+    return cameras_of(running.routes) == cameras_of(wanted.routes);
 }
 
 // A running connection and its new places.

@@ -131,6 +131,14 @@ TEST_F(Monitors, ShareAConnectionToTheSameSource) {
     EXPECT_TRUE(first->is_stopped);
     EXPECT_THAT(connection_routes(*first), IsEmpty());
     EXPECT_EQ(vout_connection_count(), 2);
+
+    // New places would be black until the next key picture of a stream that has others.
+    for (const auto &each : *vout_connections.lock()) each->has_predicted = true;
+    const auto before = *vout_connections.lock();
+    connect(0, "slaveip=127.0.0.1:1,cam=1");
+    connect(1, "slaveip=127.0.0.1:1,cam=2");
+    changes();
+    EXPECT_NE(before[0]->is_stopped, before[1]->is_stopped) << "only the one that has moved";
 }
 
 TEST_F(Monitors, AskForASinglePictureAgainWhenTheirLayoutChanges) {
@@ -209,11 +217,16 @@ TEST_F(Routing, PicturesReachEverySegmentOfTheirCamera) {
 }
 
 TEST_F(Routing, ACameraThatCantBeDecodedWaitsForItsNextKeyPicture) {
-    connection_->got_iframe_mask = 3;
-    decoder_log::only().status = -4;
-    deliver(2);
-    decoder_log::only().status = 0;
-    EXPECT_EQ(connection_->got_iframe_mask, 1U);
+    for (const int status : {-3, -4}) {
+        connection_->got_iframe_mask = 3;
+        decoder_log::only().status = status;
+        deliver(2);
+        decoder_log::only().status = 0;
+        EXPECT_EQ(connection_->got_iframe_mask, 1U);
+    }
+    connection_->routes.clear(); // as long as the monitors change
+    deliver(1);
+    EXPECT_EQ(connection_->got_iframe_mask, 0U);
 }
 
 TEST_F(Routing, PicturesOfPeersStayWithinTheirBuffer) {

@@ -73,7 +73,10 @@ bool connection_feed::find_camera(pic_struct &picture) const {
 bool connection_feed::can_be_decoded(const pic_struct &picture) {
     if (picture.vid_format == PIC_MODE_XML) return true;
     const mask64 bit = mask64{1} << (picture.camera - 1);
-    if (is_key_picture(picture)) connection_.got_iframe_mask |= bit;
+    if (is_key_picture(picture))
+        connection_.got_iframe_mask |= bit;
+    else
+        connection_.has_predicted = true;
     if ((connection_.got_iframe_mask & bit) != 0) return true;
     if (without_key_.at(place_of(picture.camera))++ == 0)
         log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, no I frame yet for camera %d\n",

@@ -43,6 +43,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
     os_event_flags events{}; // connection_wake ends every pause
     // Cameras whose key picture has come. One that can't be decoded any more loses its bit.
     std::atomic<mask64> got_iframe_mask{0};
+    std::atomic<bool> has_predicted{false}; // it sends pictures that build on others
     os_guarded<connection_client> client{"VOUT2CONN"};
 
     // ---- the list's: under "VOUT2LIST"

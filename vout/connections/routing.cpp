@@ -50,14 +50,20 @@ bool is_still_routed(const vout_decode &request) {
     return std::ranges::find(connection->routes, route) != connection->routes.end();
 }
 
-void decoded(int, int, int camera, void *argument, int status) {
-    constexpr int needs_key_picture = -4;
-    const std::unique_ptr<delivery> done(static_cast<delivery *>(argument));
-    vout_connection &connection = *done->connection;
-    if (status == needs_key_picture && camera > 0 && camera <= 64 &&
+// What follows builds on a picture that the decoder doesn't have.
+void wait_for_key_picture(vout_connection &connection, int camera) {
+    if (camera > 0 && camera <= 64 &&
         (connection.got_iframe_mask.fetch_and(~(mask64{1} << (camera - 1))) >> (camera - 1) & 1))
         log_printf(LOG_DEBUG, "VOUTPUT2: decode_fs_callback, clearing bit %d in got_iframe_mask\n",
                    camera - 1);
+}
+
+void decoded(int, int, int camera, void *argument, int status) {
+    constexpr int halted = -3; // also those that came while the monitor changed
+    constexpr int not_decoded = -4;
+    const std::unique_ptr<delivery> done(static_cast<delivery *>(argument));
+    vout_connection &connection = *done->connection;
+    if (status == halted || status == not_decoded) wait_for_key_picture(connection, camera);
     --connection.queued;
     os_event_flag_set(&connection.events, connection_decoded, OS_EVENT_OR);
 }
@@ -87,7 +93,9 @@ int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uin
                                        static_cast<std::size_t>(header.size)});
     header.flags = (header.flags & ~origin_flags) | flags_of(connection);
     int result = 0;
-    for (const vout_route &route : connection_routes(connection, header.camera)) {
+    const std::vector<vout_route> routes = connection_routes(connection, header.camera);
+    if (routes.empty()) wait_for_key_picture(connection, header.camera);
+    for (const vout_route &route : routes) {
         if (connection.is_stopped) break;
         vout_forget_status(route.monitor, route.segment);
         retain_pic_buffer(buffer);
