@@ -35,10 +35,12 @@ struct stored_address {
     const char *help;
 };
 const stored_address stored_addresses[] = {
-    {"ether_ip", "ether_ip_str", eeprom_boot.eth0_ip, "Address of the first port; 0.0.0.0: DHCP"},
+    {"ether_ip", "ether_ip_str", eeprom_boot.eth0_ip,
+     "Address of the first port from the next start on; 0.0.0.0: DHCP"},
     {"subnet0", "subnet0_str", eeprom_boot.eth0_mask, "Its netmask; 0.0.0.0: that of its class"},
     {"gateway0", "gateway0_str", eeprom_boot.eth0_gateway, "Its gateway"},
-    {"eth1_ip", "eth1_ip_str", eeprom_boot.eth1_ip, "Address of the second port; 0.0.0.0: DHCP"},
+    {"eth1_ip", "eth1_ip_str", eeprom_boot.eth1_ip,
+     "Address of the second port from the next start on; 0.0.0.0: DHCP"},
     {"subnet_eth1", "subnet_eth1_str", eeprom_boot.eth1_mask, "Its netmask"},
     {"gateway_eth1", "gateway_eth1_str", eeprom_boot.eth1_gateway, "Its gateway"},
     {"dns_primary", "dns_primary_str", eeprom_boot.dns_primary,

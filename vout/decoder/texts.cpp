@@ -80,8 +80,10 @@ void draw_lines(int channel, const channel_state &state, segment_state &one, con
     const auto fit = [room](const std::string &text) {
         return std::string(utf8_cut(text, static_cast<std::size_t>(room)));
     };
-    const std::string time =
-        about.local_time > 0 ? time_text(about.local_time, "%H:%M:%S %d/%m/%y") : "";
+    // Half a date would read as another one.
+    constexpr int whole_time = 17;
+    const char *const format = room >= whole_time ? "%H:%M:%S %d/%m/%y" : "%H:%M:%S";
+    const std::string time = about.local_time > 0 ? time_text(about.local_time, format) : "";
     // Within the segment, whose edges may lie within a row of text.
     const int last_row = (y + one.place.height) / cell_height - 1;
     replace(one.lines[0], {fit(name_in(state.layout, about)), x, y});

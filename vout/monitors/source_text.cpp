@@ -16,6 +16,7 @@ namespace {
 constexpr std::size_t longest_url = 255;
 constexpr std::size_t longest_login = 31;
 constexpr std::string_view old_style = "slaveip=";
+constexpr std::string_view scheme = "http://"; // as copied from a browser
 
 std::nullopt_t refuse(int monitor, int segment, const char *why) {
     log_printf(LOG_DEBUG, "VOUTPUT2: dissect_connection (%d/%d), %s\n", monitor, segment, why);
@@ -80,6 +81,9 @@ std::optional<source_text> dissect_connection(std::string_view text, std::string
         text.remove_prefix(old_style.size() + host.size());
         if (text.empty()) return refuse(monitor, segment, "missing [,]");
         text.remove_prefix(1);
+    } else {
+        if (text.starts_with(scheme)) text.remove_prefix(scheme.size());
+        if (text.find('/') == std::string_view::npos) return refuse(monitor, segment, "no URL");
     }
     auto choice = take_camera(text, monitor, segment);
     if (!choice) return std::nullopt;

@@ -18,6 +18,8 @@ TEST(SourceText, SaysTheUrlAndTheCamera) {
         {"10.0.0.7/a.cgi?cam=4", "10.0.0.7/a.cgi?", 4},
         {"10.0.0.7/a.cgi?cam=4&res=hi", "10.0.0.7/a.cgi?res=hi", 4},
         {"10.0.0.7/a.cgi?res=hi&seq=10", "10.0.0.7/a.cgi?res=hi", 5},
+        {"http://10.0.0.7:81/a.cgi?cam=4", "10.0.0.7:81/a.cgi?", 4},
+        {"cam=4", nullptr},
         {"10.0.0.7/a.cgi?webcam=4", nullptr},
         {"10.0.0.7/a.cgi?cam=-4", nullptr},
         {"10.0.0.7/a.cgi?seq=0", nullptr},

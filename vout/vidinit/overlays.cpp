@@ -92,8 +92,12 @@ constexpr pattern greys = {"Greyscale", "greyscale", grey_bars, {"Greyscale ON",
 int run(const pattern &wanted, const tn_session &session) {
     std::array<char, 11> name;
     int mode = 0;
-    if (std::sscanf(session.line, "%10s %d", name.data(), &mode) < 2) return 0;
     std::FILE *const console = OS_THREAD_STDOUT_GET();
+    if (std::sscanf(session.line, "%10s %d", name.data(), &mode) < 2) {
+        std::fprintf(console, "Wants a number: 1 ON, %s0 OFF\r\n",
+                     wanted.sizes[1] != nullptr ? "2 half screen, " : "");
+        return 0;
+    }
     const auto now = the_screen.lock();
     if (mode < 1 || mode > 2 || wanted.sizes.at(static_cast<std::size_t>(mode - 1)) == nullptr) {
         std::fprintf(console, "VIDINIT: %s OFF\r\n", wanted.name);
@@ -109,6 +113,9 @@ int run(const pattern &wanted, const tn_session &session) {
         now->has_pattern = true;
         draw_bars(wanted.bars, mode);
         std::fprintf(console, "CAL: %s completed\r\n", wanted.finished);
+    } else {
+        std::fprintf(console, "VIDINIT: %s only while \"vidinit_timeout\" runs after a start\r\n",
+                     wanted.name);
     }
     return 0;
 }
