@@ -17,7 +17,7 @@ from pyftpdlib.servers import FTPServer
 from support.telnet import PROMPT, Telnet
 from support.unit import Unit
 
-PASSWORD = "hush-hush"
+PASSWORD = "hush-my-drive"  # which isn't the key word
 MACHINE = """[board]
 network_boot = 1
 drive_settle = 1

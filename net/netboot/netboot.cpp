@@ -161,6 +161,10 @@ void store_folder(session &to, const std::string &path, upload_count &count) {
     }
 }
 
+void report_count(const upload_count &count) {
+    report(str_printf("Uploaded %ld files, %ld failures", count.files, count.failures));
+}
+
 template <typename Store> int save(Store store) {
     const os_mutex_guard hold(saving);
     if (!has_everything) {
@@ -194,7 +198,7 @@ int save_config(tn_session *console) {
         for (const char *name : {"/etc", "/frm_data", "/qnc"}) {
             upload_count count;
             store_folder(to, drive + name, count);
-            report(str_printf("Uploaded %ld files, %ld failures", count.files, count.failures));
+            report_count(count);
             all.failures += count.failures;
         }
         report("Uploaded config directories from " + drive);
@@ -293,5 +297,8 @@ int netboot_load_config() {
 }
 
 int netboot_save_folder(const char *folder) {
-    return save([&](session &to, upload_count &count) { store_folder(to, folder, count); });
+    return save([&](session &to, upload_count &count) {
+        store_folder(to, folder, count);
+        report_count(count);
+    });
 }
