@@ -324,7 +324,10 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     const auto time = [](int x, int y) { return ink_in(40 + x, 32 + y + 240, 320, 16); };
 
     timer_set_wall_seconds(1'000'000);
+    decoder_keep_off({.column = 3, .row = 2, .columns = 50, .rows = 1});
     live_image_fstore(0, 1, 1);
+    EXPECT_EQ(name(320, 0), 0U) << "somebody else writes there";
+    decoder_keep_off({});
     EXPECT_GT(name(320, 0), 0U);
     EXPECT_GT(time(320, 0), 0U);
     EXPECT_EQ(name(0, 256), 0U);

@@ -29,22 +29,40 @@ std::atomic<bool> title_is_due{true};
 
 // ---------------------------------------------------------------- drawing
 
-void draw(const text_line &where, std::u32string_view text, osd_colour background) {
+osd_cells taken; // by others; guarded by the first channel's record, as all that is drawn here
+
+void draw_cells(int column, int row, std::u32string_view text, osd_colour background) {
     if (text.empty()) return;
-    osd_draw_text(0, {.x = static_cast<std::uint16_t>((where.x + cell_width - 1) / cell_width),
-                      .row = static_cast<std::int16_t>((where.y + cell_height - 1) / cell_height),
+    osd_draw_text(0, {.x = static_cast<std::uint16_t>(column),
+                      .row = static_cast<std::int16_t>(row),
                       .bg = background,
                       .count = static_cast<std::uint16_t>(text.size()),
                       .text = text.data()});
 }
 
+void draw(const text_line &where, std::u32string_view text, osd_colour background) {
+    const int column = (where.x + cell_width - 1) / cell_width;
+    const int row = (where.y + cell_height - 1) / cell_height;
+    const bool is_cut = row >= taken.row && row < taken.row + taken.rows;
+    const int length = static_cast<int>(text.size());
+    const int end = is_cut ? std::clamp(taken.column - column, 0, length) : length;
+    const int rest = is_cut ? std::clamp(taken.column + taken.columns - column, 0, length) : length;
+    draw_cells(column, row, text.substr(0, static_cast<std::size_t>(end)), background);
+    draw_cells(column + rest, row, text.substr(static_cast<std::size_t>(rest)), background);
+}
+
+// A character that isn't drawn would leave the one before in its place.
+std::u32string letters_of(const text_line &line) {
+    std::u32string letters = utf8_to_codepoints(line.text);
+    std::ranges::replace_if(
+        letters, [](char32_t each) { return osd_find_glyph(each) == nullptr; }, U'?');
+    return letters;
+}
+
 void replace(text_line &line, text_line next) {
     if (line == next) return;
-    const std::u32string before = utf8_to_codepoints(line.text);
-    std::u32string now = utf8_to_codepoints(next.text);
-    // A character that isn't drawn would leave the one before in its place.
-    std::ranges::replace_if(
-        now, [](char32_t each) { return osd_find_glyph(each) == nullptr; }, U'?');
+    const std::u32string before = letters_of(line);
+    const std::u32string now = letters_of(next);
     if (line.x != next.x || line.y != next.y || now.size() < before.size())
         draw(line, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
     draw(next, now, OSD_BLACK);
@@ -192,4 +210,15 @@ void decoder_redraw_texts(int channel) {
     state->title = {};
     decoder::title_is_due = true;
     decoder::post_texts_changed();
+}
+
+void decoder_keep_off(const osd_cells &cells) {
+    const auto state = decoder::find_channel(0)->lock();
+    decoder::taken = cells;
+    const auto draw_again = [](const decoder::text_line &line) {
+        decoder::draw(line, decoder::letters_of(line), OSD_BLACK);
+    };
+    for (const decoder::segment_state &one : state->segments)
+        std::ranges::for_each(one.lines, draw_again);
+    draw_again(state->title);
 }

@@ -8,6 +8,7 @@
 #include "vout/osd/osd.h"
 #include "vout/vidinit/internal.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <span>
@@ -25,9 +26,20 @@ struct screen {
 };
 os_guarded<screen> the_screen("overlays");
 
+constexpr std::int16_t first_row = 8;
+constexpr int column = 6;
+
+osd_cells cells_of(const text_lines &lines) {
+    std::size_t longest = 0;
+    for (const std::u32string &line : lines) longest = std::max(longest, line.size());
+    return {.column = column,
+            .row = first_row,
+            .columns = static_cast<int>(longest),
+            .rows = static_cast<int>(lines.size())};
+}
+
 void draw(const text_lines &lines, osd_colour background) {
-    constexpr int column = 6;
-    std::int16_t row = 8;
+    std::int16_t row = first_row;
     for (const std::u32string &line : lines)
         osd_draw_text(0, {.x = column,
                           .row = row++,
@@ -41,6 +53,7 @@ void show_network_info(screen &now, text_lines lines) {
     if (lines == now.settings) return;
     for (std::u32string &line : now.settings) line.assign(line.size(), U' ');
     draw(now.settings, OSD_TRANSPARENT);
+    decoder_keep_off(cells_of(lines)); // a camera's name would change the addresses
     draw(lines, OSD_BLACK);
     now.settings = std::move(lines);
 }
@@ -108,6 +121,7 @@ int run(const pattern &wanted, const tn_session &session) {
     } else if (now->is_temporary) {
         std::fprintf(console, "VIDINIT: %s\r\n",
                      wanted.sizes.at(static_cast<std::size_t>(mode - 1)));
+        decoder_keep_off({});
         osd_clear(0);
         now->settings.clear();
         now->has_pattern = true;
