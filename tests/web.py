@@ -23,6 +23,11 @@ auth_type = 2
 connection_type = 2
 object = /maps/digest
 ann = secret
+[Viewers]
+auth_type = 1
+connection_type = 2
+object = display_pic.cgi
+ann = secret
 """,
 }
 
@@ -84,6 +89,7 @@ expect("/maps/BASIC%2fa.txt", "401")
 expect("/maps/basic/a.txt", "200", "basic", "--user", "ann:secret")
 expect("/maps/basic/a.txt", "401", "", "--user", "ann:wrong")
 expect("/maps/basic/vid00000.par", "403", "", "--user", "ann:secret")  # she may see no camera
+expect("/display_pic.cgi?slaveip=127.0.0.1&opchan=0", "403", "", "--user", "ann:secret")  # the guard's
 expect("/maps/digest/a.txt", "200", "digest", "--digest", "--user", "ann:secret")
 expect("/maps/digest/a.txt", "401", "", "--digest", "--user", "ann:wrong")
 expect("/seclog.cgi", "200", "GET Authentication fail, Foreign IP 127.0.0.1")

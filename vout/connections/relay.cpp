@@ -1,3 +1,4 @@
+#include "board/hwconfig/hwconfig.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
 #include "runtime/encodings/encodings.h"
@@ -5,9 +6,11 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "vout/connections/internal.h"
+#include "web/realms/realms.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 namespace {
 
@@ -66,6 +69,13 @@ bool is_host(std::string_view text) {
     });
 }
 
+// A monitor belongs to the guard, and this unit's logins open all cameras of other units: neither
+// is for people who may see some cameras only.
+bool sees_all_cameras(const http_request &request, camera_kind kind) {
+    const realm_visit visit(request.realm, request.user);
+    return std::countr_one(visit.cameras(kind)) >= get_num_cameras();
+}
+
 // The same request to the other unit, without what this unit does about it.
 std::string url_of(const http_request &request, const char *function) {
     constexpr std::array<std::string_view, 7> own = {
@@ -107,7 +117,11 @@ class shared_picture {
     const bool is_transient_;
 };
 
-void show(const http_request &request, const char *function) {
+void show(const http_request &request, const char *function, camera_kind kind) {
+    if (!sees_all_cameras(request, kind)) {
+        http_send_response_code(request.socket, HTTP_FORBIDDEN);
+        return;
+    }
     const int monitor = request.number("opchan");
     const std::string &mode = request.value("proxymode");
     if (!is_host(request.value("slaveip")) || voutput2_set_layout(monitor, 0) != 0) {
@@ -132,6 +146,10 @@ void show(const http_request &request, const char *function) {
 } // namespace
 
 void relay_init() {
-    live_calls.monitor = [](const http_request &request) { show(request, "zr_display_pic.cgi"); };
-    replay_calls.monitor = [](const http_request &request) { show(request, "zr_replay_pic.cgi"); };
+    live_calls.monitor = [](const http_request &request) {
+        show(request, "zr_display_pic.cgi", camera_kind::live);
+    };
+    replay_calls.monitor = [](const http_request &request) {
+        show(request, "zr_replay_pic.cgi", camera_kind::replay);
+    };
 }

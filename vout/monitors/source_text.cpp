@@ -18,6 +18,16 @@ constexpr std::size_t longest_login = 31;
 constexpr std::string_view old_style = "slaveip=";
 constexpr std::string_view scheme = "http://"; // as copied from a browser
 
+// Where the server of a URL begins, and how long it is with its login.
+std::size_t server_begin(std::string_view url) {
+    return url.starts_with(scheme) ? scheme.size() : 0;
+}
+std::string_view server_of(std::string_view url) {
+    const std::string_view text = url.substr(server_begin(url));
+    const std::size_t end = text.find('/');
+    return end == text.npos ? "" : text.substr(0, end);
+}
+
 std::nullopt_t refuse(int monitor, int segment, const char *why) {
     log_printf(LOG_DEBUG, "VOUTPUT2: dissect_connection (%d/%d), %s\n", monitor, segment, why);
     return std::nullopt;
@@ -82,8 +92,8 @@ std::optional<source_text> dissect_connection(std::string_view text, std::string
         if (text.empty()) return refuse(monitor, segment, "missing [,]");
         text.remove_prefix(1);
     } else {
-        if (text.starts_with(scheme)) text.remove_prefix(scheme.size());
-        if (text.find('/') == std::string_view::npos) return refuse(monitor, segment, "no URL");
+        if (server_of(text).empty()) return refuse(monitor, segment, "no URL");
+        text.remove_prefix(server_begin(text));
     }
     auto choice = take_camera(text, monitor, segment);
     if (!choice) return std::nullopt;
@@ -97,12 +107,28 @@ std::optional<source_text> dissect_connection(std::string_view text, std::string
 // ---------------------------------------------------------------- logins
 
 std::string_view host_of_connection(std::string_view connection) {
-    if (!connection.starts_with(old_style)) return "";
+    if (!connection.starts_with(old_style)) {
+        const std::string_view server = server_of(connection);
+        return server.substr(server.rfind('@') + 1);
+    }
     connection.remove_prefix(old_style.size());
     return connection.substr(0, connection.find_first_of(";,"));
 }
 
+// "USER:PASSWORD@HOST/..."
+static std::optional<source_login> take_url_login(std::string &url) {
+    const std::string server(server_of(url));
+    const std::size_t end = server.rfind('@');
+    if (end == server.npos) return std::nullopt;
+    url.erase(server_begin(url), end + 1);
+    const std::string login = server.substr(0, end);
+    const std::size_t colon = std::min(login.find(':'), end);
+    return source_login{server.substr(end + 1), login.substr(0, colon),
+                        login.substr(std::min(colon + 1, end))};
+}
+
 std::optional<source_login> take_login(std::string &connection) {
+    if (!connection.starts_with(old_style)) return take_url_login(connection);
     const std::string_view host = host_of_connection(connection);
     const std::size_t begin = old_style.size() + host.size();
     if (host.empty() || begin >= connection.size() || connection[begin] != ';') return std::nullopt;

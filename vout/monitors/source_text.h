@@ -17,7 +17,8 @@ struct source_text {
 std::optional<source_text> dissect_connection(std::string_view text, std::string_view command,
                                               int monitor, int segment);
 
-// "slaveip=HOST;USER;PASSWORD,PARAMETERS" also brings a login, which must not stay there.
+// "slaveip=HOST;USER;PASSWORD,PARAMETERS" and "USER:PASSWORD@HOST/..." also bring a login, which
+// must not stay there.
 struct source_login {
     std::string host;
     std::string user;
@@ -25,7 +26,7 @@ struct source_login {
 };
 // Takes it out of the text.
 std::optional<source_login> take_login(std::string &connection);
-// Of "slaveip=HOST", else empty.
+// Empty when it names none.
 std::string_view host_of_connection(std::string_view connection);
 
 // A vout_connection_type. May wait for the host's address.

@@ -46,6 +46,9 @@ TEST(SourceText, NoLoginStaysInIt) {
         {"slaveip=10.0.0.7;guard,cam=2", "slaveip=10.0.0.7,cam=2"},
         {"slaveip=10.0.0.7,dwell=5;cam=2", "slaveip=10.0.0.7,dwell=5;cam=2"},
         {"slaveip=10.0.0.7", "slaveip=10.0.0.7"},
+        {"http://guard:a:b@10.0.0.7/a.cgi?cam=1", "http://10.0.0.7/a.cgi?cam=1", "a:b"},
+        {"guard@10.0.0.7/a.cgi?cam=1", "10.0.0.7/a.cgi?cam=1", ""},
+        {"10.0.0.7/a.cgi?mail=a@b/", "10.0.0.7/a.cgi?mail=a@b/"},
         {"", ""},
     };
     for (const auto &each : cases) {

@@ -90,5 +90,6 @@ class realm_visit {
 std::string realm_filter_camera_params(const char *realm, const std::string &request,
                                        const std::string &user_cameras);
 
-// The cameras whose recordings realm and user may see, bit n for camera n + 1.
-std::uint64_t realm_recorded_cameras(const std::string &realm, const std::string &user_cameras);
+// The cameras that realm and user may see, bit n for camera n + 1.
+std::uint64_t realm_cameras(camera_kind kind, const std::string &realm,
+                            const std::string &user_cameras);

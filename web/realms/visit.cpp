@@ -21,11 +21,11 @@ realm_visit::realm_visit(std::string realm, std::string user)
 }
 
 std::uint64_t realm_visit::cameras(camera_kind kind) const {
-    if (hash_.empty()) return ~std::uint64_t{0};
+    if (hash_.empty()) return realm_cameras(kind, realm_, "1-64");
     const accounts held;
     const user_record *const record = find(held, realm_, user_);
     if (record == nullptr || record->hash != hash_) return 0;
     const std::string &list =
         kind == camera_kind::live ? record->live_cameras : record->replay_cameras;
-    return list_string_to_mask64(list.c_str());
+    return realm_cameras(kind, realm_, list);
 }

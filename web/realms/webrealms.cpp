@@ -306,10 +306,13 @@ void realm_set_local_cams(const ip_address &peer, const char *realm, const char 
 
 // ---------------------------------------------------------------- cameras of a request
 
-std::uint64_t realm_recorded_cameras(const std::string &realm, const std::string &user_cameras) {
+std::uint64_t realm_cameras(camera_kind kind, const std::string &realm,
+                            const std::string &user_cameras) {
     const web_realm *const found = find_web_realm(realm);
     const std::uint64_t of_user = list_string_to_mask64(user_cameras);
-    return found != nullptr ? of_user & list_string_to_mask64(found->replay_cameras) : of_user;
+    if (found == nullptr) return of_user;
+    return of_user & list_string_to_mask64(kind == camera_kind::live ? found->live_cameras
+                                                                     : found->replay_cameras);
 }
 
 namespace {

@@ -52,7 +52,7 @@ bool run_cgi(const web_request &request, const web_access &access) {
 // A file of recorded video holds the pictures of all cameras.
 bool may_see_file(const web_target &target, const web_access &access) {
     if (stricmp(target.extension(), "par") != 0) return true;
-    const std::uint64_t seen = realm_recorded_cameras(access.realm, access.cameras);
+    const std::uint64_t seen = realm_cameras(camera_kind::replay, access.realm, access.cameras);
     return std::countr_one(seen) >= get_num_cameras();
 }
 
