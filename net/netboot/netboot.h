@@ -16,7 +16,8 @@ std::string netboot_servers_path();
 void netboot_init();
 // Reads who the server is.
 int netboot_parse();
-// Fetches the settings; 0 when all that the server has is there. It may take minutes, ten at most after the login.
+// Fetches the settings; 0 when all that the server has is there. It may take minutes, ten at most
+// after the login.
 int netboot_load_config();
 
 // Takes a folder of the unit, such as "/appdrive/frm_data", to the server.
