@@ -40,7 +40,7 @@ std::size_t place_of(int camera) {
 
 } // namespace
 
-std::uint32_t picture_pacing::timestamp(const pic_struct &picture) {
+std::uint32_t recording_pacing::timestamp(const pic_struct &picture) {
     const std::int64_t now = std::int64_t{picture.time} * 1000 + picture.milliseconds % 1000;
     auto &first = first_.at(place_of(picture.camera));
     if (!first)

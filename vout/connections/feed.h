@@ -13,7 +13,7 @@
 #include <string>
 
 // When pictures of a recording are due: milliseconds since the camera's first one, 0 for at once.
-class picture_pacing {
+class recording_pacing {
   public:
     std::uint32_t timestamp(const pic_struct &picture);
 
@@ -44,7 +44,7 @@ class connection_feed {
 
     vout_connection &connection_;
     const bool is_replay_;
-    picture_pacing pacing_;
+    recording_pacing pacing_;
     std::array<int, 65> without_key_{}; // pictures of each camera that couldn't be decoded
     bool has_told_ = false;             // that some pictures can't be shown
 

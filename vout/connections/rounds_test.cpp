@@ -190,7 +190,7 @@ TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
 }
 
 TEST(Pacing, TellsWhenPicturesOfARecordingAreDue) {
-    picture_pacing pacing;
+    recording_pacing pacing;
     const auto due = [&](int camera, int seconds, std::uint32_t milliseconds) {
         return pacing.timestamp({.camera = camera, .time = seconds, .milliseconds = milliseconds});
     };

@@ -19,7 +19,7 @@ struct format_row {
     image_format format;
     int pixel_bytes;
     int planes;
-    AVPixelFormat library;
+    AVPixelFormat pixels; // as the library names the format
 };
 constexpr format_row formats[] = {
     {image_format::ycc420, 1, 3, AV_PIX_FMT_YUV420P},
@@ -108,7 +108,7 @@ namespace {
 bool copy_lines(const picture &from, const picture &to) {
     const format_row &format = *row_of(from.format);
     if (from.width != to.width || from.height != to.height || format.planes != 1 ||
-        format.library != row_of(to.format)->library || from.all_levels)
+        format.pixels != row_of(to.format)->pixels || from.all_levels)
         return false;
     for (int y = 0; y < to.height; ++y)
         std::memcpy(to.line(0, y), from.line(0, y),
@@ -121,8 +121,8 @@ bool copy_lines(const picture &from, const picture &to) {
 bool scaler::scale(const picture &from, const picture &to) {
     if (copy_lines(from, to)) return true;
     SwsContext *const context =
-        context_for({from.width, from.height, row_of(from.format)->library, to.width, to.height,
-                     row_of(to.format)->library, from.all_levels ? 1 : 0});
+        context_for({from.width, from.height, row_of(from.format)->pixels, to.width, to.height,
+                     row_of(to.format)->pixels, from.all_levels ? 1 : 0});
     return context != nullptr &&
            sws_scale(context, from.planes.data(), from.strides.data(), 0, from.height,
                      to.planes.data(), to.strides.data()) == to.height;
