@@ -2,7 +2,6 @@
 // monitor's EDID asks.
 #include "vout/hdmi/ad7523.h"
 
-#include "board/i2c/i2c.h"
 #include "runtime/logger/logger.h"
 #include "vout/hdmi/hdmi.h"
 
@@ -39,8 +38,6 @@ struct {
 
 std::atomic<bool> initialised{false};
 std::atomic<bool> failed{false};
-std::atomic<int> hotplug{0};
-std::atomic<const audio_rate *> chosen_rate{nullptr};
 
 constexpr field_value mute_sound[] = {{0x40, 0x80, 1}, {0x4b, 0xc0, 1}};
 constexpr field_value unmute_sound[] = {{0x40, 0x80, 1}, {0x4b, 0xc0, 2}};
@@ -63,9 +60,6 @@ void load_presets() {
     log_printf(LOG_DEBUG, "%s:HDMI Tx Presets Loaded\n", name);
 }
 
-int read_hotplug() {
-    return read_field(0x42, 0x40);
-}
 bool has_receiver() {
     return read_field(0x42, 0x20) != 0;
 }
@@ -91,11 +85,7 @@ int read_edid() {
         monitor.is_busy = true;
         return edid_busy;
     }
-    std::array<std::uint8_t, edid_segment_size> bytes{};
-    if (i2c_get_wait(edid_address, 1, 0, static_cast<int>(bytes.size()), bytes.data()) != 0)
-        return EDID_BAD;
-    if (monitor.segment == 0) monitor.caps = {};
-    return parse_edid_segment(rules, bytes, monitor.segment, monitor.caps);
+    return hdmi::read_edid(rules, monitor.segment, monitor.caps);
 }
 
 void set_up_output() {
@@ -215,16 +205,10 @@ void poll_edid() {
 event_task task({
     .name = name,
     .low_level = true,
-    .started =
-        [] {
-            hotplug = read_hotplug();
-            log_printf(LOG_DEBUG, "%s: initial state %d\n", name, hotplug.load());
-        },
     .woken =
         [](bool interrupted) {
             const bool is_served = interrupted && handle_events();
             if (monitor.is_busy) poll_edid();
-            hotplug = read_hotplug();
             return is_served;
         },
 });
@@ -271,14 +255,7 @@ int initialise() {
 
 int set_audio_rate(int hertz) {
     if (!initialised) hdmi_select_and_call();
-    if (!initialised) return -1;
-    const audio_rate *const rate = find_audio_rate(hertz);
-    if (rate == nullptr) {
-        log_printf(LOG_DEBUG, "%s: Unsupported audio rate %d\n", name, hertz);
-        return -1;
-    }
-    log_printf(LOG_DEBUG, "%s: %s\n", name, rate->name);
-    chosen_rate = rate; // also for the next monitor
+    if (!initialised || !choose_audio_rate(name, hertz)) return -1;
     write_audio_format();
     write_fields(unmute_sound);
     return 0;
@@ -287,8 +264,7 @@ int set_audio_rate(int hertz) {
 } // namespace
 
 void write_audio_format() {
-    const audio_rate *const chosen = chosen_rate;
-    const audio_rate &rate = chosen != nullptr ? *chosen : *find_audio_rate(48000);
+    const audio_rate &rate = chosen_audio_rate();
     select_i2s();
     write_audio_rate(rate.index);
     write_field(0x0d, 0x1f, 16); // bits of a sample
@@ -303,5 +279,5 @@ void write_audio_format() {
 const hdmi_driver_ops hdmi_ad7523 = {
     .initialise = hdmi::ad7523::initialise,
     .set_audio_rate = hdmi::ad7523::set_audio_rate,
-    .hotplug_state = [] { return hdmi::ad7523::hotplug.load(); },
+    .hotplug_state = [] { return hdmi::ad7523::task.hotplug(); },
 };

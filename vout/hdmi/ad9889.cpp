@@ -2,9 +2,7 @@
 // monitor goes.
 //
 // Nothing on the unit asks for enciphered pictures, so the chip's copy protection stays off.
-#include "board/i2c/i2c.h"
 #include "runtime/logger/logger.h"
-#include "vout/hdmi/edid.h"
 #include "vout/hdmi/hdmi.h"
 #include "vout/hdmi/internal.h"
 
@@ -32,8 +30,6 @@ struct {
 
 std::atomic<bool> initialised{false};
 std::atomic<bool> failed{false};
-std::atomic<int> hotplug{0};
-std::atomic<const audio_rate *> chosen_rate{nullptr};
 
 constexpr field_value signal_off[] = {
     {0xa1, 0x20, 1}, {0xa1, 0x10, 1}, {0xa1, 0x08, 1}, {0x45, 0x40, 1}, {0x45, 0x80, 0},
@@ -42,10 +38,6 @@ constexpr field_value signal_on[] = {
     {0xa1, 0x20, 0}, {0xa1, 0x10, 0}, {0xa1, 0x08, 0}, {0x45, 0x40, 0}, {0x45, 0x80, 1},
 };
 constexpr field_value protection_off[] = {{0xaf, 0x80, 0}, {0xaf, 0x10, 0}};
-
-int read_hotplug() {
-    return read_field(0x42, 0x40);
-}
 
 // ---------------------------------------------------------------- the output
 
@@ -80,8 +72,7 @@ void set_up_audio() {
         {0x0d, 0x1f, 16}, {0x50, 0xe0, 1}, {0x0c, 0x04, 1}, {0x0c, 0x08, 0},
         {0x0c, 0x10, 0},  {0x0c, 0x20, 0}, {0x51, 0x1f, 0},
     };
-    const audio_rate *const chosen = chosen_rate;
-    const audio_rate &rate = chosen != nullptr ? *chosen : *find_audio_rate(48000);
+    const audio_rate &rate = chosen_audio_rate();
     select_i2s();
     write_audio_rate(rate.index);
     write_fields(two_channels);
@@ -106,17 +97,9 @@ void set_up_for_monitor() {
 
 // ---------------------------------------------------------------- the monitor
 
-int read_edid() {
-    std::array<std::uint8_t, edid_segment_size> bytes{};
-    if (i2c_get_wait(edid_address, 1, 0, static_cast<int>(bytes.size()), bytes.data()) != 0)
-        return EDID_BAD;
-    if (monitor.segment == 0) monitor.caps = {};
-    return parse_edid_segment(rules, bytes, monitor.segment, monitor.caps);
-}
-
 void process_edid() {
     log_printf(LOG_DEBUG, "%s:processing EDID...\n", name);
-    const int next = read_edid();
+    const int next = read_edid(rules, monitor.segment, monitor.caps);
     log_printf(LOG_DEBUG, "%s:next segment is %d\n", name, std::max(next, 0));
     if (next <= 0) return set_up_for_monitor(); // whatever could be read
     monitor.segment = next;
@@ -180,18 +163,12 @@ void keep_set_up() {
 event_task task({
     .name = name,
     .low_level = false,
-    .started =
-        [] {
-            hotplug = read_hotplug();
-            log_printf(LOG_DEBUG, "%s: initial state %d\n", name, hotplug.load());
-        },
     .woken =
         [](bool) {
             keep_set_up();
             // The pin tells only that events begin: those that were there before it was heard count
             // as well.
             handle_events();
-            hotplug = read_hotplug();
             return true;
         },
 });
@@ -237,14 +214,7 @@ int initialise() {
 
 int set_audio_rate(int hertz) {
     if (!initialised) hdmi_select_and_call();
-    if (!initialised) return -1;
-    const audio_rate *const rate = find_audio_rate(hertz);
-    if (rate == nullptr) {
-        log_printf(LOG_DEBUG, "%s: Unsupported audio rate %d\n", name, hertz);
-        return -1;
-    }
-    log_printf(LOG_DEBUG, "%s: %s\n", name, rate->name);
-    chosen_rate = rate; // also for the next monitor
+    if (!initialised || !choose_audio_rate(name, hertz)) return -1;
     set_up_audio();
     return 0;
 }
@@ -254,5 +224,5 @@ int set_audio_rate(int hertz) {
 const hdmi_driver_ops hdmi_ad9889 = {
     .initialise = initialise,
     .set_audio_rate = set_audio_rate,
-    .hotplug_state = [] { return hotplug.load(); },
+    .hotplug_state = [] { return task.hotplug(); },
 };

@@ -58,12 +58,14 @@ void event_task::start() {
 
 void event_task::loop() {
     bool is_masked = false;
-    rules_.started();
+    hotplug_ = read_hotplug();
+    log_printf(LOG_DEBUG, "%s: initial state %d\n", rules_.name, hotplug_.load());
     for (;;) {
         OS_SEM_WAIT(&wake_);
         const bool interrupted = interrupted_.exchange(false);
         is_masked |= interrupted;
         const bool is_served = rules_.woken(interrupted);
+        hotplug_ = read_hotplug();
         if (!is_masked || (interrupted && !is_served)) continue;
         is_masked = false;
         if (rules_.low_level) gpio_irq_low_level(event_pin);

@@ -4,6 +4,7 @@
 
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/sync/sync.h"
+#include "vout/hdmi/edid.h"
 
 #include <array>
 #include <atomic>
@@ -42,14 +43,23 @@ struct field_value {
 };
 void write_fields(std::span<const field_value> fields);
 
+// ---------------------------------------------------------------- the monitor
+
+// 1 when one is plugged in.
+int read_hotplug();
+
+// Takes the segment of the monitor's EDID that the chip has read, and adds what it tells; the first
+// one begins anew. An edid_result.
+int read_edid(const edid_rules &rules, int segment, hdmi_sink_caps &caps);
+
 // ---------------------------------------------------------------- the monitor's task
 
 struct event_rules {
     const char *name; // as it stands in the log
     bool low_level;   // the pin interrupts as long as it is low; else when it rises
-    void (*started)();
-    // By the chip's pin, or by the clock every two seconds. False when the chip had nothing to tell:
-    // a pin that is stuck low must not keep the task busy, so it is heard again after the next two.
+    // By the chip's pin, or by the clock every two seconds. False when the chip had nothing to
+    // tell: a pin that is stuck low must not keep the task busy, so it is heard again after the
+    // next two.
     bool (*woken)(bool interrupted);
 };
 
@@ -62,6 +72,9 @@ class event_task {
     // Adds the task and its interrupt.
     void start();
 
+    // As `read_hotplug` was when the task last looked.
+    int hotplug() const { return hotplug_; }
+
   private:
     void loop();
 
@@ -70,6 +83,7 @@ class event_task {
     os_interrupt interrupt_;
     unsigned vector_ = os_no_vector;
     std::atomic<bool> interrupted_{false};
+    std::atomic<int> hotplug_{0};
 };
 
 // "HDMI" and "HD_REGS", whose help names the chip.
@@ -77,14 +91,17 @@ void add_commands(const char *hdmi_help, const char *registers_help);
 
 // ---------------------------------------------------------------- sound
 
-// What both chips take for a sample rate; nothing for others.
+// What both chips take for a sample rate.
 struct audio_rate {
     int hertz;
     const char *name;
     int index;
     int clock_ratio;
 };
-const audio_rate *find_audio_rate(int hertz);
+// For later monitors, too; until then 48 kHz. False, with a line in the driver's log, for a rate
+// that the chips don't know.
+bool choose_audio_rate(const char *driver, int hertz);
+const audio_rate &chosen_audio_rate();
 // Tells the chip the samples' rate: `index` as in audio_rate.
 void write_audio_rate(int index);
 // 16-bit samples over I2S.

@@ -2,6 +2,9 @@
 
 #include "board/i2c/i2c.h"
 #include "runtime/commands/commands.h"
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
 
 namespace hdmi {
 
@@ -34,6 +37,20 @@ int write_registers(std::uint8_t first, std::span<const std::uint8_t> values) {
 
 void write_fields(std::span<const field_value> fields) {
     for (const field_value &each : fields) write_field(each.number, each.mask, each.value);
+}
+
+// ---------------------------------------------------------------- the monitor
+
+int read_hotplug() {
+    return read_field(0x42, 0x40);
+}
+
+int read_edid(const edid_rules &rules, int segment, hdmi_sink_caps &caps) {
+    std::array<std::uint8_t, edid_segment_size> bytes{};
+    if (i2c_get_wait(edid_address, 1, 0, static_cast<int>(bytes.size()), bytes.data()) != 0)
+        return EDID_BAD;
+    if (segment == 0) caps = {};
+    return parse_edid_segment(rules, bytes, segment, caps);
 }
 
 // ---------------------------------------------------------------- console commands
@@ -81,16 +98,31 @@ void add_commands(const char *hdmi_help, const char *registers_help) {
 
 // ---------------------------------------------------------------- sound
 
-const audio_rate *find_audio_rate(int hertz) {
-    static constexpr audio_rate rates[] = {
-        {32000, "32 kHz", 0, 2},
-        {44100, "44.1 kHz", 1, 1},
-        {48000, "48 kHz", 2, 1},
-        {96000, "96 kHz", 4, 0},
-    };
-    for (const audio_rate &each : rates)
-        if (each.hertz == hertz) return &each;
-    return nullptr;
+namespace {
+
+constexpr audio_rate rates[] = {
+    {32000, "32 kHz", 0, 2},
+    {44100, "44.1 kHz", 1, 1},
+    {48000, "48 kHz", 2, 1},
+    {96000, "96 kHz", 4, 0},
+};
+std::atomic<const audio_rate *> chosen_rate{&rates[2]};
+
+} // namespace
+
+bool choose_audio_rate(const char *driver, int hertz) {
+    const audio_rate *const rate = std::ranges::find(rates, hertz, &audio_rate::hertz);
+    if (rate == std::end(rates)) {
+        log_printf(LOG_DEBUG, "%s: Unsupported audio rate %d\n", driver, hertz);
+        return false;
+    }
+    log_printf(LOG_DEBUG, "%s: %s\n", driver, rate->name);
+    chosen_rate = rate;
+    return true;
+}
+
+const audio_rate &chosen_audio_rate() {
+    return *chosen_rate;
 }
 
 void write_audio_rate(int index) {
