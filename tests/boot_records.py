@@ -4,7 +4,7 @@ damaged one is written anew."""
 import struct
 import sys
 
-from support.telnet import PROMPT, Telnet
+from support.telnet import start_console
 from support.unit import Unit
 
 IMAGE = 8204
@@ -34,13 +34,8 @@ def read(unit, partition):
 
 def report_of(unit, site):
     """What EEREPORT says of a start on which the unit must have that name."""
-    unit.start()
+    report = start_console(unit).run("eereport")
     unit.wait_for("EEPROM: site name " + site + "\r\n")
-    unit.wait_for("DAEMON: Creating server daemon socket on port %d" % (23 + unit.offset))
-    unit.wait_for("system up")
-    peer = Telnet(unit)
-    peer.read_until(PROMPT)
-    report = peer.run("eereport")
     unit.cut_power()
     unit.expect("Initialisation report" in report, "no report")
     return report

@@ -1,17 +1,14 @@
 #!/usr/bin/env python3
 """A new unit's monitor shows the first camera under its network settings, and patterns on demand."""
-import os
 import sys
 import time
 
-sys.path.insert(0, os.path.dirname(__file__))
 from support.monitor import Picture
-from support.telnet import PROMPT, Telnet
+from support.telnet import start_console
 from support.unit import Unit
 
 unit = Unit(sys.argv[1])
-unit.start()
-unit.wait_for("system up")
+console = start_console(unit)
 
 
 def wait_for(is_there, what):
@@ -31,10 +28,8 @@ wait_for(has_settings, "the monitor doesn't show the network settings")
 before = Picture(unit)
 wait_for(lambda picture: picture.lines != before.lines, "the picture stands still")
 
-peer = Telnet(unit)
-peer.read_until(PROMPT)
-unit.expect("Colour Bars ON" in peer.run("colourbars 1"), "COLOURBARS doesn't answer")
+unit.expect("Colour Bars ON" in console.run("colourbars 1"), "COLOURBARS doesn't answer")
 wait_for(lambda picture: [[level > 127 for level in picture.pixel(x, 300)] for x in (60, 320, 480)] ==
          [[True, True, True], [False, True, False], [True, False, False]], "there are no colour bars")
-peer.run("colourbars 0")
+console.run("colourbars 0")
 wait_for(has_settings, "the network settings don't come back")

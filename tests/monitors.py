@@ -6,11 +6,11 @@ import subprocess
 import sys
 import time
 
-from support.telnet import PROMPT, Telnet
+from support.monitor import NEWS, expect_quarters
+from support.telnet import start_console
 from support.unit import Unit
 
 COLOURS = {"red": (200, 30, 30), "green": (30, 180, 30), "blue": (40, 40, 200)}
-TEXT = (24, 28, 32)  # the paper of the pictures that say why there is none
 
 unit = Unit(sys.argv[1], "[cameras]\n" + "".join(
     f"camera{n} = picture {name}.png\n" for n, name in enumerate([*COLOURS, "missing"], 1))
@@ -19,31 +19,11 @@ for name, colour in COLOURS.items():
     subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i",
                     f"color=0x{bytes(colour).hex()}:s=720x576", "-frames:v", "1",
                     unit.path(f"{name}.png")], check=True)
-unit.start()
-unit.wait_for("system up")
-console = Telnet(unit)
-console.read_until(PROMPT)
-choose = console.choose
-
-
-def quarters():
-    """A colour from each quarter of the picture, where no text lies over it."""
-    raw = subprocess.run(
-        ["ffmpeg", "-v", "error", "-i", f"http://127.0.0.1:{90 + unit.offset}/still.png", "-vf",
-         "scale=720:576", "-pix_fmt", "rgb24", "-f", "rawvideo", "-"], capture_output=True).stdout
-    raw = raw or bytes(720 * 576 * 3)  # the unit is still starting
-    return [tuple(raw[(y * 720 + x) * 3:][:3]) for y in (200, 450) for x in (60, 660)]
+choose = start_console(unit).choose
 
 
 def expect(*colours, seconds=15):
-    """Each quarter shows its colour, as closely as a camera's picture comes."""
-    end = time.monotonic() + seconds
-    while True:
-        seen = quarters()
-        if all(max(abs(a - b) for a, b in zip(*pair)) < 24 for pair in zip(seen, colours)):
-            return
-        unit.expect(time.monotonic() < end, f"the monitor shows {seen} in place of {colours}")
-        time.sleep(0.2)
+    expect_quarters(unit, colours, seconds=seconds)
 
 
 red, green, blue = COLOURS.values()
@@ -53,11 +33,11 @@ expect(red, red, red, red)  # a new unit shows its first camera
 choose(layouts=1, **{"connections[0]": "127.0.0.1/imgtext.cgi?cam=2",
                      "connections[1]": "127.0.0.1/imgtext.cgi?cam=3",
                      "connections[2]": "127.0.0.1/imgtext.cgi?cam=1"})
-expect(green, blue, red, TEXT)
+expect(green, blue, red, NEWS)
 os.rename(unit.path("blue.png"), unit.path("unplugged.png"))
-expect(green, TEXT, red, TEXT, seconds=30)
+expect(green, NEWS, red, NEWS, seconds=30)
 os.rename(unit.path("unplugged.png"), unit.path("blue.png"))
-expect(green, blue, red, TEXT, seconds=30)
+expect(green, blue, red, NEWS, seconds=30)
 choose(layouts=0)
 expect(green, green, green, green)
 
@@ -68,12 +48,12 @@ viewer = subprocess.Popen(["curl", "-sN", f"http://{web}/display_pic.cgi?cam=3&s
 expect(blue, blue, blue, blue)
 unit.expect(b"\xff\xd8" in viewer.stdout.read(4096), "the viewer sees nothing of what he has shown")
 viewer.kill()
-expect(TEXT, TEXT, TEXT, TEXT)
+expect(NEWS, NEWS, NEWS, NEWS)
 
 peer = f"slaveip={web},cam="
 choose(layouts=1, **{f"connections[{n}]": f"{peer}{n + 1}" for n in range(3)})
-expect(red, green, blue, TEXT)
+expect(red, green, blue, NEWS)
 time.sleep(2)  # settings are saved
 unit.cut_power()
 unit.start()
-expect(red, green, blue, TEXT, seconds=30)
+expect(red, green, blue, NEWS, seconds=30)

@@ -14,7 +14,7 @@ from pyftpdlib.filesystems import AbstractedFS
 from pyftpdlib.handlers import FTPHandler
 from pyftpdlib.servers import FTPServer
 
-from support.telnet import PROMPT, Telnet
+from support.telnet import start_console
 from support.unit import Unit
 
 PASSWORD = "hush-my-drive"  # which isn't the key word
@@ -71,21 +71,12 @@ def serve():
     threading.Thread(target=server.serve_forever, daemon=True).start()
 
 
-def start():
-    unit.start()
-    unit.wait_for("system up", 30)
-    console = Telnet(unit)
-    console.read_until(PROMPT)
-    return console
-
-
 def value(console):
     return re.search(r"alm_rec_duration\[32\].*: (\d+)", console.run("svars SYSTEM")).group(1)
 
 
 def set_value(console, number):
-    write(unit.path("nvd0/one.sfm"), f"alm_rec_duration[0]={number}\r\n")
-    unit.expect("complete" in console.run("parseform /nvd0/one.sfm"), "parseform")
+    console.choose(**{"alm_rec_duration[0]": number})
 
 
 os.makedirs(os.path.join(root, "units"))
@@ -93,7 +84,7 @@ write(unit.path("nvd0/etc/servers.ini"),
       f"[FTP]\nserver=localhost\npath=units\nusername=ann\npassword={PASSWORD}\n")
 serve()
 
-console = start()
+console = start_console(unit, 30)
 set_value(console, 4477)
 end = time.monotonic() + 15
 while not stored() or not all("=4477," in form for form in stored()):
@@ -106,7 +97,7 @@ write(own_folder("etc/what?.txt"), "x")
 write(own_folder("etc/inner/a b.txt"), "deep")
 write(own_folder("etc/secwebuser.ini"),
       "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\nann = secret\n")
-console = start()
+console = start_console(unit, 30)
 unit.expect(value(console) == "4477", "the server's settings don't hold")
 unit.expect(not os.path.exists(unit.path("nvd0/out.txt")), "a file left its folder")
 unit.expect(PASSWORD not in unit.text, "the log tells the password")
@@ -121,7 +112,7 @@ unit.expect(stored() == good, "a broken upload took the server's good copy")
 unit.cut_power()
 
 # Half a file is no file: the unit works with its own settings, and the server keeps the good ones.
-console = start()
+console = start_console(unit, 30)
 unit.expect("MAIN: error getting config files" in unit.text, "a broken download counts as success")
 unit.expect(value(console) != "4477", "half a file was taken")
 Files.breaks = False
@@ -134,5 +125,5 @@ unit.expect(stored() == good, "the server's good copy was overwritten")
 unit.cut_power()
 
 write(unit.path("machine.ini"), MACHINE.replace("network_boot = 1", ""))
-start()
+start_console(unit, 30)
 unit.expect("MAIN: app drive mdd0" in unit.text, "without a server it lost its own drive")

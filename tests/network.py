@@ -6,7 +6,7 @@ import sys
 import time
 
 from support import networks
-from support.telnet import PROMPT, Telnet
+from support.telnet import start_console
 from support.unit import Unit
 
 networks.enter()
@@ -15,29 +15,15 @@ networks.plug("lan0")
 office = networks.Network("10.1.0")
 
 
-def setting(peer, name):
-    return re.search(rf'^{name}, .*?: "?(.*?)"?\r$', peer.run("svars NETWORK"), re.M).group(1)
+def setting(name):
+    return re.search(rf'^{name}, .*?: "?(.*?)"?\r$', console.run("svars NETWORK"), re.M).group(1)
 
 
-def wait_for_setting(unit, peer, name, value, seconds=30):
+def wait_for_setting(name, value, seconds=30):
     end = time.monotonic() + seconds
-    while (now := setting(peer, name)) != value:
+    while (now := setting(name)) != value:
         unit.expect(time.monotonic() < end, f"{name} is {now}, not {value}")
         time.sleep(0.5)
-
-
-def set_all(unit, peer, **settings):
-    with open(unit.path("nvd0/net.sfm"), "w") as form:
-        form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
-    peer.run("parseform /nvd0/net.sfm")
-
-
-def console(unit):
-    unit.start()
-    unit.wait_for("system up")
-    peer = Telnet(unit)
-    peer.read_until(PROMPT)
-    return peer
 
 
 # ---------------------------------------------------------------- the machine's own network
@@ -55,28 +41,28 @@ def state_of_machine():
 
 before = state_of_machine()
 unit = Unit(sys.argv[1])
-peer = console(unit)
-wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.9")
-unit.expect("10.1.0.77" in peer.run("arp show"), "the table of neighbours")
+console = start_console(unit)
+wait_for_setting("dhcp_ip_str", "10.1.0.9")
+unit.expect("10.1.0.77" in console.run("arp show"), "the table of neighbours")
 for command in ("arp flush", "arp del 10.1.0.77", "arp add 10.1.0.78 02:00:00:00:00:78",
                 "iproute add 10.9.0.0 255.255.0.0 10.1.0.1", "iproute del 0.0.0.0 0.0.0.0 10.1.0.1"):
-    unit.expect("Operation not permitted" in peer.run(command), f"{command!r} isn't refused")
-set_all(unit, peer, ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.2", ether_mtu=900,
-        eth0_ip_additional_addr="10.1.0.11", vlan_id=7, dns_primary_str="10.1.0.1")
+    unit.expect("Operation not permitted" in console.run(command), f"{command!r} isn't refused")
+console.choose(ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.2", ether_mtu=900,
+               eth0_ip_additional_addr="10.1.0.11", vlan_id=7, dns_primary_str="10.1.0.1")
 unit.end()
-peer = console(unit)
-unit.expect(setting(peer, "ether_ip_str") == "10.1.0.10", "the address isn't stored")
-wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.9")
+console = start_console(unit)
+unit.expect(setting("ether_ip_str") == "10.1.0.10", "the address isn't stored")
+wait_for_setting("dhcp_ip_str", "10.1.0.9")
 unit.expect(state_of_machine() == before, f"the machine's network changed:\n{before}\n{state_of_machine()}")
-peer.run("remote_dbg nvr.site")
+console.run("remote_dbg nvr.site")
 unit.wait_for("TN_DRV: connection failed to nvr.site")  # its own DNS server knows it
-peer.run("remote_dbg nobody.site")
+console.run("remote_dbg nobody.site")
 unit.wait_for("TN_DRV: Host nobody.site not known")
 networks.run("ip address del 10.1.0.9/24 dev lan0")
-wait_for_setting(unit, peer, "dhcp_ip_str", "0.0.0.0")
+wait_for_setting("dhcp_ip_str", "0.0.0.0")
 networks.run("ip address add 10.1.0.8/24 dev lan0")
 networks.run("ip route add default via 10.1.0.1")
-wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.8")
+wait_for_setting("dhcp_ip_str", "10.1.0.8")
 unit.end()
 
 # ---------------------------------------------------------------- a network of the unit's own
@@ -92,40 +78,40 @@ com2 = standard
 calibration = 64K
 calibration2 = 64K
 """)
-peer = console(unit)
-wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
+console = start_console(unit)
+wait_for_setting("dhcp_ip_str", "10.1.0.50")
 unit.expect("default via 10.1.0.1 " in networks.run("ip route"), "the default route")
 unit.expect("10.1.0.8" not in networks.run("ip address"), "the old address is still there")
-unit.expect(re.search(r"HOME\s+10.1.0.50", peer.run("hosts")), "HOME")
-peer.run("remote_dbg nvr")
+unit.expect(re.search(r"HOME\s+10.1.0.50", console.run("hosts")), "HOME")
+console.run("remote_dbg nvr")
 unit.wait_for("TN_DRV: connection failed to nvr ")
-set_all(unit, peer, ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.1")
+console.choose(ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.1")
 unit.end()
-peer = console(unit)
+console = start_console(unit)
 unit.expect("10.1.0.10/24" in networks.run("ip address"), "the fixed address")
 changed = unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1")
 networks.run("ip link set lan0 down")  # takes the routes along
 networks.run("ip link set lan0 up")
 unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1", after=changed)
-set_all(unit, peer, ether_ip_str="0.0.0.0", autoip_last_addr=7 << 8 | 7)
+console.choose(ether_ip_str="0.0.0.0", autoip_last_addr=7 << 8 | 7)
 unit.end()
 office.run("ip address add 169.254.7.7/16 dev lan0-far")
-peer = console(unit)
-wait_for_setting(unit, peer, "dhcp_ip_str", "10.1.0.50")
+console = start_console(unit)
+wait_for_setting("dhcp_ip_str", "10.1.0.50")
 unit.wait_for("ZRNET: Loading saved AutoIP address 7.7")
 unit.wait_for("ZRNET: Received new AutoIP address")
 chosen = re.search(r"169\.254\.\d+\.\d+(?=/16)", networks.run("ip address")).group()
 unit.expect(chosen != "169.254.7.7", "it took somebody's address")
 branch = networks.Network("10.2.0")
 branch.connect("lan0")
-wait_for_setting(unit, peer, "dhcp_ip_str", "10.2.0.50")
+wait_for_setting("dhcp_ip_str", "10.2.0.50")
 unit.expect("default via 10.2.0.1 " in networks.run("ip route"), "the default route after the move")
 unit.expect("10.1.0.50" not in networks.run("ip address"), "the old address after the move")
-peer.run("iproute add 10.9.0.0 255.255.0.0 10.2.0.1")
-peer.run("arp add 10.2.0.78 02:00:00:00:00:78")
+console.run("iproute add 10.9.0.0 255.255.0.0 10.2.0.1")
+console.run("arp add 10.2.0.78 02:00:00:00:00:78")
 unit.expect("10.9.0.0/16 via 10.2.0.1" in networks.run("ip route"), "a typed route")
 unit.expect("10.2.0.78" in networks.run("ip neighbour"), "a typed neighbour")
-peer.run("arp flush")
+console.run("arp flush")
 unit.expect("10.2.0.78" not in networks.run("ip neighbour"), "a flushed neighbour")
 name = re.search(r"NETMGR: Will use (\w+) for", unit.text).group(1)
 unit.expect(branch.ask_everybody(name + ".local") == "10.2.0.50", "nobody finds it by its name")

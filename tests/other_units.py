@@ -9,11 +9,10 @@ import threading
 import time
 import urllib.parse
 
-from support.monitor import Picture
+from support.monitor import NEWS, expect_quarters
 from support.unit import Unit
 
 CAMERAS = [(21, 52, 134), (122, 24, 26), (22, 92, 32), (98, 34, 112)]  # their test scenes' ground
-NEWS = (24, 28, 32)  # the ground of the pictures that tell why there is none
 SEED = int(sys.argv[2]) if len(sys.argv) > 2 else random.randrange(1 << 32)
 ROUNDS = int(sys.argv[3]) if len(sys.argv) > 3 else 10
 
@@ -32,15 +31,7 @@ def connect(*urls):
 
 
 def expect(colours, what, seconds=30):
-    """From each quarter of the monitor, where no text lies over it."""
-    end = time.monotonic() + seconds
-    while True:
-        picture = Picture(unit)
-        seen = [picture.pixel(x, y) for y in (200, 456) for x in (60, 660)]
-        if all(abs(a - b) < 24 for pair in zip(seen, colours) for a, b in zip(*pair)):
-            return
-        unit.expect(time.monotonic() < end, f"{what}: {seen} in place of {colours}")
-        time.sleep(0.2)
+    expect_quarters(unit, colours, what, seconds)
 
 
 def show_source(what):

@@ -7,7 +7,7 @@ import sys
 import threading
 import time
 
-from support.telnet import PROMPT, Telnet
+from support.telnet import start_console
 from support.unit import Unit
 
 unit = Unit(sys.argv[1], "[cameras]\ncamera1 = picture wall.png\ncamera2 = picture wall.png\n"
@@ -15,11 +15,7 @@ unit = Unit(sys.argv[1], "[cameras]\ncamera1 = picture wall.png\ncamera2 = pictu
 subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:s=720x576", "-vf",
                 "drawbox=iw*3/8:ih*3/8:iw/4:ih/4:red:fill", "-frames:v", "1",
                 unit.path("wall.png")], check=True)
-unit.start()
-unit.wait_for("system up")
-console = Telnet(unit)
-console.read_until(PROMPT)
-choose = console.choose
+choose = start_console(unit).choose
 
 pictures = 0
 showing = {"red": 0, "blue": 0}

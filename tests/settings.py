@@ -7,7 +7,7 @@ import re
 import sys
 import time
 
-from support.telnet import PROMPT, Telnet
+from support.telnet import start_console
 from support.unit import Unit
 
 CUTS = int(os.environ.get("CUTS", "3"))
@@ -16,26 +16,23 @@ set_at = {}  # when each value was set
 oldest = 0
 
 
-def connect():
-    unit.start()
-    unit.wait_for("system up", 60)
-    peer = Telnet(unit)
-    peer.read_until(PROMPT)
-    return peer
-
-
-def stored(peer):
-    values = re.search(r"alm_rec_duration\[32\].*: (.*)", peer.run("svars SYSTEM")).group(1)
+def stored(console):
+    values = re.search(r"alm_rec_duration\[32\].*: (.*)", console.run("svars SYSTEM")).group(1)
     eight = [int(value) for value in values.split(" ,")[:8]]
     unit.expect(len(set(eight)) == 1, f"{eight} were set together")
     return eight[0]
 
 
+def set_eight(console, value):
+    console.choose(**{"alm_rec_duration[0]": ",".join([str(value)] * 8),
+                      "force_engmode": 0})  # or so many starts would end in safe mode
+
+
 value = 0
 cut_at = 0
 for cut in range(CUTS + 1):
-    peer = connect()
-    found = stored(peer)
+    console = start_console(unit, 60)
+    found = stored(console)
     if value > found:
         age = cut_at - set_at[found + 1]
         oldest = max(oldest, age)
@@ -44,20 +41,14 @@ for cut in range(CUTS + 1):
     value = found
     while cut < CUTS and time.monotonic() < end:
         value += 1
-        with open(unit.path("nvd0/eight.sfm"), "w") as form:
-            form.write("alm_rec_duration[0]=" + ",".join([str(value)] * 8) + "\r\n")
-            form.write("force_engmode=0\r\n")  # or so many starts would end in safe mode
-        unit.expect("complete" in peer.run("parseform /nvd0/eight.sfm"), "parseform")
+        set_eight(console, value)
         set_at[value] = time.monotonic()
         time.sleep(0.2)
     cut_at = time.monotonic()
     unit.cut_power()
 unit.expect(value > 0, "nothing was stored")
 
-peer = connect()
-with open(unit.path("nvd0/eight.sfm"), "w") as form:
-    form.write("alm_rec_duration[0]=" + ",".join([str(value + 1)] * 8) + "\r\n")
-peer.run("parseform /nvd0/eight.sfm")
+set_eight(start_console(unit), value + 1)
 unit.end()
-unit.expect(stored(connect()) == value + 1, "what was set right before Ctrl-C is lost")
+unit.expect(stored(start_console(unit)) == value + 1, "what was set right before Ctrl-C is lost")
 print(f"{CUTS} power cuts, the oldest value was {oldest:.2f} s old")

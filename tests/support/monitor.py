@@ -1,5 +1,6 @@
 """What a unit's monitor shows."""
 import struct
+import time
 import zlib
 
 
@@ -26,3 +27,18 @@ class Picture:
         """Red, green and blue."""
         at = y * (3 * self.width + 1) + 1 + 3 * x
         return tuple(self.lines[at : at + 3])
+
+
+NEWS = (24, 28, 32)  # the ground of the pictures that tell why there is none
+
+
+def expect_quarters(unit, colours, what="the cameras", seconds=15):
+    """Each quarter of the monitor shows its colour, as closely as a camera's picture comes."""
+    end = time.monotonic() + seconds
+    while True:
+        picture = Picture(unit)
+        seen = [picture.pixel(x, y) for y in (200, 456) for x in (60, 660)]  # no text lies there
+        if all(abs(a - b) < 24 for pair in zip(seen, colours) for a, b in zip(*pair)):
+            return
+        unit.expect(time.monotonic() < end, f"{what}: {seen} in place of {colours}")
+        time.sleep(0.2)

@@ -5,6 +5,15 @@ import time
 PROMPT = b"Karto > "
 
 
+def start_console(unit, seconds=15):
+    """Starts the unit; its console, once it is up."""
+    unit.start()
+    unit.wait_for("system up", seconds)
+    console = Telnet(unit)
+    console.read_until(PROMPT)
+    return console
+
+
 class Telnet:
     def __init__(self, unit, port=23):
         self.unit = unit
