@@ -13,8 +13,10 @@
 #include "web/users/users.h"
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <optional>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -46,13 +48,21 @@ class viewer {
     }
     ~viewer() {
         ends_.close_client();
-        for (int i = 0; i < 100 && !has_ended_; ++i) kernel::advance(100);
-        EXPECT_TRUE(has_ended_);
+        EXPECT_TRUE(ends_within(10'000));
     }
     viewer(const viewer &) = delete;
     viewer &operator=(const viewer &) = delete;
 
     bool has_ended() const { return has_ended_; }
+    // Who waits for a socket wakes when Linux has woken him, whatever the kernel's clock says.
+    bool ends_within(int milliseconds) {
+        constexpr int step = 10;
+        for (; milliseconds > 0 && !has_ended_; milliseconds -= step) {
+            kernel::advance(step);
+            if (!has_ended_) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return has_ended_;
+    }
     std::string answer() const { return ends_.heard(); }
 
     // The numbers of the pictures that came since the last call.
@@ -224,9 +234,8 @@ TEST_F(Replay, AnswersWhoHasStoppedReading) {
     const viewer stalled(everything);
     kernel::advance(500);
     EXPECT_FALSE(stalled.has_ended());
-    const viewer pause(common);
-    kernel::advance(1500);
-    EXPECT_TRUE(pause.has_ended());
+    viewer pause(common);
+    EXPECT_TRUE(pause.ends_within(1500));
 }
 
 TEST_F(Replay, GoesOnBehindALongGap) {
