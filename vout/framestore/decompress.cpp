@@ -64,6 +64,7 @@ bool setup_decompress_details(decompression &one, bool begins) {
     const fsto_request &request = *one.whose.request;
     const pic_struct &header = *request.picture;
     one.picture->camera = request.display.camera;
+    one.picture->is_from_file = (header.flags & PIC_FROM_FILE) != 0;
     if (!make_room(*one.picture, header.width, header.height)) {
         log_printf(LOG_DEBUG, "FSTO_DRV_CW: setup_decompress_details, no memory for %d x %d\n",
                    header.width, header.height);

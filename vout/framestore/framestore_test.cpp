@@ -476,6 +476,12 @@ TEST_F(Framestore, SegmentsShowTheirViewOfAPicture) {
         }
     }
     fsto_enable_zoom(false);
+    set_sysvar("vout_mirror_v_cam_mask[0]", "1");
+    coded text(nullptr, codec::jpeg, context, {40, 90, 140, 190});
+    text.header.flags |= PIC_FROM_FILE;
+    EXPECT_EQ(fsto_set_lens(0, 0, {}), 0);
+    EXPECT_EQ(request(text, 0).finish(), std::vector{0});
+    EXPECT_NEAR(take_screen().at(0).quadrants[0], 40, 3) << "a message stands on its head";
     set_sysvar("vout_mirror_v_cam_mask[0]", "0");
     EXPECT_EQ(fsto_set_lens(0, 0, {}), 0);
 }

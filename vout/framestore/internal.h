@@ -51,6 +51,7 @@ struct raw_picture {
 
     image_descriptor image;
     int camera = 0;
+    bool is_from_file = false; // tells why the camera's own isn't there
     // What its memory belongs to.
     PICREQ collected{};
     DISP_BUFF *buffer = nullptr;

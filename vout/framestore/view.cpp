@@ -113,16 +113,17 @@ int zoom(const raw_picture &picture, const place &where, const fsto_zoom_window 
          const image_descriptor &to, DISP_BUFF &output) {
     const image_descriptor part = part_of(picture.image, window);
     const warp_fields fields = fields_for(picture.image, part.height, to.height);
-    const auto scale = is_set(mirrored_across, picture.camera) ? warp_mirror : warp_zoom;
+    const int camera = picture.is_from_file ? 0 : picture.camera; // people have to read those
+    const auto scale = is_set(mirrored_across, camera) ? warp_mirror : warp_zoom;
     if (const int status = scale(part, to, warp_whole(part, to), fields); status != 0)
         return status;
     const bool is_apart = fields == warp_fields::apart;
     if (is_apart) output.display_mode |= DISPLAY_DEINTERLACE;
-    if (is_set(mirrored_down, picture.camera)) {
+    if (is_set(mirrored_down, camera)) {
         turn_over(is_apart ? image_field(to, 0) : to);
         if (is_apart) turn_over(image_field(to, 1));
     }
-    output.private_area = private_area_of(where, picture.image, part, picture.camera);
+    output.private_area = private_area_of(where, picture.image, part, camera);
     return 0;
 }
 
