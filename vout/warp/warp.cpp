@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -24,7 +25,7 @@ image_descriptor part_of(const image_descriptor &from, const image_descriptor &t
         return std::clamp(length / 2 + middle - part / 2, 0, length - part) & ~1;
     };
     const auto length = [](int most, double wanted) {
-        return std::clamp(static_cast<int>(wanted), std::min(most, 2), most);
+        return std::clamp(static_cast<int>(std::lround(wanted)), std::min(most, 2), most);
     };
     image_descriptor part = from;
     part.width = length(from.width, to.width * window.zoom_x);
