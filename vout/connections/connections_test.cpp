@@ -46,7 +46,9 @@ void Monitors::SetUpTestSuite() {
 
 void Monitors::TearDown() {
     for (const int segment : {0, 1, 2, 3, second_monitor}) connect(segment, "");
-    changes(1500);
+    set_sysvar("layouts", "0");
+    camfail_set_state(0, false, "test");
+    changes(2500);
 }
 
 void Monitors::connect(int segment, const std::string &source) {
@@ -68,10 +70,11 @@ TEST_F(Monitors, ShowTheUnitsOwnCamerasInTheirLayout) {
     set_sysvar("layouts", quad);
     connect(0, "127.0.0.1/imgtext.cgi?cam=1");
     connect(1, "127.0.0.1/imgtext.cgi?cam=2");
+    connect(2, "");
     connect(3, "127.0.0.1/imgtext.cgi?cam=4"); // is switched off
     EXPECT_THAT(changes(), ElementsAre("layout 1", "live 0: camera 1", "live 1: camera 2",
                                        "file 3: camera 4"));
-    EXPECT_THAT(changes(1000), ElementsAre("file 2: camera 0"));
+    EXPECT_THAT(changes(1000), ElementsAre("file 2: camera 1"));
 
     // Two cameras change places: neither is halted once it has its new one.
     connect(0, "127.0.0.1/imgtext.cgi?cam=2");
