@@ -47,7 +47,11 @@ viewer = subprocess.Popen(["curl", "-sN", f"http://{web}/display_pic.cgi?cam=3&s
                           stdout=subprocess.PIPE)
 expect(blue, blue, blue, blue)
 unit.expect(b"\xff\xd8" in viewer.stdout.read(4096), "the viewer sees nothing of what he has shown")
-viewer.kill()
+second = subprocess.Popen(["curl", "-siN", viewer.args[-1]], stdout=subprocess.PIPE)
+unit.expect(b"Content-type: multipart" in second.stdout.read(1000),
+            "who has the same camera shown gets its pictures from the middle of one")
+viewer.communicate(timeout=10)  # the monitor is the other one's now
+second.kill()
 expect(NEWS, NEWS, NEWS, NEWS)
 
 peer = f"slaveip={web},cam="

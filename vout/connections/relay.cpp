@@ -30,12 +30,13 @@ class relay {
         return 0;
     }
 
-    // Until the viewer goes away.
-    void serve(int socket) {
+    // Until the viewer goes away, or the monitor shows something else.
+    void serve(int socket, int monitor, int segment) {
         constexpr int ticks = 100;
         constexpr int patience_ms = 10'000;
         std::string begin = "HTTP/1.0 200 Document follows\r\n"; // the rest is the other unit's
-        while (is_connected(socket) && !is_too_slow_) {
+        while (is_connected(socket) && !is_too_slow_ &&
+               vout_wanted(monitor, segment).argument == this) {
             os_sem_timedwait(&news_, ticks);
             const std::string bytes = std::exchange(*waiting_.lock(), {});
             if (bytes.empty()) continue;
@@ -95,7 +96,10 @@ class shared_picture {
   public:
     shared_picture(int monitor, const std::string &url, relay &viewer, bool is_transient)
         : monitor_(monitor), viewer_(viewer), is_transient_(is_transient) {
-        setup_segment(monitor_, segment, {.url = url, .data = pass_on, .argument = &viewer_});
+        // Each viewer has a connection of his own, whose answer he sees from its beginning.
+        static std::atomic<std::uint32_t> viewers{0};
+        setup_segment(monitor_, segment,
+                      {.url = url, .words = {++viewers, 0}, .data = pass_on, .argument = &viewer_});
     }
     ~shared_picture() {
         const kernel::cancel_hold to_its_end;
@@ -140,7 +144,7 @@ void show(const http_request &request, const char *function, camera_kind kind) {
                is_transient ? "transient" : "permanent");
     relay viewer;
     const shared_picture shown(monitor, url_of(request, function), viewer, is_transient);
-    viewer.serve(request.socket);
+    viewer.serve(request.socket, monitor, shared_picture::segment);
 }
 
 } // namespace

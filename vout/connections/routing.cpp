@@ -132,5 +132,5 @@ void connection_show_status(vout_connection &connection, const char *file, int d
 
 void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes) {
     for (const vout_route &route : connection_routes(connection))
-        vout_pass_data(route.monitor, route.segment, bytes);
+        vout_pass_data(route.monitor, route.segment, connection.words, bytes);
 }

@@ -102,8 +102,10 @@ class vout_pause {
     int monitor_;
 };
 
-// Hands what was read for a segment to its caller's function.
-void vout_pass_data(int monitor, int segment, std::span<const std::byte> bytes);
+// Hands what was read for a segment to its caller's function. `words` are those of the segment for
+// which it was read: it may have another source by now.
+void vout_pass_data(int monitor, int segment, std::span<const std::uint32_t, 2> words,
+                    std::span<const std::byte> bytes);
 
 // ---------------------------------------------------------------- pictures that tell why
 

@@ -32,6 +32,8 @@ int setup_segment(int monitor, int segment, const vout_segment_state &wanted) {
     if (!exists(monitor, segment)) return -1;
     vout_segment_state state = wanted;
     state.type = vout_source_type(wanted.url);
+    // Only the web server makes a stream of recordings.
+    if (state.type == VOUT2_LOCAL_REPLAY && state.data != nullptr) state.type = VOUT2_REMOTE_REPLAY;
     if (state.type == VOUT2_LOCAL_LIVE && state.local_camera > most_cameras_of_source) {
         log_printf(LOG_DEBUG, "VOUTPUT2: setup_segment, setting VOUT2_LOCAL_AUX_LIVE\n");
         state.type = VOUT2_LOCAL_AUX_LIVE;
@@ -60,14 +62,16 @@ bool vout_is_connected(int monitor) {
                                [](const auto &each) { return each.type != VOUT2_NONE; });
 }
 
-void vout_pass_data(int monitor, int segment, std::span<const std::byte> bytes) {
+void vout_pass_data(int monitor, int segment, std::span<const std::uint32_t, 2> words,
+                    std::span<const std::byte> bytes) {
     if (!exists(monitor, segment)) return;
     if (segment_of(*segments.lock(), monitor, segment).data == nullptr) return;
     const os_mutex_guard calling(data_calls.at(static_cast<std::size_t>(monitor)));
     const auto [data, argument] = [&] {
         const auto all = segments.lock();
         const vout_segment_state &state = segment_of(*all, monitor, segment);
-        return std::pair(state.data, state.argument);
+        const bool is_its_own = std::ranges::equal(state.words, words);
+        return std::pair(is_its_own ? state.data : nullptr, state.argument);
     }();
     if (data != nullptr && data(argument, bytes.data(), bytes.size()) < 0)
         segment_of(*segments.lock(), monitor, segment).data = nullptr;
