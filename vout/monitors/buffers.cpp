@@ -27,14 +27,19 @@ struct buffer_pool {
     bool grow(pic_buffer &buffer, std::size_t size) {
         if (buffer.size >= size) return true;
         give_memory_back(buffer);
-        for (pic_buffer &each : buffers)
-            if (each.links == 0 && memory + size > most_memory) give_memory_back(each);
-        if (memory + size > most_memory) return false;
-        buffer.memory = static_cast<std::byte *>(chip::arena_allocate(size));
-        if (buffer.memory == nullptr) return false;
-        buffer.size = size;
-        memory += size;
-        return true;
+        const auto allocate = [&] {
+            if (memory + size > most_memory) return false;
+            buffer.memory = static_cast<std::byte *>(chip::arena_allocate(size));
+            if (buffer.memory == nullptr) return false;
+            buffer.size = size;
+            memory += size;
+            return true;
+        };
+        for (pic_buffer &each : buffers) {
+            if (allocate()) return true;
+            if (each.links == 0) give_memory_back(each);
+        }
+        return allocate();
     }
 
     pic_buffer *take(std::size_t size) {
