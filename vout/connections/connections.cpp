@@ -67,8 +67,9 @@ bool serves(const vout_connection &running, const vout_connection &wanted) {
         running.cameras != wanted.cameras || !std::ranges::equal(running.words, wanted.words))
         return false;
     const bool same_places = running.routes == wanted.routes;
-    // A single picture doesn't come again for a new place.
-    if (running.is_one_shot) return same_places && running.layouts == wanted.layouts;
+    // What has ended, or is only a single picture, doesn't come again for a new place.
+    if (running.is_one_shot || running.is_over)
+        return same_places && running.layouts == wanted.layouts;
     // A new place has to begin with a key picture. New connections get one at once, while the next
     // one of a running stream may be half a minute away.
     if (running.type == VOUT2_REMOTE_LIVE && running.has_predicted && !same_places) return false;
@@ -79,6 +80,7 @@ bool serves(const vout_connection &running, const vout_connection &wanted) {
 struct kept_connection {
     connection_ref connection;
     std::vector<vout_route> routes;
+    std::vector<int> layouts;
 };
 
 // Those that nobody wants any more stop; what runs already is taken out of `wanted`.
@@ -94,12 +96,14 @@ std::vector<kept_connection> keep_wanted(std::vector<connection_ref> &wanted) {
             if (same == wanted.end()) {
                 ended.push_back(running);
             } else {
-                routes = std::move((*same)->routes);
-                kept.push_back({running, routes});
+                routes = (*same)->routes;
+                kept.push_back({running, routes, (*same)->layouts});
                 wanted.erase(same);
             }
             // No picture goes to an old place while the monitors change.
-            if (running->routes != routes) running->routes.clear();
+            std::erase_if(running->routes, [&](const vout_route &each) {
+                return std::ranges::find(routes, each) == routes.end();
+            });
         }
     }
     for (const connection_ref &each : ended) {
@@ -114,6 +118,7 @@ void run(std::intptr_t, void *argument) {
     const std::unique_ptr<connection_ref> own(static_cast<connection_ref *>(argument));
     connection_run(**own);
     connection_wait_decoded(**own);
+    (*own)->is_over = true;
 }
 
 void start(const connection_ref &connection) {
@@ -128,10 +133,12 @@ void start(const connection_ref &connection) {
         str_printf("VO_%s_%.15s_%08X", types.at(static_cast<std::size_t>(connection->type)),
                    host.c_str(), static_cast<unsigned>(connection->cameras));
     auto own = std::make_unique<connection_ref>(connection);
-    if (create_task(name.c_str(), run, 0, own.get(), stack_size, 9) != nullptr)
+    if (create_task(name.c_str(), run, 0, own.get(), stack_size, 9) != nullptr) {
         static_cast<void>(own.release()); // the task's
-    else
-        std::erase(*vout_connections.lock(), connection); // the next update tries again
+        return;
+    }
+    std::erase(*vout_connections.lock(), connection);
+    vout_schedule_update(); // which tries again
 }
 
 } // namespace
@@ -150,8 +157,12 @@ void voutput_update_connections() {
     {
         const auto list = vout_connections.lock();
         *list = wanted;
-        for (auto &[connection, routes] : kept) {
+        for (auto &[connection, routes, layouts] : kept) {
+            // The guard needn't wait for the end of a long pause to see something there.
+            if (connection->routes != routes || connection->layouts != layouts)
+                os_event_flag_set(&connection->events, connection_wake, OS_EVENT_OR);
             connection->routes = std::move(routes);
+            connection->layouts = std::move(layouts);
             list->push_back(connection);
         }
     }

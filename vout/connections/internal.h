@@ -40,10 +40,11 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
 
     // ---- for its task
     std::atomic<bool> is_stopped{false};
-    os_event_flags events{}; // connection_wake ends every pause
+    os_event_flags events{};
     // Cameras whose key picture has come. One that can't be decoded any more loses its bit.
     std::atomic<mask64> got_iframe_mask{0};
     std::atomic<bool> has_predicted{false}; // it sends pictures that build on others
+    std::atomic<bool> is_over{false};       // there is nothing more to be had
     os_guarded<connection_client> client{"VOUT2CONN"};
 
     // ---- the list's: under "VOUT2LIST"
@@ -54,7 +55,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
 };
 
 // Of vout_connection::events.
-inline constexpr std::uint32_t connection_wake = 1;
+inline constexpr std::uint32_t connection_wake = 1;    // ends the pause between two rounds
 inline constexpr std::uint32_t connection_decoded = 2; // routing.cpp's
 
 inline os_guarded<std::vector<std::shared_ptr<vout_connection>>> vout_connections("VOUT2LIST");

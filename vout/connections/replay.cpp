@@ -24,8 +24,8 @@ replay_request request_of(const vout_connection &connection) {
 void wait_until_due(vout_connection &connection, replay_pacer &pacer, const replay_place &place) {
     const std::int64_t ms = pacer.delay(kernel::now_ms(), place.in_milliseconds());
     if (ms >= kernel::ms_per_tick)
-        OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake, OS_EVENT_ANY, nullptr,
-                                ms / kernel::ms_per_tick);
+        OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake,
+                                OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr, ms / kernel::ms_per_tick);
 }
 
 bool show(connection_feed &feed, std::span<const std::uint8_t> record) {

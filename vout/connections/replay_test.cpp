@@ -1,5 +1,6 @@
 #include "fs/testing/cut_disk.h"
 #include "store/testing/recording.h"
+#include "sysvars/core/core.h"
 #include "tests/support/in_task.h"
 #include "vout/connections/internal.h"
 #include "vout/connections/testing/monitors.h"
@@ -8,6 +9,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 
 // A second between its pictures, which are of cameras 1 and 2 in turn.
@@ -25,7 +27,10 @@ class Recording : public Monitors {
         fs_close_write(wc);
         changes(2000); // what the tests before have left
     }
-    void TearDown() override { fs_umount("/HDD0"); }
+    void TearDown() override {
+        Monitors::TearDown();
+        fs_umount("/HDD0");
+    }
 
     // Until it ends or has to wait.
     void replay(const std::string &how, mask64 cameras) {
@@ -68,6 +73,13 @@ TEST_F(Recording, IsShownAsFastAsItWasMade) {
     os_event_flag_set(&connection_->events, connection_wake, OS_EVENT_OR);
     kernel::settle();
     EXPECT_TRUE(has_ended_);
+}
+
+TEST_F(Recording, ComesAgainWhenTheLayoutChangesAfterItsEnd) {
+    connect(0, "127.0.0.1/replay_pic.cgi?cam=1&time=" + std::to_string(testing_store::start));
+    EXPECT_THAT(changes(), Contains("picture 0: camera 1"));
+    set_sysvar("layouts", "1");
+    EXPECT_THAT(changes(), ElementsAre("layout 1", "picture 0: camera 1"));
 }
 
 } // namespace

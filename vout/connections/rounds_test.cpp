@@ -45,13 +45,12 @@ class Rounds : public Monitors {
         made->routes = {{0, 0, 1}, {0, 1, 3}};
         return made;
     }
-    // While it talks to its source.
+    // While it talks to its source. The next round may begin at once.
     static void let_finish(vout_connection &connection) {
-        while (connection.client.lock()->handle >= 0) {
+        for (kernel::settle(); connection.client.lock()->handle >= 0; kernel::settle()) {
             const kernel::outside_kernel waiting;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        kernel::settle();
     }
 };
 
@@ -143,6 +142,28 @@ TEST_F(Rounds, ComeAfterGrowingPauses) {
         for (std::size_t i = 0; i < pauses.size(); ++i)
             EXPECT_EQ((times[i + 1] - times[i]) / 1000, pauses[i]) << i;
     }
+}
+
+// A monitor that has changed its layout is black until something comes.
+TEST_F(Rounds, BeginAtOnceForANewPlace) {
+    std::atomic<int> requests{0};
+    const web_peer source([&](const std::string &) {
+        ++requests;
+        return "HTTP/1.0 404 Not Found\r\n\r\n";
+    });
+    connect(0, "slaveip=" + source.host + ",cam=1");
+    changes(200);
+    const auto connection = vout_connections.lock()->front();
+    for (int second = 0; second < 32; ++second) {
+        let_finish(*connection);
+        kernel::advance(1000);
+    }
+    const int before = requests;
+    set_sysvar("layouts", "1");
+    changes(200);
+    let_finish(*connection);
+    EXPECT_FALSE(connection->is_stopped);
+    EXPECT_EQ(requests, before + 1);
 }
 
 TEST_F(Rounds, EndWheneverTheConnectionIsStopped) {

@@ -41,7 +41,8 @@ void pause(vout_connection &connection, int seconds) {
     log_printf(LOG_DEBUG, "VOUTPUT2: connection_task, %s, retry_time = %d\n",
                loggable(connection.url).c_str(), seconds);
     const std::int64_t ticks = connection.is_one_shot ? -1 : seconds * os_ticks_per_second();
-    OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake, OS_EVENT_ANY, nullptr, ticks);
+    OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake, OS_EVENT_ANY | OS_EVENT_CONSUME,
+                            nullptr, ticks);
 }
 
 } // namespace
