@@ -2,6 +2,7 @@
 
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
 
@@ -116,6 +117,27 @@ int dma_exec_request(dma_request *request) {
     queue.first = queue.last = request;
     start(request->channel);
     return 0;
+}
+
+int dma_exec_copy(const dma_run &from, const dma_run &to) {
+    struct {
+        kernel::semaphore over;
+        dma_status status = DMA_DONE;
+    } outcome;
+    dma_request request = {.channel = dma_copy_channel,
+                           .runs = {from, to},
+                           .copies = true,
+                           .done =
+                               [](dma_request *finished, dma_status status) {
+                                   auto &told =
+                                       *static_cast<decltype(outcome) *>(finished->context);
+                                   told.status = status;
+                                   told.over.post();
+                               },
+                           .context = &outcome};
+    if (dma_exec_request(&request) != 0) return -1;
+    outcome.over.wait_uncancelled();
+    return outcome.status == DMA_DONE ? 0 : -1;
 }
 
 int dma_exec_abort(unsigned channel) {

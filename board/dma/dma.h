@@ -39,5 +39,9 @@ int dma_exec_init();
 // 0, or -1 for a channel that doesn't exist, memory that DMA can't reach or runs that don't fit.
 [[nodiscard]] int dma_exec_request(dma_request *request);
 
+// Copies the rows to where the other run lies, of equal size, and returns when they are there.
+// Never in the middle of another copy. 0 or -1.
+[[nodiscard]] int dma_exec_copy(const dma_run &from, const dma_run &to);
+
 // Stops the channel at once and completes all its requests as aborted; the number of them.
 int dma_exec_abort(unsigned channel);

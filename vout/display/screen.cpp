@@ -195,16 +195,7 @@ image_descriptor *copy_screen() {
     if (now->shown == nullptr) return nullptr;
     owned_image taken(image_create(now->shown->width, now->shown->height, 0, now->shown->format));
     if (taken == nullptr) return nullptr;
-    kernel::semaphore done;
-    dma_request request = {
-        .channel = dma_copy_channel,
-        .runs = {run_of(*now->shown), run_of(*taken)},
-        .copies = true,
-        .done = [](dma_request *finished,
-                   dma_status) { static_cast<kernel::semaphore *>(finished->context)->post(); },
-        .context = &done};
-    if (dma_exec_request(&request) != 0) return nullptr;
-    done.wait_uncancelled();
+    if (dma_exec_copy(run_of(*now->shown), run_of(*taken)) != 0) return nullptr;
     return taken.release();
 }
 

@@ -1,11 +1,14 @@
 #include "vout/port/port.h"
 
+#include "board/dma/dma.h"
+#include "platform/chip/chip.h"
 #include "runtime/sync/sync.h"
 #include "vout/config/config.h"
 #include "vout/port/internal.h"
 
 #include <array>
 #include <atomic>
+#include <memory>
 #include <utility>
 
 namespace {
@@ -97,11 +100,19 @@ int vo_stop_output(int number) {
 
 std::vector<std::byte> vo_copy_field(int field) {
     os_mutex_guard hold(starting); // the picture's memory stays until the output was stopped
-    const std::byte *line = field == 1 ? device.buff1_ptr : device.buff0_ptr;
-    std::vector<std::byte> copy;
-    if (!device.running || line == nullptr) return copy;
-    const int line_bytes = device.activePixelsPerLine * device.bytes_per_pixel;
-    for (int n = 0; n < device.activeLinesPerField; ++n, line += device.bytes_per_line)
-        copy.insert(copy.end(), line, line + line_bytes);
-    return copy;
+    std::byte *const shown = field == 1 ? device.buff1_ptr : device.buff0_ptr;
+    if (!device.running || shown == nullptr) return {};
+    const auto line_bytes =
+        static_cast<std::uint32_t>(device.activePixelsPerLine * device.bytes_per_pixel);
+    const auto lines = static_cast<std::uint32_t>(device.activeLinesPerField);
+    const std::size_t size = std::size_t{line_bytes} * lines;
+    const std::unique_ptr<void, decltype(&chip::arena_free)> taken(chip::arena_allocate(size),
+                                                                   chip::arena_free);
+    auto *const copy = static_cast<std::byte *>(taken.get());
+    // By DMA, as the next picture comes: it is all of one picture.
+    const auto gap = static_cast<std::uint32_t>(device.bytes_per_line) - line_bytes;
+    if (copy == nullptr ||
+        dma_exec_copy({shown, line_bytes, lines, gap}, {copy, line_bytes, lines, 0}) != 0)
+        return {};
+    return {copy, copy + size};
 }
