@@ -8,13 +8,12 @@ import time
 
 from support.monitor import NEWS, expect_quarters
 from support.telnet import start_console
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 
 COLOURS = {"red": (200, 30, 30), "green": (30, 180, 30), "blue": (40, 40, 200)}
 
-unit = Unit(sys.argv[1], "[cameras]\n" + "".join(
-    f"camera{n} = picture {name}.png\n" for n, name in enumerate([*COLOURS, "missing"], 1))
-            + "[drives]\nsd0 = 1G\n[serial]\ncom2 = standard\n")
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[cameras]\n" + "".join(
+    f"camera{n} = picture {name}.png\n" for n, name in enumerate([*COLOURS, "missing"], 1)))
 for name, colour in COLOURS.items():
     subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i",
                     f"color=0x{bytes(colour).hex()}:s=720x576", "-frames:v", "1",

@@ -15,21 +15,10 @@ from pyftpdlib.handlers import FTPHandler
 from pyftpdlib.servers import FTPServer
 
 from support.telnet import start_console
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 
 PASSWORD = "hush-my-drive"  # which isn't the key word
-MACHINE = """[board]
-network_boot = 1
-drive_settle = 1
-[drives]
-sd0 = 64M
-[serial]
-com2 = standard
-[flash]
-calibration = 64K
-calibration2 = 64K
-"""
-unit = Unit(sys.argv[1], MACHINE)
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[board]\nnetwork_boot = 1\n")
 root = unit.path("server")
 
 
@@ -124,6 +113,6 @@ time.sleep(1)
 unit.expect(stored() == good, "the server's good copy was overwritten")
 unit.cut_power()
 
-write(unit.path("machine.ini"), MACHINE.replace("network_boot = 1", ""))
+write(unit.path("machine.ini"), SMALL_MACHINE)
 start_console(unit, 30)
 unit.expect("MAIN: app drive mdd0" in unit.text, "without a server it lost its own drive")

@@ -7,7 +7,7 @@ import time
 
 from support import networks
 from support.telnet import start_console
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()
 networks.run("ip link set lo up")
@@ -66,18 +66,7 @@ wait_for_setting("dhcp_ip_str", "10.1.0.8")
 unit.end()
 
 # ---------------------------------------------------------------- a network of the unit's own
-unit = Unit(sys.argv[1], """[network]
-eth0 = own lan0
-[board]
-drive_settle = 1
-[drives]
-sd0 = 64M
-[serial]
-com2 = standard
-[flash]
-calibration = 64K
-calibration2 = 64K
-""")
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[network]\neth0 = own lan0\n")
 console = start_console(unit)
 wait_for_setting("dhcp_ip_str", "10.1.0.50")
 unit.expect("default via 10.1.0.1 " in networks.run("ip route"), "the default route")

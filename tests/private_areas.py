@@ -8,10 +8,10 @@ import threading
 import time
 
 from support.telnet import start_console
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 
-unit = Unit(sys.argv[1], "[cameras]\ncamera1 = picture wall.png\ncamera2 = picture wall.png\n"
-            "[drives]\nsd0 = 1G\n[serial]\ncom2 = standard\n")
+unit = Unit(sys.argv[1], SMALL_MACHINE +
+            "[cameras]\ncamera1 = picture wall.png\ncamera2 = picture wall.png\n")
 subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:s=720x576", "-vf",
                 "drawbox=iw*3/8:ih*3/8:iw/4:ih/4:red:fill", "-frames:v", "1",
                 unit.path("wall.png")], check=True)

@@ -8,14 +8,13 @@ import time
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
 from support import networks
 from support.bench import at_most
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()
 networks.run("ip link set lo up")
 networks.plug("lan0")
 answering, silent = networks.Network("10.1.0"), networks.Network("10.2.0", serves=False)
-unit = Unit(sys.argv[1], "[network]\neth0 = own lan0\n[drives]\nsd0 = 64M\n[board]\ndrive_settle = 1\n"
-                         "[serial]\ncom2 = standard\n")
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[network]\neth0 = own lan0\n")
 
 
 def start():

@@ -19,6 +19,18 @@ import tempfile
 import threading
 import time
 
+# A machine with what every unit needs, to which a scenario adds what it is about.
+SMALL_MACHINE = """[board]
+drive_settle = 1
+[drives]
+sd0 = 64M
+[serial]
+com2 = standard
+[flash]
+calibration = 64K
+calibration2 = 64K
+"""
+
 os.environ["PATH"] += ":/usr/sbin"  # Debian's users lack it; disk tools lie there
 
 
