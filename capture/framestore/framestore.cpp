@@ -124,17 +124,17 @@ int fsto_set_substitute(int channel, int camera, DISP_BUFF *picture) {
 
 const char *fsto_status_text(int status) {
     switch (status) {
-    case 1: return "request queued on hold";
-    case 5: return "request queued for collection";
-    case 8: return "halt request being actioned";
-    case 9: return "request queued waiting for post-halt";
-    case 10: return "request queued for the JPEG codec";
-    case 11: return "JPEG decompression in progress";
-    case 0: return "operation completed with no error";
-    case -1: return "timeout during operation";
-    case -2: return "incoming video signal failure (live cameras only)";
-    case -3: return "framestore operation halted";
-    case -4: return "error in decompress operation";
+    case FSTO_ON_HOLD: return "request queued on hold";
+    case FSTO_QUEUED_FOR_COLLECTION: return "request queued for collection";
+    case FSTO_HALTING: return "halt request being actioned";
+    case FSTO_AFTER_HALT: return "request queued waiting for post-halt";
+    case FSTO_QUEUED_FOR_DECODING: return "request queued for the JPEG codec";
+    case FSTO_DECODING: return "JPEG decompression in progress";
+    case FSTO_DONE: return "operation completed with no error";
+    case FSTO_NOT_SHOWN: return "timeout during operation";
+    case FSTO_NO_SIGNAL: return "incoming video signal failure (live cameras only)";
+    case FSTO_HALTED: return "framestore operation halted";
+    case FSTO_NOT_DECODED: return "error in decompress operation";
     default:
         return status > 0 ? "unknown status, request in progress"
                           : "unknown status, request completed";

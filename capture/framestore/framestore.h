@@ -83,6 +83,23 @@ struct fsto_display {
     bool operator==(const fsto_display &) const = default;
 };
 
+// Above 0 a request is under way, otherwise it is over.
+enum fsto_status : int {
+    FSTO_ON_HOLD = 1,
+    FSTO_QUEUED_FOR_COLLECTION = 5,
+    FSTO_HALTING = 8,
+    FSTO_AFTER_HALT = 9, // waits for the halt's end
+    FSTO_QUEUED_FOR_DECODING = 10,
+    FSTO_DECODING = 11,
+
+    FSTO_DONE = 0,
+    FSTO_NOT_SHOWN = -1,
+    FSTO_NO_SIGNAL = -2, // the camera gives no picture; its live request goes on
+    FSTO_HALTED = -3,
+    FSTO_NOT_DECODED = -4,
+};
+const char *fsto_status_text(int status);
+
 struct fsto_request {
     fsto_display display;
     int codec = -1; // below 0: the channel's
@@ -93,16 +110,13 @@ struct fsto_request {
     std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
     // Hidden before the picture is seen.
     fsto_zone private_area{};
-    // 0, -1 a time-out, -2 the camera gives no picture, -3 halted, -4 it can't be decoded; above 0
-    // it is under way (fsto_status_text). A live request goes on after -2.
-    int status = 0;
+    int status = FSTO_DONE; // an fsto_status
     // Called once for each repeat of an accepted request, and once when it is halted; the caller
     // keeps the request, and what it points to, until the call with `is_last`.
     void (*callback)(int framestore, fsto_request *request) = nullptr;
     void *context = nullptr;
     bool is_last = false;
 };
-const char *fsto_status_text(int status);
 
 // What a segment's picture is and how it came onto the screen.
 struct fsto_scale_info {

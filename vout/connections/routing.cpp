@@ -59,11 +59,11 @@ void wait_for_key_picture(vout_connection &connection, int camera) {
 }
 
 void decoded(int, int, int camera, void *argument, int status) {
-    constexpr int halted = -3; // also those that came while the monitor changed
-    constexpr int not_decoded = -4;
     const std::unique_ptr<delivery> done(static_cast<delivery *>(argument));
     vout_connection &connection = *done->connection;
-    if (status == halted || status == not_decoded) wait_for_key_picture(connection, camera);
+    // Those that came while the monitor changed count as halted.
+    if (status == FSTO_HALTED || status == FSTO_NOT_DECODED)
+        wait_for_key_picture(connection, camera);
     --connection.queued;
     os_event_flag_set(&connection.events, connection_decoded, OS_EVENT_OR);
 }

@@ -59,13 +59,13 @@ int clear(int channel, channel_state &state, int segment) {
     return answer;
 }
 
-// The first to be shown takes the screen from the start-up's live picture.
+// The first to be shown takes the monitor from the start-up's live picture.
 void clear_everything(int channel, channel_state &state) {
     if (!std::exchange(state.is_ours, true)) submit(make_request(channel, FSTO_HALT, 0, 0, {}));
     for (int segment = 0; segment < most_vout_segments; ++segment)
         if (segment_of(state, segment).shows != content::nothing) clear(channel, state, segment);
-    const vout_mode_geometry screen = voutconfig_get_config(channel);
-    segment_of(state, 0).place = {.width = screen.width, .height = screen.height};
+    const vout_mode_geometry area = voutconfig_get_config(channel);
+    segment_of(state, 0).place = {.width = area.width, .height = area.height};
     clear(channel, state, 0);
 }
 
@@ -278,7 +278,6 @@ int live_image_fstore(int channel, int segment, int camera) {
 
 int decode_image_fstore(int channel, int segment, const decoder_picture &picture, decoder_done done,
                         void *argument) {
-    constexpr int not_shown = -1;
     init_decoder(channel);
     const pic_struct &header = *picture.header;
     const int camera = header.camera;
@@ -291,7 +290,7 @@ int decode_image_fstore(int channel, int segment, const decoder_picture &picture
     if (answer != 0) log_printf(LOG_DEBUG, "DECODER: decode_image_fstore, status %d\n", answer);
     const bool is_over = answer != 0 || is_description || is_text_only;
     if (is_over && done != nullptr)
-        done(channel, segment, camera, argument, answer != 0 ? not_shown : 0);
+        done(channel, segment, camera, argument, answer != 0 ? FSTO_NOT_SHOWN : FSTO_DONE);
     return answer;
 }
 

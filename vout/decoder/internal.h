@@ -43,7 +43,7 @@ struct segment_state {
 struct channel_state {
     int layout = 0;
     std::array<segment_state, most_vout_segments> segments;
-    bool is_ours = false; // the screen shows nothing but what came through here
+    bool is_ours = false; // the monitor shows nothing but what came through here
     text_line title{};
 };
 // Null for a channel that doesn't exist.

@@ -37,8 +37,9 @@ void note_live_picture(const request &one) {
     const fsto_display &display = one.framestore.display;
     live_state &state = live_state_of(one.channel, display.segment);
     if (state.serial != one.serial) return;
-    if (one.framestore.status == 0 && state.has_failed.exchange(false)) post_texts_changed();
-    if (one.framestore.status != -2 || state.has_failed.exchange(true)) return;
+    if (one.framestore.status == FSTO_DONE && state.has_failed.exchange(false))
+        post_texts_changed();
+    if (one.framestore.status != FSTO_NO_SIGNAL || state.has_failed.exchange(true)) return;
     log_printf(LOG_DEBUG,
                "DECODER: framestore %d (seg %d) request returned cam fail (operation %d) status = "
                "%d\n",
@@ -50,10 +51,8 @@ void note_live_picture(const request &one) {
 void complete(int, fsto_request *framestore) {
     auto *const one = static_cast<request *>(framestore->context);
     const fsto_display &display = framestore->display;
-    constexpr int no_signal = -2;
-    constexpr int halted = -3;
     const int status = framestore->status;
-    if (status != 0 && status != no_signal && status != halted)
+    if (status != FSTO_DONE && status != FSTO_NO_SIGNAL && status != FSTO_HALTED)
         log_printf(LOG_DEBUG,
                    "DECODER: framestore %d request completed with error (operation %d), %s\n",
                    one->channel, display.operation, fsto_status_text(status));

@@ -17,8 +17,8 @@ namespace decoder {
 
 namespace {
 
-constexpr int cell_width = 12;
-constexpr int cell_height = 16;
+constexpr int cell_width = osd_fonts[0].width;
+constexpr int cell_height = osd_fonts[0].height;
 constexpr int title_size = 64;
 
 std::array<sv_word, vout_framestores> text_enable;
@@ -91,9 +91,9 @@ std::string name_in(int layout, const caption &about) {
 
 void draw_lines(int channel, const channel_state &state, segment_state &one, const caption &about) {
     if (channel != 0) return; // the text plane is the first monitor's
-    const vout_mode_geometry screen = voutconfig_get_config(channel);
-    const int x = screen.start_pixel + one.place.x;
-    const int y = screen.start_line + one.place.y;
+    const vout_mode_geometry area = voutconfig_get_config(channel);
+    const int x = area.start_pixel + one.place.x;
+    const int y = area.start_line + one.place.y;
     const int room = std::max(one.place.width / cell_width - 1, 0);
     const auto fit = [room](const std::string &text) {
         return std::string(utf8_cut(text, static_cast<std::size_t>(room)));
@@ -142,7 +142,7 @@ void register_titles() {
 
 void draw_title(int channel, channel_state &state) {
     if (channel != 0 || titles == nullptr || !title_is_due.exchange(false)) return;
-    const vout_mode_geometry screen = voutconfig_get_config(channel);
+    const vout_mode_geometry area = voutconfig_get_config(channel);
     const auto within = [](std::uint32_t wanted, int cells) {
         return static_cast<int>(
             std::min(wanted, static_cast<std::uint32_t>(std::max(cells, 1) - 1)));
@@ -157,10 +157,10 @@ void draw_title(int channel, channel_state &state) {
         title_is_due = true;
         return;
     }
-    const int column = within(title_x[0], screen.width / cell_width);
-    const int row = within(title_y[0], screen.height / cell_height - 1); // below stand times
-    replace(state.title, {title, screen.start_pixel + cell_width * column,
-                          screen.start_line + cell_height * row});
+    const int column = within(title_x[0], area.width / cell_width);
+    const int row = within(title_y[0], area.height / cell_height - 1); // below stand times
+    replace(state.title,
+            {title, area.start_pixel + cell_width * column, area.start_line + cell_height * row});
 }
 
 void describe_picture(int channel, const channel_state &state, segment_state &one,

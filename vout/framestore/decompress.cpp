@@ -55,7 +55,7 @@ void image_decomp_completed(decomp_request *request) {
     if (result == 0)
         next.picture = std::move(done_one->picture);
     else
-        next.status = result == nothing_but_headers ? done : not_decoded;
+        next.status = result == nothing_but_headers ? FSTO_DONE : FSTO_NOT_DECODED;
     post(std::move(next));
 }
 
@@ -100,7 +100,7 @@ void start_next_decompress() {
             all->coded.pop_front();
             one->where = place_of(*all, one->whose);
             fsto_request &request = *one->whose.request;
-            request.status = decoding;
+            request.status = FSTO_DECODING;
             const int camera = request.display.camera;
             int &known = all->segments[one->where.segment].decoded_camera;
             begins = std::exchange(known, camera) != camera;
@@ -110,7 +110,7 @@ void start_next_decompress() {
             continue;
         }
         shared().lock()->segments[one->where.segment].decoded_camera = 0;
-        post({.whose = one->whose, .status = not_shown, .from_decoder = true});
+        post({.whose = one->whose, .status = FSTO_NOT_SHOWN, .from_decoder = true});
     }
 }
 

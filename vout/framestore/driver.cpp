@@ -145,7 +145,7 @@ int set_hold(int framestore, fsto_request *request, bool hold) {
     const auto all = shared().lock();
     request->display.hold = hold;
     if (request->display.operation == FSTO_LIVE && request->status > 0)
-        request->status = hold ? on_hold : queued_for_collection;
+        request->status = hold ? FSTO_ON_HOLD : FSTO_QUEUED_FOR_COLLECTION;
     update_cameras();
     return 0;
 }

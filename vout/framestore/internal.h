@@ -22,24 +22,6 @@ namespace framestores {
 inline constexpr int framestore_count = 1;
 bool exists(int framestore);
 
-// Of fsto_request::status while a request is under way.
-enum progress : int {
-    on_hold = 1,
-    queued_for_collection = 5,
-    halting = 8,
-    after_halt = 9,
-    queued_for_decoding = 10,
-    decoding = 11,
-};
-// When it is over.
-enum completion : int {
-    done = 0,
-    not_shown = -1,
-    no_signal = -2,
-    halted = -3,
-    not_decoded = -4,
-};
-
 // ---------------------------------------------------------------- pictures and their places
 
 // A picture before it is scaled, shared by the segments that show it.
@@ -122,7 +104,7 @@ struct job {
     place where{};
 
     pending whose{}; // no request: nobody is called
-    int status = done;
+    int status = FSTO_DONE;
     bool is_last = false;
     bool from_decoder = false; // which goes on afterwards
 };

@@ -64,7 +64,7 @@ void take_picture(PICREQ &collected) {
     picture->image = collected.image->picture;
     picture->camera = collected.camera;
     picture->collected = collected;
-    live_collection_callback(collected.camera, picture, done);
+    live_collection_callback(collected.camera, picture, FSTO_DONE);
 }
 
 // Raw pictures come to take_picture; the queue tells of those that failed. Where only memory was
@@ -73,7 +73,7 @@ void look_at_queue(seqcam_context *collector) {
     img_ref image;
     while (seqcam_read(collector, &image, nullptr) == 0)
         if ((image->picture->flags & IMG_FAIL_REASON) == PICTURE_GRAB_FAILED)
-            live_collection_callback(image->picture->camera, nullptr, no_signal);
+            live_collection_callback(image->picture->camera, nullptr, FSTO_NO_SIGNAL);
 }
 
 // ---------------------------------------------------------------- who is collected
@@ -115,7 +115,7 @@ void follow_requests(std::intptr_t, void *) {
             if (is_shown && one.collector == nullptr) start_collecting(number);
             if (!is_shown && one.collector != nullptr) stop_collecting(number);
             if (is_shown && timer_ticks_since(one.last_news) > patience_ms)
-                live_collection_callback(number, nullptr, no_signal);
+                live_collection_callback(number, nullptr, FSTO_NO_SIGNAL);
         }
         if (shown != 0)
             os_sem_timedwait(&changes, os_ticks_per_second());

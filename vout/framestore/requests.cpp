@@ -23,7 +23,7 @@ template <typename Test> void halt_live(state &all, Test which) {
         }
         end_pictures(all, all.segments[each.request->display.segment]);
         fsto_store_request_params(each.request->display.camera, 0, nullptr);
-        post({.whose = each, .status = halted, .is_last = true});
+        post({.whose = each, .status = FSTO_HALTED, .is_last = true});
     }
     ++all.moment;
     all.live = std::move(rest);
@@ -42,7 +42,7 @@ void start_live(state &all, const pending &one) {
     const fsto_display &display = one.request->display;
     halt_live(all,
               [&](const fsto_request &other) { return other.display.segment == display.segment; });
-    one.request->status = display.hold ? on_hold : queued_for_collection;
+    one.request->status = display.hold ? FSTO_ON_HOLD : FSTO_QUEUED_FOR_COLLECTION;
     fsto_store_request_params(display.camera, 0, one.request);
     all.live.push_back(one);
     update_cameras();
@@ -59,13 +59,13 @@ void clear(state &all, const pending &one) {
 void finish_halt(state &all) {
     if (all.halt.request == nullptr || all.decoding > 0) return;
     for (const pending &each : std::exchange(all.halted, {}))
-        post({.whose = each, .status = halted, .is_last = true});
+        post({.whose = each, .status = FSTO_HALTED, .is_last = true});
     post_repeats(std::exchange(all.halt, {}), {});
     for (const pending &each : std::exchange(all.after_halt, {})) dispatch(all, each);
 }
 
 void halt_everything(state &all, const pending &one) {
-    one.request->status = halting;
+    one.request->status = FSTO_HALTING;
     all.halt = one;
     all.halted.assign(all.coded.begin(), all.coded.end());
     all.coded.clear();
@@ -109,7 +109,7 @@ place place_of(const state &all, const pending &one) {
 
 void dispatch(state &all, const pending &one) {
     if (all.halt.request != nullptr) {
-        one.request->status = after_halt;
+        one.request->status = FSTO_AFTER_HALT;
         all.after_halt.push_back(one);
         return;
     }
@@ -125,7 +125,7 @@ void dispatch(state &all, const pending &one) {
         });
         update_cameras();
         return post_repeats(now, {});
-    default: one.request->status = queued_for_decoding; all.coded.push_back(now);
+    default: one.request->status = FSTO_QUEUED_FOR_DECODING; all.coded.push_back(now);
     }
 }
 
@@ -136,7 +136,7 @@ void complete(const job &finished) {
     bool is_last = finished.is_last;
     if (finished.from_decoder) {
         const bool is_halted = shared().lock()->halt.request != nullptr;
-        if (is_halted) status = halted;
+        if (is_halted) status = FSTO_HALTED;
         is_last = is_halted || --whose.left == 0;
     }
     if (request != nullptr) {
@@ -147,9 +147,9 @@ void complete(const job &finished) {
     {
         const auto all = shared().lock();
         if (request != nullptr && !is_last) // or it may be gone
-            request->status = finished.from_decoder   ? queued_for_decoding
-                              : request->display.hold ? on_hold
-                                                      : queued_for_collection;
+            request->status = finished.from_decoder   ? FSTO_QUEUED_FOR_DECODING
+                              : request->display.hold ? FSTO_ON_HOLD
+                                                      : FSTO_QUEUED_FOR_COLLECTION;
         if (!finished.from_decoder) {
             if (finished.picture != nullptr) --all->segments[finished.where.segment].scaling;
             return;

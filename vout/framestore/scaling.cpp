@@ -80,23 +80,23 @@ int show(const raw_ref &picture, const place &where) {
     {
         const auto all = shared().lock();
         const segment_state &segment = all->segments[where.segment];
-        if (where.moment <= segment.ended) return done;
+        if (where.moment <= segment.ended) return FSTO_DONE;
         lens = segment.lens;
     }
     DISP_BUFF *const output = make_output(where, picture->camera);
     if (output == nullptr) {
         tell_no_memory(where);
-        return not_shown;
+        return FSTO_NOT_SHOWN;
     }
     fsto_scale_info info;
     if (fill_segment(*picture, where, lens, *output, info) != 0) {
         dispbuff_free(output, false);
-        return not_shown;
+        return FSTO_NOT_SHOWN;
     }
     const std::uint32_t mode = output->display_mode;
-    if (display_enqueue(0, output, where.segment, DISPLAY_ANY_FIELD) != 0) return not_shown;
+    if (display_enqueue(0, output, where.segment, DISPLAY_ANY_FIELD) != 0) return FSTO_NOT_SHOWN;
     note_shown(picture, where, info, mode);
-    return done;
+    return FSTO_DONE;
 }
 
 int make_black(const place &where) {
@@ -105,11 +105,12 @@ int make_black(const place &where) {
         log_printf(LOG_DEBUG,
                    "FSTO_DRV_CW: Dispbuf allocate 0 fail (queue framestore clear seg %d)\n",
                    where.segment);
-        return not_shown;
+        return FSTO_NOT_SHOWN;
     }
     nothing->display_mode = DISPLAY_CLEAR;
     nothing->shown = nothing->segment = where.area;
-    return display_enqueue(0, nothing, where.segment, DISPLAY_ANY_FIELD) == 0 ? done : not_shown;
+    return display_enqueue(0, nothing, where.segment, DISPLAY_ANY_FIELD) == 0 ? FSTO_DONE
+                                                                              : FSTO_NOT_SHOWN;
 }
 
 // ---------------------------------------------------------------- the task

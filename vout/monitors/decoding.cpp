@@ -32,14 +32,13 @@ void finish(int, int, int camera, void *argument, int status) {
 }
 
 void decode(vout_decode *request) {
-    constexpr int halted = -3;
     const int monitor = request->monitor;
     const int segment = request->segment;
     const std::byte *const memory = request->buffer->memory;
     const auto *const header = reinterpret_cast<const pic_struct *>(memory);
     const os_mutex_guard shown(task_of(monitor).changing);
     if (request->is_wanted != nullptr && !request->is_wanted(*request)) {
-        finish(monitor, segment, header->camera, request, halted);
+        finish(monitor, segment, header->camera, request, FSTO_HALTED);
         return;
     }
     // The decoder calls `finish` whatever it answers; the request is gone then.
