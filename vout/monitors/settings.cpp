@@ -210,16 +210,7 @@ void vout_apply_settings() {
 
 // ---------------------------------------------------------------- start-up
 
-void init_voutput(int monitors) {
-    if (monitors <= 0 || set != nullptr) return;
-    if (monitors > most_monitors) {
-        log_printf(LOG_DEBUG, "VOUTPUT2: Too many monitors (%d/%d)\n", monitors, most_monitors);
-        monitors = most_monitors;
-    }
-    set = std::make_unique<monitor_settings>(monitors);
-    monitor_settings &s = *set;
-    s.ncodecs = static_cast<std::uint32_t>(monitors);
-    keep_own_server({});
+static void register_settings(monitor_settings &s, int monitors) {
     const sv_definition table[] = {
         {"connections", texts, s.connections.rows(), longest_text, monitors * most_vout_segments,
          connection_changed,
@@ -265,6 +256,18 @@ void init_voutput(int monitors) {
          "Monitors that are connected to their sources"},
     };
     sv_register(SV_VIDOUT, table);
+}
+
+void init_voutput(int monitors) {
+    if (monitors <= 0 || set != nullptr) return;
+    if (monitors > most_monitors) {
+        log_printf(LOG_DEBUG, "VOUTPUT2: Too many monitors (%d/%d)\n", monitors, most_monitors);
+        monitors = most_monitors;
+    }
+    set = std::make_unique<monitor_settings>(monitors);
+    set->ncodecs = static_cast<std::uint32_t>(monitors);
+    keep_own_server({});
+    register_settings(*set, monitors);
     monitor_count = monitors;
 }
 
