@@ -1,6 +1,7 @@
 #include "capture/codecs/codecs.h"
 
 #include "platform/chip/chip.h"
+#include "runtime/release/release.h"
 #include "tests/support/coprocessor.h"
 
 #include <algorithm>
@@ -59,12 +60,9 @@ double psnr(const image_descriptor &one, const image_descriptor &other) {
     return lowest;
 }
 
-struct arena_release {
-    void operator()(std::byte *block) const { chip::arena_free(block); }
-};
-std::unique_ptr<std::byte, arena_release> shared_memory(std::size_t size) {
-    return std::unique_ptr<std::byte, arena_release>(
-        static_cast<std::byte *>(chip::arena_allocate(size)));
+using shared_block = std::unique_ptr<std::byte, released_by<chip::arena_free>>;
+shared_block shared_memory(std::size_t size) {
+    return shared_block(static_cast<std::byte *>(chip::arena_allocate(size)));
 }
 
 constexpr int width = 352;
@@ -142,7 +140,7 @@ class stream {
     visual_session *decoder_;
     owned_image source_ = make_image(width, height);
     owned_image decoded_ = make_image(width, height);
-    std::unique_ptr<std::byte, arena_release> output_ = shared_memory(room);
+    shared_block output_ = shared_memory(room);
     int length_ = 0;
     int number_ = 0;
 };

@@ -3,14 +3,12 @@
 
 #include "capture/codecs/codecs.h"
 #include "platform/chip/chip.h"
+#include "runtime/release/release.h"
 
 #include <cstddef>
 #include <memory>
 
-struct arena_release {
-    void operator()(void *block) const { chip::arena_free(block); }
-};
-using shared_block = std::unique_ptr<std::byte, arena_release>;
+using shared_block = std::unique_ptr<std::byte, released_by<chip::arena_free>>;
 
 inline shared_block make_shared_block(std::size_t size) {
     return shared_block(static_cast<std::byte *>(chip::arena_allocate(size)));

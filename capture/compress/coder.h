@@ -6,6 +6,7 @@
 #include "capture/collection/requests.h"
 #include "capture/compress/rates.h"
 #include "capture/compress/ring.h"
+#include "runtime/release/release.h"
 
 #include <map>
 #include <memory>
@@ -20,10 +21,6 @@ class picture_coder {
     void code(PICREQ &request);
 
   private:
-    struct close_encoder {
-        void operator()(cw_encoder *encoder) const { cw_encoder_close(encoder); }
-    };
-
     // What an encoder was opened for; it serves nothing else.
     struct encoder_shape {
         codec kind = codec::jpeg;
@@ -35,7 +32,7 @@ class picture_coder {
     };
 
     struct stream_state {
-        std::unique_ptr<cw_encoder, close_encoder> encoder;
+        std::unique_ptr<cw_encoder, released_by<cw_encoder_close>> encoder;
         encoder_shape shape;
         int jpeg_quality = 50;
         h264_rate h264;

@@ -2,6 +2,7 @@
 #include "capture/compress/compress.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/release/release.h"
 #include "runtime/sync/sync.h"
 
 #include <algorithm>
@@ -9,15 +10,11 @@
 
 namespace {
 
-struct close_encoder {
-    void operator()(cw_encoder *encoder) const { cw_encoder_close(encoder); }
-};
-
 // Kept from one picture to the next, since those who ask want many of one size.
 struct {
     os_mutex lock; // guards the rest, and is held while a picture is coded
     visual_context context = 0;
-    std::unique_ptr<cw_encoder, close_encoder> encoder;
+    std::unique_ptr<cw_encoder, released_by<cw_encoder_close>> encoder;
     int width = 0;
     int height = 0;
 } session;

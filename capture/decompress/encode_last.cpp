@@ -2,6 +2,7 @@
 
 #include "capture/jfif/jfif.h"
 #include "platform/chip/chip.h"
+#include "runtime/release/release.h"
 
 #include <algorithm>
 
@@ -9,14 +10,10 @@ namespace {
 
 // The entropy-coded data behind a header. What encode_decoded_picture returns, less the header.
 int write_data(const decoded_picture &last, std::span<std::uint8_t> output, int q_factor) {
-    struct release {
-        void operator()(std::byte *block) const { chip::arena_free(block); }
-    };
-    const std::unique_ptr<std::byte, release> data(
+    const std::unique_ptr<std::byte, released_by<chip::arena_free>> data(
         static_cast<std::byte *>(chip::arena_allocate(output.size())));
-    const std::unique_ptr<cw_encoder, decltype(&cw_encoder_close)> encoder(
-        cw_encoder_open(codec::jpeg, last.image->width, last.image->height, last.context),
-        cw_encoder_close);
+    const std::unique_ptr<cw_encoder, released_by<cw_encoder_close>> encoder(
+        cw_encoder_open(codec::jpeg, last.image->width, last.image->height, last.context));
     if (data == nullptr || encoder == nullptr) return -1;
     cw_frame frame = {.quality = q_factor};
     const int length =

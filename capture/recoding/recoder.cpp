@@ -5,6 +5,7 @@
 #include "capture/sequence/seqcam.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/release/release.h"
 #include "runtime/threads/threads.h"
 
 #include <memory>
@@ -16,10 +17,6 @@ namespace {
 constexpr int recoded_stream = 30;
 constexpr int queue_size = 20;
 constexpr int patience = 10; // seconds
-
-struct close_sequence {
-    void operator()(seqcam_context *context) const { seqcam_destroy(context); }
-};
 
 class recoder {
   public:
@@ -82,7 +79,7 @@ class recoder {
     }
 
     const task what_;
-    std::unique_ptr<seqcam_context, close_sequence> pictures_;
+    std::unique_ptr<seqcam_context, released_by<seqcam_destroy>> pictures_;
     int requester_ = -1;
     imgrequest_attachment *attachment_ = nullptr;
 };

@@ -2,6 +2,7 @@
 
 #include "fs/posix/descriptor.h"
 #include "runtime/logger/logger.h"
+#include "runtime/release/release.h"
 #include "runtime/timers/timers.h"
 
 #include <memory>
@@ -13,10 +14,6 @@
 namespace {
 
 constexpr std::size_t block_size = 32768;
-
-struct free_context {
-    void operator()(EVP_MD_CTX *context) const { EVP_MD_CTX_free(context); }
-};
 
 // The next block, shorter only at the end of the file. Below 0 for an error.
 int read_block(int fd, std::vector<std::uint8_t> &block) {
@@ -51,7 +48,7 @@ int watermark_hash_file(const char *path, int step, watermark *digest) {
     }
     log_printf(LOG_DEBUG, "WATERMARK: Starting hashing %s \n", path);
     const std::uint32_t begin = timer_get_ticks();
-    const std::unique_ptr<EVP_MD_CTX, free_context> context(EVP_MD_CTX_new());
+    const std::unique_ptr<EVP_MD_CTX, released_by<EVP_MD_CTX_free>> context(EVP_MD_CTX_new());
     EVP_DigestInit_ex(context.get(), EVP_md5(), nullptr);
     std::vector<std::uint8_t> block(block_size);
     std::vector<std::uint8_t> sample;

@@ -2,6 +2,7 @@
 
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "runtime/release/release.h"
 
 #include <atomic>
 
@@ -23,11 +24,6 @@ OSSL_LIB_CTX *library() {
     return own;
 }
 
-struct freeing {
-    void operator()(EVP_CIPHER *cipher) const { EVP_CIPHER_free(cipher); }
-    void operator()(EVP_CIPHER_CTX *context) const { EVP_CIPHER_CTX_free(context); }
-};
-
 // Names the picture: no two of them begin alike under the same key.
 std::array<std::uint8_t, 8> starting_value(const pic_struct &picture) {
     std::array<std::uint8_t, 8> value;
@@ -45,9 +41,10 @@ std::uint8_t *address(std::string &text, std::size_t at) {
 
 bool append_ciphered(std::string &output, const pic_struct &picture, picture_pieces data,
                      const picture_cipher &with, cipher_direction direction) {
-    const std::unique_ptr<EVP_CIPHER, freeing> cipher(
+    const std::unique_ptr<EVP_CIPHER, released_by<EVP_CIPHER_free>> cipher(
         EVP_CIPHER_fetch(library(), with.entry.algorithm, nullptr));
-    const std::unique_ptr<EVP_CIPHER_CTX, freeing> context(EVP_CIPHER_CTX_new());
+    const std::unique_ptr<EVP_CIPHER_CTX, released_by<EVP_CIPHER_CTX_free>> context(
+        EVP_CIPHER_CTX_new());
     const auto value = starting_value(picture);
     if (cipher == nullptr || context == nullptr ||
         EVP_CipherInit_ex2(context.get(), cipher.get(), with.key.data(), value.data(),

@@ -3,6 +3,7 @@
 
 #include "delivery/replay/replay.h"
 #include "delivery/replay/request.h"
+#include "runtime/release/release.h"
 #include "store/search/search.h"
 
 #include <atomic>
@@ -30,11 +31,7 @@ class replay_reader {
     int read(replay_picture &into);
 
   private:
-    struct close {
-        void operator()(fs_read_control *ctl) const { fs_close_read(ctl); }
-    };
-
-    using handle = std::unique_ptr<fs_read_control, close>;
+    using handle = std::unique_ptr<fs_read_control, released_by<fs_close_read>>;
 
     int camera_to_find() const; // 0: any
     bool place_at(std::uint32_t seconds);

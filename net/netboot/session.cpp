@@ -46,10 +46,10 @@ std::string current_folder(std::string_view replies) {
     return {};
 }
 
-using curl_steps = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+using curl_steps = std::unique_ptr<curl_slist, released_by<curl_slist_free_all>>;
 
 curl_steps as_list(const std::vector<std::string> &steps) {
-    curl_steps list(nullptr, curl_slist_free_all);
+    curl_steps list;
     for (const std::string &step : steps)
         list.reset(curl_slist_append(list.release(), step.c_str()));
     return list;
@@ -65,8 +65,8 @@ bool can_be_stored(std::string_view name) {
 } // namespace
 
 void session::prepare(const std::string &path, const char *names) {
-    const std::unique_ptr<char, void (*)(void *)> escaped(
-        curl_easy_escape(curl_.get(), path.c_str(), static_cast<int>(path.size())), curl_free);
+    const std::unique_ptr<char, released_by<curl_free>> escaped(
+        curl_easy_escape(curl_.get(), path.c_str(), static_cast<int>(path.size())));
     curl_easy_reset(curl_.get());
     set(CURLOPT_URL, (address_ + (path.empty() ? "" : escaped.get()) + names).c_str());
     set(CURLOPT_PROTOCOLS_STR, "ftp");

@@ -1,6 +1,8 @@
 // Inside net/netboot: the unit's folder on its FTP server.
 #pragma once
 
+#include "runtime/release/release.h"
+
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -41,10 +43,6 @@ class session {
     bool store(const std::string &file, std::string_view text);
 
   private:
-    template <auto release> struct released_by {
-        void operator()(auto *object) const { release(object); }
-    };
-
     explicit session(const server &wanted) : server_(wanted), curl_(curl_easy_init()) {}
     template <typename Value> void set(CURLoption option, Value value) {
         curl_easy_setopt(curl_.get(), option, value);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "net/sockets/sockets.h"
+#include "runtime/release/release.h"
 
 #include <atomic>
 #include <cstddef>
@@ -64,9 +65,6 @@ class connection {
     enum class patience { time_out, unlimited, none } how_long = patience::time_out;
 
   private:
-    template <auto release> struct released_by {
-        void operator()(auto *object) const { release(object); }
-    };
     enum class state { closed, asking, refused, open };
 
     connection() = default;

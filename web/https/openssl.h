@@ -1,15 +1,14 @@
 // Inside web/https: OpenSSL's objects, released when their owner goes.
 #pragma once
 
+#include "runtime/release/release.h"
+
 #include <memory>
 
 #include <openssl/evp.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
 
-template <auto release> struct released_by {
-    template <typename Object> void operator()(Object *object) const { release(object); }
-};
 using bio_owner = std::unique_ptr<BIO, released_by<BIO_free>>;
 using chain_owner = std::unique_ptr<BIO, released_by<BIO_free_all>>;
 using context_owner = std::unique_ptr<SSL_CTX, released_by<SSL_CTX_free>>;

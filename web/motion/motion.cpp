@@ -1,6 +1,7 @@
 #include "web/motion/motion.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "runtime/release/release.h"
 #include "runtime/text/text.h"
 #include "store/index/index.h"
 #include "store/search/search.h"
@@ -28,10 +29,7 @@ constexpr cgi_argument arguments[] = {
     {"seq", ""}, // where a realm allows some
 };
 
-struct close_read {
-    void operator()(fs_read_control *control) const { fs_close_read(control); }
-};
-using read_handle = std::unique_ptr<fs_read_control, close_read>;
+using read_handle = std::unique_ptr<fs_read_control, released_by<fs_close_read>>;
 
 class answer {
   public:
