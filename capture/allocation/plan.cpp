@@ -190,11 +190,7 @@ void deal_out_the_rest(plan &made) {
 
 plan make_plan(std::string_view text, int cameras, std::vector<capacity> capacities) {
     reader file(cameras, capacities);
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find('\n'), text.size());
-        file.take(str_trim_right(text.substr(0, end)));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
+    for (const std::string &line : str_split(text, '\n')) file.take(str_trim_right(line));
     plan made = file.finish();
     deal_out_the_rest(made);
     return made;

@@ -25,9 +25,7 @@ bool take_number(std::string_view &text, int &number) {
 
 std::vector<range> ranges(std::string_view list) {
     std::vector<range> found;
-    while (!list.empty()) {
-        std::string_view item = list.substr(0, list.find(','));
-        list.remove_prefix(std::min(item.size() + 1, list.size()));
+    for (std::string_view item : str_split(list, ',')) {
         range each{};
         if (!take_number(item, each.first)) continue;
         each.last = each.first;

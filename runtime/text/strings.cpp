@@ -110,6 +110,15 @@ std::string_view str_trim(std::string_view text) {
     return str_strip_chars(text, white_space);
 }
 
+std::vector<std::string> str_split(std::string_view text, char mark) {
+    std::vector<std::string> parts;
+    while (!text.empty()) {
+        const std::string &part = parts.emplace_back(text.substr(0, text.find(mark)));
+        text.remove_prefix(std::min(part.size() + 1, text.size()));
+    }
+    return parts;
+}
+
 std::size_t str_count_trailing_set(std::string_view text, std::string_view set) {
     return text.size() - str_trim_right_set(text, set).size();
 }

@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // ---------------------------------------------------------------- comparing and finding
 
@@ -39,7 +40,7 @@ void strncpy_term(std::span<char> field, std::string_view text);
 void strncpy_lower(std::span<char> field, std::string_view text);
 void strncpy_upper(std::span<char> field, std::string_view text);
 
-// ---------------------------------------------------------------- trimming and padding
+// ---------------------------------------------------------------- trimming, padding, splitting
 
 inline constexpr std::string_view white_space = " \t\r\n\v\f";
 
@@ -51,6 +52,9 @@ std::string_view str_trim_right(std::string_view text);
 std::string_view str_trim(std::string_view text);
 std::size_t str_count_trailing_set(std::string_view text, std::string_view set);
 std::string str_pad_right(std::string_view text, char character, std::size_t width);
+
+// The parts between the marks; a mark at the end begins none.
+std::vector<std::string> str_split(std::string_view text, char mark);
 
 // As printf writes it, whole.
 std::string str_printf(const char *format, ...) __attribute__((format(printf, 1, 2)));

@@ -33,11 +33,12 @@ TEST(Text, FieldsAreNeverOverrun) {
     EXPECT_STREQ(field, "ab");
 }
 
-TEST(Text, Trims) {
+TEST(Text, TrimsAndSplits) {
     EXPECT_EQ(str_trim(" \t a b\r\n"), "a b");
     EXPECT_EQ(str_trim("  "), "");
     EXPECT_EQ(str_strip_chars("--a-b--", "-"), "a-b");
     EXPECT_EQ(str_count_trailing_set("a...", "."), 3U);
+    EXPECT_EQ(str_split("a,,bc,", ','), (std::vector<std::string>{"a", "", "bc"}));
     EXPECT_EQ(str_pad_right("ab", '.', 4) + str_pad_right("abcde", '.', 4), "ab..abcde");
 }
 

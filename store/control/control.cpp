@@ -99,9 +99,7 @@ void add_line(std::string_view line, const char *format, control_contents &conte
 void read_old_style(std::string_view text, control_contents &contents) {
     contents.is_doubtful = true;
     bool is_first = true;
-    while (!text.empty()) {
-        const std::string_view line = text.substr(0, text.find('\n'));
-        text.remove_prefix(std::min(line.size() + 1, text.size()));
+    for (const std::string &line : str_split(text, '\n')) {
         if (std::exchange(is_first, false))
             read_header(line, "%lld%lld%lld%lld%lld", contents.header);
         else if (contents.entries.size() < contents.header.nfiles)

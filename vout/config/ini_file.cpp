@@ -47,16 +47,6 @@ int standard_from(const std::string &text) {
 
 // ---------------------------------------------------------------- layouts
 
-std::vector<std::string> split(std::string_view text) {
-    std::vector<std::string> parts;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find(','), text.size());
-        parts.emplace_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return parts;
-}
-
 vout_segment segment_from(std::span<const std::string, 9> parts) {
     const auto pixels = [&](std::size_t i) { return number(parts[i], 0, widest); };
     return {
@@ -74,7 +64,7 @@ vout_segment segment_from(std::span<const std::string, 9> parts) {
 
 // Name, number of segments, nine values for each. False when it has no segment.
 bool parse_layout(const std::string &value, layout &made) {
-    const std::vector<std::string> parts = split(value);
+    const std::vector<std::string> parts = str_split(value, ',');
     if (parts.size() < 2) return false;
     made.name = utf8_cut(unquoted(parts[0]), layout_name_size - 1);
     const auto count = static_cast<std::size_t>(number(parts[1], 0, vout_most_segments));

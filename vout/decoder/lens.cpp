@@ -2,6 +2,7 @@
 #include "vout/decoder/internal.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -18,13 +19,9 @@ namespace {
 // The position of the type's name among the names that the sender knows.
 int type_index(pugi::xml_node type) {
     const std::string_view name = type.text().get();
-    std::string_view names = type.attribute("opt").value();
-    for (int index = 0; !names.empty(); ++index) {
-        const std::size_t end = std::min(names.find(','), names.size());
-        if (names.substr(0, end) == name) return index;
-        names.remove_prefix(std::min(end + 1, names.size()));
-    }
-    return 0;
+    const std::vector<std::string> names = str_split(type.attribute("opt").value(), ',');
+    const auto found = std::ranges::find(names, name);
+    return found != names.end() ? static_cast<int>(found - names.begin()) : 0;
 }
 
 std::optional<std::pair<int, int>> read_pair(pugi::xml_node element, const char *format,

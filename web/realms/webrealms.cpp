@@ -326,10 +326,7 @@ struct camera_request {
 
 camera_request split_parameters(std::string_view parameters) {
     camera_request request;
-    while (!parameters.empty()) {
-        const std::size_t end = std::min(parameters.find('&'), parameters.size());
-        const std::string each(parameters.substr(0, end));
-        parameters.remove_prefix(std::min(end + 1, parameters.size()));
+    for (const std::string &each : str_split(parameters, '&')) {
         if (strnicmp(each, "CAM=", 4) == 0) {
             request.camera = std::atoi(each.c_str() + 4);
             request.names_cameras = true;
