@@ -210,6 +210,9 @@ void run_handlers(bool connect, const std::string &name) {
     choose_default_route();
     if (connect) log_dns_servers();
     const std::vector<handler> all = *handlers().lock();
+    // Each reads how things are now, so that only one after the other ends with what is true.
+    static os_mutex running("CONNRUN");
+    const os_mutex_guard hold(running);
     for (const handler &each : all)
         if (each.on_connect == connect) each.run(name.c_str());
 }
