@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include <linux/if_ether.h>
 #include <netinet/in.h>
@@ -68,15 +67,13 @@ class udp_link : public dhcp_link {
         const std::string interface = lan::linux_name(port);
         const int on = 1;
         socket_ = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-        sockaddr_in place{};
-        place.sin_family = AF_INET;
-        place.sin_port = htons(client_port);
+        const sockaddr_in place = sock_place({}, client_port);
         is_open_ = wire_ && socket_ >= 0 &&
                    setsockopt(socket_, SOL_SOCKET, SO_BINDTODEVICE, interface.c_str(),
                               static_cast<socklen_t>(interface.size())) == 0 &&
                    setsockopt(socket_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) == 0 &&
                    setsockopt(socket_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
-                   bind(socket_, reinterpret_cast<sockaddr *>(&place), sizeof place) == 0;
+                   bind(socket_, reinterpret_cast<const sockaddr *>(&place), sizeof place) == 0;
     }
     ~udp_link() override {
         if (socket_ >= 0) ::close(socket_);
@@ -89,12 +86,10 @@ class udp_link : public dhcp_link {
         const std::vector<std::uint8_t> bytes = dhcp::encode(message);
         constexpr lan::mac everybody = {0xff, 0xff, 0xff, 0xff, 0xff, 0xff};
         if (message.client == ip_address{}) return wire_.send(packet_of(bytes), everybody);
-        sockaddr_in to{};
-        to.sin_family = AF_INET;
-        to.sin_port = htons(server_port);
-        to.sin_addr.s_addr = INADDR_BROADCAST;
-        if (server != nullptr) std::memcpy(&to.sin_addr, server->data(), server->size());
-        return sendto(socket_, bytes.data(), bytes.size(), 0, reinterpret_cast<sockaddr *>(&to),
+        constexpr ip_address broadcast = {255, 255, 255, 255};
+        const sockaddr_in to = sock_place(server != nullptr ? *server : broadcast, server_port);
+        return sendto(socket_, bytes.data(), bytes.size(), 0,
+                      reinterpret_cast<const sockaddr *>(&to),
                       sizeof to) == static_cast<ssize_t>(bytes.size());
     }
 

@@ -17,6 +17,9 @@
 // the name; another EAI_ number when it couldn't be asked for (gai_strerror has its text). It may
 // wait for seconds.
 int net_resolve(const char *name, ip_address *address);
+// The same for services that only need the address: why there is none stands in the log, behind the
+// name of who asked.
+std::optional<ip_address> net_look_up(const char *who, const std::string &name);
 
 // The table alone, whatever the case: 0, or -1 when it doesn't have the name. "HOME" is the unit
 // itself, at its first network port.

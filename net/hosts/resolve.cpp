@@ -4,6 +4,7 @@
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
 
 #include <algorithm>
 #include <cstring>
@@ -37,13 +38,8 @@ int ask_for(const std::vector<ip_address> &servers, const char *name, ip_address
     resolver.retrans = 2; // seconds
     resolver.retry = 2;
     resolver.nscount = static_cast<int>(std::min<std::size_t>(servers.size(), MAXNS));
-    for (int i = 0; i < resolver.nscount; ++i) {
-        sockaddr_in &place = resolver.nsaddr_list[i];
-        place = {};
-        place.sin_family = AF_INET;
-        place.sin_port = htons(NAMESERVER_PORT);
-        std::memcpy(&place.sin_addr, servers[static_cast<std::size_t>(i)].data(), 4);
-    }
+    for (int i = 0; i < resolver.nscount; ++i)
+        resolver.nsaddr_list[i] = sock_place(servers[static_cast<std::size_t>(i)], NAMESERVER_PORT);
     std::array<unsigned char, 4096> answer;
     const int length = res_nquery(&resolver, name, ns_c_in, ns_t_a, answer.data(), answer.size());
     const int reason = resolver.res_h_errno;
@@ -70,8 +66,7 @@ int ask_host(const char *name, ip_address *address) {
     addrinfo *found = nullptr;
     const int error = getaddrinfo(name, nullptr, &wanted, &found);
     if (error != 0) return error == EAI_NODATA ? EAI_NONAME : error;
-    std::memcpy(address->data(), &reinterpret_cast<sockaddr_in *>(found->ai_addr)->sin_addr,
-                address->size());
+    *address = sock_address(*reinterpret_cast<const sockaddr_in *>(found->ai_addr));
     freeaddrinfo(found);
     return 0;
 }
@@ -87,4 +82,16 @@ int net_resolve(const char *name, ip_address *address) {
     const auto servers = net_dns_servers();
     const kernel::outside_kernel asking;
     return servers.empty() ? ask_host(name, address) : ask(servers, name, address);
+}
+
+std::optional<ip_address> net_look_up(const char *who, const std::string &name) {
+    ip_address address{};
+    const int error = net_resolve(name.c_str(), &address);
+    if (error == 0) return address;
+    if (error == EAI_NONAME)
+        log_printf(LOG_DEBUG, "%s: Host %s not known\r\n", who, name.c_str());
+    else
+        log_printf(LOG_DEBUG, "%s: Error looking up host %s (%s)\r\n", who, name.c_str(),
+                   gai_strerror(error));
+    return std::nullopt;
 }

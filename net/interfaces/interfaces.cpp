@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -180,8 +179,7 @@ int net_socket_port(int socket) {
     if (getsockname(socket, reinterpret_cast<sockaddr *>(&local), &length) != 0 ||
         local.sin_family != AF_INET)
         return 0;
-    ip_address address;
-    std::memcpy(address.data(), &local.sin_addr, address.size());
+    const ip_address address = sock_address(local);
     if (address[0] == 127) return 0;
     const auto second = lan::addresses("eth1");
     return std::ranges::find(second, address, &lan::port_address::local) != second.end() ? 2 : 1;

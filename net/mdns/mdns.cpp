@@ -31,14 +31,6 @@ constexpr int look_ms = 2000; // for changes of the interfaces
 
 std::atomic<bool> has_changed{true};
 
-sockaddr_in place_of(const ip_address &address) {
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = htons(mdns::port);
-    std::memcpy(&place.sin_addr, address.data(), address.size());
-    return place;
-}
-
 // One interface with an address, and who listens there.
 class listener {
   public:
@@ -50,7 +42,7 @@ class listener {
         ip_mreqn membership{};
         membership.imr_ifindex = static_cast<int>(if_nametoindex(interface.c_str()));
         std::memcpy(&membership.imr_multiaddr, group.data(), group.size());
-        const sockaddr_in place = place_of(ip_none);
+        const sockaddr_in place = sock_place(ip_none, mdns::port);
         socket_ = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
         is_open_ =
             setsockopt(socket_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
@@ -70,7 +62,7 @@ class listener {
 
     int socket() const { return is_open_ ? socket_ : -1; }
 
-    void announce() const { send(mdns::announcement(identity()), place_of(group)); }
+    void announce() const { send(mdns::announcement(identity()), sock_place(group, mdns::port)); }
 
     void reply() const {
         std::array<std::uint8_t, 9000> question;
@@ -78,13 +70,11 @@ class listener {
         socklen_t size = sizeof from;
         const ssize_t length = recvfrom(socket_, question.data(), question.size(), 0,
                                         reinterpret_cast<sockaddr *>(&from), &size);
-        ip_address peer;
-        std::memcpy(peer.data(), &from.sin_addr, peer.size());
-        if (length <= 0 || !is_neighbour(peer)) return;
+        if (length <= 0 || !is_neighbour(sock_address(from))) return;
         const bool is_ordinary = ntohs(from.sin_port) != mdns::port;
         send(mdns::answer(std::span(question).first(static_cast<std::size_t>(length)), identity(),
                           is_ordinary),
-             is_ordinary ? from : place_of(group));
+             is_ordinary ? from : sock_place(group, mdns::port));
     }
 
   private:

@@ -117,22 +117,33 @@ int write_tls(int socket, const tls::session &session, std::span<const sock_bloc
 bool is_this_machine(const ip_address &address) {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     if (socket < 0) return false;
-    sockaddr_in own{};
-    own.sin_family = AF_INET;
-    std::memcpy(&own.sin_addr, address.data(), address.size());
-    const bool is_own = bind(socket, reinterpret_cast<sockaddr *>(&own), sizeof own) == 0;
+    const sockaddr_in own = sock_place(address, 0);
+    const bool is_own = bind(socket, reinterpret_cast<const sockaddr *>(&own), sizeof own) == 0;
     close(socket);
     return is_own;
 }
 
 } // namespace
 
+sockaddr_in sock_place(const ip_address &host, int port) {
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(static_cast<std::uint16_t>(port));
+    std::memcpy(&place.sin_addr, host.data(), host.size());
+    return place;
+}
+
+ip_address sock_address(const sockaddr_in &place) {
+    ip_address address;
+    std::memcpy(address.data(), &place.sin_addr, address.size());
+    return address;
+}
+
 int sock_getpeername(int socket, ip_address *peer) {
     sockaddr_in address{};
     socklen_t length = sizeof address;
     if (getpeername(socket, reinterpret_cast<sockaddr *>(&address), &length) != 0) return -1;
-    const auto *bytes = reinterpret_cast<const std::uint8_t *>(&address.sin_addr.s_addr);
-    std::copy_n(bytes, peer->size(), peer->begin());
+    *peer = sock_address(address);
     return 0;
 }
 

@@ -14,6 +14,11 @@
 
 using ip_address = std::array<std::uint8_t, 4>; // in network order
 
+// A machine's port as the system's calls name it, and the address of one.
+struct sockaddr_in;
+sockaddr_in sock_place(const ip_address &host, int port);
+ip_address sock_address(const sockaddr_in &place);
+
 // 0, or -1 when the peer has gone.
 int sock_getpeername(int socket, ip_address *peer);
 // The unit's port to which the peer connected, as services know it; -1 when he has gone.

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <map>
 #include <span>
 #include <vector>
@@ -26,8 +25,7 @@ std::mutex changing; // guards the endpoints
 std::map<int, endpoint_ptr> endpoints;
 
 bool is_refused(const endpoint &own, const sockaddr_in &sender) {
-    ip_address host{};
-    std::memcpy(host.data(), &sender.sin_addr, host.size());
+    const ip_address host = sock_address(sender);
     // A port that Linux chose is on nobody's list, and known only to those who were told.
     return firewall_check_ip(host) != 0 ||
            (own.service_port != 0 &&
@@ -49,14 +47,6 @@ int receive_any(const endpoint &own, void *buffer, std::size_t length, int flags
 int fail(int error) {
     os_error() = error;
     return -1;
-}
-
-sockaddr_in address_of(const ip_address &host, int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<std::uint16_t>(port));
-    std::memcpy(&address.sin_addr, host.data(), host.size());
-    return address;
 }
 
 // ---------------------------------------------------------------- the table

@@ -13,8 +13,6 @@
 
 namespace udp {
 
-sockaddr_in address_of(const ip_address &host, int port);
-
 // The result of a call that didn't work.
 int fail(int error);
 

@@ -54,7 +54,7 @@ bool receive_on(const plan &wanted, int socket) {
     const int offset =
         wanted.local_port > 0 && wanted.local_port < first_free_port ? hw_port_offset() : 0;
     const sockaddr_in own =
-        address_of(joins ? *wanted.host : ip_address{}, wanted.local_port + offset);
+        sock_place(joins ? *wanted.host : ip_address{}, wanted.local_port + offset);
     if (wanted.local_port + offset > highest_port ||
         bind(socket, reinterpret_cast<const sockaddr *>(&own), sizeof own) != 0) {
         log_printf(LOG_DEBUG, "%s: Bind failed (errno=%d/%s)\n", wanted.who, errno,
@@ -84,7 +84,7 @@ int open_endpoint(const plan &wanted) {
     }
     const endpoint_ptr made = std::make_shared<endpoint>(socket);
     const ip_address host = wanted.host.value_or(ip_address{});
-    const sockaddr_in peer = address_of(host, wanted.remote_port);
+    const sockaddr_in peer = sock_place(host, wanted.remote_port);
     made->set_peer(peer);
     const bool has_one_peer = wanted.connects && !is_multicast(host);
     made->service_port = has_one_peer ? 0 : std::max(wanted.local_port, 0);

@@ -37,7 +37,7 @@ int set_multicast_interface(const endpoint &own, const char *name) {
     log_printf(LOG_DEBUG, "UDP_DRV: set MCAST IF to %s\n", name);
     ip_address address{};
     if (net_if_addr_get(name, &address) != 0) return fail(OS_ENODEV);
-    const in_addr number = address_of(address, 0).sin_addr;
+    const in_addr number = sock_place(address, 0).sin_addr;
     if (setsockopt(own.socket, IPPROTO_IP, IP_MULTICAST_IF, &number, sizeof number) == 0) return 0;
     log_printf(LOG_DEBUG, "UDP_DRV: failed to set MCAST interface, %d/%s\n", errno,
                std::strerror(errno));

@@ -13,7 +13,7 @@
 #include <span>
 #include <string>
 
-#include <netdb.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
@@ -40,14 +40,9 @@ int open_url(int handle, std::string_view host, std::string_view path, bool keep
                    .path = std::string(path),
                    .keep_alive = keep_alive,
                    .credentials = find_login(host)};
-    if (const int error = net_resolve(wanted.host.c_str(), &wanted.address)) {
-        if (error == EAI_NONAME)
-            log_printf(LOG_DEBUG, "URL: Host %s not known\r\n", wanted.host.c_str());
-        else
-            log_printf(LOG_DEBUG, "URL: Error looking up host %s (%s)\r\n", wanted.host.c_str(),
-                       gai_strerror(error));
-        return -1;
-    }
+    const auto address = net_look_up("URL", wanted.host);
+    if (!address) return -1;
+    wanted.address = *address;
     wanted.port = port_of(host);
     if (wanted.port < 0) {
         log_printf(LOG_DEBUG, "URL: %.*s has no port\n", static_cast<int>(host.size()),

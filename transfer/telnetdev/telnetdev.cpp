@@ -17,7 +17,6 @@
 #include <vector>
 
 #include <arpa/inet.h>
-#include <netdb.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -54,33 +53,10 @@ bool add_link(int socket, bool own) {
     return true;
 }
 
-std::vector<std::string> split(std::string_view text, char separator) {
-    std::vector<std::string> parts;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find(separator), text.size());
-        if (end > 0) parts.emplace_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return parts;
-}
-
 void cut(std::string &name, const char *what) {
     if (name.size() <= longest_name) return;
     name.resize(longest_name);
     log_printf(LOG_DEBUG, "TN_DRV: Warning - had to truncate %s (%s)\n", what, name.c_str());
-}
-
-bool resolve(const std::string &host, sockaddr_in &address) {
-    ip_address found{};
-    const int error = net_resolve(host.c_str(), &found);
-    if (error == EAI_NONAME)
-        log_printf(LOG_DEBUG, "TN_DRV: Host %s not known\r\n", host.c_str());
-    else if (error != 0)
-        log_printf(LOG_DEBUG, "TN_DRV: Error looking up host %s (%s)\r\n", host.c_str(),
-                   gai_strerror(error));
-    address.sin_family = AF_INET;
-    std::memcpy(&address.sin_addr, found.data(), found.size());
-    return error == 0;
 }
 
 int connect_to(std::string host, std::string profile, int port) {
@@ -90,9 +66,9 @@ int connect_to(std::string host, std::string profile, int port) {
         log_printf(LOG_DEBUG, "TN_DRV: Dialout (%s) failed\n", profile.c_str());
         return -1;
     }
-    sockaddr_in address{};
-    if (!resolve(host, address)) return -1;
-    address.sin_port = htons(static_cast<std::uint16_t>(port > 0 ? port : default_port));
+    const auto address = net_look_up("TN_DRV", host);
+    if (!address) return -1;
+    const sockaddr_in place = sock_place(*address, port > 0 ? port : default_port);
     const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (socket < 0) {
         log_printf(LOG_DEBUG, "TN_DRV: Couldn't create a socket (%d/%s)\n", errno,
@@ -100,7 +76,8 @@ int connect_to(std::string host, std::string profile, int port) {
         return -1;
     }
     kernel::outside_kernel connecting;
-    if (connect(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0) return socket;
+    if (connect(socket, reinterpret_cast<const sockaddr *>(&place), sizeof place) == 0)
+        return socket;
     log_printf(LOG_DEBUG, "TN_DRV: connection failed to %s (%d/%s)\n", host.c_str(), errno,
                std::strerror(errno));
     ::close(socket);
@@ -116,8 +93,9 @@ int set_error(int linux_error) {
 } // namespace
 
 int tn_drv_open(const char *path, int) {
-    const char separator = std::strchr(path, '/') != nullptr ? '/' : '\\';
-    std::vector<std::string> parts = split(path, separator);
+    const char mark = std::strchr(path, '/') != nullptr ? '/' : '\\';
+    std::vector<std::string> parts = str_split(path, mark);
+    std::erase(parts, "");
     if (parts.size() < 2 || stricmp(parts[0], "TELNET") != 0) {
         log_printf(LOG_DEBUG, "TN_DRV: not Telnet or ARC path\n");
         return -1;

@@ -9,8 +9,6 @@
 #include <bit>
 #include <charconv>
 
-#include <netdb.h>
-
 namespace {
 
 constexpr std::size_t longest_url = 255;
@@ -165,15 +163,8 @@ bool is_this_unit(std::string_view url) {
     const std::string_view port = server.substr(host.size());
     if (!port.empty() && port != ":80" && port != ":" + std::to_string(80 + hw_port_offset()))
         return false;
-    ip_address address{};
-    const int failure = net_resolve(host.c_str(), &address);
-    if (failure == 0) return address[0] == 127;
-    if (failure == EAI_NONAME)
-        log_printf(LOG_DEBUG, "URL: Host %s not known\r\n", host.c_str());
-    else
-        log_printf(LOG_DEBUG, "URL: Error looking up host %s (%s)\r\n", host.c_str(),
-                   gai_strerror(failure));
-    return false;
+    const auto address = net_look_up("URL", host);
+    return address && (*address)[0] == 127;
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "fs/posix/posix.h"
+#include "net/ipv4/ipv4.h"
 #include "net/sockets/sockets.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -52,8 +53,7 @@ struct login_place {
         int peer_port = -1;
         if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
             peer_port = ntohs(peer.sin_port);
-        const auto *bytes = reinterpret_cast<const std::uint8_t *>(&peer.sin_addr.s_addr);
-        address = str_printf("Foreign IP %d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+        address = "Foreign IP " + ip_text(sock_address(peer));
         sockets = str_printf("Socket no %d, myport %d, hisport %d", socket, own_port, peer_port);
     }
     std::string lines() const { return address.empty() ? "" : address + "\r\n" + sockets + "\r\n"; }
