@@ -7,19 +7,15 @@ import sys
 import tempfile
 import time
 
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 from support.viewers import Viewer
 
 # The second camera is plugged in by putting its picture there.
-unit = Unit(sys.argv[1], """[board]
+unit = Unit(sys.argv[1], SMALL_MACHINE + """[board]
 cameras = 2
 [cameras]
 camera1 = scene
 camera2 = picture gate.jpg
-[drives]
-sd0 = 1G
-[serial]
-com2 = standard
 """)
 unit.start()
 unit.wait_for("system up")

@@ -10,18 +10,10 @@ import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
 from support.bench import at_most, processor_share
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 from support.viewers import Viewer
 
-unit = Unit(sys.argv[1], """[board]
-cameras = 1
-[cameras]
-camera1 = scene
-[drives]
-sd0 = 1G
-[serial]
-com2 = standard
-""")
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[board]\ncameras = 1\n[cameras]\ncamera1 = scene\n")
 unit.start()
 unit.wait_for("system up")
 unit.get("x.frm?daemon_max_server_threads=1200")

@@ -87,6 +87,12 @@ void append(std::string_view text) {
     append(*log, text);
 }
 
+void append_formatted(const char *format, std::va_list arguments) {
+    std::array<char, 128> text{};
+    std::vsnprintf(text.data(), text.size(), format, arguments);
+    append(text.data());
+}
+
 // False for an attempt that needs a record of its own.
 bool count_again(log_state &log, std::string_view text) {
     const std::uint32_t now = timer_wall_seconds();
@@ -156,12 +162,10 @@ void sec_log_init() {
 }
 
 void sec_log_printf(const char *format, ...) {
-    std::array<char, 128> text{};
     std::va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text.data(), text.size(), format, arguments);
+    append_formatted(format, arguments);
     va_end(arguments);
-    append(text.data());
 }
 
 void sec_log_access(const std::array<std::uint8_t, 4> &peer, const char *attempt) {
@@ -190,12 +194,10 @@ void eh_sec_log_event(int flags, int camera, const char *entry, const char *form
             log_printf(LOG_DEBUG, "SECLOG: Not creating zone event due to context\n");
     }
     if ((flags & SEC_EVENT_LOG) == 0 || format == nullptr) return;
-    std::array<char, 128> text{};
     std::va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text.data(), text.size(), format, arguments);
+    append_formatted(format, arguments);
     va_end(arguments);
-    append(text.data());
 }
 
 std::vector<sec_log_record> sec_log_read(std::uint32_t start, std::uint32_t end, int most) {
