@@ -4,7 +4,6 @@
 #include "board/hwconfig/hwconfig.h"
 #include "tests/support/clock.h"
 
-#include <array>
 #include <cstring>
 #include <string>
 

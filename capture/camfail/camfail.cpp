@@ -11,7 +11,6 @@
 #include "sysvars/core/core.h"
 #include "sysvars/sysevents/sysevents.h"
 
-#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>

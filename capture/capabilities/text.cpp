@@ -1,5 +1,4 @@
 // The form of the texts.
-#include "runtime/text/text.h"
 #include "capture/capabilities/internal.h"
 #include "capture/resolution/resolution.h"
 

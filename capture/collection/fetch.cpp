@@ -4,7 +4,6 @@
 #include "capture/frontend/frontend.h"
 #include "capture/iproc/iproc.h"
 #include "capture/resolution/resolution.h"
-#include "platform/chip/chip.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 

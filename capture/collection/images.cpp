@@ -2,8 +2,6 @@
 
 #include "runtime/logger/logger.h"
 
-#include <memory>
-
 namespace collecting {
 
 namespace {

@@ -3,7 +3,6 @@
 #include "runtime/numbers/numbers.h"
 #include "sysvars/registry/sysvars.h"
 
-#include <algorithm>
 #include <array>
 
 namespace collecting {

@@ -2,7 +2,6 @@
 #include "capture/common_compress/internal.h"
 
 #include "capture/resolution/resolution.h"
-#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>

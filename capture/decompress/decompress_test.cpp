@@ -3,10 +3,8 @@
 #include "platform/chip/chip.h"
 #include "tests/support/coprocessor.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
-#include <string_view>
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,6 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/i2c/i2c.h"
 #include "capture/frontend/drivers.h"
-#include "capture/frontend/sensor.h"
 #include "capture/frontend/tw9910_levels.h"
 #include "capture/grab/img_grab.h"
 #include "capture/resolution/resolution.h"

@@ -7,7 +7,6 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace lens {
 

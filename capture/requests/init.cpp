@@ -1,5 +1,4 @@
 #include "capture/requests/internal.h"
-#include "runtime/heap/heap.h"
 #include "runtime/logger/logger.h"
 
 using namespace imgrequest;

@@ -2,7 +2,6 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "capture/frontend/frontend.h"
-#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <array>

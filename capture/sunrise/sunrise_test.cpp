@@ -1,8 +1,5 @@
 #include "capture/sunrise/sunrise.h"
 
-#include <cstdlib>
-#include <string>
-
 #include <gtest/gtest.h>
 
 namespace {

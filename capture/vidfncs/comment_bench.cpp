@@ -1,7 +1,6 @@
 // Building the text of a picture, against compressing the picture as JPEG.
 #include "capture/vidfncs/vidfncs.h"
 #include "platform/kernel/kernel.h"
-#include "sysvars/core/core.h"
 #include "tests/support/bench.h"
 
 #include <cstdlib>

@@ -1,12 +1,9 @@
 #include "board/hwconfig/hwconfig.h"
 #include "capture/vidfncs/aliases.h"
 #include "capture/vidfncs/vidfncs.h"
-#include "platform/kernel/kernel.h"
 #include "sysvars/core/core.h"
 
 #include <gtest/gtest.h>
-
-#include <array>
 
 namespace {
 

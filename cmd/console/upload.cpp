@@ -5,7 +5,6 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/timers/timers.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <string>

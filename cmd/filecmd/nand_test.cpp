@@ -2,7 +2,6 @@
 
 #include "drives/diskmon/diskmon.h"
 #include "fs/api/api.h"
-#include "fs/fatdrive/fatdrive.h"
 #include "fs/testing/fat_disk.h"
 #include "fs/testing/memory_nand.h"
 #include "tests/support/converse.h"

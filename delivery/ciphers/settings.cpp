@@ -2,7 +2,6 @@
 #include "delivery/ciphers/internal.h"
 
 #include "runtime/commands/commands.h"
-#include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
@@ -12,7 +11,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <optional>
 
 namespace {
 

@@ -5,7 +5,6 @@
 #include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 
-#include <algorithm>
 #include <array>
 
 namespace {

@@ -7,7 +7,6 @@
 #include "delivery/live/nopicture.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
-#include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"

@@ -1,6 +1,5 @@
 #include "delivery/replay/push.h"
 
-#include "capture/resolution/resolution.h"
 #include "net/interfaces/interfaces.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"

@@ -15,7 +15,6 @@
 #include <atomic>
 #include <chrono>
 #include <map>
-#include <optional>
 #include <thread>
 
 #include <gtest/gtest.h>

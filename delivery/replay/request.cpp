@@ -8,8 +8,6 @@
 #include "web/server/target.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>

@@ -1,6 +1,5 @@
 #include "drives/setup/setup.h"
 
-#include "board/eeprom/eeprom.h"
 #include "drives/setup/plan.h"
 #include "drives/setup/vidcfg.h"
 #include "fs/api/api.h"

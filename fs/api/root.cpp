@@ -1,7 +1,5 @@
 #include "fs/api/root.h"
 
-#include <algorithm>
-
 namespace {
 
 struct listing {

@@ -3,8 +3,6 @@
 
 #include "runtime/logger/logger.h"
 
-#include <algorithm>
-
 namespace chkdsk {
 
 namespace {

@@ -2,7 +2,6 @@
 // each other and the entry. What doesn't is deleted, so that no other system trips over it.
 #include "fs/chkdsk/check.h"
 
-#include <algorithm>
 #include <string>
 
 namespace chkdsk {

@@ -4,7 +4,6 @@
 #include "fs/fat/volume.h"
 
 #include "runtime/logger/logger.h"
-#include "runtime/threads/threads.h"
 
 namespace fat {
 

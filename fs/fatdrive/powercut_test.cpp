@@ -1,6 +1,5 @@
 // Cuts the power behind every single write of everything that changes a volume, in every order in
 // which a disk may have stored what wasn't flushed, and looks at what is left.
-#include "fs/fatdrive/fatdrive.h"
 
 #include "fs/api/api.h"
 #include "fs/testing/cut_disk.h"

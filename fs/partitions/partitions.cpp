@@ -3,7 +3,6 @@
 #include "fs/partitions/internal.h"
 #include "runtime/logger/logger.h"
 
-#include <algorithm>
 #include <cstring>
 
 using namespace partitions;

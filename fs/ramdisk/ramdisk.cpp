@@ -3,7 +3,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 
-#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <new>

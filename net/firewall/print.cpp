@@ -2,8 +2,6 @@
 
 #include "runtime/times/times.h"
 
-#include <algorithm>
-
 namespace {
 
 using namespace firewall;

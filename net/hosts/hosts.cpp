@@ -6,13 +6,11 @@
 #include "net/hosts/files.h"
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
-#include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 
-#include <algorithm>
 #include <sstream>
 #include <vector>
 

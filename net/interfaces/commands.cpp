@@ -5,7 +5,6 @@
 #include "platform/net/net.h"
 #include "runtime/commands/commands.h"
 #include "runtime/text/text.h"
-#include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
 #include <cstring>

@@ -3,7 +3,6 @@
 #include "net/ipv4/ipv4.h"
 #include "platform/net/net.h"
 #include "runtime/logger/logger.h"
-#include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 
 #include <algorithm>

@@ -4,7 +4,6 @@
 #include "net/sockets/tls.h"
 #include "platform/kernel/kernel.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 

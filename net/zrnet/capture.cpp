@@ -10,7 +10,6 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 
-#include <algorithm>
 #include <array>
 #include <string>
 

@@ -2,12 +2,10 @@
 #include "net/zrnet/internal.h"
 #include "net/zrnet/zrnet.h"
 
-#include "board/eeprom/eeprom.h"
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
-#include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>

@@ -4,8 +4,6 @@
 #include "platform/imagers/internal.h"
 #include "platform/machine/machine.h"
 
-#include <algorithm>
-
 namespace imagers {
 
 iris &lens() {

@@ -12,7 +12,6 @@
 #include <map>
 #include <mutex>
 #include <sstream>
-#include <utility>
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>

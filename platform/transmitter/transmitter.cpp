@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <fstream>
 #include <mutex>
-#include <string>
 #include <vector>
 
 namespace transmitter {

@@ -4,7 +4,6 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 
-#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstring>

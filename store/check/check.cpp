@@ -8,8 +8,6 @@
 #include "store/realms/rebuild.h"
 #include "store/realms/state.h"
 
-#include <algorithm>
-#include <optional>
 #include <string>
 
 namespace {

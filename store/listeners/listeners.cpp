@@ -2,7 +2,6 @@
 
 #include "runtime/sync/guarded.h"
 
-#include <algorithm>
 #include <vector>
 
 namespace {

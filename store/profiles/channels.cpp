@@ -9,7 +9,6 @@
 #include "sysvars/core/core.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace profiles {
 

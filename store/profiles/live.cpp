@@ -2,7 +2,6 @@
 #include "store/profiles/internal.h"
 
 #include "runtime/logger/logger.h"
-#include "runtime/sync/sync.h"
 #include "sysvars/core/core.h"
 
 #include <array>

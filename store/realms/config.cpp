@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 #include <string_view>
 
 namespace {

@@ -1,8 +1,6 @@
 // The lists in which each domain's partitions stand by time.
 #include "store/realms/state.h"
 
-#include "runtime/logger/logger.h"
-
 #include <algorithm>
 
 store_data &store_state::data() {

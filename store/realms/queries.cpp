@@ -2,9 +2,7 @@
 #include "store/realms/settings.h"
 #include "store/realms/state.h"
 
-#include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
-#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>

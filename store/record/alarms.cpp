@@ -6,8 +6,6 @@
 #include "store/record/recorder.h"
 #include "sysvars/core/core.h"
 
-#include <algorithm>
-#include <functional>
 #include <numeric>
 
 namespace {

@@ -1,6 +1,5 @@
 #include "store/record/record.h"
 
-#include "board/systemstate/systemstate.h"
 #include "capture/camfail/camfail.h"
 #include "drives/setup/setup.h"
 #include "runtime/assertions/assertions.h"

@@ -1,8 +1,6 @@
 // From a time to a partition, and to a record in it.
 #include "store/search/control.h"
 
-#include "runtime/logger/logger.h"
-
 #include <algorithm>
 #include <cstdlib>
 #include <limits>

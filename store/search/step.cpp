@@ -1,8 +1,6 @@
 // From record to record through the index, and from partition to partition.
 #include "store/search/control.h"
 
-#include "runtime/logger/logger.h"
-
 #include <algorithm>
 
 namespace {

@@ -6,7 +6,6 @@
 #include "store/protect/internal.h"
 #include "store/services/services.h"
 
-#include <algorithm>
 #include <compare>
 
 namespace {

@@ -3,7 +3,6 @@
 #include "store/writer/control.h"
 
 #include "runtime/interrupts/interrupts.h"
-#include "runtime/logger/logger.h"
 #include "store/realms/settings.h"
 #include "store/services/services.h"
 

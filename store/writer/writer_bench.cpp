@@ -5,7 +5,6 @@
 #include "store/testing/recording.h"
 #include "tests/support/bench.h"
 
-#include <array>
 #include <atomic>
 
 namespace {

@@ -3,7 +3,6 @@
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <string>

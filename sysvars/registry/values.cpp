@@ -3,7 +3,6 @@
 
 #include "runtime/text/text.h"
 
-#include <algorithm>
 #include <charconv>
 #include <cstring>
 

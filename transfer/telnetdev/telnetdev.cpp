@@ -13,7 +13,6 @@
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include <arpa/inet.h>

@@ -6,7 +6,6 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <array>
-#include <span>
 
 namespace voutconfig {
 

@@ -1,7 +1,6 @@
 // This unit's own recordings, straight from the store. The URL asks for them as viewers do.
 #include "delivery/replay/run.h"
 #include "delivery/replay/sessions.h"
-#include "runtime/logger/logger.h"
 #include "vout/connections/feed.h"
 #include "vout/connections/rounds.h"
 #include "web/server/target.h"

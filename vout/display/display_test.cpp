@@ -20,7 +20,6 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
-#include <mutex>
 #include <vector>
 
 #include <gtest/gtest.h>

@@ -3,7 +3,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 

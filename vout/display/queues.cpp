@@ -1,6 +1,5 @@
 #include "vout/display/internal.h"
 
-#include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "vout/display/pacing.h"
 

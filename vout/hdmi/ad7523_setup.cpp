@@ -3,9 +3,6 @@
 #include "board/eeprom/eeprom.h"
 #include "runtime/logger/logger.h"
 
-#include <algorithm>
-#include <string_view>
-
 namespace hdmi::ad7523 {
 
 namespace {

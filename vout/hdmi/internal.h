@@ -6,9 +6,7 @@
 #include "runtime/sync/sync.h"
 #include "vout/hdmi/edid.h"
 
-#include <array>
 #include <atomic>
-#include <bit>
 #include <cstdint>
 #include <span>
 

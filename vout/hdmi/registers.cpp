@@ -5,6 +5,8 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 
 namespace hdmi {
 

@@ -1,7 +1,7 @@
 #include "platform/chip/chip.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
-#include "vout/monitors/internal.h"
+#include "vout/monitors/monitors.h"
 
 #include <algorithm>
 #include <array>

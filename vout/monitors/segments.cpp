@@ -1,6 +1,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
-#include "vout/monitors/internal.h"
+#include "vout/monitors/monitors.h"
 #include "vout/monitors/source_text.h"
 
 #include <algorithm>

@@ -1,13 +1,11 @@
 #include "board/eeprom/eeprom.h"
 #include "capture/jfif/jfif.h"
 #include "fs/posix/posix.h"
-#include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 #include "vout/monitors/internal.h"
 #include "vout/osd/font.h"
 
 #include <algorithm>
-#include <array>
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "vout/vidinit/vidinit.h"
 
-#include "board/eeprom/eeprom.h"
 #include "capture/framestore/framestore.h"
 #include "platform/dma/dma.h"
 #include "platform/kernel/kernel.h"

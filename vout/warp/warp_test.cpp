@@ -5,7 +5,6 @@
 #include "tests/support/coprocessor.h"
 
 #include <atomic>
-#include <utility>
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,6 @@
 
 #include <array>
 #include <cstdarg>
-#include <cstdio>
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "web/motion/periods.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <string>
 #include <utility>

@@ -4,7 +4,6 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/api/api.h"
 #include "net/sockets/sockets.h"
-#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/users/users.h"
 

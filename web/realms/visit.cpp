@@ -1,6 +1,5 @@
 #include "web/realms/realms.h"
 
-#include "runtime/text/text.h"
 #include "web/users/users.h"
 
 #include <utility>

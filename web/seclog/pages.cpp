@@ -13,7 +13,6 @@
 #include "web/http/http.h"
 #include "web/seclog/seclog.h"
 
-#include <charconv>
 #include <cstdlib>
 #include <memory>
 #include <optional>

@@ -1,7 +1,6 @@
 #include "web/seclog/ring.h"
 
 #include "runtime/logger/logger.h"
-#include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 
 #include <algorithm>

@@ -13,7 +13,6 @@
 #include "web/http/http.h"
 #include "web/storeinfo/partitions.h"
 
-#include <algorithm>
 #include <array>
 #include <bit>
 

@@ -1,6 +1,5 @@
 #include "platform/dsp/calls/calls.h"
 
-#include "platform/chip/chip.h"
 #include "platform/dsp/contexts.h"
 #include "platform/dsp/pictures.h"
 

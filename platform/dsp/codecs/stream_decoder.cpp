@@ -2,7 +2,6 @@
 #include "platform/dsp/codecs/codec.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace dsp {
 

@@ -1,7 +1,6 @@
 #include "platform/dsp/images/images.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
 #include <numbers>
