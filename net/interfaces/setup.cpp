@@ -126,6 +126,9 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
         if (found == nullptr) return -1;
         if (found->address != ip_none && (found->address != address || found->netmask != netmask))
             lan::delete_address(found->name, found->address);
+        // What the unit sends comes from the address that the port got first.
+        if (is_ready && found->additional != ip_none)
+            lan::delete_address(found->name, found->additional);
         const int error =
             is_ready ? lan::add_address(found->name, {address, netmask}, broadcast) : 0;
         if (error != 0) {
@@ -137,7 +140,6 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
         found->netmask = netmask;
         found->gateway = gateway;
         if (!is_ready) return -1;
-        // It went with the former address, if it was on the same network.
         if (found->additional != ip_none)
             lan::add_address(found->name, {found->additional, found->additional_mask}, {});
     }
