@@ -227,7 +227,7 @@ void update_private_areas(int channel) {
 } // namespace decoder
 
 void decoder_register_vars() {
-    static const bool registered = [] {
+    [[maybe_unused]] static const bool registered = [] {
         static sv_int aspect_conversion{0};
         static sv_int deinterlace{1};
         const sv_definition table[] = {
@@ -244,7 +244,6 @@ void decoder_register_vars() {
         register_titles();
         return sv_register(SV_VIDOUT, table) == 0;
     }();
-    (void)registered;
 }
 
 int init_decoder(int channel) {
