@@ -3,6 +3,7 @@
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
 #include "runtime/servant/servant.h"
+#include "tests/support/tcp_pair.h"
 
 #include <unistd.h>
 
@@ -47,17 +48,6 @@ TEST(Daemons, ReadsSectionsOfTheIniFile) {
                                       2);
     EXPECT_EQ(odd[0].port, 1);
     EXPECT_EQ(odd[0].fields.size(), 1U);
-}
-
-int free_port() {
-    const int probe = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in own{};
-    own.sin_family = AF_INET;
-    socklen_t length = sizeof own;
-    bind(probe, reinterpret_cast<sockaddr *>(&own), length);
-    getsockname(probe, reinterpret_cast<sockaddr *>(&own), &length);
-    close(probe);
-    return ntohs(own.sin_port);
 }
 
 sockaddr_in local_address(int port, in_addr_t host = INADDR_LOOPBACK) {

@@ -1,17 +1,15 @@
 #include "platform/chip/map.h"
 #include "platform/chip/serial_line.h"
 #include "platform/kernel/kernel.h"
+#include "tests/support/tcp_pair.h"
 
 #include <array>
 #include <filesystem>
 #include <string>
 
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <poll.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 namespace {
@@ -67,27 +65,6 @@ void check_conversation(driven_port &port, int user) {
     EXPECT_EQ(port.receive(4), "me\r\x03");
 }
 
-int connect_to(int number) {
-    const int user = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(static_cast<std::uint16_t>(number));
-    EXPECT_EQ(connect(user, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
-    return user;
-}
-
-int free_port() {
-    const int probe = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    socklen_t size = sizeof address;
-    bind(probe, reinterpret_cast<sockaddr *>(&address), size);
-    getsockname(probe, reinterpret_cast<sockaddr *>(&address), &size);
-    close(probe);
-    return ntohs(address.sin_port);
-}
-
 } // namespace
 
 TEST(SerialLine, APseudoTerminalOutlivesItsUsers) {
@@ -115,7 +92,7 @@ TEST(SerialLine, ATcpPortTakesOnePeerAfterTheOther) {
     const int number = free_port();
     chip::connect_serial_line(port.model, {machine::line_kind::tcp, number, {}}, "com2");
     for (int peer = 0; peer < 2; ++peer) {
-        const int user = connect_to(number);
+        const int user = connect_locally(number);
         // The line is there when the peer's first byte is.
         EXPECT_EQ(write(user, "!", 1), 1);
         EXPECT_EQ(port.receive(1), "!");

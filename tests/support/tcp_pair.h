@@ -1,7 +1,8 @@
-// Two ends of a TCP connection within this machine.
+// TCP connections within this machine.
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <string>
 
 #include <arpa/inet.h>
@@ -9,19 +10,45 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+struct tcp_listener {
+    int socket;
+    int port; // that nobody else had
+};
+inline tcp_listener listen_locally() {
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    bind(listener, reinterpret_cast<sockaddr *>(&address), length);
+    listen(listener, 100);
+    getsockname(listener, reinterpret_cast<sockaddr *>(&address), &length);
+    return {listener, ntohs(address.sin_port)};
+}
+
+inline int free_port() {
+    const auto [listener, port] = listen_locally();
+    close(listener);
+    return port;
+}
+
+// -1 when nobody listens there.
+inline int connect_locally(int port) {
+    const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(static_cast<std::uint16_t>(port));
+    if (connect(client, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0) return client;
+    close(client);
+    return -1;
+}
+
 class tcp_pair {
   public:
     tcp_pair() {
-        const int listener = socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t length = sizeof address;
-        bind(listener, reinterpret_cast<sockaddr *>(&address), length);
-        listen(listener, 1);
-        getsockname(listener, reinterpret_cast<sockaddr *>(&address), &length);
-        client = socket(AF_INET, SOCK_STREAM, 0);
-        connect(client, reinterpret_cast<sockaddr *>(&address), length);
+        const auto [listener, port] = listen_locally();
+        client = connect_locally(port);
         server = accept(listener, nullptr, nullptr);
         close(listener);
     }

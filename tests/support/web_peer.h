@@ -2,17 +2,14 @@
 // it open until the test ends it.
 #pragma once
 
+#include "tests/support/tcp_pair.h"
+
 #include <array>
 #include <functional>
 #include <string>
 #include <thread>
 #include <utility>
 #include <vector>
-
-#include <arpa/inet.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 class web_peer {
   public:
@@ -21,14 +18,9 @@ class web_peer {
     explicit web_peer(std::function<std::string(const std::string &)> answer,
                       bool keeps_open = false)
         : answer_(std::move(answer)), keeps_open_(keeps_open) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t length = sizeof address;
-        bind(listener_, reinterpret_cast<sockaddr *>(&address), length);
-        listen(listener_, 100);
-        getsockname(listener_, reinterpret_cast<sockaddr *>(&address), &length);
-        host = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+        const auto [listener, port] = listen_locally();
+        listener_ = listener;
+        host = "127.0.0.1:" + std::to_string(port);
         server_ = std::thread([this] { serve(); });
     }
     ~web_peer() {
@@ -61,7 +53,7 @@ class web_peer {
         }
     }
 
-    int listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    int listener_;
     std::function<std::string(const std::string &)> answer_;
     bool keeps_open_;
     std::vector<int> open_;
