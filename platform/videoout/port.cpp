@@ -40,7 +40,7 @@ using word_mover = void (*)(const std::byte *from, std::uint32_t *to, std::size_
 
 // ---------------------------------------------------------------- the monitor
 
-class screen {
+class monitor {
   public:
     void add(viewer &who) {
         std::lock_guard hold(lock_);
@@ -87,8 +87,8 @@ class screen {
     std::shared_ptr<const picture> latest_;
 };
 
-screen &the_screen() {
-    static screen &only = *new screen; // somebody may look until the process is gone
+monitor &the_monitor() {
+    static monitor &only = *new monitor; // somebody may look until the process is gone
     return only;
 }
 
@@ -112,7 +112,7 @@ class port : public chip::device {
         }
         if (ran == runs()) return;
         if (runs()) start();
-        the_screen().set_signal(runs());
+        the_monitor().set_signal(runs());
         changed_.post();
     }
 
@@ -169,7 +169,7 @@ class port : public chip::device {
     bool send(std::unique_lock<std::mutex> &hold) {
         const unsigned step = is(interlaced) ? 2 : 1;
         // Of whole pictures, every second one is enough to look at.
-        if (!second_) building_ = the_screen().is_watched() ? begin_picture(step) : nullptr;
+        if (!second_) building_ = the_monitor().is_watched() ? begin_picture(step) : nullptr;
         const bool looks = building_ != nullptr && (step == 2 || !second_);
         const bool has_plane = (at(plane_register) & shown) != 0;
         const std::uint32_t origin = at(plane_origin_register);
@@ -193,7 +193,8 @@ class port : public chip::device {
         if (has_plane)
             dma::drain(chip::text_plane_dma_channel,
                        mover(cover_words, origin & 0xffff, origin >> 16));
-        if (building_ != nullptr && (step == 1 || second_)) the_screen().show(std::move(building_));
+        if (building_ != nullptr && (step == 1 || second_))
+            the_monitor().show(std::move(building_));
         hold.lock();
         return sent;
     }
@@ -232,13 +233,13 @@ void attach() {
 }
 
 viewer::viewer(std::function<void()> on_change) : changed(std::move(on_change)) {
-    the_screen().add(*this);
+    the_monitor().add(*this);
 }
 viewer::~viewer() {
-    the_screen().remove(*this);
+    the_monitor().remove(*this);
 }
 std::shared_ptr<const picture> viewer::latest() const {
-    return the_screen().latest();
+    return the_monitor().latest();
 }
 
 } // namespace videoout

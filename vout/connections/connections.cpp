@@ -14,8 +14,8 @@ using connection_ref = std::shared_ptr<vout_connection>;
 
 // ---------------------------------------------------------------- what is wanted
 
-wanted_screen read_wishes(int monitor) {
-    wanted_screen wanted = {.layout = vout_layout(monitor), .segments = {}};
+wanted_monitor read_wishes(int monitor) {
+    wanted_monitor wanted = {.layout = vout_layout(monitor), .segments = {}};
     const int count = voutconfig_get_layout_segments(monitor, wanted.layout);
     for (int segment = 0; segment < count; ++segment)
         wanted.segments.push_back(vout_is_enabled(monitor) ? vout_wanted(monitor, segment)
@@ -36,8 +36,8 @@ connection_ref describe(const vout_segment_state &state) {
 
 // One connection serves all segments, of any monitor, that show cameras of the same source.
 void join(std::vector<connection_ref> &groups, int monitor, int segment,
-          const wanted_screen &screen) {
-    const vout_segment_state &state = screen.segments.at(static_cast<std::size_t>(segment));
+          const wanted_monitor &wishes) {
+    const vout_segment_state &state = wishes.segments.at(static_cast<std::size_t>(segment));
     const int camera = state.server_camera;
     if (state.type == VOUT2_NONE || is_local_live(state)) return;
     auto group = std::ranges::find_if(groups, [&](const connection_ref &each) {
@@ -47,7 +47,7 @@ void join(std::vector<connection_ref> &groups, int monitor, int segment,
     if (group == groups.end()) group = groups.insert(group, describe(state));
     if (camera > 0) mask64_set_bit((*group)->cameras, static_cast<unsigned>(camera - 1));
     (*group)->routes.push_back({monitor, segment, camera});
-    (*group)->layouts.push_back(screen.layout);
+    (*group)->layouts.push_back(wishes.layout);
 }
 
 // ---------------------------------------------------------------- what runs
@@ -144,16 +144,16 @@ void start(const connection_ref &connection) {
 } // namespace
 
 void voutput_update_connections() {
-    std::vector<wanted_screen> screens;
+    std::vector<wanted_monitor> monitors;
     std::vector<connection_ref> wanted;
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
-        const wanted_screen &screen = screens.emplace_back(read_wishes(monitor));
-        for (int segment = 0; segment < static_cast<int>(screen.segments.size()); ++segment)
-            join(wanted, monitor, segment, screen);
+        const wanted_monitor &wishes = monitors.emplace_back(read_wishes(monitor));
+        for (int segment = 0; segment < static_cast<int>(wishes.segments.size()); ++segment)
+            join(wanted, monitor, segment, wishes);
     }
     std::vector<kept_connection> kept = keep_wanted(wanted);
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor)
-        screen_update(monitor, screens.at(static_cast<std::size_t>(monitor)));
+        monitor_update(monitor, monitors.at(static_cast<std::size_t>(monitor)));
     {
         const auto list = vout_connections.lock();
         *list = wanted;
@@ -174,7 +174,7 @@ int vout_connection_count() {
 }
 
 void vout_connections_init() {
-    screens_init();
+    monitors_init();
     relay_init();
     vout_set_update_hook(voutput_update_connections);
     vout_schedule_update();

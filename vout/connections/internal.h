@@ -1,7 +1,7 @@
 // What the files of this module share: a connection's record, which the module's list and the
 // connection's own task hold together, and the way of its pictures to the monitors.
 //
-// connections.cpp compares and starts, routing.cpp hands pictures out, screens.cpp shows what
+// connections.cpp compares and starts, routing.cpp hands pictures out, monitors.cpp shows what
 // needs no connection, and task.cpp reads streams.
 #pragma once
 
@@ -90,10 +90,10 @@ void connection_show_status(vout_connection &connection, const char *file, int d
 // For the segments' callers who want to see what is read.
 void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes);
 
-// ---------------------------------------------------------------- screens.cpp
+// ---------------------------------------------------------------- monitors.cpp
 
 // What a monitor shall show.
-struct wanted_screen {
+struct wanted_monitor {
     int layout = 0;
     std::vector<vout_segment_state> segments; // all of the layout's
 };
@@ -101,10 +101,10 @@ inline bool is_local_live(const vout_segment_state &state) {
     return state.type == VOUT2_LOCAL_LIVE || state.type == VOUT2_LOCAL_AUX_LIVE;
 }
 
-void screens_init();
+void monitors_init();
 // The monitor's layout, this unit's own cameras there, and the pictures that stand for missing
 // ones.
-void screen_update(int monitor, const wanted_screen &wanted);
+void monitor_update(int monitor, const wanted_monitor &wanted);
 
 // ---------------------------------------------------------------- relay.cpp
 

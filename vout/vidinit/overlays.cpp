@@ -18,13 +18,13 @@
 
 namespace {
 
-struct screen {
+struct overlays {
     bool is_temporary = false;
     bool wants_settings = false;
     text_lines settings; // as they are shown
     bool has_pattern = false;
 };
-os_guarded<screen> the_screen("overlays");
+os_guarded<overlays> the_overlays("overlays");
 
 constexpr std::int16_t first_row = 8;
 constexpr int column = 6;
@@ -49,7 +49,7 @@ void draw(const text_lines &lines, osd_colour background) {
 }
 
 // Other texts stay.
-void show_network_info(screen &now, text_lines lines) {
+void show_network_info(overlays &now, text_lines lines) {
     if (lines == now.settings) return;
     for (std::u32string &line : now.settings) line.assign(line.size(), U' ');
     draw(now.settings, OSD_TRANSPARENT);
@@ -111,7 +111,7 @@ int run(const pattern &wanted, const tn_session &session) {
                      wanted.sizes[1] != nullptr ? "2 half screen, " : "");
         return 0;
     }
-    const auto now = the_screen.lock();
+    const auto now = the_overlays.lock();
     if (mode < 1 || mode > 2 || wanted.sizes.at(static_cast<std::size_t>(mode - 1)) == nullptr) {
         std::fprintf(console, "VIDINIT: %s OFF\r\n", wanted.name);
         if (!std::exchange(now->has_pattern, false)) return 0;
@@ -137,25 +137,25 @@ int run(const pattern &wanted, const tn_session &session) {
 } // namespace
 
 void begin_overlays() {
-    const auto now = the_screen.lock();
+    const auto now = the_overlays.lock();
     now->is_temporary = true;
     now->wants_settings = vidinit_chosen.banner != 0;
 }
 
 void refresh_network_settings() {
-    const auto now = the_screen.lock();
+    const auto now = the_overlays.lock();
     if (now->wants_settings && !now->has_pattern) show_network_info(*now, network_info());
 }
 
 void hide_network_settings() {
-    const auto now = the_screen.lock();
+    const auto now = the_overlays.lock();
     now->wants_settings = false;
     show_network_info(*now, {});
 }
 
 void end_overlays() {
     hide_network_settings();
-    the_screen.lock()->is_temporary = false;
+    the_overlays.lock()->is_temporary = false;
 }
 
 void add_pattern_commands() {

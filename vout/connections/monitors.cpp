@@ -46,12 +46,12 @@ struct shown_segment {
     bool operator==(const shown_segment &) const = default;
 };
 
-struct screen {
+struct shown_monitor {
     bool is_ours = false; // until something is connected the temporary picture has the monitor
     int layout = -1;
     std::array<std::optional<shown_segment>, most_vout_segments> segments{};
 };
-std::array<screen, most_monitors> screens; // for "ERR_DISPLAY"
+std::array<shown_monitor, most_monitors> monitors; // for "ERR_DISPLAY"
 
 shown_segment describe(const vout_segment_state &state) {
     if (!is_local_live(state)) return {state.type, state.url, state.server_camera};
@@ -117,8 +117,8 @@ void begin(int monitor, int segment, const shown_segment &wanted) {
 
 } // namespace
 
-void screen_update(int monitor, const wanted_screen &wanted) {
-    screen &own = screens.at(static_cast<std::size_t>(monitor));
+void monitor_update(int monitor, const wanted_monitor &wanted) {
+    shown_monitor &own = monitors.at(static_cast<std::size_t>(monitor));
     own.is_ours = own.is_ours || vout_is_connected(monitor);
     if (!own.is_ours) return;
     const vout_pause changing(monitor);
@@ -146,7 +146,7 @@ void screen_update(int monitor, const wanted_screen &wanted) {
     }
 }
 
-void screens_init() {
+void monitors_init() {
     decoder_set_camfail_hook(tell_failure);
     timer_add_second_callback(watch_cameras, nullptr, 0, "vout");
 }
