@@ -100,6 +100,9 @@ enum fsto_status : int {
 };
 const char *fsto_status_text(int status);
 
+// Of a decoded picture: what cameras send. Larger ones would take the memory of all others.
+inline constexpr int fsto_most_pixels = 2048 * 1536;
+
 struct fsto_request {
     fsto_display display;
     int codec = -1; // below 0: the channel's

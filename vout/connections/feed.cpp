@@ -1,5 +1,6 @@
 #include "vout/connections/feed.h"
 
+#include "capture/framestore/framestore.h"
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/formats/formats.h"
 #include "runtime/logger/logger.h"
@@ -32,6 +33,10 @@ bool can_be_shown(const pic_struct &picture) {
     case PIC_MODE_XML: return true;
     default: return false;
     }
+}
+
+bool is_too_large(const pic_struct &picture) {
+    return picture.width > 0 && picture.height > fsto_most_pixels / picture.width;
 }
 
 std::size_t place_of(int camera) {
@@ -89,19 +94,26 @@ bool connection_feed::is_hopeless(int camera) const {
     return without_key_.at(place_of(camera)) >= patience;
 }
 
+// Told once, since the next ones are like it.
+void connection_feed::skip(const pic_struct &picture, const char *why) {
+    if (std::exchange(has_told_, true)) return;
+    log_printf(LOG_DEBUG, "VOUTPUT2: Skipping vid_format %d%s\n", picture.vid_format, why);
+    if (*why != 0) connection_show_status(connection_, "noimage.jpg");
+}
+
 bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> content,
                            const std::string &site) {
     if (!find_camera(picture)) return true;
     const bool is_enciphered = (picture.flags & PIC_CIPHER) != 0;
     if (is_enciphered || !can_be_shown(picture)) {
-        if (std::exchange(has_told_, true)) return true;
-        log_printf(LOG_DEBUG, "VOUTPUT2: Skipping vid_format %d%s\n", picture.vid_format,
-                   is_enciphered ? ", enciphered" : "");
-        if (is_enciphered) connection_show_status(connection_, "noimage.jpg");
+        skip(picture, is_enciphered ? ", enciphered" : "");
         return true;
     }
     if (!can_be_decoded(picture)) return !is_hopeless(picture.camera);
-    if (!deliver(picture, content, site)) return false;
+    if (is_too_large(picture))
+        skip(picture, ", too large");
+    else if (!deliver(picture, content, site))
+        return false;
     if (picture.vid_format == PIC_MODE_XML) return true;
     if (!is_replay_) record_image(connection_, picture, content);
     count(picture);

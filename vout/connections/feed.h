@@ -38,6 +38,7 @@ class connection_feed {
     bool find_camera(pic_struct &picture) const;
     bool can_be_decoded(const pic_struct &picture);
     bool is_hopeless(int camera) const;
+    void skip(const pic_struct &picture, const char *why);
     bool deliver(const pic_struct &picture, std::span<const std::uint8_t> content,
                  const std::string &site);
     void count(const pic_struct &picture);

@@ -92,6 +92,18 @@ TEST_F(Rounds, ShowWhatTheSourceSendsOfTheCameras) {
     }
 }
 
+TEST_F(Rounds, SayWhereTheMonitorCantShowThePictures) {
+    const auto connection = connection_to("192.0.2.1");
+    connection_feed feed(*connection);
+    pic_struct large{};
+    large.camera = 1;
+    large.vid_format = PIC_MODE_JPEG_411;
+    large.width = 4000;
+    large.height = 3000;
+    for (int n = 0; n < 2; ++n) EXPECT_TRUE(feed.show(large, {}, ""));
+    EXPECT_THAT(changes(2500), ElementsAre("file 0: camera 1", "file 1: camera 3"));
+}
+
 TEST_F(Rounds, VideoThatCantBeFollowedBeginsAnew) {
     std::string answer = blocks + key(1);
     for (int i = 0; i < 200; ++i) answer += other(3);

@@ -85,13 +85,12 @@ bool is_sound_display(const fsto_display &display) {
 }
 
 bool is_sound_picture(const fsto_request &request) {
-    constexpr int largest = 2048 * 1536; // pixels that cameras send
     const pic_struct *const header = request.picture;
-    const bool is_sound = request.data != nullptr && request.length >= 4 && header != nullptr &&
-                          header->vid_format >= PIC_MODE_JPEG_422 &&
-                          header->vid_format <= PIC_MODE_H264_P && header->width > 0 &&
-                          header->height > 0 && header->height <= largest / header->width &&
-                          is_sound_display(request.display);
+    const bool is_sound =
+        request.data != nullptr && request.length >= 4 && header != nullptr &&
+        header->vid_format >= PIC_MODE_JPEG_422 && header->vid_format <= PIC_MODE_H264_P &&
+        header->width > 0 && header->height > 0 &&
+        header->height <= fsto_most_pixels / header->width && is_sound_display(request.display);
     if (!is_sound)
         log_printf(LOG_DEBUG,
                    "FSTO_DRV_CW: Bad decompression params (len=%d) data_ptr=%p data_ptr2=%p "
