@@ -25,6 +25,7 @@ def has_settings(picture):
 
 
 wait_for(has_settings, "the monitor doesn't show the network settings")
+silent = [unit.connect(90) for _ in range(40)]  # they keep nobody from looking
 before = Picture(unit)
 wait_for(lambda picture: picture.lines != before.lines, "the picture stands still")
 

@@ -127,7 +127,7 @@ class server {
   private:
     void wait() {
         std::vector<pollfd> sources = {{wake_, POLLIN, 0}};
-        sources.push_back({peers_.size() < most_peers ? listener_ : -1, POLLIN, 0});
+        sources.push_back({has_room() ? listener_ : -1, POLLIN, 0});
         for (const peer &each : peers_)
             sources.push_back(
                 {each.socket, static_cast<short>(each.output ? POLLIN | POLLOUT : POLLIN), 0});
@@ -135,10 +135,19 @@ class server {
         poll(sources.data(), sources.size(), -1);
     }
 
+    // Those that haven't asked for anything yet make room: browsers keep connections ready that
+    // they may never use.
+    std::list<peer>::iterator silent_peer() {
+        return std::ranges::find(peers_, peer::wish::unknown, &peer::wants);
+    }
+    bool has_room() { return peers_.size() < most_peers || silent_peer() != peers_.end(); }
+
     void accept_peer() {
-        if (peers_.size() >= most_peers) return;
+        if (!has_room()) return;
         const int socket = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (socket >= 0) peers_.emplace_back(socket);
+        if (socket < 0) return;
+        if (peers_.size() >= most_peers) peers_.erase(silent_peer());
+        peers_.emplace_back(socket);
     }
 
     // Whoever hasn't taken the last picture yet misses this one.
