@@ -243,10 +243,10 @@ TEST_F(Routing, PicturesOfPeersStayWithinTheirBuffer) {
 }
 
 TEST_F(Routing, StatusPicturesGiveWayToPictures) {
-    connection_show_status(*connection_, "connecting.jpg", 1000);
+    connection_show_status(*connection_, "connecting.jpg");
     deliver(1);
     decoder_log::only().take();
-    EXPECT_THAT(changes(1500), ElementsAre("file 1: camera 2"));
+    EXPECT_THAT(changes(2500), ElementsAre("file 1: camera 2"));
 }
 
 } // namespace

@@ -89,9 +89,18 @@ bool connection_feed::can_be_decoded(const pic_struct &picture) {
     return false;
 }
 
-bool connection_feed::is_hopeless(int camera) const {
+// Cameras that can be followed are interrupted for another one only once a minute.
+bool connection_feed::is_hopeless(int camera) {
     constexpr int patience = 100;
-    return without_key_.at(place_of(camera)) >= patience;
+    const int missed = without_key_.at(place_of(camera));
+    if (missed < patience) return false;
+    const mask64 bit = mask64{1} << (camera - 1);
+    const bool was_in_vain =
+        (std::exchange(connection_.begun_anew, connection_.begun_anew | bit) & bit) != 0;
+    const bool has_others = (connection_.got_iframe_mask & ~bit) != 0;
+    if (!was_in_vain || !has_others) return true;
+    if (missed == patience) connection_show_status(connection_, "noimage.jpg", camera);
+    return false;
 }
 
 // Told once, since the next ones are like it.
@@ -176,4 +185,5 @@ void connection_feed::count(const pic_struct &picture) {
     bytes_ = 0;
     shown_ = {};
     without_key_ = {}; // a few a minute are no reason to begin anew
+    connection_.begun_anew = 0;
 }

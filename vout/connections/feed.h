@@ -37,7 +37,7 @@ class connection_feed {
   private:
     bool find_camera(pic_struct &picture) const;
     bool can_be_decoded(const pic_struct &picture);
-    bool is_hopeless(int camera) const;
+    bool is_hopeless(int camera);
     void skip(const pic_struct &picture, const char *why);
     bool deliver(const pic_struct &picture, std::span<const std::uint8_t> content,
                  const std::string &site);

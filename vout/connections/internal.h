@@ -43,6 +43,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
     os_event_flags events{};
     // Cameras whose key picture has come. One that can't be decoded any more loses its bit.
     std::atomic<mask64> got_iframe_mask{0};
+    mask64 begun_anew = 0; // cameras for whose key picture the stream has begun anew; the task's
     std::atomic<bool> has_predicted{false}; // it sends pictures that build on others
     std::atomic<bool> is_over{false};       // there is nothing more to be had
     os_guarded<connection_client> client{"VOUT2CONN"};
@@ -83,9 +84,9 @@ int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uin
 // Waits until the decoder has done with every picture of the connection.
 void connection_wait_decoded(vout_connection &connection);
 
-// "connecting.jpg" and its kin in all of its segments, after a while, unless a picture comes first.
-// Does nothing for a connection of one picture.
-void connection_show_status(vout_connection &connection, const char *file, int delay_ms = 2000);
+// "connecting.jpg" and its kin in the camera's segments, or all, after two seconds, unless a
+// picture comes first. Does nothing for a connection of one picture.
+void connection_show_status(vout_connection &connection, const char *file, int camera = 0);
 
 // For the segments' callers who want to see what is read.
 void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes);

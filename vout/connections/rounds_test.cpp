@@ -107,9 +107,10 @@ TEST_F(Rounds, SayWhereTheMonitorCantShowThePictures) {
 TEST_F(Rounds, VideoThatCantBeFollowedBeginsAnew) {
     std::string answer = blocks + key(1);
     for (int i = 0; i < 200; ++i) answer += other(3);
-    const web_peer source([&](const std::string &) { return answer; }, true);
+    const web_peer source([&](const std::string &) { return answer; });
     const auto connection = connection_to(source.host);
     EXPECT_EQ(read_remote(*connection), round_end::undecodable);
+    EXPECT_EQ(read_remote(*connection), round_end::closed) << "the first camera suffers from it";
 }
 
 TEST_F(Rounds, ComeAfterGrowingPauses) {

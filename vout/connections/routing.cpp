@@ -120,9 +120,10 @@ void connection_wait_decoded(vout_connection &connection) {
                            nullptr);
 }
 
-void connection_show_status(vout_connection &connection, const char *file, int delay_ms) {
+void connection_show_status(vout_connection &connection, const char *file, int camera) {
+    constexpr int delay_ms = 2000;
     if (connection.is_one_shot) return;
-    for (const vout_route &route : connection_routes(connection))
+    for (const vout_route &route : connection_routes(connection, camera))
         vout_show_status({.monitor = route.monitor,
                           .segment = route.segment,
                           .camera = route.camera,
