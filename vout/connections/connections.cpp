@@ -30,22 +30,27 @@ connection_ref describe(const vout_segment_state &state) {
     made->type = state.type;
     made->url = state.url;
     std::ranges::copy(state.words, made->words);
-    made->is_one_shot = says("fields=1&") || says("control=stop&");
+    const bool is_replay = state.type == VOUT2_LOCAL_REPLAY || state.type == VOUT2_REMOTE_REPLAY;
+    made->is_one_shot =
+        says("fields=1&") || says("control=stop&") || (is_replay && !says("control="));
     return made;
 }
 
-// One connection serves all segments, of any monitor, that show cameras of the same source.
+// One connection serves all segments, of any monitor, that show cameras of the same source. A
+// single picture is one camera's.
 void join(std::vector<connection_ref> &groups, int monitor, int segment,
           const wanted_monitor &wishes) {
     const vout_segment_state &state = wishes.segments.at(static_cast<std::size_t>(segment));
     const int camera = state.server_camera;
+    const mask64 bit = camera > 0 ? mask64{1} << (camera - 1) : 0;
     if (state.type == VOUT2_NONE || is_local_live(state)) return;
     auto group = std::ranges::find_if(groups, [&](const connection_ref &each) {
-        return camera > 0 && each->cameras != 0 && each->type == state.type &&
+        const mask64 shared = each->is_one_shot ? bit : ~mask64{0};
+        return bit != 0 && (each->cameras & shared) != 0 && each->type == state.type &&
                each->url == state.url && std::ranges::equal(each->words, state.words);
     });
     if (group == groups.end()) group = groups.insert(group, describe(state));
-    if (camera > 0) mask64_set_bit((*group)->cameras, static_cast<unsigned>(camera - 1));
+    (*group)->cameras |= bit;
     (*group)->routes.push_back({monitor, segment, camera});
     (*group)->layouts.push_back(wishes.layout);
 }

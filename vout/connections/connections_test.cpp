@@ -153,6 +153,9 @@ TEST_F(Monitors, AskForASinglePictureAgainWhenTheirLayoutChanges) {
     changes();
     EXPECT_TRUE(first->is_stopped);
     EXPECT_EQ(vout_connection_count(), 1);
+    connect(1, "slaveip=127.0.0.1:1,cam=2&fields=1");
+    changes();
+    EXPECT_EQ(vout_connection_count(), 2) << "the source sends one picture, of one camera";
 }
 
 TEST_F(Monitors, NeverShowTheLoginsOfTheirConnections) {

@@ -36,7 +36,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
     std::string url;             // host, "/", path; without the cameras
     mask64 cameras = 0;          // that its segments show; empty: the URL says it
     std::uint32_t words[2] = {}; // of whoever set the segments up
-    bool is_one_shot = false;    // "fields=1" or "control=stop": no status pictures, no new round
+    bool is_one_shot = false;    // "fields=1" or "control=stop": a picture, and no status pictures
 
     // ---- for its task
     std::atomic<bool> is_stopped{false};

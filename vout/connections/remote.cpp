@@ -49,15 +49,18 @@ round_end read_pictures(vout_connection &connection, const url_client &client) {
     connection_feed feed(connection);
     stream_input input([&client](auto room) { return client.read(room); });
     stream_reader reader(input);
+    bool is_enough = false;
     for (;;) {
         switch (reader.next()) {
         case stream_event::picture:
             if (!feed.show(reader.picture(), reader.content(), reader.site()))
                 return round_end::undecodable;
+            is_enough = connection.is_one_shot;
             break;
         case stream_event::sound: feed.play(reader.sound(), reader.coded_sound()); break;
-        case stream_event::lost: return round_end::lost;
+        case stream_event::lost: return is_enough ? round_end::complete : round_end::lost;
         case stream_event::closed:
+            if (is_enough) return round_end::complete;
             // It may also have gone silent between two pictures.
             return client.is_connected() ? round_end::lost : round_end::closed;
         }
@@ -89,6 +92,5 @@ round_end read_remote(vout_connection &connection) {
         return round_end::refused;
     }
     connection_show_status(connection, "connected.jpg");
-    const round_end end = read_pictures(connection, client);
-    return connection.is_one_shot ? round_end::complete : end;
+    return read_pictures(connection, client);
 }

@@ -44,7 +44,7 @@ round_end read_recording(vout_connection &connection) {
     // for viewers, of whom none has this name.
     const bool has_number = wanted.id != 0;
     replay_session session(has_number ? wanted.id : 1,
-                           "\1monitor " + (has_number ? "" : connection.url));
+                           "\1monitor " + (has_number ? "" : connection_path(connection)));
     const auto goes_on = [&] { return !connection.is_stopped && !session.is_superseded(); };
     if (!session) return round_end::refused;
     if (wanted.forgets_place) session.forget();
@@ -56,7 +56,8 @@ round_end read_recording(vout_connection &connection) {
     if (!run.next(picture, goes_on)) return round_end::no_picture;
     do {
         if (!picture.is_known) wait_until_due(connection, pacer, picture.place);
-        if (!goes_on()) break;
+        // Who comes next needn't wait for a single picture.
+        if (connection.is_stopped || (!connection.is_one_shot && !goes_on())) break;
         if (!show(feed, picture.record)) return round_end::undecodable;
         if (!picture.is_known) session.save(picture.place, wanted.cameras, wanted.is_step());
     } while (run.next(picture, goes_on));

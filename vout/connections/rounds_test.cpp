@@ -157,6 +157,22 @@ TEST_F(Rounds, ComeAfterGrowingPauses) {
     }
 }
 
+TEST_F(Rounds, BringASinglePictureOnceItsSourceHasIt) {
+    std::atomic<int> requests{0};
+    const web_peer source([&](const std::string &) { // it is still starting
+        return ++requests < 3 ? "" : blocks + key(1);
+    });
+    connect(0, "slaveip=" + source.host + ",cam=1&fields=1");
+    changes(200);
+    const auto connection = vout_connections.lock()->front();
+    for (int second = 0; second < 10; ++second) {
+        let_finish(*connection);
+        kernel::advance(1000);
+    }
+    EXPECT_EQ(requests, 3);
+    EXPECT_TRUE(connection->is_over);
+}
+
 // A monitor that has changed its layout is black until something comes.
 TEST_F(Rounds, BeginAtOnceForANewPlace) {
     std::atomic<int> requests{0};

@@ -40,9 +40,8 @@ class retry_time {
 void pause(vout_connection &connection, int seconds) {
     log_printf(LOG_DEBUG, "VOUTPUT2: connection_task, %s, retry_time = %d\n",
                loggable(connection.url).c_str(), seconds);
-    const std::int64_t ticks = connection.is_one_shot ? -1 : seconds * os_ticks_per_second();
     OS_EVENT_FLAG_TIMEDWAIT(&connection.events, connection_wake, OS_EVENT_ANY | OS_EVENT_CONSUME,
-                            nullptr, ticks);
+                            nullptr, seconds * os_ticks_per_second());
 }
 
 } // namespace
