@@ -51,7 +51,8 @@ choose(**{f"privacy_zone_{corner}[0]": f"{value},{value}"
 time.sleep(2)
 showing["red"] = 0
 choose(**{f"connections[{segment}]": f"127.0.0.1/{source}" for segment, source in
-          enumerate(["imgtext.cgi?cam=1", "display_pic.cgi?cam=2", "imgtext.cgi?cam=2"])})
+          enumerate(["imgtext.cgi?cam=1", "display_pic.cgi?cam=2", "imgtext.cgi?cam=2",
+                     "display_pic.cgi?format=mp4&cam=2"])})
 for layout in (1, 0, 3, 1, 8, 0, 4, 2):
     choose(layouts=layout)
     wait_for("blue")

@@ -72,6 +72,10 @@ round_end read_pictures(vout_connection &connection, const url_client &client) {
 std::string connection_path(const vout_connection &connection) {
     const std::string &url = connection.url;
     std::string path = url.substr(std::min(url.find('/'), url.size() - 1) + 1);
+    // What viewers get of video unless they choose doesn't tell private areas.
+    const std::string asked = str_lower_copy(path);
+    if (asked.find("format=mp4") != asked.npos && asked.find("txmode=") == asked.npos)
+        path += path.ends_with('&') ? "txmode=binary" : "&txmode=binary";
     if (connection.cameras == 0 || path.find("seq=") != std::string::npos) return path;
     const char *const before = path.ends_with('&') || path.ends_with('?') ? "" : "&";
     return path +
