@@ -5,7 +5,6 @@ import shutil
 import subprocess
 import sys
 import tempfile
-import time
 
 from support.unit import SMALL_MACHINE, Unit
 from support.viewers import Viewer
@@ -85,10 +84,7 @@ for gone in [Viewer(unit, "cam=1") for _ in range(50)]:
 rate = watching.rate(5)
 # Other tests run beside this one.
 unit.expect(rate > usual / 2, f"a viewer gets {rate} pictures a second instead of {usual}")
-end = time.monotonic() + 30
-while tasks() > before + 5:
-    unit.expect(time.monotonic() < end, "viewers who don't read are still served")
-    time.sleep(0.2)
+unit.expect_soon(lambda: tasks() <= before + 5, "viewers who don't read are still served", 30)
 
 # ---------------------------------------------------------------- a browser
 

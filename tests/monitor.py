@@ -1,7 +1,6 @@
 #!/usr/bin/env python3
 """A new unit's monitor shows the first camera under its network settings, and patterns on demand."""
 import sys
-import time
 
 from support.monitor import Picture
 from support.telnet import start_console
@@ -12,10 +11,7 @@ console = start_console(unit)
 
 
 def wait_for(is_there, what):
-    end = time.monotonic() + 15
-    while not is_there(Picture(unit)):
-        unit.expect(time.monotonic() < end, what)
-        time.sleep(0.1)
+    unit.expect_soon(lambda: is_there(Picture(unit)), what)
 
 
 def has_settings(picture):

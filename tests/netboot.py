@@ -75,10 +75,8 @@ serve()
 
 console = start_console(unit, 30)
 set_value(console, 4477)
-end = time.monotonic() + 15
-while not stored() or not all("=4477," in form for form in stored()):
-    unit.expect(time.monotonic() < end, "a change doesn't reach the server")
-    time.sleep(0.2)
+unit.expect_soon(lambda: stored() and all("=4477," in form for form in stored()),
+                 "a change doesn't reach the server")
 unit.cut_power()
 
 write(own_folder("etc/.. /.. /nvd0/out.txt"), "x")

@@ -3,7 +3,6 @@
 unit's own gets a lease at every start and follows when it is plugged in elsewhere."""
 import re
 import sys
-import time
 
 from support import networks
 from support.telnet import start_console
@@ -19,11 +18,8 @@ def setting(name):
     return re.search(rf'^{name}, .*?: "?(.*?)"?\r$', console.run("svars NETWORK"), re.M).group(1)
 
 
-def wait_for_setting(name, value, seconds=30):
-    end = time.monotonic() + seconds
-    while (now := setting(name)) != value:
-        unit.expect(time.monotonic() < end, f"{name} is {now}, not {value}")
-        time.sleep(0.5)
+def wait_for_setting(name, value):
+    unit.expect_soon(lambda: setting(name) == value, lambda: f"{name} is {setting(name)}, not {value}", 30)
 
 
 # ---------------------------------------------------------------- the machine's own network

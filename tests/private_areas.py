@@ -1,7 +1,6 @@
 #!/usr/bin/env python3
 """A private area is on no picture of the monitor, not even on the first after a change of layout: the
 camera sees a blue wall with a red picture on it, which is covered."""
-import os
 import subprocess
 import sys
 import threading
@@ -38,10 +37,7 @@ def watch():
 
 def wait_for(colour):
     before = showing[colour]
-    end = time.monotonic() + 15
-    while showing[colour] == before:
-        unit.expect(time.monotonic() < end, f"the monitor shows nothing {colour}")
-        time.sleep(0.02)
+    unit.expect_soon(lambda: showing[colour] != before, f"the monitor shows nothing {colour}")
 
 
 threading.Thread(target=watch, daemon=True).start()

@@ -1,6 +1,5 @@
 """What a unit's monitor shows."""
 import struct
-import time
 import zlib
 
 
@@ -34,11 +33,11 @@ NEWS = (24, 28, 32)  # the ground of the pictures that tell why there is none
 
 def expect_quarters(unit, colours, what="the cameras", seconds=15):
     """Each quarter of the monitor shows its colour, as closely as a camera's picture comes."""
-    end = time.monotonic() + seconds
-    while True:
+    def seen():
         picture = Picture(unit)
-        seen = [picture.pixel(x, y) for y in (200, 456) for x in (60, 660)]  # no text lies there
-        if all(abs(a - b) < 24 for pair in zip(seen, colours) for a, b in zip(*pair)):
-            return
-        unit.expect(time.monotonic() < end, f"{what}: {seen} in place of {colours}")
-        time.sleep(0.2)
+        return [picture.pixel(x, y) for y in (200, 456) for x in (60, 660)]  # no text lies there
+
+    def are_right():
+        return all(abs(a - b) < 24 for pair in zip(seen(), colours) for a, b in zip(*pair))
+
+    unit.expect_soon(are_right, lambda: f"{what}: {seen()} in place of {colours}", seconds)

@@ -140,3 +140,11 @@ class Unit:
     def expect(self, condition, why):
         if not condition:
             self.fail(why)
+
+    def expect_soon(self, is_true, why, seconds=15):
+        """Looks until it is; `why` may be a function, which says what is there instead."""
+        end = time.monotonic() + seconds
+        while not is_true():
+            if time.monotonic() > end:
+                self.fail(why() if callable(why) else why)
+            time.sleep(0.1)
