@@ -56,7 +56,7 @@ struct hw_config_record {
 
     bool alternate_drives = false; // platform 4: "/C" and "/G" are the sixteenth disk
     int drive_settle_seconds = 5;
-    std::uint32_t ram_disk_pages = 0; // of 1 KiB; 0 leaves the RAM disk at its smallest
+    std::uint32_t ram_disk_pages = 0;   // of 1 KiB; 0 leaves the RAM disk at its smallest
     bool reserves_for_archives = false; // part of the video partitions is kept for archiving
     bool keeps_form_files = true;
     bool saves_forms_by_ftp = false;

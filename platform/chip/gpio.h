@@ -3,8 +3,8 @@
 // Three banks of 32 pins, 0x20 apart: the level at +0, which can be written as a whole or by +4
 // (set) and +8 (clear), and the direction at +0xc, 1 for an output. From 0x80 on there is a byte a
 // pin: the interrupt source that its edges raise in the low six bits, 0 for none, then which edges.
-// From 0xe0 on there is a word a bank: pins that interrupt as long as they are low, instead. Writing
-// it asks again for interrupts that have been served while the cause is still there.
+// From 0xe0 on there is a word a bank: pins that interrupt as long as they are low, instead.
+// Writing it asks again for interrupts that have been served while the cause is still there.
 #pragma once
 
 #include "platform/chip/chip.h"

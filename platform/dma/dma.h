@@ -55,7 +55,8 @@ bool is_running(unsigned channel);
 bool feed(unsigned channel, std::span<const std::byte> line);
 
 // A device takes all rows that the current descriptor of its transfer describes, after the copies
-// that were begun before. None changes them meanwhile. Without `take` it lets them pass. False when no transfer runs.
+// that were begun before. None changes them meanwhile. Without `take` it lets them pass. False when
+// no transfer runs.
 using row_taker = std::function<void(unsigned row, std::span<const std::byte> bytes)>;
 bool drain(unsigned channel, const row_taker &take);
 
