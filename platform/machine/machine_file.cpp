@@ -27,8 +27,8 @@ login_password = quintile
 
 [network]
 ; Where the network ports are plugged in. "host": the unit shows the network of the machine that it
-; runs on, and changes nothing there, whatever is set. "own NAME": the unit takes that interface over,
-; removes its addresses and routes, and sets it up itself, which takes the right to do so. "none".
+; runs on, and changes nothing there, whatever is set. "own NAME": the unit, started by root, takes
+; that interface over: it removes the addresses and routes there and sets it up itself. "none".
 eth0 = host
 eth1 = none
 

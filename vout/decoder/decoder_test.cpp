@@ -1,14 +1,11 @@
 #include "vout/decoder/decoder.h"
 
-#include "platform/dma/dma.h"
 #include "platform/kernel/kernel.h"
-#include "platform/videoout/videoout.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/in_task.h"
-#include "vout/config/config.h"
 #include "vout/osd/osd.h"
-#include "vout/port/port.h"
+#include "vout/port/testing/output.h"
 
 #include <algorithm>
 #include <string>
@@ -314,10 +311,7 @@ std::size_t ink_in(int left, int top, int width, int height) {
 }
 
 TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
-    dma::attach();
-    videoout::attach();
-    vo_register_ops(0, &enc422_vo_ops);
-    ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+    prepare_output();
     ASSERT_EQ(osd_initialise(0), 0);
     // The picture begins at 40, 32, each segment has 320 x 256 pixels.
     const auto name = [](int x, int y) { return ink_in(40 + x, 32 + y, 320, 16); };

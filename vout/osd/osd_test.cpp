@@ -1,10 +1,9 @@
 #include "vout/osd/osd.h"
 
-#include "platform/dma/dma.h"
-#include "platform/videoout/videoout.h"
 #include "runtime/bytes/bytes.h"
 #include "vout/config/config.h"
 #include "vout/port/port.h"
+#include "vout/port/testing/output.h"
 
 #include <algorithm>
 #include <array>
@@ -21,10 +20,7 @@ constexpr std::uint32_t black = 0x10801080;
 class Osd : public testing::Test {
   protected:
     void SetUp() override {
-        dma::attach();
-        videoout::attach();
-        vo_register_ops(0, &enc422_vo_ops);
-        ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+        prepare_output();
         ASSERT_EQ(osd_initialise(0), 0);
         osd_clear(0);
     }

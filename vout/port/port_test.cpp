@@ -1,10 +1,10 @@
 #include "vout/port/port.h"
 
 #include "platform/chip/chip.h"
-#include "platform/dma/dma.h"
 #include "platform/kernel/kernel.h"
 #include "platform/videoout/videoout.h"
 #include "vout/config/config.h"
+#include "vout/port/testing/output.h"
 
 #include <algorithm>
 #include <array>
@@ -23,10 +23,7 @@ using colour = std::array<std::uint8_t, 3>;
 class Port : public testing::Test {
   protected:
     void SetUp() override {
-        dma::attach();
-        videoout::attach();
-        vo_register_ops(0, &enc422_vo_ops);
-        ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+        prepare_output();
         for (std::byte *&each : frames) {
             each = static_cast<std::byte *>(chip::arena_allocate(frame_bytes));
             std::fill_n(each, frame_bytes, std::byte{0});

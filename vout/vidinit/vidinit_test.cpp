@@ -1,16 +1,13 @@
 #include "vout/vidinit/vidinit.h"
 
 #include "capture/framestore/framestore.h"
-#include "platform/dma/dma.h"
 #include "platform/kernel/kernel.h"
-#include "platform/videoout/videoout.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
-#include "vout/config/config.h"
 #include "vout/decoder/decoder.h"
 #include "vout/osd/osd.h"
-#include "vout/port/port.h"
+#include "vout/port/testing/output.h"
 #include "vout/vidinit/internal.h"
 
 #include <algorithm>
@@ -42,10 +39,7 @@ class TemporaryDisplay : public testing::Test {
   protected:
     void SetUp() override {
         timer_init();
-        dma::attach();
-        videoout::attach();
-        vo_register_ops(0, &enc422_vo_ops);
-        ASSERT_EQ(vo_initialise(0, VOUT_PAL), 0);
+        prepare_output();
         fsto_channel_register(0, &framestore);
         vidinit_start();
         kernel::advance(10);
