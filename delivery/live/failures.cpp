@@ -1,6 +1,5 @@
 #include "delivery/live/failures.h"
 
-#include "board/eeprom/eeprom.h"
 #include "capture/camfail/camfail.h"
 #include "capture/jfif/jfif.h"
 #include "capture/vidfncs/vidfncs.h"
@@ -21,11 +20,7 @@ namespace {
 // ---------------------------------------------------------------- the picture
 
 std::vector<std::uint8_t> load_picture() {
-    const std::string path = [] {
-        const sv_guard texts;
-        return "/" + std::string(eeprom_boot.appdrive) + "/" + safe_config.webpages +
-               "/images/camfail.jpg";
-    }();
+    const std::string path = sys_picture_path("camfail.jpg");
     std::vector<std::uint8_t> stored;
     posix::stat_record details{};
     if (posix::stat(path.c_str(), &details) == 0) {

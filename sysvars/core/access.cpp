@@ -1,3 +1,4 @@
+#include "board/eeprom/eeprom.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/errors.h"
@@ -52,6 +53,12 @@ const char *sys_unit_name() {
 
 const char *sys_locale() {
     return safe_config.locale;
+}
+
+std::string sys_picture_path(std::string_view name) {
+    const sv_guard texts;
+    return "/" + std::string(eeprom_boot.appdrive) + "/" + safe_config.webpages + "/images/" +
+           std::string(name);
 }
 
 void sys_state_bit_set(int bit, bool on) {

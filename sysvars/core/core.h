@@ -11,6 +11,8 @@
 
 #include <array>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 inline constexpr int most_cameras = 64;
 inline constexpr int most_zones = 32;
@@ -109,6 +111,9 @@ inline std::int32_t sys_utc_offset_secs() {
 }
 const char *sys_unit_name();
 const char *sys_locale();
+
+// Where a picture of that name lies among the web pages: "/hdd0/webpages/images/camfail.jpg".
+std::string sys_picture_path(std::string_view name);
 
 // Tells clients in "sys_features" what the hardware can do: after a change of
 // hw_config.capabilities.

@@ -1,4 +1,3 @@
-#include "board/eeprom/eeprom.h"
 #include "capture/jfif/jfif.h"
 #include "fs/posix/posix.h"
 #include "sysvars/core/core.h"
@@ -68,11 +67,7 @@ std::vector<std::uint8_t> draw(std::string_view text) {
 } // namespace
 
 std::vector<std::uint8_t> vout_status_picture(std::string_view file) {
-    const std::string path = [&] {
-        const sv_guard texts;
-        return "/" + std::string(eeprom_boot.appdrive) + "/" + safe_config.webpages + "/images/" +
-               std::string(file);
-    }();
+    const std::string path = sys_picture_path(file);
     std::vector<std::uint8_t> stored;
     posix::stat_record details{};
     if (posix::stat(path.c_str(), &details) == 0 && jfif_load_file(path.c_str(), &stored) == 0)
