@@ -3,6 +3,7 @@
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/bench.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <random>
