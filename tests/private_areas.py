@@ -40,11 +40,22 @@ def wait_for(colour):
     unit.expect_soon(lambda: showing[colour] != before, f"the monitor shows nothing {colour}")
 
 
+def wait_until_gone(colour):
+    """What is on its way from the unit may still show it, on a busy computer for seconds."""
+    end = time.monotonic() + 15
+    seen, since = showing[colour], pictures
+    while pictures < since + 25:
+        if showing[colour] != seen:
+            seen, since = showing[colour], pictures
+        unit.expect(time.monotonic() < end, f"the monitor goes on showing what is {colour}")
+        time.sleep(0.02)
+
+
 threading.Thread(target=watch, daemon=True).start()
 wait_for("red")  # nothing is private yet
 choose(**{f"privacy_zone_{corner}[0]": f"{value},{value}"
           for corner, value in [("tlx", 333), ("tly", 333), ("brx", 667), ("bry", 667)]})
-time.sleep(2)
+wait_until_gone("red")
 showing["red"] = 0
 choose(**{f"connections[{segment}]": f"127.0.0.1/{source}" for segment, source in
           enumerate(["imgtext.cgi?cam=1", "display_pic.cgi?cam=2", "imgtext.cgi?cam=2",

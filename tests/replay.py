@@ -81,6 +81,7 @@ expect_run("the present", latest, every, every.index(latest[0]), len(latest))
 if shutil.which("ffprobe") is None:
     print("no ffprobe: players aren't tried")
     sys.exit()
+stored = recorded()
 for camera, (kind, how) in enumerate(PLAYED, 1):
     stream = unit.get(f"replay_pic.cgi?id=2&seq={1 << camera - 1:x}&control=ffwd&pframes=on"
                       f"&time={begin}&duration=3&{how}")
@@ -88,5 +89,6 @@ for camera, (kind, how) in enumerate(PLAYED, 1):
                             "stream=width,height,nb_read_frames", "-of", "csv=p=0", "-"],
                            input=stream, capture_output=True)
     width, height, pictures = map(int, shown.stdout.split(b","))
-    unit.expect((width, height) == (704, 512) and pictures > 5 and not shown.stderr,
-                f"{kind}: {pictures} pictures of {width} x {height}, {shown.stderr}")
+    least = sum(whose == camera and 0 <= when - begin * 1000 < 2000 for whose, when in stored)
+    unit.expect((width, height) == (704, 512) and pictures >= least > 0 and not shown.stderr,
+                f"{kind}: {pictures} of {least} pictures of {width} x {height}, {shown.stderr}")
