@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -104,6 +105,21 @@ TEST_F(VideoinDriver, AnAbortedCollectionIsOverAndTheNextOneWorks) {
     ASSERT_EQ(arrivals.size(), 1u);
     EXPECT_EQ(luma(239, 0), 239);
     EXPECT_EQ(luma(240, 0), 0xee);
+}
+
+TEST_F(VideoinDriver, ACollectionThatBeginsAmidAFieldWaitsForTheNextOne) {
+    static bool restarted;
+    restarted = false;
+    videoin::plug(videoin::pal, [](std::uint32_t field, unsigned line, std::span<std::byte> to) {
+        videoin::test_picture(field, line, to);
+        if (line != 100 || std::exchange(restarted, true)) return;
+        EXPECT_EQ(vi_abort_collect(0), 0);
+        EXPECT_EQ(vi_start_collect(0, buffer, line_bytes, 288, pixels), 0);
+    });
+    EXPECT_EQ(vi_start_collect(0, buffer, line_bytes, 288, pixels), 0);
+    kernel::advance(160);
+    ASSERT_EQ(arrivals.size(), 1u);
+    for (const int line : {0, 1, 287}) EXPECT_EQ(luma(line, 0), line % 256) << line;
 }
 
 // A camera's own compressed picture: bytes in a row, whose end the front end knows.

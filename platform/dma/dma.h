@@ -47,12 +47,12 @@ inline constexpr std::uint32_t row_per_line = 1; // every line of the device beg
 // Plugs the channels into the chip. Does nothing when called again.
 void attach();
 
-// Whether somebody wants the device's data.
-bool is_running(unsigned channel);
+// The transfer that wants the device's data; 0 for none.
+unsigned running_transfer(unsigned channel);
 
-// A device delivers a line. What no running transfer wants is lost. False once the transfer has
-// all of its bytes.
-bool feed(unsigned channel, std::span<const std::byte> line);
+// A device delivers a line to that transfer. False once it has all of its bytes or was stopped:
+// the rest is lost, also when another one runs by now.
+bool feed(unsigned channel, unsigned transfer, std::span<const std::byte> line);
 
 // A device takes all rows that the current descriptor of its transfer describes, after the copies
 // that were begun before. None changes them meanwhile. Without `take` it lets them pass. False when

@@ -35,7 +35,10 @@ class channel {
         case descriptor_register: first_ = value; break;
         case control_register:
             running_ = value == 1;
-            if (running_) load(first_);
+            if (running_) {
+                number_ = std::max(number_ + 1, 1U);
+                load(first_);
+            }
             if (running_ || !in_use_) break;
             hold.unlock();
             { std::lock_guard until_the_memory_is_free(memory_bus); }
@@ -45,8 +48,14 @@ class channel {
         }
     }
 
-    bool feed(std::span<const std::byte> line) {
+    unsigned running_transfer() {
         std::lock_guard hold(lock_);
+        return running_ ? number_ : 0;
+    }
+
+    bool feed(unsigned transfer, std::span<const std::byte> line) {
+        std::lock_guard hold(lock_);
+        if (transfer != number_) return false;
         while (running_ && !line.empty()) {
             const std::size_t part = std::min<std::size_t>(row_bytes_ - filled_, line.size());
             std::copy_n(line.begin(), part, row_ + filled_);
@@ -144,6 +153,7 @@ class channel {
     std::uint32_t first_ = 0;
     std::uint32_t status_ = 0;
     bool running_ = false;
+    unsigned number_ = 0; // of the transfer that was started last
     bool in_use_ = false; // the memory, without the lock
     // The descriptor at work.
     std::uint32_t next_ = 0, row_bytes_ = 0, rows_ = 0, skip_ = 0;
@@ -200,13 +210,13 @@ void attach() {
     }();
 }
 
-bool is_running(unsigned channel) {
-    return the_engine().channels_[channel].read(control_register) != 0;
+unsigned running_transfer(unsigned channel) {
+    return the_engine().channels_[channel].running_transfer();
 }
 
-bool feed(unsigned channel, std::span<const std::byte> line) {
+bool feed(unsigned channel, unsigned transfer, std::span<const std::byte> line) {
     kernel::interrupt_hold until_the_channel_has_let_go;
-    return the_engine().channels_[channel].feed(line);
+    return the_engine().channels_[channel].feed(transfer, line);
 }
 
 bool drain(unsigned channel, const row_taker &take) {

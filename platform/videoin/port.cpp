@@ -121,6 +121,8 @@ class port : public chip::device {
     }
 
     void end_field(std::unique_lock<std::mutex> &hold) {
+        // One that is started from here on waits for a field of its own.
+        const unsigned transfer = dma::running_transfer(chip::video_in_dma_channel);
         const std::uint32_t field = next_.field;
         next_ = {field + 1, false};
         const bool wanted = runs() && field >= first_field_;
@@ -141,18 +143,18 @@ class port : public chip::device {
         hold.unlock();
 
         if (wanted && (present == nullptr || present(field)))
-            deliver(field, picture, signal, lines, pixels);
+            deliver(transfer, field, picture, signal, lines, pixels);
         chip::board_pins().drive(chip::frame_sync_pin, false);
     }
 
-    void deliver(std::uint32_t field, scene picture, const standard &signal, window lines,
-                 window pixels) {
-        if (pixels.end <= pixels.begin || !dma::is_running(chip::video_in_dma_channel)) return;
+    void deliver(unsigned transfer, std::uint32_t field, scene picture, const standard &signal,
+                 window lines, window pixels) {
+        if (pixels.end <= pixels.begin || transfer == 0) return;
         line_.resize(2 * signal.pixels);
         for (unsigned line = lines.begin; line < lines.end; ++line) {
             picture(field, line, line_);
             if (!dma::feed(
-                    chip::video_in_dma_channel,
+                    chip::video_in_dma_channel, transfer,
                     std::span(line_).subspan(2 * pixels.begin, 2 * (pixels.end - pixels.begin))))
                 break; // the next transfer begins with the next field
         }
