@@ -93,7 +93,8 @@ void vi_dma_done(dma_request *transfer, dma_status status) {
     }
     if (status == DMA_FAILED) log_printf(LOG_DEBUG, "VI_DRV: DMA failed\n");
     const vi_result result = {status, transfer->runs[0].memory, done.number,
-                              chip::read32(videoin::field_register)};
+                              chip::read32(videoin::field_register),
+                              chip::read32(videoin::begin_register)};
     if (the_port.callback != nullptr) the_port.callback(0, result);
     // Started again, it begins with a frame's first field.
     if (runs_on() && queued() == 0) stop_port();

@@ -38,6 +38,7 @@ struct vi_result {
     std::byte *buffer;
     unsigned number;     // of the collection, counted from 0
     std::uint32_t field; // its number: even ones are a frame's first
+    std::uint32_t began; // when, by chip::hw_ticks()
 };
 // Called with interrupts masked for every collection that wasn't aborted.
 using vi_callback = void (*)(int port, const vi_result &result);

@@ -30,8 +30,10 @@ constexpr std::size_t port_places = 2;
 // A request that asks for more lines than a field has would never get them.
 constexpr int most_tries = 25;
 
+constexpr std::uint32_t ticks_per_ms = 1000 * chip::ticks_per_us;
+
 std::uint32_t ms_since(std::uint32_t ticks) {
-    return (chip::hw_ticks() - ticks) / (1000 * chip::ticks_per_us);
+    return (chip::hw_ticks() - ticks) / ticks_per_ms;
 }
 
 // A field that the port was asked for.
@@ -44,6 +46,7 @@ struct collection {
 
 struct arrival {
     std::uint32_t field;
+    std::uint32_t began;
     int status;
 };
 
@@ -94,7 +97,7 @@ class engine {
 
     bool collect(img_grab *request);
     void field_arrived(const arrival &field);
-    bool has_settled();
+    bool has_settled(const arrival &field);
     void serve_again();
     void empty_port();
     bool give_up(img_grab *request, int result);
@@ -141,7 +144,7 @@ void front_end_done(void *, int status) {
 }
 
 void port_done(int, const vi_result &result) {
-    arrivals.put({result.field, result.status});
+    arrivals.put({result.field, result.began, result.status});
     OS_INTERRUPT_POST_HISR(&events);
 }
 
@@ -299,11 +302,11 @@ void engine::prepared(int status) {
     switched_at_ = chip::hw_ticks();
 }
 
-// Of the field that has just arrived: it must have begun after that.
-bool engine::has_settled() {
+// The field must have begun after that, however late we hear of it.
+bool engine::has_settled(const arrival &field) {
+    constexpr std::uint32_t latest = 200 * ticks_per_ms; // of one that began before the switch
     if (!settled_)
-        settled_ =
-            ms_since(switched_at_) >= settle_ms_ + static_cast<std::uint32_t>(times_.field_ms);
+        settled_ = field.began - switched_at_ + latest >= latest + settle_ms_ * ticks_per_ms;
     return settled_;
 }
 
@@ -352,7 +355,7 @@ void engine::field_arrived(const arrival &field) {
         give_up(&request, IMG_GRAB_BAD_REQUEST);
         return;
     }
-    if (!has_settled()) return serve_again();
+    if (!has_settled(field)) return serve_again();
     request.first_field = field.field;
     if (!done.last) return;
     std::erase(active_, &request);

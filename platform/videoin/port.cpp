@@ -128,6 +128,8 @@ class port : public chip::device {
         const bool wanted = runs() && field >= first_field_;
         if (wanted) {
             registers_[5] = field;
+            registers_[6] =
+                static_cast<std::uint32_t>(field * signal_.field_ns * chip::ticks_per_us / 1000);
             if ((control() & continuous) == 0) control() &= ~std::uint32_t{run};
         }
         const standard signal = signal_;

@@ -28,6 +28,8 @@ inline constexpr std::uint32_t pixel_window_register = chip::video_in_base + 0x0
 inline constexpr std::uint32_t last_line_register = chip::video_in_base + 0x10;
 // The number of the field that was taken last.
 inline constexpr std::uint32_t field_register = chip::video_in_base + 0x14;
+// When the signal began that field, by hw_ticks().
+inline constexpr std::uint32_t begin_register = chip::video_in_base + 0x18;
 
 // ---------------------------------------------------------------- the machine's side
 
