@@ -26,7 +26,7 @@ void disp_queue_append(display_segment &segment, display_links &buffer, int fiel
     buffer.next.at(field) = nullptr;
     (queue.tail != nullptr ? queue.tail->next.at(field) : queue.head) = &buffer;
     queue.tail = &buffer;
-    ++buffer.queued_count;
+    buffer.queued_count = buffer.queued_count + 1;
 }
 
 bool disp_segment_active(const display_segment &segment) {

@@ -2,6 +2,8 @@
 // the queues of display buffers and over picture memory.
 #pragma once
 
+#include "runtime/numbers/numbers.h"
+
 #include <array>
 #include <cstdint>
 
@@ -23,7 +25,7 @@ int plat_bosd_lock();
 // The part of a display buffer by which the queues of a segment's two fields hold it.
 struct display_links {
     std::array<display_links *, 2> next{};
-    int queued_count = 0; // how many queues hold it
+    readable<int> queued_count; // how many queues hold it
 };
 
 struct display_queue {

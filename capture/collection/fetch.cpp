@@ -34,7 +34,7 @@ bool take_buffer(collection &one) {
         }
         return false;
     }
-    dispbuff_set_camera(one.buffer, one.request.camera);
+    one.buffer->camera = one.request.camera;
     one.buffer->width = one.width;
     one.buffer->lines = one.lines;
     one.buffer->stride = one.stride;

@@ -112,7 +112,7 @@ class buffer_pool {
         outcome what = outcome::freed;
         if (decrement_queued) {
             if (buffer.queued_count > 0)
-                --buffer.queued_count;
+                buffer.queued_count = buffer.queued_count - 1;
             else
                 what = outcome::was_not_queued;
         }
@@ -155,9 +155,8 @@ class buffer_pool {
         for (std::size_t n = 0; n < records_.size(); ++n) {
             DISP_BUFF &each = records_[n];
             if (each.segments == 0) continue;
-            const int camera = std::atomic_ref(each.camera).load(std::memory_order_relaxed);
-            all.push_back({static_cast<int>(n), each.file, each.line, camera, each.queued_count,
-                           each.display_mode, each.segments});
+            all.push_back({static_cast<int>(n), each.file, each.line, each.camera,
+                           each.queued_count, each.display_mode, each.segments});
         }
         return all;
     }
@@ -287,10 +286,6 @@ DISP_BUFF *dispbuff_dup(const DISP_BUFF *buffer, const char *file, int line) {
     return result.buffer;
 }
 
-void dispbuff_set_camera(DISP_BUFF *buffer, int camera) {
-    std::atomic_ref(buffer->camera).store(camera, std::memory_order_relaxed);
-}
-
 void dispbuff_on_release(DISP_BUFF *buffer, void (*released)(DISP_BUFF *buffer)) {
     the_pool.load()->on_release(*buffer, released);
 }
@@ -305,7 +300,8 @@ void dispbuff_free(DISP_BUFF *buffer, bool decrement_queued, const char *file, i
                    "is_in_free_list ? 0\n",
                    file, line);
     if (result.what == buffer_pool::outcome::was_free)
-        log_printf(LOG_DEBUG, "DISPBUFF: queued_count gone negative (%d)\n", buffer->queued_count);
+        log_printf(LOG_DEBUG, "DISPBUFF: queued_count gone negative (%d)\n",
+                   int{buffer->queued_count});
     if (result.released == nullptr) return;
     result.released(buffer);
     pool->give_back(*buffer);

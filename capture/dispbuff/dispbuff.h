@@ -24,11 +24,11 @@ struct disp_area {
 // The queues that hold it are counted in display_links::queued_count, by those who queue it.
 struct DISP_BUFF : display_links {
     // The holders' description of the picture; copies get it too.
-    int camera = 0;
+    readable<int> camera;
     int width = 0;
     int lines = 0;
-    int stride = 0;                 // bytes from line to line
-    std::uint32_t display_mode = 0; // display_mode_bits of the display driver
+    int stride = 0;                       // bytes from line to line
+    readable<std::uint32_t> display_mode; // display_mode_bits of the display driver
 
     // On a monitor.
     disp_area shown{};           // where the picture goes, in pixels of the output
@@ -57,9 +57,6 @@ DISP_BUFF *dispbuff_allocate_size(std::size_t size, const char *file = __builtin
 // Another record for the same picture.
 DISP_BUFF *dispbuff_dup(const DISP_BUFF *buffer, const char *file = __builtin_FILE(),
                         int line = __builtin_LINE());
-
-// Whose picture it is; the console may be listing the buffers meanwhile.
-void dispbuff_set_camera(DISP_BUFF *buffer, int camera);
 
 // Called once, with the last record, before the picture's memory is free again.
 void dispbuff_on_release(DISP_BUFF *buffer, void (*released)(DISP_BUFF *buffer));

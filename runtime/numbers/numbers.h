@@ -2,11 +2,30 @@
 // moving averages. For every context, except stat_window, which belongs to whoever made it.
 #pragma once
 
+#include <atomic>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
 #include <vector>
+
+// ---------------------------------------------------------------- numbers of records
+
+// One that others may read while it changes; copies of its record have its value.
+template <typename Number> class readable {
+  public:
+    readable(Number value = {}) : value_(value) {}
+    readable(const readable &other) : readable(Number{other}) {}
+    readable &operator=(const readable &other) { return *this = Number{other}; }
+    readable &operator=(Number value) {
+        value_.store(value, std::memory_order_relaxed);
+        return *this;
+    }
+    operator Number() const { return value_.load(std::memory_order_relaxed); }
+
+  private:
+    std::atomic<Number> value_;
+};
 
 // ---------------------------------------------------------------- bits, counted from 0
 

@@ -139,8 +139,8 @@ int display_enqueue(int port, DISP_BUFF *buffer, int segment, int field) {
         return refuse(buffer, "DISPLAY_DRV_5631: Bad field num queued (%d)\r\n", field);
     if (segment < 0 || segment >= display_segments)
         return refuse(buffer, "DISPLAY_DRV_5631: no segment %d\r\n", segment);
-    if (field == DISPLAY_FIELD_0) buffer->display_mode |= only_field_0;
-    if (field == DISPLAY_FIELD_1) buffer->display_mode |= only_field_1;
+    if (field == DISPLAY_FIELD_0) buffer->display_mode = buffer->display_mode | only_field_0;
+    if (field == DISPLAY_FIELD_1) buffer->display_mode = buffer->display_mode | only_field_1;
     enqueue(*buffer, segment);
     return 0;
 }

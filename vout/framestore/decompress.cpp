@@ -36,7 +36,7 @@ bool make_room(raw_picture &picture, int width, int height) {
     const std::size_t chroma = std::size_t{1} * chroma_stride * ((height + 1) / 2);
     picture.buffer = dispbuff_allocate_size(luma + 2 * chroma);
     if (picture.buffer == nullptr) return false;
-    dispbuff_set_camera(picture.buffer, picture.camera);
+    picture.buffer->camera = picture.camera;
     std::byte *const begin = picture.buffer->img_buff;
     picture.image = {.width = width,
                      .height = height,

@@ -24,7 +24,7 @@ DISP_BUFF *make_output(const place &where, int camera) {
     DISP_BUFF *const output =
         dispbuff_allocate_size(static_cast<std::size_t>(stride) * where.area.lines);
     if (output == nullptr) return nullptr;
-    dispbuff_set_camera(output, camera);
+    output->camera = camera;
     output->width = where.area.width;
     output->lines = where.area.lines;
     output->stride = stride;

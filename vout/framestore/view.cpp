@@ -117,7 +117,7 @@ int zoom(const raw_picture &picture, const place &where, const fsto_zoom_window 
     if (const int status = scale(part, to, warp_whole(part, to), fields); status != 0)
         return status;
     const bool is_apart = fields == warp_fields::apart;
-    if (is_apart) output.display_mode |= DISPLAY_DEINTERLACE;
+    if (is_apart) output.display_mode = output.display_mode | DISPLAY_DEINTERLACE;
     if (is_set(mirrored_down, camera)) {
         turn_over(is_apart ? image_field(to, 0) : to);
         if (is_apart) turn_over(image_field(to, 1));
