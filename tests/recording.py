@@ -43,7 +43,11 @@ unit.wait_for("first_entry", after=unit.wait_for("system up"), seconds=5)
 known = {}
 losses = []
 for cut in range(CUTS):
-    time.sleep(random.uniform(1, 2))
+    running = time.monotonic()
+    while max(old := ages()) > (time.monotonic() - running) * 1000:
+        unit.expect(time.monotonic() < running + 20, f"cameras weren't recorded for {old} ms")
+        time.sleep(0.1)
+    time.sleep(random.uniform(0, 1))
     known |= recorded()
     # The unit's clock is up to a second behind the computer's.
     behind = min(min(ages()) for _ in range(15))
@@ -62,7 +66,8 @@ for cut in range(CUTS):
     losses.append(max(missing))
 # One of them may fall into a moment in which a busy computer doesn't let the unit write.
 losses.sort()
-unit.expect(losses[len(losses) // 2] < 1000 and losses[-1] < 3000, f"{losses} ms of the cameras are missing")
+unit.expect(losses[len(losses) // 2] < 1000 and losses[-1] < 3000,
+            f"{losses} ms of the cameras are missing")
 
 card = unit.path("sd0.img")
 before = len(unit.text)

@@ -60,8 +60,9 @@ while sum(when >= begin * 1000 for _, when in every) < 36:  # as many as are pla
 played = replay(control="play", time=begin, duration=2)
 at = every.index(played[0])
 unit.expect(abs(played[0][1] - begin * 1000) < 500, f"{played[0]} is not at {begin}")
-unit.expect(len(played) > 5, f"{len(played)} pictures in 2 seconds")
 expect_run("play", played, every, at, len(played))
+after = every[at + len(played)][1] // 1000
+unit.expect(after >= played[0][1] // 1000 + 2, f"2 seconds from {played[0]} end before {after}")
 at += len(played) - 1
 expect_run("pause", replay(control="stop"), every, at, 1)
 expect_run("fast forward", replay(control="ffwd", fields=15), every, at + 1, 15)
