@@ -155,8 +155,7 @@ constexpr kept_variable browser_variables[] = {
 void create(const kept_variable &variable) {
     if (variable.count > 1 && (variable.flags & SV_TYPE_MASK) == SV_STRING) {
         sv_create_string_array(SV_SYSTEM, variable.name, variable.count, variable.size,
-                               variable.flags, nullptr, nullptr);
-        find_sysvar(variable.name)->help = variable.help;
+                               variable.flags, nullptr, nullptr, variable.help);
         return;
     }
     const auto count = static_cast<std::size_t>(variable.count);

@@ -69,7 +69,8 @@ const sv_definition settings[] = {
     {"rec_prof_pretrig_pictures", SV_SIGNED | SV_INDEXED, wanted_pictures.data(), 4, cameras,
      [](const sv_change &) { fit_buffers(); },
      "Pictures of each camera that are kept for events; 0: none. Codec 2 has them"},
-    {"rep_save_last_image", SV_SIGNED, &save_last_image, 4},
+    {"rep_save_last_image", SV_SIGNED, &save_last_image, 4, 1, nullptr,
+     "Kept for clients; nothing depends on it"},
 };
 
 // ---------------------------------------------------------------- "Archiver"

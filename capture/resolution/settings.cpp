@@ -69,8 +69,9 @@ void choose(const sv_change &change) {
 }
 
 void create_names(const char *variable, const standard &all) {
-    char **const texts = sv_create_string_array(SV_IMAGE, variable, names, name_size,
-                                                SV_NO_STORE | SV_READ_ONLY, nullptr, nullptr);
+    char **const texts = sv_create_string_array(
+        SV_IMAGE, variable, names, name_size, SV_NO_STORE | SV_READ_ONLY, nullptr, nullptr,
+        "Names of the picture sizes of this video standard");
     if (texts == nullptr) return;
     for (std::uint32_t n = 0; n < all.count; ++n)
         strncpy_term({texts[n], name_size}, option_name(all.options.at(n)));

@@ -265,11 +265,11 @@ std::string read_ini(const char *path) {
 void load_settings() {
     const sv_definition table[] = {
         {"secondary_web_srv", SV_UNSIGNED, &secondary_web_port, 4, 1, nullptr,
-         "a second port for the web server; 0: none"},
+         "A second port for the web server; 0: none"},
         {"blocked_net_services", SV_STRING, blocked_services, sizeof blocked_services, 1, nullptr,
-         "ports of services that don't start, separated by commas"},
+         "Ports of services that don't start, separated by commas"},
         {"daemon_max_server_threads", SV_UNSIGNED, &most_connections, 4, 1, nullptr,
-         "connections that are served at the same time; 0: 256"},
+         "Connections that are served at the same time; 0: 256"},
     };
     sv_register(SV_NETWORK, table);
     for (const sv_definition &each : table) sv_load_specific(0, each.name);

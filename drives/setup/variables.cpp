@@ -44,23 +44,24 @@ void register_drives() {
     constexpr int size = 8;
     const sv_definition table[] = {
         {"default_file_name", SV_STRING | SV_NO_STORE | SV_READ_ONLY, default_file_name,
-         sizeof default_file_name},
-        {"app_drive", role, eeprom_boot.appdrive, size, 1, store_roles, "drive of the application"},
+         sizeof default_file_name, 1, nullptr, "Always empty; clients ask for it"},
+        {"app_drive", role, eeprom_boot.appdrive, size, 1, store_roles, "Drive of the application"},
         {"data_drive", role, eeprom_boot.datadrive, size, 1, store_roles,
-         "drive of the recordings"},
+         "Drive of the recordings"},
         {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, store_roles,
-         "drive of the PC applications"},
-        {"log_drive", role, eeprom_boot.logdrive, size, 1, store_roles, "drive of the log files"},
+         "Drive of the PC applications"},
+        {"log_drive", role, eeprom_boot.logdrive, size, 1, store_roles, "Drive of the log files"},
         {"dbase_drive", role, eeprom_boot.dbasedrive, size, 1, store_roles,
-         "drive of the event database"},
-        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, store_roles, "drive that FTP users see"},
-        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, store_roles, "drive of the flash"},
-        {"web_drive", role, eeprom_boot.webdrive, size, 1, store_roles, "drive of the web pages"},
-        {"disk_string", SV_F_STRING | SV_READ_ONLY, sv_function(no_text), 0},
+         "Drive of the event database"},
+        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, store_roles, "Drive that FTP users see"},
+        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, store_roles, "Drive of the flash"},
+        {"web_drive", role, eeprom_boot.webdrive, size, 1, store_roles, "Drive of the web pages"},
+        {"disk_string", SV_F_STRING | SV_READ_ONLY, sv_function(no_text), 0, 1, nullptr,
+         "Always empty; clients ask for it"},
         {"ramdisk_size", SV_UNSIGNED | SV_INDEXED, ramdisk_kib.data(), 4, 2, nullptr,
-         "size of the RAM disks in KiB; 0 leaves them as they are"},
+         "Size of the RAM disks in KiB; 0 leaves them as they are"},
         {"video_disk_config", SV_STRING, video_disk_config, sizeof video_disk_config, 1, nullptr,
-         "name of the video configuration in etc/vidcfg"},
+         "Name of the video configuration in etc/vidcfg"},
     };
     sv_register(SV_DISK, table);
 }
@@ -94,9 +95,10 @@ void register_vidcfgs(const std::vector<vidcfg> &list) {
     const int count = static_cast<int>(list.size());
     constexpr int flags = SV_NO_STORE | SV_READ_ONLY;
     char **names =
-        sv_create_string_array(SV_DISK, "vidcfg_name", count, 32, flags, nullptr, nullptr);
-    char **texts =
-        sv_create_string_array(SV_DISK, "vidcfg_desc", count, 132, flags, nullptr, nullptr);
+        sv_create_string_array(SV_DISK, "vidcfg_name", count, 32, flags, nullptr, nullptr,
+                               "Names of the video configurations in etc/vidcfg");
+    char **texts = sv_create_string_array(SV_DISK, "vidcfg_desc", count, 132, flags, nullptr,
+                                          nullptr, "What each video configuration says of itself");
     if (names == nullptr || texts == nullptr) return;
     for (std::size_t i = 0; i < list.size(); ++i) {
         list[i].name.copy(names[i], 31);
@@ -104,8 +106,10 @@ void register_vidcfgs(const std::vector<vidcfg> &list) {
     }
     vidcfg_files = static_cast<std::uint32_t>(count);
     const sv_definition table[] = {
-        {"vidcfg_files", SV_UNSIGNED | flags, &vidcfg_files, 4},
-        {"video_record_tasks", SV_UNSIGNED | SV_READ_ONLY, &video_record_tasks, 4},
+        {"vidcfg_files", SV_UNSIGNED | flags, &vidcfg_files, 4, 1, nullptr,
+         "Video configurations in etc/vidcfg"},
+        {"video_record_tasks", SV_UNSIGNED | SV_READ_ONLY, &video_record_tasks, 4, 1, nullptr,
+         "Tasks that record, as the video configuration says"},
     };
     sv_register(SV_DISK, table);
 }

@@ -153,6 +153,6 @@ bool chkdsk_has_run() {
 void chkdsk_register() {
     static const std::array variables{
         sv_definition{"chkdsk_in_progress", SV_F_UINT | SV_NO_STORE | SV_READ_ONLY,
-                      sv_function(chkdsk_in_progress), 4, 1, nullptr, "disk checks running"}};
+                      sv_function(chkdsk_in_progress), 4, 1, nullptr, "Disk checks running"}};
     sv_register(SV_DISK, variables);
 }

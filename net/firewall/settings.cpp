@@ -168,13 +168,12 @@ void show_rules() {
 
 void create_variables() {
     constexpr int count = most_entries;
-    address_texts = sv_create_string_array(SV_NETWORK, "firewall_open_ip", count, text_size,
-                                           SV_NO_STORE, on_permitted, nullptr);
-    mask_texts = sv_create_string_array(SV_NETWORK, "firewall_subnet", count, text_size,
-                                        SV_NO_STORE, on_permitted, nullptr);
-    find_sysvar("firewall_open_ip")->help = "Who may reach the unit: addresses, or subnets like "
-                                            "10.0.0.0/8; 0.0.0.0 ends the list";
-    find_sysvar("firewall_subnet")->help = "Masks of the permitted addresses";
+    address_texts = sv_create_string_array(
+        SV_NETWORK, "firewall_open_ip", count, text_size, SV_NO_STORE, on_permitted, nullptr,
+        "Who may reach the unit: addresses, or subnets like 10.0.0.0/8; 0.0.0.0 ends the list");
+    mask_texts =
+        sv_create_string_array(SV_NETWORK, "firewall_subnet", count, text_size, SV_NO_STORE,
+                               on_permitted, nullptr, "Masks of the permitted addresses");
     static std::uint32_t save = 0;
     constexpr int ports = SV_USHORT | SV_INDEXED | SV_NO_STORE;
     constexpr int counter = SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY;

@@ -88,9 +88,9 @@ int net_hosts_load() {
     net_on_connect_add(follow_interface);
     net_on_disconnect_add(follow_interface);
     const int count = static_cast<int>(names.size());
-    char **const shown = sv_create_string_array(SV_NETWORK, "hosts", count, name_size,
-                                                SV_NO_STORE | SV_READ_ONLY, nullptr, nullptr);
-    if (shown != nullptr) find_sysvar("hosts")->help = "Names that the unit knows itself";
+    char **const shown =
+        sv_create_string_array(SV_NETWORK, "hosts", count, name_size, SV_NO_STORE | SV_READ_ONLY,
+                               nullptr, nullptr, "Names that the unit knows itself");
     for (std::size_t i = 0; shown != nullptr && i < names.size(); ++i)
         strncpy_term({shown[i], name_size}, names[i]);
     log_printf(LOG_DEBUG, "HOSTRD: added %d hosts to HOST system variable\n", count);

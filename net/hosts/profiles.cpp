@@ -63,9 +63,8 @@ std::optional<net_profile> parse_profile(const std::string &line) {
 void show(const char *variable, std::string net_profile::*field, const char *help) {
     const int count = static_cast<int>(profiles.size()) + 1;
     char **const shown = sv_create_string_array(SV_NETWORK, variable, count, field_size,
-                                                SV_NO_STORE | SV_READ_ONLY, nullptr, nullptr);
+                                                SV_NO_STORE | SV_READ_ONLY, nullptr, nullptr, help);
     if (shown == nullptr) return;
-    find_sysvar(variable)->help = help;
     strncpy_term({shown[0], field_size}, "Ethernet");
     for (std::size_t i = 0; i < profiles.size(); ++i)
         strncpy_term({shown[i + 1], field_size}, profiles[i].*field);

@@ -62,7 +62,8 @@ void create_camera_settings(int group, int camera) {
     };
     sv_register(group, table);
     sv_create_string_array(group, str_printf("channel_cam%02d_prof_titles", number).c_str(),
-                           most_profiles, title_size, 0, nullptr, nullptr);
+                           most_profiles, title_size, 0, nullptr, nullptr,
+                           "Names of the channel profiles");
 }
 
 } // namespace

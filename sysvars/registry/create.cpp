@@ -182,7 +182,7 @@ char *sv_create_string(int group, const char *name, int size, int no_store) {
 }
 
 char **sv_create_string_array(int group, const char *name, int count, int size, int flags,
-                              sv_callback callback, void *extra) {
+                              sv_callback callback, void *extra, const char *help) {
     log_printf(LOG_DEBUG, "SYS_VARS: sv_create_string_array %d %s [%d][%d]\n", group, shown(name),
                count, size);
     if (!usable(group, name, count, size)) {
@@ -202,12 +202,14 @@ char **sv_create_string_array(int group, const char *name, int count, int size, 
     auto **pointers = reinterpret_cast<char **>(block.get());
     char *texts = reinterpret_cast<char *>(pointers + count);
     for (int i = 0; i < count; ++i) pointers[i] = texts + std::ptrdiff_t{i} * size;
-    if (sv_create_grouped(name, flags | SV_STRING | SV_INDEXED, pointers, size, count, callback,
-                          extra, group) == nullptr) {
+    sysvar_entry *const added = sv_create_grouped(name, flags | SV_STRING | SV_INDEXED, pointers,
+                                                  size, count, callback, extra, group);
+    if (added == nullptr) {
         log_printf(LOG_ERROR, "SYS_VARS: failed to add sv_create_string_array %d %s to group\n",
                    group, name);
         return nullptr;
     }
+    added->help = help;
     block.release();
     return pointers;
 }

@@ -165,7 +165,7 @@ sysvar_entry *sv_create_sysvar(const char *name, int flags, void *value, int ele
 std::int32_t *sv_create_numeric(int group, const char *name, int count, int no_store);
 char *sv_create_string(int group, const char *name, int size, int no_store);
 char **sv_create_string_array(int group, const char *name, int count, int size, int flags,
-                              sv_callback callback, void *extra);
+                              sv_callback callback, void *extra, const char *help = "");
 char **sv_create_string_array_ns(int group, const char *name, int count, int size, int no_store);
 sysvar_entry *sv_create_hexstr(int group, const char *name, int count, int size, int flags,
                                sv_callback callback, void *extra);

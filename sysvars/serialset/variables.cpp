@@ -167,10 +167,10 @@ const sv_definition variables[] = {
      "port_type[1] by name"},
 };
 
-void create_names(const char *variable, std::span<const char *const> names) {
+void create_names(const char *variable, std::span<const char *const> names, const char *help) {
     constexpr int size = 32;
     char **const texts = sv_create_string_array(SV_SERIAL, variable, static_cast<int>(names.size()),
-                                                size, SV_READ_ONLY, nullptr, nullptr);
+                                                size, SV_READ_ONLY, nullptr, nullptr, help);
     if (texts == nullptr) return;
     for (std::size_t n = 0; n < names.size(); ++n) strncpy_term({texts[n], size}, names[n]);
 }
@@ -181,12 +181,12 @@ void create_variables() {
     port_count = static_cast<std::uint32_t>(
         std::popcount(hw_config.serial_ports_mask & ((1U << serial_port_count) - 1)));
     sv_register(SV_SERIAL, variables);
-    create_names("port_parity", parities);
-    create_names("port_flow_control", handshakes);
-    create_names("port_interface", interface_names);
+    create_names("port_parity", parities, "Names of the parities");
+    create_names("port_flow_control", handshakes, "Names of the handshakes");
+    create_names("port_interface", interface_names, "Names of the electrical interfaces");
     std::array<const char *, usage_count> usages;
     for (std::size_t n = 0; n < usage_count; ++n) usages[n] = usage_table[n].shown;
-    create_names("port_function", usages);
+    create_names("port_function", usages, "Names of what a port can be used for");
 }
 
 } // namespace serialset

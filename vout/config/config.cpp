@@ -156,9 +156,11 @@ std::uint32_t is_monitor_plugged() {
 void register_selection() {
     selected_names = sv_create_string_array(
         SV_VOUTCONFIG, "vo_selected_config_str", vout_framestores,
-        static_cast<int>(voutconfig::mode_name_size), SV_NO_STORE, on_selected_name, nullptr);
+        static_cast<int>(voutconfig::mode_name_size), SV_NO_STORE, on_selected_name, nullptr,
+        "The same by name; an unknown one selects the first mode");
     sv_create_string_array(SV_VOUTCONFIG, "vo_selected_layout_str", vout_framestores,
-                           static_cast<int>(voutconfig::layout_name_size), 0, nullptr, nullptr);
+                           static_cast<int>(voutconfig::layout_name_size), 0, nullptr, nullptr,
+                           "The layout that was chosen for each monitor");
     static sv_word horizontal_snap{8};
     const sv_definition table[] = {
         {"vo_selected_config", SV_UNSIGNED | SV_INDEXED_WHOLE | SV_NO_STORE, selected.data(), 4,
@@ -171,9 +173,6 @@ void register_selection() {
          "Pixels to which layout editors align segments"},
     };
     sv_register(SV_VOUTCONFIG, table);
-    find_sysvar("vo_selected_config_str")->help =
-        "The same by name; an unknown one selects the first mode";
-    find_sysvar("vo_selected_layout_str")->help = "The layout that was chosen for each monitor";
 }
 
 // ---------------------------------------------------------------- building the table

@@ -72,13 +72,11 @@ void copy_layout(const layout &source, std::size_t place) {
 void register_names(const std::vector<mode> &modes) {
     const int count = static_cast<int>(modes.size());
     char **names = sv_create_string_array(SV_VOUTCONFIG, "vo_name", count, mode_name_size, told,
-                                          nullptr, nullptr);
-    char **layouts =
-        sv_create_string_array(SV_VOUTCONFIG, "vo_layout_name", count * vout_most_layouts,
-                               layout_name_size, told, nullptr, nullptr);
+                                          nullptr, nullptr, "Name of each mode");
+    char **layouts = sv_create_string_array(
+        SV_VOUTCONFIG, "vo_layout_name", count * vout_most_layouts, layout_name_size, told, nullptr,
+        nullptr, "Name of each layout: mode x 10 + layout");
     if (names == nullptr || layouts == nullptr) return;
-    find_sysvar("vo_name")->help = "Name of each mode";
-    find_sysvar("vo_layout_name")->help = "Name of each layout: mode x 10 + layout";
     const sv_guard guard;
     for (std::size_t i = 0; i < modes.size(); ++i) {
         strncpy_term({names[i], mode_name_size}, modes[i].name);

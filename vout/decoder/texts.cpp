@@ -126,8 +126,7 @@ void register_titles() {
     for (sv_word &each : text_enable) each = 1;
     for (sv_word &each : title_y) each = 33;
     titles = sv_create_string_array(SV_VIDOUT, "output_titles", vout_framestores, title_size, 0,
-                                    on_title, nullptr);
-    if (titles != nullptr) find_sysvar("output_titles")->help = "A text on each monitor";
+                                    on_title, nullptr, "A text on each monitor");
     constexpr int number = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
         {"decoder_text_enable", number | SV_NO_STORE, text_enable.data(), 4, vout_framestores,

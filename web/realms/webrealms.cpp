@@ -143,11 +143,11 @@ void store_mask(sv_word (&words)[2], const char *name, const std::string &camera
 void realm_register_variables() {
     const sv_definition table[] = {
         {"loc_live_cams", SV_UNSIGNED | SV_NO_STORE | SV_INDEXED, local_live_cameras, 4, 2, nullptr,
-         "live cameras of the user at this unit's own screen"},
+         "Live cameras of the user at this unit's own screen"},
         {"loc_replay_cams", SV_UNSIGNED | SV_NO_STORE | SV_INDEXED, local_replay_cameras, 4, 2,
-         nullptr, "replay cameras of the user at this unit's own screen"},
+         nullptr, "Replay cameras of the user at this unit's own screen"},
         {"realm_idebug", SV_UNSIGNED | SV_NO_STORE, &debug_matches, 4, 1, nullptr,
-         "nonzero: log which access realm matches a request"},
+         "Nonzero: log which access realm matches a request"},
     };
     sv_register(SV_SYSTEM, table);
 }
