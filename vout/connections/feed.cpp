@@ -60,7 +60,8 @@ std::uint32_t recording_pacing::timestamp(const pic_struct &picture) {
 }
 
 connection_feed::connection_feed(vout_connection &connection)
-    : connection_(connection), is_replay_(is_replay(connection)), begin_(kernel::now_ms()) {
+    : connection_(connection), is_replay_(is_replay(connection)), looked_at_(kernel::now_ms()),
+      begin_(looked_at_) {
     connection.got_iframe_mask = 0;
 }
 
@@ -124,9 +125,27 @@ bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> con
     else if (!deliver(picture, content, site))
         return false;
     if (picture.vid_format == PIC_MODE_XML) return true;
-    if (!is_replay_) record_image(connection_, picture, content);
+    if (!is_replay_) {
+        record_image(connection_, picture, content);
+        look_for_silent_cameras(picture.camera);
+    }
     count(picture);
     return true;
+}
+
+// The last picture of a camera that was switched off at its unit mustn't pass for a live one, while
+// others of that unit go on.
+void connection_feed::look_for_silent_cameras(int seen) {
+    constexpr std::int64_t patience_ms = 20'000;
+    constexpr int enough_pictures = 100; // slow links take longer
+    seen_cameras_ |= mask64{1} << (seen - 1);
+    const std::int64_t now = kernel::now_ms();
+    if (++seen_pictures_ < enough_pictures || now < looked_at_ + patience_ms) return;
+    for (mask64 silent = connection_.cameras & ~seen_cameras_; silent != 0; silent &= silent - 1)
+        connection_show_status(connection_, "noimage.jpg", std::countr_zero(silent) + 1);
+    looked_at_ = now;
+    seen_pictures_ = 0;
+    seen_cameras_ = 0;
 }
 
 bool connection_feed::deliver(const pic_struct &picture, std::span<const std::uint8_t> content,

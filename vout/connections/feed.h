@@ -41,6 +41,7 @@ class connection_feed {
     void skip(const pic_struct &picture, const char *why);
     bool deliver(const pic_struct &picture, std::span<const std::uint8_t> content,
                  const std::string &site);
+    void look_for_silent_cameras(int seen);
     void count(const pic_struct &picture);
 
     vout_connection &connection_;
@@ -48,6 +49,11 @@ class connection_feed {
     recording_pacing pacing_;
     std::array<int, 65> without_key_{}; // pictures of each camera that couldn't be decoded
     bool has_told_ = false;             // that some pictures can't be shown
+
+    // Since cameras were last looked for.
+    std::int64_t looked_at_;
+    int seen_pictures_ = 0;
+    mask64 seen_cameras_ = 0;
 
     // Since the last line in the log.
     std::int64_t begin_;

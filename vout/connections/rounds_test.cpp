@@ -16,6 +16,7 @@
 namespace {
 
 using namespace std::string_literals;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -102,6 +103,24 @@ TEST_F(Rounds, SayWhereTheMonitorCantShowThePictures) {
     large.height = 3000;
     for (int n = 0; n < 2; ++n) EXPECT_TRUE(feed.show(large, {}, ""));
     EXPECT_THAT(changes(2500), ElementsAre("file 0: camera 1", "file 1: camera 3"));
+}
+
+TEST_F(Rounds, ACameraThatIsSwitchedOffAtItsUnitDoesntLookLive) {
+    const auto connection = connection_to("192.0.2.1");
+    connection_feed feed(*connection);
+    const auto show = [&](int camera) {
+        pic_struct picture{};
+        picture.camera = camera;
+        picture.vid_format = PIC_MODE_JPEG_411;
+        EXPECT_TRUE(feed.show(picture, {}, ""));
+    };
+    show(3);
+    for (int n = 0; n < 450; ++n) {
+        show(1);
+        kernel::advance(100);
+    }
+    connection_wait_decoded(*connection);
+    EXPECT_THAT(changes(2500), Contains("file 1: camera 3"));
 }
 
 TEST_F(Rounds, VideoThatCantBeFollowedBeginsAnew) {
