@@ -200,6 +200,18 @@ TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
     }
 }
 
+TEST_F(Realms, AFunctionsOtherNamesNeedTheSameLogin) {
+    parse_web_realm_access("Viewers", "object=display_pic.cgi\\?");
+    parse_web_realm_access("Pages", "object=root");
+    set_auth("Viewers", auth_type::basic);
+    set_auth("Pages", auth_type::none);
+    for (const char *name : {"display_pic.cgi", "zr_display_pic.cgi", "x/ZR_display_pic.cgi",
+                             "display_pic.asf", "zr_display_pic.asf"})
+        EXPECT_EQ(realm_find(somebody, (std::string(name) + "?cam=1").c_str(), nullptr).realm,
+                  "Viewers")
+            << name;
+}
+
 TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
     parse_web_realm_access("Functions", "object=cgi");
     parse_web_realm_access("Pages", "object=root");

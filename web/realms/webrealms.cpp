@@ -92,21 +92,32 @@ std::optional<request_text> called_function(const request_text &request) {
     return request_text{request.text.substr(begin), request.query - begin};
 }
 
+// Functions answer with "zr_" in front of their names, too. No realm covers more of them for it.
+std::size_t length_of_alias(const std::string &name, std::size_t end_of_function) {
+    constexpr std::string_view alias = "zr_";
+    const std::size_t begin = name.rfind('/', end_of_function - 1) + 1;
+    return name.compare(begin, alias.size(), alias) == 0 ? alias.size() : 0;
+}
+
 int coverage(const web_realm &realm, const request_text &request, match_in where) {
     const std::string name = request.name();
     const std::optional<std::size_t> cgi = end_of_cgi(name);
+    const std::size_t alias = cgi ? length_of_alias(name, *cgi) : 0;
     if (realm.covers_cgi && cgi) {
         const std::size_t slash = name.rfind('/', *cgi - 1);
-        return static_cast<int>(*cgi - (slash == std::string::npos ? 0 : slash));
+        return static_cast<int>(*cgi - alias - (slash == std::string::npos ? 0 : slash));
     }
-    if (realm.covers_everything) return static_cast<int>(cgi.value_or(name.size()));
+    if (realm.covers_everything) return static_cast<int>(cgi.value_or(name.size()) - alias);
     // All forms do the same, whatever they are called: only who means forms opens them.
     const bool needs_form = where == match_in::path && is_form(name);
     int best = 0;
     for (const std::string &pattern : realm.patterns)
         if (!needs_form || stristr(pattern, name.substr(name.size() - 4)) != nullptr)
             best = std::max(best, match_pattern(pattern, request, where));
-    return best;
+    if (!name.ends_with(moving_pictures)) return best;
+    request_text function = request; // whose pictures they are
+    function.text.replace(name.size() - 4, 4, ".cgi");
+    return std::max(best, coverage(realm, function, where));
 }
 
 camera_kind kind_of(const std::string &path) {
