@@ -39,6 +39,23 @@ std::string encode_path(std::string_view path) {
     return encoded;
 }
 
+// Who calls it frees the list.
+curl_slist *headers_of(const request &wanted) {
+    curl_slist *headers = nullptr;
+    const auto add = [&](const std::string &line) {
+        headers = curl_slist_append(headers, line.c_str());
+    };
+    add("Accept:"); // without a value a header isn't sent
+    if (wanted.keep_alive) {
+        add("Connection: keep-alive");
+        add("Host: " + wanted.host + ":" + std::to_string(wanted.port));
+        add("Cache-Control: max-age=0");
+    } else {
+        add("Host:");
+    }
+    return headers;
+}
+
 // What a header line says when it has this name.
 std::optional<std::string> header_value(std::string_view line, std::string_view name) {
     if (strnicmp(line, name, name.size()) != 0) return std::nullopt;
@@ -83,21 +100,9 @@ void connection::prepare(const request &wanted) {
     };
     const std::string address = str_printf("%d.%d.%d.%d:%d", wanted.address[0], wanted.address[1],
                                            wanted.address[2], wanted.address[3], wanted.port);
-    curl_slist *headers = nullptr;
-    const auto add = [&](const std::string &line) {
-        headers = curl_slist_append(headers, line.c_str());
-    };
-    add("Accept:"); // without a value a header isn't sent
-    if (wanted.keep_alive) {
-        add("Connection: keep-alive");
-        add("Host: " + wanted.host + ":" + std::to_string(wanted.port));
-        add("Cache-Control: max-age=0");
-    } else {
-        add("Host:");
-    }
     curl_easy_reset(easy_.get());
-    headers_.reset(headers);
-    set(CURLOPT_HTTPHEADER, headers);
+    headers_.reset(headers_of(wanted));
+    set(CURLOPT_HTTPHEADER, headers_.get());
     set(CURLOPT_URL, ("http://" + address + "/" + encode_path(wanted.path)).c_str());
     set(CURLOPT_PATH_AS_IS, 1L);
     set(CURLOPT_PROTOCOLS_STR, "http");
@@ -112,7 +117,13 @@ void connection::prepare(const request &wanted) {
         set(CURLOPT_USERNAME, wanted.credentials->user.c_str());
         set(CURLOPT_PASSWORD, wanted.credentials->password.c_str());
     }
+    receive_here();
+}
 
+void connection::receive_here() {
+    const auto set = [&](CURLoption option, auto value) {
+        curl_easy_setopt(easy_.get(), option, value);
+    };
     set(CURLOPT_SOCKOPTDATA, this);
     set(
         CURLOPT_SOCKOPTFUNCTION, +[](void *self, curl_socket_t socket, curlsocktype) -> int {

@@ -69,6 +69,7 @@ class connection {
 
     connection() = default;
     void prepare(const request &wanted);
+    void receive_here();
     void end();
     void on_header(std::string_view line);
     void on_status(std::string_view line);

@@ -44,9 +44,6 @@ inline std::uint16_t load_be16(const void *at) {
 inline std::uint32_t load_be32(const void *at) {
     return load<std::uint32_t>(at, std::endian::big);
 }
-inline std::uint64_t load_be64(const void *at) {
-    return load<std::uint64_t>(at, std::endian::big);
-}
 
 inline void store_le16(void *at, std::uint16_t value) {
     store(at, value, std::endian::little);
@@ -61,9 +58,6 @@ inline void store_be16(void *at, std::uint16_t value) {
     store(at, value, std::endian::big);
 }
 inline void store_be32(void *at, std::uint32_t value) {
-    store(at, value, std::endian::big);
-}
-inline void store_be64(void *at, std::uint64_t value) {
     store(at, value, std::endian::big);
 }
 
