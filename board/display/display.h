@@ -36,7 +36,7 @@ struct display_queue {
 struct display_segment {
     const void *source = nullptr; // what feeds it
     std::array<display_queue, 2> fields;
-    int queued = 0; // buffers on their way to the screen
+    int queued = 0; // buffers on their way to the monitor
 };
 
 // Interrupts are masked by the caller, as for every change of the queues.

@@ -121,7 +121,7 @@ struct fsto_request {
     bool is_last = false;
 };
 
-// What a segment's picture is and how it came onto the screen.
+// What a segment's picture is and how it came onto the monitor.
 struct fsto_scale_info {
     int camera = 0;
     int source_width = 0;
