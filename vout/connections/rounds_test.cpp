@@ -233,6 +233,20 @@ TEST_F(Rounds, EndWheneverTheConnectionIsStopped) {
     }
 }
 
+TEST_F(Rounds, EndAtOnceWhenTheMonitorShowsSomethingElse) {
+    const web_peer source([&](const std::string &) { return blocks; }, true); // and then nothing
+    connect(0, "slaveip=" + source.host + ",cam=1");
+    changes(200);
+    const auto connection = vout_connections.lock()->front();
+    const auto begin = std::chrono::steady_clock::now();
+    connect(0, "");
+    changes(200);
+    let_finish(*connection);
+    EXPECT_TRUE(connection->is_over);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8))
+        << "it has waited until the source was silent for ten";
+}
+
 TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
     static std::vector<std::string> heard;
     vout_sound_calls = {

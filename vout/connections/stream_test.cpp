@@ -197,6 +197,8 @@ TEST(Stream, WhatIsNoStreamOfPicturesEndsIt) {
     } table[] = {
         {"a picture is cut off", blocks + block(1, 0, "\xFF\xD8", 1000), stream_event::lost},
         {"a record of 4 GiB", blocks + block(0, 0, "x", 0xFFFFFFFF), stream_event::lost},
+        {"more than any picture has", blocks + block(13, 0, std::string(17 << 20, 'x')),
+         stream_event::lost},
         {"a record without its header", blocks + block(0, 0, "x"), stream_event::lost},
         {"a header that tells another size", blocks + block(0, 0, header + "data"),
          stream_event::lost},
