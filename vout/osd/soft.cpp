@@ -85,7 +85,10 @@ std::atomic<bool> no_flush{false};
 
 // A plane as large as the output's whole frame. Once the output runs, it reads the one that it got.
 bool prepare(plane &here) {
-    const vo_device &output = *vo_get_device(0);
+    const vo_device output = [] {
+        const kernel::interrupt_mask masked; // the raster may be changing
+        return *vo_get_device(0);
+    }();
     const int height = output.activeLinesPerField * (output.interlaced ? 2 : 1);
     const bool fits = here.width == output.activePixelsPerLine && here.height == height &&
                       here.colour_space == output.colour_space;
