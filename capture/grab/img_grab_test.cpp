@@ -90,6 +90,22 @@ TEST_F(Grab, EachPictureShowsItsCameraAlone) {
     EXPECT_EQ(walls.size(), 4u); // one colour a camera
 }
 
+TEST_F(Grab, APictureStandsStillHoweverLateItsFieldsAreServed) {
+    static kernel::semaphore go_on;
+    for (int n = 0; n < 115; ++n) {
+        EXPECT_EQ(picture(1).result_after(200), IMG_GRAB_DONE);
+        picture next(2);
+        ASSERT_EQ(img_grab_request(&next.request, 1), 0);
+        kernel::advance(7 * n % 60); // the engine is held up at any moment after the switch
+        ASSERT_EQ(iproc_post([](void *) { go_on.wait(); }, nullptr), 0);
+        kernel::advance(60);
+        go_on.post();
+        kernel::advance(400);
+        EXPECT_EQ(next.request.result, IMG_GRAB_DONE);
+        for (int y = 0; y < 400; ++y) ASSERT_EQ(next.wall(y), next.wall(0)) << n << ", " << y;
+    }
+}
+
 TEST_F(Grab, OneCameraIsGrabbedAtItsSignalsPace) {
     for (const int fields : {IMG_GRAB_BOTH_FIELDS, IMG_GRAB_FIRST_FIELD, IMG_GRAB_SECOND_FIELD}) {
         picture two[] = {{1, fields}, {1, fields}};
