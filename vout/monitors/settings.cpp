@@ -216,7 +216,8 @@ static void register_settings(monitor_settings &s, int monitors) {
          connection_changed,
          "What each segment shows, 32 a monitor: \"localhost/imgtext.cgi?cam=3\", a camera of this "
          "unit; \"slaveip=HOST,cam=3\" or \"slaveip=HOST;USER;PASSWORD,cam=3\", whose login isn't "
-         "shown again; a URL of display_pic.cgi or replay_pic.cgi"},
+         "shown again; a URL of display_pic.cgi or replay_pic.cgi, for another unit's recordings "
+         "with \"id=\""},
         {"connection_logins", texts | SV_NO_ECHO, s.connection_logins.rows(), longest_login,
          monitors * most_vout_segments, login_changed,
          "The logins of \"connections\", which come from there"},
