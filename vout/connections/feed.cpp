@@ -161,7 +161,7 @@ bool connection_feed::deliver(const pic_struct &picture, std::span<const std::ui
         return true;
     }
     std::memcpy(buffer->memory, &picture, pic_header_size);
-    std::memcpy(buffer->memory + pic_header_size, content.data(), content.size());
+    std::ranges::copy(std::as_bytes(content), buffer->memory + pic_header_size);
     const std::uint32_t due = is_replay_ ? pacing_.timestamp(picture) : 0;
     if (connection_deliver(connection_, buffer, due, site.c_str()) == 0) return true;
     log_printf(LOG_DEBUG, "VOUTPUT2: send_video_data, decompression problem\n");
