@@ -1,6 +1,7 @@
 #include "board/monitor/monitor.h"
 
 #include "platform/kernel/kernel.h"
+#include "platform/kernel/process.h"
 #include "runtime/errorlog/errorlog.h"
 #include "runtime/pools/pools.h"
 #include "sysvars/registry/sysvars.h"
@@ -61,12 +62,13 @@ void system_monitor_vars_create() {
     sv_register(SV_SYSTEM, table);
 }
 
-// Once for each time that memory gets low.
-void system_monitor(std::uint32_t, void *) {
+// Warns once for each time that memory gets low.
+void system_monitor(std::uint32_t seconds, void *) {
     static bool was_low = false;
     const bool is_low = memory_is_low();
     if (is_low && !was_low)
         critical_system_warning("Free memory critically low, may restart to recover");
     was_low = is_low;
+    if (seconds % 60 == 0) kernel::process_trim_memory();
     watch_load();
 }

@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include <linux/close_range.h>
+#include <malloc.h>
 #include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -174,6 +175,10 @@ void thread_is_missing(const char *name) {
     constexpr timespec moment{1, 0};
     nanosleep(&moment, nullptr);
     process_restart();
+}
+
+void process_trim_memory() {
+    malloc_trim(0);
 }
 
 void process_restart() {

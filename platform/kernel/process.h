@@ -26,6 +26,10 @@ int process_wait_for_end();
 // process restarts after a moment.
 void process_need_threads(bool every_one);
 
+// Gives memory that was freed back to Linux. In years of changes the C library would keep ever more
+// of it, in pieces too small for what is asked for next.
+void process_trim_memory();
+
 // Replaces the process by a fresh one with the same arguments. Nothing is flushed or freed:
 // whatever must survive has been stored before. Signal-safe.
 [[noreturn]] void process_restart();
