@@ -40,5 +40,6 @@ print(f"system up after {took:.1f} s, idle: {load:.1%} of a core, {resident:.0f}
 with open(sys.argv[1], "rb") as file:
     program = file.read()
 if b"__tsan_init" not in program and b"__asan_init" not in program:  # sanitizers take much more
-    unit.expect(load < 0.06, "idle above 6 % of a core")  # 2 % on a fast machine: it records
+    # 4 % on a fast machine: it records four cameras and shows one on its monitor.
+    unit.expect(load < 0.12, "idle above 12 % of a core")
     unit.expect(resident < 150, "idle above 150 MB")
