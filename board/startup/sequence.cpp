@@ -7,10 +7,9 @@
 
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
-#include "capture/camfail/camfail.h"
-#include "capture/detect/cam_detect.h"
-#include "capture/resolution/resolution.h"
-#include "capture/statusline/statusline.h"
+#include "cameras/camfail/camfail.h"
+#include "cameras/detect/cam_detect.h"
+#include "cameras/resolution/resolution.h"
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
@@ -26,6 +25,7 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "vout/audiocodec/audiocodec.h"
+#include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
 

@@ -1,9 +1,9 @@
 #include "capture/collection/source_picture.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "capture/frontend/frontend.h"
-#include "capture/iproc/iproc.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/frontend/frontend.h"
+#include "cameras/iproc/iproc.h"
+#include "cameras/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 

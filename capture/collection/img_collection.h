@@ -5,8 +5,8 @@
 // are to be coded again, "imgcollp" scales.
 #pragma once
 
-#include "capture/codecs/codecs.h"
 #include "capture/collection/requests.h"
+#include "pictures/codecs/codecs.h"
 
 #include <atomic>
 

@@ -1,9 +1,9 @@
 // What the files of the image collection share.
 #pragma once
 
+#include "cameras/grab/img_grab.h"
 #include "capture/collection/img_collection.h"
 #include "capture/decompress/decompress.h"
-#include "capture/grab/img_grab.h"
 #include "platform/chip/chip.h"
 #include "runtime/pipes/record_queue.h"
 

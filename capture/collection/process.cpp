@@ -1,6 +1,6 @@
 #include "capture/collection/source_picture.h"
 
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 // becomes of each of its streams (PICREQ).
 #pragma once
 
-#include "capture/dispbuff/dispbuff.h"
 #include "capture/requests/imgrequest.h"
+#include "pictures/dispbuff/dispbuff.h"
 
 #include <array>
 #include <cstddef>

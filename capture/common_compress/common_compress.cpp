@@ -1,8 +1,8 @@
 #include "capture/common_compress/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/pretrig/pretrig.h"
-#include "capture/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 

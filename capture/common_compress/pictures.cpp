@@ -1,7 +1,7 @@
 // Headers and comment texts of the cameras' pictures.
 #include "capture/common_compress/internal.h"
 
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>

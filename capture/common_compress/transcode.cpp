@@ -1,8 +1,8 @@
 // Pictures that are coded again for viewers who want them smaller.
 #include "capture/common_compress/internal.h"
 
+#include "cameras/resolution/resolution.h"
 #include "capture/collection/img_collection.h"
-#include "capture/resolution/resolution.h"
 #include "platform/chip/chip.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"

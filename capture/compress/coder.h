@@ -2,10 +2,10 @@
 // encoder, and how well the next picture is to be coded.
 #pragma once
 
-#include "capture/codecs/codecs.h"
 #include "capture/collection/requests.h"
 #include "capture/compress/rates.h"
 #include "capture/compress/ring.h"
+#include "pictures/codecs/codecs.h"
 #include "runtime/release/release.h"
 
 #include <map>

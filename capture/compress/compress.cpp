@@ -1,10 +1,10 @@
 #include "capture/compress/compress.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/compress/coder.h"
 #include "capture/compress/settings.h"
 #include "capture/pretrig/pretrig.h"
-#include "capture/resolution/resolution.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/record_queue.h"

@@ -1,7 +1,7 @@
 #include "capture/compress/compress.h"
 
-#include "capture/bitstream/bitstream.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
+#include "pictures/bitstream/bitstream.h"
 #include "tests/support/coprocessor.h"
 #include "tests/support/in_task.h"
 

@@ -1,6 +1,6 @@
 #include "capture/compress/settings.h"
 
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>

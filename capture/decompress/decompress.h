@@ -5,7 +5,7 @@
 // predicted pictures find those before them.
 #pragma once
 
-#include "capture/codecs/codecs.h"
+#include "pictures/codecs/codecs.h"
 
 #include <cstdint>
 #include <span>

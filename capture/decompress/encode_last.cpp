@@ -1,6 +1,6 @@
 #include "capture/decompress/internal.h"
 
-#include "capture/jfif/jfif.h"
+#include "pictures/jfif/jfif.h"
 #include "platform/chip/chip.h"
 #include "runtime/release/release.h"
 

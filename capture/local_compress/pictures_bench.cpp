@@ -5,7 +5,7 @@
 #include "tests/support/home.h"
 #include "tests/support/viewer.h"
 
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 
 #include <algorithm>
 #include <array>

@@ -1,8 +1,8 @@
 // The whole way of a picture, from four cameras to those who watch them.
+#include "cameras/resolution/resolution.h"
 #include "capture/common_compress/common_compress.h"
-#include "capture/dispbuff/dispbuff.h"
-#include "capture/resolution/resolution.h"
 #include "capture/sequence/seqcam.h"
+#include "pictures/dispbuff/dispbuff.h"
 #include "runtime/heap/heap.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"

@@ -1,7 +1,7 @@
 #include "capture/pretrig/pretrig.h"
 
-#include "capture/buffqueue/buffqueue.h"
 #include "capture/requests/imgrequest.h"
+#include "pictures/buffqueue/buffqueue.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/heap/heap.h"
 #include "runtime/interrupts/interrupts.h"

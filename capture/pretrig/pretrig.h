@@ -5,7 +5,7 @@
 // their own. Any thread may call.
 #pragma once
 
-#include "capture/images/images.h"
+#include "pictures/images/images.h"
 #include "runtime/numbers/numbers.h"
 
 #include <cstddef>

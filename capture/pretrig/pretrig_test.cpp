@@ -1,8 +1,8 @@
 #include "capture/pretrig/pretrig.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "capture/buffqueue/buffqueue.h"
 #include "capture/requests/imgrequest.h"
+#include "pictures/buffqueue/buffqueue.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/heap/heap.h"
 #include "sysvars/registry/sysvars.h"

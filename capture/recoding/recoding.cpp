@@ -1,9 +1,9 @@
 #include "capture/recoding/recoding.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "capture/frontend/frontend.h"
+#include "cameras/frontend/frontend.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/recoding/internal.h"
-#include "capture/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
 #include "runtime/sync/guarded.h"

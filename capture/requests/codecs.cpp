@@ -1,8 +1,8 @@
 // Which codec compresses which camera: settings that an installer may change at any time.
 #include "board/hwconfig/hwconfig.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/allocation/allocation.h"
 #include "capture/requests/internal.h"
-#include "capture/resolution/resolution.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"

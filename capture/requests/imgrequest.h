@@ -8,8 +8,8 @@
 // must not wait, and so not detach or destroy either.
 #pragma once
 
-#include "capture/buffqueue/buffqueue.h"
-#include "capture/images/images.h"
+#include "pictures/buffqueue/buffqueue.h"
+#include "pictures/images/images.h"
 #include "runtime/numbers/numbers.h"
 
 #include <array>

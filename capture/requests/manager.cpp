@@ -1,7 +1,7 @@
 // Units whose pictures come as streams: requesters name the stream they want, and the stream
 // manager opens and closes it.
+#include "cameras/resolution/resolution.h"
 #include "capture/requests/internal.h"
-#include "capture/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 
 #include <atomic>

@@ -1,7 +1,7 @@
 #include "capture/sequence/seqcam.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/sequence/turns.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"

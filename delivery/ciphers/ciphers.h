@@ -4,7 +4,7 @@
 // served from the same enciphered bytes. Any thread may call.
 #pragma once
 
-#include "capture/picture/picture.h"
+#include "pictures/picture/picture.h"
 
 #include <array>
 #include <cstdint>

@@ -5,8 +5,8 @@
 // thread that pushes it.
 #pragma once
 
-#include "capture/images/images.h"
 #include "delivery/ciphers/ciphers.h"
+#include "pictures/images/images.h"
 #include "store/records/records.h"
 #include "web/http/http.h"
 

@@ -1,6 +1,6 @@
 #include "delivery/formats/formats.h"
 
-#include "capture/jfif/jfif.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/text/text.h"
 #include "sysvars/core/core.h"

@@ -1,8 +1,8 @@
 #include "delivery/formats/internal.h"
 
-#include "capture/bitstream/bitstream.h"
-#include "capture/jfif/jfif.h"
-#include "capture/vidfncs/vidfncs.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "pictures/bitstream/bitstream.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 

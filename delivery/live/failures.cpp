@@ -1,10 +1,10 @@
 #include "delivery/live/failures.h"
 
-#include "capture/camfail/camfail.h"
-#include "capture/jfif/jfif.h"
-#include "capture/vidfncs/vidfncs.h"
+#include "cameras/camfail/camfail.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "delivery/live/nopicture.h"
 #include "fs/posix/posix.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"

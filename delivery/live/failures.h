@@ -1,8 +1,8 @@
 // What viewers see of a camera that has failed, and who has to be told.
 #pragma once
 
-#include "capture/images/images.h"
 #include "delivery/live/source.h"
+#include "pictures/images/images.h"
 
 // The picture that stands for the camera, from 1; 0 for none in particular. Viewers who ask within
 // the same second share it. Empty when there is no memory.

@@ -1,7 +1,7 @@
 #include "delivery/live/live.h"
 
 #include "board/systemstate/systemstate.h"
-#include "capture/camfail/camfail.h"
+#include "cameras/camfail/camfail.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/timers/timers.h"
 #include "store/profiles/profiles.h"

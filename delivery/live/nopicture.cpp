@@ -1,6 +1,6 @@
 #include "delivery/live/nopicture.h"
 
-#include "capture/jfif/jfif.h"
+#include "pictures/jfif/jfif.h"
 
 #include <cstdlib>
 #include <vector>

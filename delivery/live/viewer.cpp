@@ -1,9 +1,9 @@
 #include "delivery/live/viewer.h"
 
-#include "capture/camfail/camfail.h"
-#include "capture/capabilities/capabilities.h"
-#include "capture/resolution/resolution.h"
-#include "capture/vidfncs/vidfncs.h"
+#include "cameras/camfail/camfail.h"
+#include "cameras/capabilities/capabilities.h"
+#include "cameras/resolution/resolution.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "delivery/live/clients.h"
 #include "delivery/live/failures.h"
 #include "delivery/live/live.h"

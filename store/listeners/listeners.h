@@ -3,7 +3,7 @@
 // For threads.
 #pragma once
 
-#include "capture/buffqueue/buffqueue.h"
+#include "pictures/buffqueue/buffqueue.h"
 
 // A buffer queue of its own for the caller, who reads it: 0, or -1 when 21 services listen already.
 int fs_text_listener_add(int *queue);

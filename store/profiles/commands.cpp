@@ -1,7 +1,7 @@
 // What the profiles tell: on the console, and to pages that let users choose.
 #include "store/profiles/internal.h"
 
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/core/core.h"

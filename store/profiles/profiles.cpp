@@ -1,8 +1,8 @@
 #include "store/profiles/profiles.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/common_compress/common_compress.h"
-#include "capture/resolution/resolution.h"
 #include "runtime/text/text.h"
 #include "store/profiles/internal.h"
 #include "store/profiles/settings.h"

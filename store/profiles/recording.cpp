@@ -2,7 +2,7 @@
 #include "store/profiles/internal.h"
 #include "store/profiles/settings.h"
 
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/core/core.h"
 

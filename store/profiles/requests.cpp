@@ -2,7 +2,7 @@
 // that everybody who wants the same pictures shares them.
 #include "store/profiles/internal.h"
 
-#include "capture/camfail/camfail.h"
+#include "cameras/camfail/camfail.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"

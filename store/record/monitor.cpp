@@ -1,6 +1,6 @@
 // Whether pictures keep coming. A unit that should record and doesn't restarts, as a last resort.
 #include "board/systemstate/systemstate.h"
-#include "capture/camfail/camfail.h"
+#include "cameras/camfail/camfail.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/errorlog/errorlog.h"
 #include "runtime/interrupts/interrupts.h"

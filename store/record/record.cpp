@@ -1,6 +1,6 @@
 #include "store/record/record.h"
 
-#include "capture/camfail/camfail.h"
+#include "cameras/camfail/camfail.h"
 #include "drives/setup/setup.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/commands/commands.h"

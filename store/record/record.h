@@ -4,7 +4,7 @@
 // For threads. Cameras count from 1.
 #pragma once
 
-#include "capture/images/images.h"
+#include "pictures/images/images.h"
 #include "runtime/numbers/numbers.h"
 #include "store/realms/realms.h"
 

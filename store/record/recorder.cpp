@@ -1,9 +1,9 @@
 #include "store/record/recorder.h"
 
 #include "board/systemstate/systemstate.h"
-#include "capture/camfail/camfail.h"
-#include "capture/jfif/jfif.h"
+#include "cameras/camfail/camfail.h"
 #include "capture/pretrig/pretrig.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"

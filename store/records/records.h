@@ -2,7 +2,7 @@
 // each with a header that tells its length. The numbers are little-endian. For every context.
 #pragma once
 
-#include "capture/picture/picture.h"
+#include "pictures/picture/picture.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -40,7 +40,7 @@ void aud_header_store(const aud_header &header, std::uint8_t *to);
 layout_header layout_header_load(const std::uint8_t *from); // 20 bytes
 void layout_header_store(const layout_header &header, std::uint8_t *to);
 
-// Picture flags of the store, beside those of capture/picture: an appended block, whose length
+// Picture flags of the store, beside those of pictures/picture: an appended block, whose length
 // stands before it.
 inline constexpr std::uint32_t PIC_HAS_BLOCK = 0x10;
 

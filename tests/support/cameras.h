@@ -2,12 +2,12 @@
 // unit does.
 #pragma once
 
+#include "cameras/grab/img_grab.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "capture/decompress/decompress.h"
-#include "capture/grab/img_grab.h"
-#include "capture/jfif/jfif.h"
 #include "capture/local_compress/local_compress.h"
 #include "capture/requests/imgrequest.h"
-#include "capture/vidfncs/vidfncs.h"
+#include "pictures/jfif/jfif.h"
 #include "tests/support/coprocessor.h"
 #include "tests/support/in_task.h"
 #include "tests/support/power.h"

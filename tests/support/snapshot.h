@@ -2,8 +2,8 @@
 // picture of a sensor.
 #pragma once
 
-#include "capture/frontend/frontend.h"
-#include "capture/grab/img_grab.h"
+#include "cameras/frontend/frontend.h"
+#include "cameras/grab/img_grab.h"
 #include "platform/chip/chip.h"
 #include "platform/kernel/kernel.h"
 

@@ -6,7 +6,7 @@
 // builds the table.
 #pragma once
 
-#include "capture/framestore/framestore.h"
+#include "vout/framestore/framestore.h"
 
 #include <string>
 

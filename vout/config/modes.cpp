@@ -2,7 +2,7 @@
 #include "vout/config/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "capture/frontend/frontend.h"
+#include "cameras/frontend/frontend.h"
 
 #include <algorithm>
 

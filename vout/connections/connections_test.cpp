@@ -1,7 +1,7 @@
 #include "vout/connections/connections.h"
 
-#include "capture/camfail/camfail.h"
-#include "capture/vidfncs/vidfncs.h"
+#include "cameras/camfail/camfail.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "tests/support/home.h"

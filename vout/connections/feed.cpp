@@ -1,10 +1,10 @@
 #include "vout/connections/feed.h"
 
-#include "capture/framestore/framestore.h"
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/formats/formats.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "vout/framestore/framestore.h"
 
 #include <algorithm>
 #include <bit>

@@ -2,7 +2,7 @@
 // they come from another unit or from the store.
 #pragma once
 
-#include "capture/picture/picture.h"
+#include "pictures/picture/picture.h"
 #include "store/records/records.h"
 #include "vout/connections/internal.h"
 

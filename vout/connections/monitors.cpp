@@ -1,5 +1,5 @@
-#include "capture/camfail/camfail.h"
-#include "capture/capabilities/capabilities.h"
+#include "cameras/camfail/camfail.h"
+#include "cameras/capabilities/capabilities.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"

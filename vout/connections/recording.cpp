@@ -1,4 +1,4 @@
-#include "capture/images/images.h"
+#include "pictures/images/images.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/times/times.h"

@@ -1,7 +1,7 @@
 #include "vout/connections/stream.h"
 
-#include "capture/jfif/jfif.h"
 #include "delivery/formats/formats.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"

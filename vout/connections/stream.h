@@ -5,8 +5,8 @@
 // tells afterwards what its data is.
 #pragma once
 
-#include "capture/bitstream/bitstream.h"
-#include "capture/picture/picture.h"
+#include "pictures/bitstream/bitstream.h"
+#include "pictures/picture/picture.h"
 #include "store/records/records.h"
 #include "vout/connections/input.h"
 

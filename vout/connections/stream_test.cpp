@@ -1,7 +1,7 @@
 #include "vout/connections/stream.h"
 
-#include "capture/bitstream/bitstream.h"
 #include "delivery/formats/formats.h"
+#include "pictures/bitstream/bitstream.h"
 #include "runtime/bytes/bytes.h"
 #include "sysvars/core/core.h"
 #include "tests/support/tcp_pair.h"

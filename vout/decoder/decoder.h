@@ -5,8 +5,8 @@
 // Any thread may call.
 #pragma once
 
-#include "capture/framestore/framestore.h"
-#include "capture/picture/picture.h"
+#include "pictures/picture/picture.h"
+#include "vout/framestore/framestore.h"
 
 #include <cstddef>
 

@@ -2,8 +2,8 @@
 // carries it in its text, for those who show it later or elsewhere.
 #include "vout/decoder/internal.h"
 
-#include "capture/jfif/jfif.h"
-#include "capture/vidfncs/vidfncs.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
 #include "sysvars/registry/sysvars.h"

@@ -2,7 +2,7 @@
 #include "vout/decoder/decoder.h"
 
 #include "board/dma/dma.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "platform/videoout/videoout.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"

@@ -1,7 +1,7 @@
 // How requests go to the framestores, and what happens when they are over.
 #include "vout/decoder/internal.h"
 
-#include "capture/iproc/iproc.h"
+#include "cameras/iproc/iproc.h"
 #include "runtime/logger/logger.h"
 
 namespace decoder {

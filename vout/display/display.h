@@ -4,8 +4,8 @@
 // The task "Display" alone draws, always into a frame that isn't shown. Any thread may call.
 #pragma once
 
-#include "capture/dispbuff/dispbuff.h"
-#include "capture/framestore/framestore.h"
+#include "pictures/dispbuff/dispbuff.h"
+#include "vout/framestore/framestore.h"
 
 #include <cstdint>
 

@@ -5,7 +5,7 @@
 // that to the screen (screen.cpp), which brings it to the monitor as a whole.
 #pragma once
 
-#include "capture/codecs/codecs.h"
+#include "pictures/codecs/codecs.h"
 #include "vout/display/display.h"
 #include "vout/port/port.h"
 

@@ -8,7 +8,7 @@
 #include "tests/support/viewer.h"
 
 #include "board/dma/dma.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "platform/videoout/videoout.h"
 #include "vout/display/internal.h"
 

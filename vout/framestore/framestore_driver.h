@@ -2,7 +2,7 @@
 // into their segments and gives them to the display driver.
 #pragma once
 
-#include "capture/framestore/framestore.h"
+#include "vout/framestore/framestore.h"
 
 // For fsto_channel_register.
 extern const fsto_ops fsto_cw_ops;

@@ -1,9 +1,9 @@
 // From requests to what the display gets, for which a stand-in is here.
 #include "vout/framestore/framestore_driver.h"
 
-#include "capture/codecs/codecs.h"
-#include "capture/dispbuff/dispbuff.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
+#include "pictures/codecs/codecs.h"
+#include "pictures/dispbuff/dispbuff.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"
 #include "tests/support/home.h"

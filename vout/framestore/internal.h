@@ -6,9 +6,9 @@
 #pragma once
 
 #include "capture/collection/img_collection.h"
-#include "capture/dispbuff/dispbuff.h"
-#include "capture/framestore/framestore.h"
+#include "pictures/dispbuff/dispbuff.h"
 #include "runtime/sync/guarded.h"
+#include "vout/framestore/framestore.h"
 
 #include <array>
 #include <cstdint>

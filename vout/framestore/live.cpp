@@ -3,7 +3,7 @@
 #include "vout/framestore/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "capture/resolution/resolution.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/sequence/seqcam.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"

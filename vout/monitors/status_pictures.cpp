@@ -1,5 +1,5 @@
-#include "capture/jfif/jfif.h"
 #include "fs/posix/posix.h"
+#include "pictures/jfif/jfif.h"
 #include "sysvars/core/core.h"
 #include "vout/monitors/internal.h"
 #include "vout/osd/font.h"

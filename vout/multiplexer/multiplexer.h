@@ -4,7 +4,7 @@
 // Any thread may queue. One channel's picture is under way at a time.
 #pragma once
 
-#include "capture/dispbuff/dispbuff.h"
+#include "pictures/dispbuff/dispbuff.h"
 
 #include <cstdint>
 

@@ -5,7 +5,7 @@
 // Threads draw, several at a time. The device is the video output's, 0.
 #pragma once
 
-#include "capture/dispbuff/dispbuff.h"
+#include "pictures/dispbuff/dispbuff.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,10 +1,10 @@
-#include "capture/framestore/framestore.h"
 #include "net/interfaces/interfaces.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "vout/config/config.h"
 #include "vout/decoder/decoder.h"
+#include "vout/framestore/framestore.h"
 #include "vout/monitors/monitors.h"
 #include "vout/vidinit/internal.h"
 

@@ -1,11 +1,11 @@
 #include "vout/vidinit/vidinit.h"
 
-#include "capture/framestore/framestore.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
 #include "vout/decoder/decoder.h"
+#include "vout/framestore/framestore.h"
 #include "vout/osd/osd.h"
 #include "vout/port/testing/output.h"
 #include "vout/vidinit/internal.h"

@@ -4,8 +4,8 @@
 // planar, too. 0, or -1 when the coprocessor refuses: the output then holds whatever it left there.
 #pragma once
 
-#include "capture/codecs/codecs.h"
-#include "capture/framestore/framestore.h"
+#include "pictures/codecs/codecs.h"
+#include "vout/framestore/framestore.h"
 
 #include <memory>
 

@@ -2,7 +2,7 @@
 // store.
 #include "web/storeinfo/partitions.h"
 
-#include "capture/watermark/watermark.h"
+#include "pictures/watermark/watermark.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
