@@ -7,8 +7,11 @@ import re
 import sys
 
 ROWS = [  # from the top
-    "web delivery vout cmd alarms streams analytics telemetry transfer qnc basic vehicle usb",
-    "capture store net drives",
+    "cmd alarms streams analytics telemetry transfer qnc basic vehicle",
+    "web delivery vout",
+    "capture store net drives usb",
+    "cameras",
+    "pictures",
     "fs sysvars board",
     "runtime",
     "platform",

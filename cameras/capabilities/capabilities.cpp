@@ -5,12 +5,11 @@
 #include "cameras/frontend/frontend.h"
 #include "cameras/resolution/resolution.h"
 #include "cameras/vidfncs/vidfncs.h"
-#include "capture/requests/imgrequest.h"
+#include "pictures/picture/picture.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/times/times.h"
-#include "store/services/services.h"
 #include "sysvars/core/core.h"
 
 #include <algorithm>
@@ -291,12 +290,6 @@ int capability_str_init() {
     table.push_back({"camconfig", SV_STRING | SV_INDEXED | SV_NO_STORE, pointers.data(),
                      capability_str_size, each, nullptr, "What each camera offers"});
     sv_register(SV_SYSTEM, table);
-    store_calls.metadata_xml = [](mask64 cameras) {
-        std::uint32_t seconds = 0;
-        std::uint32_t milliseconds = 0;
-        time_ms(&seconds, &milliseconds);
-        return capability_str_to_xml(cameras, seconds, milliseconds);
-    };
     return create_task("streamcfg", follow_modes, 0, nullptr, 0x4000, 10) != nullptr ? 0 : -1;
 }
 

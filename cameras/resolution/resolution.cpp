@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <span>
+#include <string_view>
 
 namespace {
 
@@ -26,6 +27,10 @@ constexpr std::array<resolution, RES_CODES> resolutions = {{
     {"H10", {1920, 1080}}, {"XXX", no_size},     {"W43", {768, 432}},   {"W14", {256, 144}},
     {"VMD", no_size},
 }};
+
+constexpr std::array<std::string_view, RES_CODES> long_names = {
+    "4CIF",  "2CIF", "CIF",   "QCIF",  "VGA",   "SVGA",   "UXGA",   "QVGA",  "Q2VGA", "XGA", "XGA+",
+    "SXGA+", "QXGA", "W288P", "W576P", "HD720", "HD1080", "Custom", "W432P", "W144P", "VMD"};
 
 bool is_code(int code) {
     return code >= 0 && code < RES_CODES;
@@ -151,6 +156,10 @@ constexpr timing_row timings[] = {
 
 const char *compress_res_name(int code) {
     return is_code(code) ? row(code).name : nullptr;
+}
+
+std::string_view imgrequest_resolution_name(int code) {
+    return is_code(code) ? long_names[static_cast<std::size_t>(code)] : "";
 }
 
 int compress_res_from_name(const char *name) {

@@ -6,6 +6,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
+
+inline constexpr int most_streams = 32; // of a camera, each with a size of its own
 
 // ---------------------------------------------------------------- codes
 
@@ -38,6 +41,8 @@ enum res_code : int {
 const char *compress_res_name(int code);
 // -1 when no code has that name.
 int compress_res_from_name(const char *name);
+// As users write it, "4CIF" to "VMD"; empty for other codes.
+std::string_view imgrequest_resolution_name(int code);
 
 // The size of a picture of that code; -1 x -1 when it has none. Returns the code. The width is a
 // multiple of 8.

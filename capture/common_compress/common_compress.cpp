@@ -2,6 +2,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "capture/pretrig/pretrig.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -63,7 +64,7 @@ bool common_compress_next(int channel, pic_info &request) {
     auto collection = std::make_unique<gathering>();
     collection->channel = channel;
     collection->number = schedule.number;
-    collection->comment = picture_calls.comment(camera, &collection->flags);
+    collection->comment = vidfncs_build_comment(camera, &collection->flags);
     request.camera = camera;
     request.streams = schedule.streams;
     compress_res_size(RES_4CIF, &request.width, &request.height);

@@ -33,11 +33,6 @@ img_ref set_recompress_request(const img_struct *source, int profile, bool key);
 
 // What the front end has to tell and ask other services. Each sets its own entry when it starts.
 struct picture_services {
-    std::string (*title)(int camera) = [](int) { return std::string(); };
-    // Lines of text; may add to the header's flags.
-    std::string (*comment)(int camera, std::uint32_t *flags) = [](int, std::uint32_t *) {
-        return std::string();
-    };
     // A picture of the camera has come.
     void (*camera_works)(int camera) = [](int) {};
     // Resolution and first picture of a transmission profile; false when there is none.

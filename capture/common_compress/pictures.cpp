@@ -2,6 +2,7 @@
 #include "capture/common_compress/internal.h"
 
 #include "cameras/resolution/resolution.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>
@@ -43,7 +44,7 @@ pic_format format_of(int compression, bool is_key) {
 void describe_camera(const gathering &collection, const PICREQ &request, pic_struct *picture) {
     picture->version = PIC_VERSION;
     picture->camera = request.camera;
-    strncpy_term(picture->title, picture_calls.title(request.camera));
+    strncpy_term(picture->title, vidfncs_get_camera_title(request.camera));
     pic_header_stamp(picture, picture->size);
     picture->flags |= collection.flags;
     if (request.status != PICTURE_GOOD) return;

@@ -94,10 +94,6 @@ int codecs_command(tn_session *session) {
 
 std::atomic<imgrequest_profile_resolution> profile_resolution{nullptr};
 
-constexpr std::array<std::string_view, RES_CODES> long_names = {
-    "4CIF",  "2CIF", "CIF",   "QCIF",  "VGA",   "SVGA",   "UXGA",   "QVGA",  "Q2VGA", "XGA", "XGA+",
-    "SXGA+", "QXGA", "W288P", "W576P", "HD720", "HD1080", "Custom", "W432P", "W144P", "VMD"};
-
 } // namespace
 
 namespace imgrequest {
@@ -168,10 +164,6 @@ void imgrequest_set_codecs_hook(void (*hook)()) {
 
 void imgrequest_set_profile_resolution(imgrequest_profile_resolution function) {
     profile_resolution = function;
-}
-
-std::string_view imgrequest_resolution_name(int code) {
-    return code >= 0 && code < RES_CODES ? long_names[static_cast<std::size_t>(code)] : "";
 }
 
 int imgrequest_resolution_code(std::string_view name, bool mpeg, int camera) {

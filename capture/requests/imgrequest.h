@@ -8,6 +8,7 @@
 // must not wait, and so not detach or destroy either.
 #pragma once
 
+#include "cameras/resolution/resolution.h"
 #include "pictures/buffqueue/buffqueue.h"
 #include "pictures/images/images.h"
 #include "runtime/numbers/numbers.h"
@@ -17,7 +18,6 @@
 #include <string_view>
 
 inline constexpr int most_codecs = 16;
-inline constexpr int most_streams = 32;
 inline constexpr int most_types = 2;       // pictures of a stream in one collection
 inline constexpr int most_collections = 5; // that a codec has at a time
 
@@ -229,5 +229,3 @@ int imgrequest_resolution_code(std::string_view name, bool mpeg, int camera);
 // Set by the profiles: the code for one of the last four names; below 0 there is none.
 using imgrequest_profile_resolution = int (*)(int camera, const char *name, bool mpeg);
 void imgrequest_set_profile_resolution(imgrequest_profile_resolution function);
-// "4CIF" to "VMD"; empty for other codes.
-std::string_view imgrequest_resolution_name(int code);

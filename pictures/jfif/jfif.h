@@ -18,6 +18,8 @@
 
 // Registers the setting `img_status_msg`, a text that every picture carries.
 void jfif_init();
+// The cameras' settings know by which number users call a camera; 0 when it has none.
+void jfif_set_camera_alias(int (*alias)(int camera));
 
 // ---------------------------------------------------------------- writing
 //

@@ -1,7 +1,6 @@
 // The text lines in a JPEG file's comment, which tell what the picture shows.
 #include "pictures/jfif/text.h"
 
-#include "cameras/vidfncs/vidfncs.h"
 #include "runtime/text/text.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
@@ -16,6 +15,8 @@
 namespace {
 
 char status_message[256]; // "img_status_msg"
+
+int (*camera_alias)(int camera) = [](int) { return 0; };
 
 // A field has an end mark only when there is room for one.
 template <std::size_t size> std::string_view text_of(const char (&field)[size]) {
@@ -45,7 +46,7 @@ class lines {
     }
     void add_number(int camera) {
         add("Number: ", camera);
-        const int alias = vidfncs_get_camera_alias(camera);
+        const int alias = camera_alias(camera);
         if (alias > 0) add("Alias: ", alias);
     }
     std::string take() { return std::move(text_); }
@@ -67,6 +68,10 @@ void jfif_init() {
          "Text that every picture carries among its comments"},
     };
     sv_register(SV_IMAGE, table);
+}
+
+void jfif_set_camera_alias(int (*alias)(int camera)) {
+    camera_alias = alias;
 }
 
 namespace jfif {

@@ -37,9 +37,6 @@ struct store_services {
     // an empty text when it failed.
     bool (*encipher)(std::span<const std::uint8_t> picture, std::string *enciphered) =
         [](std::span<const std::uint8_t>, std::string *) { return false; };
-
-    // The description of the cameras' metadata, which is stored with every partition.
-    std::string (*metadata_xml)(mask64 cameras) = [](mask64) { return std::string(); };
 };
 // A service changes its own entries only.
 extern store_services store_calls;

@@ -2,8 +2,10 @@
 // and in an order that a power cut can't confuse.
 #include "store/writer/taken.h"
 
+#include "cameras/capabilities/capabilities.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "store/protect/internal.h"
 #include "store/services/services.h"
 
@@ -150,6 +152,15 @@ static void release(const taken &partition, bool is_closed) {
                    is_closed ? "recovery" : "failure", partition->id.realm, realm.path.c_str());
 }
 
+// The cameras as they are now; stored with every partition.
+std::string describe_cameras(const taken_partition &partition) {
+    std::uint32_t seconds = 0;
+    std::uint32_t milliseconds = 0;
+    time_ms(&seconds, &milliseconds);
+    return capability_str_to_xml(rec_domain_cameras(fs_partition_domain(partition.id)), seconds,
+                                 milliseconds);
+}
+
 int close_partition(const taken &partition, std::span<const std::uint8_t> text) {
     const os_mutex_guard hold(partition->working);
     partition_writer &writer = *partition->writer;
@@ -157,8 +168,7 @@ int close_partition(const taken &partition, std::span<const std::uint8_t> text) 
     int status = 0;
     if (is_changed) {
         status = begin_on_drive(*partition);
-        const std::string xml =
-            store_calls.metadata_xml(rec_domain_cameras(fs_partition_domain(partition->id)));
+        const std::string xml = describe_cameras(*partition);
         const std::span<const std::uint8_t> document(
             reinterpret_cast<const std::uint8_t *>(xml.c_str()), xml.empty() ? 0 : xml.size() + 1);
         if (status == 0) status = writer.close({text, document});
