@@ -3,6 +3,7 @@
 #pragma once
 
 #include "cameras/grab/img_grab.h"
+#include "cameras/privacy/privacy.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/decompress/decompress.h"
 #include "capture/local_compress/local_compress.h"
@@ -21,6 +22,7 @@ inline void start_cameras() {
     in_task([] {
         imgrequest_init();
         vidfncs_init();
+        privacy_init();
         jfif_init();
         img_grab_init(0);
         local_compress_init(false);

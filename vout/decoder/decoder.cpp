@@ -93,7 +93,7 @@ void use_lens(int channel, int segment, segment_state &one, bool is_from_file) {
 // ---------------------------------------------------------------- live pictures
 
 int submit_live(int channel, segment_state &one, int segment) {
-    one.private_area = decoder_private_area(one.camera);
+    one.private_area = privacy_zone_of(one.camera);
     auto made = make_request(channel, FSTO_LIVE, segment, one.camera, one.place);
     made->framestore.private_area = one.private_area;
     follow_live(*made);
@@ -219,7 +219,7 @@ void update_private_areas(int channel) {
     const auto state = find_channel(channel)->lock();
     for (int segment = 0; segment < most_vout_segments; ++segment) {
         segment_state &one = segment_of(*state, segment);
-        if (one.is_live && one.private_area != decoder_private_area(one.camera))
+        if (one.is_live && one.private_area != privacy_zone_of(one.camera))
             submit_live(channel, one, segment);
     }
 }

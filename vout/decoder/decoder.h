@@ -53,9 +53,6 @@ int decoder_clear_channel(int channel);
 // without.
 int decoder_set_lens(int channel, int segment, const fsto_lens &lens);
 
-// What is never shown of this unit's own camera, as the settings say.
-fsto_zone decoder_private_area(int camera);
-
 // The text plane was cleared: names and times have to be drawn anew.
 void decoder_redraw_texts(int channel);
 

@@ -22,7 +22,7 @@ using testing::ElementsAre;
 struct stand_in {
     std::vector<fsto_request *> waiting;
     std::vector<std::string> asked;
-    fsto_zone last_area{};
+    privacy_zone last_area{};
     fsto_display last{};
     fsto_lens lens{};
     int answer = 0;
@@ -94,6 +94,7 @@ struct picture {
 
 class Decoder : public testing::Test {
   protected:
+    static void SetUpTestSuite() { privacy_init(); }
     void SetUp() override {
         fsto_channel_register(0, &driver);
         decoder_register_vars();
@@ -256,13 +257,13 @@ TEST_F(Decoder, PrivateAreasComeWithThePicture) {
     set_sysvar("privacy_zone_bry[4]", "1700");
     kernel::settle();
     live_image_fstore(0, 0, 5);
-    EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 500, 1000}));
+    EXPECT_EQ(framestore.last_area, (privacy_zone{100, 200, 500, 1000}));
     set_sysvar("privacy_zone_brx[4]", "600");
     kernel::settle();
     EXPECT_EQ(framestore.last_area.right, 600);
     set_sysvar("privacy_zone_brx[4]", "100");
     kernel::settle();
-    EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 100, 1000}));
+    EXPECT_EQ(framestore.last_area, (privacy_zone{100, 200, 100, 1000}));
 
     constexpr std::uint32_t other_unit = PIC_FROM_OTHER_UNIT;
     constexpr std::uint32_t replay = PIC_FROM_REPLAY;
@@ -270,7 +271,7 @@ TEST_F(Decoder, PrivateAreasComeWithThePicture) {
     const struct {
         std::string text;
         std::uint32_t flags;
-        fsto_zone area;
+        privacy_zone area;
     } cases[] = {
         {line, 0, {100, 200, 500, 700}},
         {line, other_unit, {100, 200, 500, 700}},
@@ -296,7 +297,7 @@ TEST_F(Decoder, PrivateAreasComeWithThePicture) {
                 comment + "\xFF\xDA" + std::string(50, '\0');
     file.header.size = static_cast<int>(file.data.size());
     EXPECT_EQ(file.show(1), 0);
-    EXPECT_EQ(framestore.last_area, (fsto_zone{100, 200, 300, 400}));
+    EXPECT_EQ(framestore.last_area, (privacy_zone{100, 200, 300, 400}));
 }
 
 // What is drawn into the text plane over a part of the monitor.

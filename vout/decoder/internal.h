@@ -33,7 +33,7 @@ struct segment_state {
     content shows = content::nothing;
     int camera = 0;
     bool is_live = false; // a live request runs; a picture from a file may lie over it
-    fsto_zone private_area{};
+    privacy_zone private_area{};
     vout_segment place{}; // where it was shown last
     fsto_lens lens{};
     bool lens_is_off = false; // as long as it shows a picture from a file
@@ -94,7 +94,7 @@ void update_private_areas(int channel); // decoder.cpp
 // ---------------------------------------------------------------- private_areas.cpp
 
 // What the picture's text says, unless the settings suppress it; `last` where that can't be read.
-fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last);
+privacy_zone private_area_in(const decoder_picture &picture, const privacy_zone &last);
 void register_private_areas();
 
 // ---------------------------------------------------------------- texts.cpp

@@ -1,13 +1,10 @@
-// What must not be seen of a camera. For this unit's own cameras the settings say it; every picture
-// carries it in its text, for those who show it later or elsewhere.
+// What a decoded picture says about its private area, and whose pictures are shown without one.
 #include "vout/decoder/internal.h"
 
-#include "cameras/vidfncs/vidfncs.h"
 #include "pictures/jfif/jfif.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
 #include "sysvars/registry/sysvars.h"
-#include "vout/port/port.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,16 +13,6 @@
 namespace decoder {
 
 namespace {
-
-constexpr int most_private_cameras = 32;
-constexpr int whole_picture = 1000;
-
-struct corner_lists {
-    std::array<sv_int, most_private_cameras> left{};
-    std::array<sv_int, most_private_cameras> top{};
-    std::array<sv_int, most_private_cameras> right{};
-    std::array<sv_int, most_private_cameras> bottom{};
-} corners;
 
 // Whose pictures are shown without private areas, by where they come from.
 struct suppression {
@@ -45,17 +32,6 @@ bool is_suppressed(const pic_struct &picture) {
     const bool replay = (picture.flags & PIC_FROM_REPLAY) != 0;
     if (remote) return (replay ? suppressed.remote_replay : suppressed.remote_live) != 0;
     return names(replay ? suppressed.local_replay : suppressed.local_live, picture.camera);
-}
-
-// Corners in any order, beyond the picture or between two thousandths: never less than was meant.
-fsto_zone make_area(double x0, double y0, double x1, double y1) {
-    const auto low = [](double a, double b) {
-        return static_cast<int>(std::floor(std::clamp(std::min(a, b), 0.0, double{whole_picture})));
-    };
-    const auto high = [](double a, double b) {
-        return static_cast<int>(std::ceil(std::clamp(std::max(a, b), 0.0, double{whole_picture})));
-    };
-    return {low(x0, x1), low(y0, y1), high(x0, x1), high(y0, y1)};
 }
 
 // ---------------------------------------------------------------- texts of pictures
@@ -87,20 +63,9 @@ std::string_view text_in(const decoder_picture &picture) {
     return {};
 }
 
-// ---------------------------------------------------------------- settings
-
-void write_comment(int camera, std::string &text, std::uint32_t *) {
-    const fsto_zone area = decoder_private_area(camera);
-    vo_print_priv_zone(area.left, area.top, area.right, area.bottom, text);
-}
-
-void on_change(const sv_change &) {
-    post_private_areas_changed();
-}
-
 } // namespace
 
-fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last) {
+privacy_zone private_area_in(const decoder_picture &picture, const privacy_zone &last) {
     if (is_suppressed(*picture.header)) return {};
     const std::string values(text_in(picture));
     if (values.empty()) return {};
@@ -110,8 +75,8 @@ fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last)
     const bool is_sound = count == 4 && std::all_of(percent.begin(), percent.end(),
                                                     [](float each) { return std::isfinite(each); });
     if (is_sound)
-        return make_area(percent[0] * 10.0, percent[1] * 10.0, percent[2] * 10.0,
-                         percent[3] * 10.0);
+        return privacy_make_zone(percent[0] * 10.0, percent[1] * 10.0, percent[2] * 10.0,
+                                 percent[3] * 10.0);
     log_printf(LOG_DEBUG,
                "DECODER: decode_image_fstore, Found PrivZone but couldn't read coordinates from "
                "%.31s..\n",
@@ -120,17 +85,7 @@ fsto_zone private_area_in(const decoder_picture &picture, const fsto_zone &last)
 }
 
 void register_private_areas() {
-    constexpr int number = SV_SIGNED | SV_INDEXED_WHOLE;
-    constexpr int cameras = most_private_cameras;
     static const sv_definition table[] = {
-        {"privacy_zone_tlx", number, corners.left.data(), 4, cameras, on_change,
-         "Private area of each camera, which monitors cover: its left edge in thousandths of the "
-         "picture, ..."},
-        {"privacy_zone_tly", number, corners.top.data(), 4, cameras, on_change, "... its top, ..."},
-        {"privacy_zone_brx", number, corners.right.data(), 4, cameras, on_change,
-         "... its right edge ..."},
-        {"privacy_zone_bry", number, corners.bottom.data(), 4, cameras, on_change,
-         "... and its bottom"},
         {"priv_suppress_ll", SV_UNSIGNED | SV_INDEXED, suppressed.local_live.data(), 4, 2, nullptr,
          "Mask of the cameras whose coded live pictures are shown without private areas"},
         {"priv_suppress_lr", SV_UNSIGNED | SV_INDEXED, suppressed.local_replay.data(), 4, 2,
@@ -141,15 +96,7 @@ void register_private_areas() {
          "1: recordings of other units are shown without private areas"},
     };
     sv_register(SV_VIDOUT, table);
-    vidfncs_set_comment_writer(COMMENT_PRIVATE_AREA, write_comment, write_comment);
+    privacy_set_change_hook(post_private_areas_changed);
 }
 
 } // namespace decoder
-
-fsto_zone decoder_private_area(int camera) {
-    using namespace decoder;
-    if (camera < 1 || camera > most_private_cameras) return {};
-    const auto index = static_cast<std::size_t>(camera - 1);
-    return make_area(corners.left[index], corners.top[index], corners.right[index],
-                     corners.bottom[index]);
-}

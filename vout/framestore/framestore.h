@@ -6,6 +6,7 @@
 // are those of fsto_strerror (cameras/iproc).
 #pragma once
 
+#include "cameras/privacy/privacy.h"
 #include "pictures/picture/picture.h"
 
 #include <cstddef>
@@ -40,15 +41,6 @@ struct fsto_lens {
     int centre_x = 0;
     int centre_y = 0;
     bool operator==(const fsto_lens &) const = default;
-};
-
-// A private area: thousandths of the picture. Nothing where the corners share a side.
-struct fsto_zone {
-    int left = 0;
-    int top = 0;
-    int right = 0;
-    int bottom = 0;
-    bool operator==(const fsto_zone &) const = default;
 };
 
 // ---------------------------------------------------------------- requests
@@ -112,7 +104,7 @@ struct fsto_request {
     const pic_struct *picture = nullptr;
     std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
     // Hidden before the picture is seen.
-    fsto_zone private_area{};
+    privacy_zone private_area{};
     int status = FSTO_DONE; // an fsto_status
     // Called once for each repeat of an accepted request, and once when it is halted; the caller
     // keeps the request, and what it points to, until the call with `is_last`.

@@ -44,7 +44,7 @@ struct place {
     int segment = 0;
     disp_area area{}; // in pixels of the output
     int plane = 0;
-    fsto_zone private_area{};
+    privacy_zone private_area{};
     std::uint32_t timestamp = 0;
     std::uint64_t moment = 0; // of state::moment, when the picture was asked for
 };

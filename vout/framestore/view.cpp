@@ -71,13 +71,13 @@ stretch place_on_axis(int one, int other, int pixels, int first, int shown, int 
     return {std::clamp(from, 0, size), std::clamp(to, 0, size)};
 }
 
-bool is_empty(const fsto_zone &zone) {
+bool is_empty(const privacy_zone &zone) {
     return zone.left == zone.right || zone.top == zone.bottom;
 }
 
 disp_area private_area_of(const place &where, const image_descriptor &whole,
                           const image_descriptor &part, int camera) {
-    const fsto_zone &zone = where.private_area;
+    const privacy_zone &zone = where.private_area;
     if (is_empty(zone)) return {};
     const disp_area &area = where.area;
     stretch across =
@@ -137,7 +137,7 @@ void paint_black(const image_descriptor &image, const disp_area &area) {
 }
 
 // Through a lens a private area has no straight sides: it is covered before.
-owned_image covered_copy(const image_descriptor &picture, const fsto_zone &zone) {
+owned_image covered_copy(const image_descriptor &picture, const privacy_zone &zone) {
     owned_image copy(image_create(picture.width & ~1, picture.height, 0, image_format::ycc422i));
     if (copy == nullptr ||
         warp_zoom(picture, *copy, warp_whole(picture, *copy), warp_fields::together) != 0)

@@ -8,7 +8,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string>
 
 // ---------------------------------------------------------------- standards
 
@@ -100,7 +99,3 @@ int vo_stop_output(int device);
 
 // Of the statuses 0 to -6 with which pictures for a monitor are refused; null for any other.
 const char *vo_decode_status_text(int status);
-
-// The line by which a picture tells its privacy zone, from corners in tenths of a percent. Adds
-// nothing for an empty zone; the number of characters.
-int vo_print_priv_zone(int x1, int y1, int x2, int y2, std::string &text);

@@ -121,14 +121,10 @@ TEST_F(Port, RefusesWhatItCannotShow) {
     EXPECT_FALSE(vo_get_device(0)->running);
 }
 
-TEST(PortTexts, StatusesAndPrivateAreas) {
+TEST(PortTexts, Statuses) {
     EXPECT_STREQ(vo_decode_status_text(-6), "Invalid channel number");
     EXPECT_EQ(vo_decode_status_text(-7), nullptr);
     EXPECT_EQ(vo_decode_status_text(3), nullptr);
-    std::string text;
-    EXPECT_EQ(vo_print_priv_zone(10, 20, 10, 40, text), 0);
-    EXPECT_GT(vo_print_priv_zone(105, 20, 500, 400, text), 0);
-    EXPECT_EQ(text, "PrivZone:10.50,2.00,50.00,40.00\r\n");
 }
 
 } // namespace

@@ -42,7 +42,7 @@ void show_first_camera() {
                     .width = geometry.width,
                     .height = geometry.height,
                     .fields = 2};
-    next.private_area = decoder_private_area(first_camera);
+    next.private_area = privacy_zone_of(first_camera);
     next.callback = picture_done;
     next.context = &free;
     shown = &next;
@@ -56,7 +56,7 @@ void show_first_camera() {
 
 void follow_private_area() {
     const fsto_request *const now = shown;
-    if (now != nullptr && now->private_area != decoder_private_area(first_camera) &&
+    if (now != nullptr && now->private_area != privacy_zone_of(first_camera) &&
         !vout_is_connected(0))
         show_first_camera();
 }

@@ -6,6 +6,7 @@
 #include "cameras/grab/img_grab.h"
 #include "cameras/iproc/iproc.h"
 #include "cameras/lens/lens.h"
+#include "cameras/privacy/privacy.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/local_compress/local_compress.h"
 #include "capture/requests/imgrequest.h"
@@ -30,7 +31,7 @@ void start_cameras() {
     board_get_hw_type(); // the services below ask what its cameras deliver
     imgrequest_init();
     vidfncs_init();
-    decoder_register_vars(); // every picture tells the private area of its camera
+    privacy_init();
     capability_str_init();
     jfif_init();
     log_printf(LOG_DEBUG, "VIDINIT: Initialise GRAB\r\n");
@@ -59,6 +60,7 @@ void register_settings() {
 
 void start_monitor() {
     constexpr int monitors = 1;
+    decoder_register_vars();
     if (safe_mode == SAFE_MODE_NONE) {
         init_voutput(monitors);
         if (create_pic_buffer_queue() == 0) vout_connections_init();

@@ -4,7 +4,6 @@
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
-#include "vout/decoder/decoder.h"
 #include "vout/framestore/framestore.h"
 #include "vout/osd/osd.h"
 #include "vout/port/testing/output.h"
@@ -65,7 +64,7 @@ TEST_F(TemporaryDisplay, StaysWhereNothingTakesItsPlace) {
 }
 
 TEST_F(TemporaryDisplay, IsCoveredAlsoWhenTheFramestoreIsSlow) {
-    decoder_register_vars();
+    privacy_init();
     fsto_request *const first = live;
     set_sysvar("privacy_zone_brx[0]", "100");
     set_sysvar("privacy_zone_bry[0]", "100");
