@@ -119,6 +119,6 @@ void display_pic(const http_request &request) {
 void live_init() {
     live_failures_init();
     live_clients_init();
-    cgi_add("display_pic.cgi", display_pic, live_arguments(false));
-    cgi_add("display_pic.asf", display_pic, live_arguments(true));
+    cgi_add("display_pic.cgi", camera_kind::live, display_pic, live_arguments(false));
+    cgi_add("display_pic.asf", camera_kind::live, display_pic, live_arguments(true));
 }

@@ -125,6 +125,6 @@ int set_debug(tn_session *session) {
 } // namespace
 
 void rep_serv_init() {
-    cgi_add("replay_pic.cgi", replay_pic, replay_arguments());
+    cgi_add("replay_pic.cgi", camera_kind::replay, replay_pic, replay_arguments());
     tn_cmd_add("REPLAYDEBUG", set_debug, "Replay server debug messages on (1), off (0)\r\n");
 }

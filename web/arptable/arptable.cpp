@@ -6,7 +6,7 @@
 #include "web/http/http.h"
 
 void arp_table_cgi_add() {
-    cgi_add("arp_table.cgi", [](const http_request &request) {
+    cgi_add("arp_table.cgi", camera_kind::neither, [](const http_request &request) {
         std::string text;
         for (const net_arp_entry &each : net_arp_list()) {
             text += ip_text(each.address) + " ";

@@ -139,7 +139,7 @@ void hkm_init() {
     }
     read_receivers(*keys);
     factory_restore_hook_add(restore_factory_settings);
-    cgi_add("hmac_set.cgi", hmac_set_page, arguments);
+    cgi_add("hmac_set.cgi", camera_kind::neither, hmac_set_page, arguments);
     keys->is_initialised = true;
 }
 

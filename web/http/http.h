@@ -39,9 +39,15 @@ struct http_request {
 
 using cgi_function = void (*)(const http_request &request);
 
+// Whose pictures, or what is known of them, a function shows. It is told only of those cameras that
+// its user may see, now or in recordings: `seq` holds them as hexadecimal digits, and `cam` is 0
+// (or a single camera above 64, which `seq` has no room for).
+enum class camera_kind { neither = 0, live = 1, replay = 2 };
+
 // Adds "name.cgi", "name.frm" or the like; name and arguments stay valid. "zr_" in front of the
 // name reaches the function too. 0, or -1 when the table is full.
-int cgi_add(const char *name, cgi_function function, std::span<const cgi_argument> arguments = {});
+int cgi_add(const char *name, camera_kind shows, cgi_function function,
+            std::span<const cgi_argument> arguments = {});
 
 // ---------------------------------------------------------------- answers
 

@@ -8,6 +8,7 @@
 
 struct cgi_entry {
     const char *name = nullptr;
+    camera_kind shows = camera_kind::neither;
     cgi_function function = nullptr;
     std::span<const cgi_argument> arguments;
 };

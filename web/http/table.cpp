@@ -20,7 +20,8 @@ std::span<const cgi_entry> present() {
 
 } // namespace
 
-int cgi_add(const char *name, cgi_function function, std::span<const cgi_argument> arguments) {
+int cgi_add(const char *name, camera_kind shows, cgi_function function,
+            std::span<const cgi_argument> arguments) {
     static os_guarded<int> adding("cgi_table");
     const auto alone = adding.lock();
     const std::size_t count = cgi_count;
@@ -28,7 +29,7 @@ int cgi_add(const char *name, cgi_function function, std::span<const cgi_argumen
         log_printf(LOG_ERROR, "WEBPROC: no room for CGI function <%s>\n", name);
         return -1;
     }
-    cgi_table[count] = {name, function, arguments};
+    cgi_table[count] = {name, shows, function, arguments};
     cgi_count.store(count + 1, std::memory_order_release);
     return 0;
 }

@@ -155,5 +155,5 @@ void activity_cgi(const http_request &request) {
 } // namespace
 
 void activity_cgi_add() {
-    cgi_add("activity.cgi", activity_cgi, arguments);
+    cgi_add("activity.cgi", camera_kind::replay, activity_cgi, arguments);
 }

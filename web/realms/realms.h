@@ -5,6 +5,7 @@
 #pragma once
 
 #include "net/sockets/sockets.h"
+#include "web/http/http.h"
 
 #include <cstdint>
 #include <string>
@@ -36,14 +37,12 @@ bool realms_are_defined();
 bool parse_web_realm_access(const std::string &realm, const std::string &line);
 
 enum class access_result { allowed = 0, credentials_needed = 2, forbidden = 3 };
-enum class camera_kind { neither = 0, live = 1, replay = 2 };
 enum class credential_kind { text = 0, base64 = 1, digest = 2 };
 
 struct realm_match {
     std::string realm; // empty: no realm covers the path, everybody may
     access_result result = access_result::allowed;
     int auth = 0;
-    std::string cameras = "1-999"; // which the user may see
 };
 // `path`: decoded (http_url_decode), with its parameters. `credentials`: what follows the scheme in
 // the Authorization header, or null. A Digest answer has to be for `requested`, the path as the
@@ -86,9 +85,16 @@ class realm_visit {
     std::string hash_; // empty: no login of ours
 };
 
-// Takes the cameras that neither realm nor user may see out of a request for pictures.
-std::string realm_filter_camera_params(const char *realm, const std::string &request,
-                                       const std::string &user_cameras);
+// Those of a user whom the realm has accepted, as a list. Who didn't have to log in has all, who
+// was removed meanwhile none.
+std::string realm_user_cameras(const std::string &realm, const std::string &user, camera_kind kind);
+
+// Takes the cameras that realm or user may not see out of the parameters of a request, encoded.
+// `realm` is empty where none covers it. `own` are those that count when the request names none,
+// as hexadecimal digits.
+std::string realm_filter_camera_params(const std::string &realm, std::string_view parameters,
+                                       const std::string &user_cameras, camera_kind kind,
+                                       std::string_view own = {});
 
 // The cameras that realm and user may see, bit n for camera n + 1.
 std::uint64_t realm_cameras(camera_kind kind, const std::string &realm,

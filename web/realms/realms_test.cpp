@@ -139,14 +139,14 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
     EXPECT_EQ(realm_find(somebody, "/private/x", "YW5uOnNlY3JldA==").result,
               access_result::allowed);
 
-    EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?cam=3&res=hi", "1-999"),
-              "display_pic.cgi?res=hi&seq=0&cam=0");
-    EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?SEQ=7&res=hi", "2-9"),
-              "display_pic.cgi?res=hi&seq=2&cam=0");
-    EXPECT_EQ(realm_filter_camera_params("Cameras", "activity.cgi?cammask=F", "2-9"),
-              "activity.cgi?seq=e&cam=0");
-    EXPECT_EQ(realm_filter_camera_params("Cameras", "display_pic.cgi?cam=70", "1-999"),
-              "display_pic.cgi?cam=0");
+    const auto allowed = [](const char *parameters, const char *cameras, camera_kind kind) {
+        return realm_filter_camera_params("Cameras", parameters, cameras, kind, "F0F");
+    };
+    EXPECT_EQ(allowed("cam=3&res=hi", "1-999", camera_kind::live), "res=hi&seq=0&cam=0");
+    EXPECT_EQ(allowed("SEQ=7&res=hi", "2-9", camera_kind::live), "res=hi&seq=2&cam=0");
+    EXPECT_EQ(allowed("cammask=F", "2-9", camera_kind::replay), "seq=e&cam=0");
+    EXPECT_EQ(allowed("", "2-9", camera_kind::replay), "seq=10e&cam=0");
+    EXPECT_EQ(allowed("cam=70", "1-999", camera_kind::live), "cam=0");
 }
 
 TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
@@ -222,17 +222,6 @@ TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
                              "/logs/seclog.log", "/mdd0/video/DIR00000/VID00000.PAR"})
         EXPECT_EQ(realm_find(somebody, path, nullptr).result, access_result::credentials_needed)
             << path;
-
-    // Nor does a folder's name turn a replay into live pictures.
-    parse_web_realm_access("Replays", "object=replay_pic.cgi?id=7");
-    set_auth("Replays", auth_type::basic);
-    ASSERT_TRUE(add_upw("Replays", "ann = secret"));
-    {
-        const accounts held;
-        user_find(*user_realm_find(held, "Replays", false), "ann")->live_cameras = "1-4";
-    }
-    EXPECT_EQ(realm_find(somebody, "/display_pic/replay_pic.cgi?id=7", "YW5uOnNlY3JldA==").cameras,
-              "");
 }
 
 TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {

@@ -13,6 +13,14 @@ const user_record *find(const accounts &held, const std::string &realm, const st
 
 } // namespace
 
+std::string realm_user_cameras(const std::string &realm, const std::string &user,
+                               camera_kind kind) {
+    const accounts held;
+    const user_record *const record = find(held, realm, user);
+    if (record == nullptr) return "1-999";
+    return kind == camera_kind::live ? record->live_cameras : record->replay_cameras;
+}
+
 realm_visit::realm_visit(std::string realm, std::string user)
     : realm_(std::move(realm)), user_(std::move(user)) {
     const accounts held;

@@ -4,6 +4,7 @@
 #include "board/bootwords/bootwords.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
+#include "runtime/numbers/numbers.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 #include "web/realms/patterns.h"
@@ -118,19 +119,6 @@ int coverage(const web_realm &realm, const request_text &request, match_in where
     request_text function = request; // whose pictures they are
     function.text.replace(name.size() - 4, 4, ".cgi");
     return std::max(best, coverage(realm, function, where));
-}
-
-camera_kind kind_of(const std::string &path) {
-    const std::string name = path.substr(path.rfind('/') + 1);
-    if (name.ends_with(".par")) return camera_kind::replay; // recorded video as it is stored
-    if (name.find(".cgi") == std::string::npos && name.find(".asf") == std::string::npos)
-        return camera_kind::neither;
-    if (name.find("display_pic") != std::string::npos || name.find("vmd_pic") != std::string::npos)
-        return camera_kind::live;
-    if (name.find("replay_pic") != std::string::npos ||
-        name.find("activity.cgi") != std::string::npos)
-        return camera_kind::replay;
-    return camera_kind::neither;
 }
 
 std::string value_behind_equals(const std::string &line, std::size_t from) {
@@ -268,15 +256,15 @@ class contest {
     // Nothing when the realm doesn't concern this client: one for local clients isn't there for
     // somebody from elsewhere, and the other way round. A forbidden realm concerns everybody.
     std::optional<realm_match> check(const web_realm &realm) const {
-        const auth_check found = check_auth(peer_, realm.name.c_str(), credentials_,
-                                            kind_of(request_.name()), requested_);
+        const auth_check found =
+            check_auth(peer_, realm.name.c_str(), credentials_, camera_kind::neither, requested_);
         if (found.result == access_result::forbidden &&
             found.auth != static_cast<int>(auth_type::forbidden))
             return std::nullopt;
         if (debug_matches != 0)
             log_printf(LOG_DEBUG, "REALM: best matching realm is now %s, with auth_type %d\n",
                        realm.name.c_str(), found.auth);
-        return realm_match{realm.name, found.result, found.auth, found.cameras};
+        return realm_match{realm.name, found.result, found.auth};
     }
 
     const ip_address &peer_;
@@ -330,7 +318,7 @@ namespace {
 
 struct camera_request {
     std::string others; // the remaining parameters, each with its '&'
-    std::uint64_t set = 0;
+    mask64 set = 0;
     int camera = 0;
     bool names_cameras = false;
 };
@@ -353,22 +341,20 @@ camera_request split_parameters(std::string_view parameters) {
 
 } // namespace
 
-std::string realm_filter_camera_params(const char *realm_name, const std::string &request,
-                                       const std::string &user_cameras) {
-    const std::size_t query = std::min(request.find('?'), request.size());
-    const web_realm *realm = realm_name != nullptr ? find_web_realm(realm_name) : nullptr;
-    std::string range = "1-999";
-    if (realm != nullptr) {
-        const camera_kind kind = kind_of(str_lower_copy(request.substr(0, query)));
-        if (kind == camera_kind::neither) return request;
-        range = kind == camera_kind::live ? realm->live_cameras : realm->replay_cameras;
-    }
-    log_printf(LOG_DEBUG, "REALM: starting parameter list %s\n", loggable(request).c_str());
-    camera_request wanted =
-        split_parameters(std::string_view(request).substr(std::min(query + 1, request.size())));
-    std::string result = request.substr(0, query) + "?" + wanted.others;
+std::string realm_filter_camera_params(const std::string &realm_name, std::string_view parameters,
+                                       const std::string &user_cameras, camera_kind kind,
+                                       std::string_view own) {
+    log_printf(LOG_DEBUG, "REALM: starting parameter list %s\n",
+               loggable("?" + std::string(parameters)).c_str());
+    const web_realm *const realm = find_web_realm(realm_name);
+    const std::string range = realm == nullptr            ? "1-999"
+                              : kind == camera_kind::live ? realm->live_cameras
+                                                          : realm->replay_cameras;
+    camera_request wanted = split_parameters(parameters);
+    if (!wanted.names_cameras) wanted.set = mask64_from_hex(own);
+    std::string result = wanted.others;
     if (realm == nullptr && !wanted.names_cameras) {
-        result.pop_back();
+        if (!result.empty()) result.pop_back();
     } else if (wanted.camera <= 64) {
         if (wanted.camera > 0) wanted.set |= std::uint64_t{1} << (wanted.camera - 1);
         wanted.set &= list_string_to_mask64(range.c_str());
@@ -389,6 +375,6 @@ std::string realm_filter_camera_params(const char *realm_name, const std::string
         }
         result += "cam=" + std::to_string(wanted.camera);
     }
-    log_printf(LOG_DEBUG, "REALM: updated parameter list %s\n", loggable(result).c_str());
+    log_printf(LOG_DEBUG, "REALM: updated parameter list %s\n", loggable("?" + result).c_str());
     return result;
 }

@@ -156,5 +156,5 @@ void seclog_page(const http_request &request) {
 
 void seclog_add_pages() {
     tn_cmd_add("print_seclog", print_seclog, "Display some or all of the security logfile \r\n");
-    cgi_add("seclog.cgi", seclog_page, arguments);
+    cgi_add("seclog.cgi", camera_kind::neither, seclog_page, arguments);
 }

@@ -81,13 +81,13 @@ void forbid(const web_request &request, const char *attempt) {
     static_cast<void>(http_send_response_code(request.socket, HTTP_FORBIDDEN));
 }
 
-web_access check_access(web_request &request, const char *method) {
+bool check_access(web_request &request, const char *method) {
     const char *credentials = request.credentials ? request.credentials->c_str() : nullptr;
     const realm_match match = find_realm(request, credentials);
     const bool digest = match.auth == static_cast<int>(auth_type::digest);
     if (match.result == access_result::forbidden) {
         forbid(request, (std::string(method) + " Authentication forbidden").c_str());
-        return {};
+        return false;
     }
     if (match.result == access_result::credentials_needed) {
         if (credentials != nullptr)
@@ -97,12 +97,12 @@ web_access check_access(web_request &request, const char *method) {
             request.socket,
             digest ? http_digest_challenge(request.peer, match.realm.c_str(), domain.c_str())
                    : http_basic_challenge(match.realm.c_str())));
-        return {};
+        return false;
     }
     if (credentials != nullptr && (digest || match.auth == static_cast<int>(auth_type::basic)))
         request.user = user_of(*request.credentials, digest);
     request.realm = match.realm;
     if (request.is_local() && !match.realm.empty())
         realm_set_local_cams(request.peer, match.realm.c_str(), credentials);
-    return {true, match.realm, match.cameras};
+    return true;
 }

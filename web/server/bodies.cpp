@@ -129,7 +129,7 @@ bool process_put_command(web_request &request, request_reader &reader) {
         forbid(request, "PUT forbidden access");
         return false;
     }
-    if (!check_access(request, "PUT").allowed) return false;
+    if (!check_access(request, "PUT")) return false;
     const auto length = announced_length(request);
     if (!length || target.path.size() > longest_function_name)
         return answer(request, HTTP_BAD_REQUEST);

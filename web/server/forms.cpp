@@ -7,6 +7,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "sysvars/registry/sysvars.h"
+#include "web/realms/realms.h"
 
 #include <algorithm>
 #include <vector>
@@ -62,6 +63,17 @@ bool set_variables(const web_request &request, const std::string &name,
 }
 
 } // namespace
+
+std::string allowed_query(const cgi_entry &entry, std::string_view query,
+                          const web_request &request) {
+    std::string asked = encoded_query(query);
+    if (entry.shows == camera_kind::neither) return asked;
+    std::string_view own; // those that the function shows when nobody names any
+    for (const cgi_argument &each : entry.arguments)
+        if (std::string_view(each.name) == "cammask") own = each.value;
+    const std::string cameras = realm_user_cameras(request.realm, request.user, entry.shows);
+    return realm_filter_camera_params(request.realm, asked, cameras, entry.shows, own);
+}
 
 void cgi_call(const cgi_entry &entry, std::string_view query, const web_request &request) {
     http_request call{request.socket, request.peer, request.user, entry.arguments};

@@ -15,45 +15,42 @@
 
 namespace {
 
+bool is_form(const web_target &target) {
+    return stricmp(target.extension(), "frm") == 0 || stricmp(target.extension(), "var") == 0;
+}
+
+// Also without the extension, as a live stream that has a player's. A form has no named arguments,
+// so that nobody could take cameras out of it: what shows some is never one.
 bool is_cgi(const web_target &target) {
-    const std::string_view extension = target.extension();
-    if (strnicmp(extension, "cgi", 3) == 0) return true;
-    // A live stream has a player's extension.
-    return stricmp(extension, "asf") == 0 && cgi_find(target.name()) != nullptr;
+    if (strnicmp(target.extension(), "cgi", 3) == 0) return true;
+    const cgi_entry *const entry = cgi_find(target.name());
+    return entry != nullptr && (entry->shows != camera_kind::neither || !is_form(target));
 }
 
-// The request with the cameras that realm and user may see.
-std::string with_allowed_cameras(const web_target &target, const web_access &access) {
-    std::string request = encoded_request(target);
-    const bool has_cameras =
-        !access.realm.empty() || target.name().find("_pic") != target.name().npos;
-    if (!has_cameras || target.path.starts_with("sqlite.cgi")) return request;
-    return realm_filter_camera_params(access.realm.empty() ? nullptr : access.realm.c_str(),
-                                      request, access.cameras);
-}
-
-bool run_cgi(const web_request &request, const web_access &access) {
-    const std::string text = with_allowed_cameras(request.target, access);
+bool run_cgi(const web_request &request) {
+    const web_target &target = request.target;
+    const cgi_entry *const entry = cgi_find(target.name());
+    const std::string query =
+        entry != nullptr ? allowed_query(*entry, target.query, request) : target.query;
     if (!request.is_local())
-        user_log_printf(USER_LOG_WEB, request.user.c_str(), "%s", loggable(text).c_str());
-    const cgi_entry *entry = cgi_find(request.target.name());
+        user_log_printf(USER_LOG_WEB, request.user.c_str(), "%s",
+                        loggable(target.path + (query.empty() ? "" : "?" + query)).c_str());
     if (entry == nullptr) {
         log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n",
-                   std::string(request.target.name()).c_str());
+                   std::string(target.name()).c_str());
         sec_log_access(request.peer, "CGI does not exist");
         static_cast<void>(http_send_response_code(request.socket, HTTP_NOT_FOUND));
         return false;
     }
-    const std::size_t query = std::min(text.find('?'), text.size() - 1) + 1;
-    cgi_call(*entry, std::string_view(text).substr(query), request);
+    cgi_call(*entry, query, request);
     return true;
 }
 
 // A file of recorded video holds the pictures of all cameras.
-bool may_see_file(const web_target &target, const web_access &access) {
-    if (stricmp(target.extension(), "par") != 0) return true;
-    const std::uint64_t seen = realm_cameras(camera_kind::replay, access.realm, access.cameras);
-    return std::countr_one(seen) >= get_num_cameras();
+bool may_see_file(const web_request &request) {
+    if (stricmp(request.target.extension(), "par") != 0) return true;
+    const realm_visit visit(request.realm, request.user);
+    return std::countr_one(visit.cameras(camera_kind::replay)) >= get_num_cameras();
 }
 
 // What was set at the unit, in pieces that fit a line of the log.
@@ -83,15 +80,13 @@ bool process_get_command(web_request &request) {
         forbid(request, "GET forbidden access");
         return false;
     }
-    const web_access access = check_access(request, "GET");
-    if (!access.allowed) return false;
-    if (is_cgi(target)) return run_cgi(request, access);
-    const bool is_form = stricmp(target.extension(), "frm") == 0;
-    if (target.has_query && (is_form || stricmp(target.extension(), "var") == 0)) {
-        if (is_form) log_form(request);
+    if (!check_access(request, "GET")) return false;
+    if (is_cgi(target)) return run_cgi(request);
+    if (target.has_query && is_form(target)) {
+        if (stricmp(target.extension(), "frm") == 0) log_form(request);
         return execute_form(request);
     }
-    if (!may_see_file(target, access)) {
+    if (!may_see_file(request)) {
         forbid(request, "GET forbidden access");
         return false;
     }

@@ -39,7 +39,8 @@ int run(const web_request &request, std::string_view call) {
         return 0;
     }
     const http_inside_page inside(request.socket);
-    cgi_call(*entry, call.substr(std::min(query + 1, call.size())), request);
+    const std::string_view parameters = call.substr(std::min(query + 1, call.size()));
+    cgi_call(*entry, allowed_query(*entry, parameters, request), request);
     return 0;
 }
 

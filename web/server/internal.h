@@ -32,12 +32,7 @@ bool read_headers(request_reader &reader, web_request &request);
 
 // Whether the access realms let the request through; if not it was answered. `method` names it in
 // the security log.
-struct web_access {
-    bool allowed = false;
-    std::string realm;
-    std::string cameras;
-};
-web_access check_access(web_request &request, const char *method);
+bool check_access(web_request &request, const char *method);
 // Answers 403 and remembers who tried.
 void forbid(const web_request &request, const char *attempt);
 
@@ -47,8 +42,11 @@ bool execute_post_function(web_request &request, request_reader &reader);
 bool process_put_command(web_request &request, request_reader &reader);
 bool execute_form(const web_request &request);
 
-// Calls a function with the arguments that the query names; the others have their defaults.
-void cgi_call(const cgi_entry &entry, std::string_view query, const web_request &request);
+// The query, in which only those cameras are left that the user may see.
+std::string allowed_query(const cgi_entry &entry, std::string_view query,
+                          const web_request &request);
+// Calls a function with the arguments that the allowed query names; the others have their defaults.
+void cgi_call(const cgi_entry &entry, std::string_view allowed, const web_request &request);
 
 // The drive that serves the pages: "hdd0".
 std::string web_drive();

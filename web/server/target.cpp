@@ -172,13 +172,11 @@ std::string readable_request(const web_target &target) {
     return target.path + "?" + query;
 }
 
-std::string encoded_request(const web_target &target) {
-    std::string text = target.path;
-    char before = '?';
-    for (const web_parameter &each : parse_query(target.query)) {
-        text += before + http_url_encode(each.name) + "=" + http_url_encode(each.value);
-        before = '&';
-    }
+std::string encoded_query(std::string_view query) {
+    std::string text;
+    for (const web_parameter &each : parse_query(query))
+        text.append(text.empty() ? "" : "&")
+            .append(http_url_encode(each.name) + "=" + http_url_encode(each.value));
     return text;
 }
 

@@ -39,10 +39,10 @@ std::vector<std::string> argument_values(std::span<const cgi_argument> arguments
 // The values of a form, each decoded as a whole. A "&" between double quotes belongs to its value.
 std::vector<std::string> parse_form(std::string_view query);
 
-// Path and parameters as text again: decoded for whoever looks for words in it, or encoded for
-// whoever takes it apart.
+// Path and parameters as text again, for whoever looks for words in it.
 std::string readable_request(const web_target &target);
-std::string encoded_request(const web_target &target);
+// The same parameters in the one spelling that whoever takes them apart relies on.
+std::string encoded_query(std::string_view query);
 
 // For the log, which anybody may read: no secrets, no control characters.
 std::string loggable(std::string_view request);

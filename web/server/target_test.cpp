@@ -48,8 +48,7 @@ TEST(WebTarget, ParametersAreSplitBeforeTheyAreDecoded) {
     EXPECT_EQ(found[0].value, "1&2");
     EXPECT_EQ(found[1].name, "b=c");
     EXPECT_EQ(found[2].value, "");
-    EXPECT_EQ(encoded_request(*parse_target("/x.cgi?%63am=%31&t=a%26seq=f")),
-              "x.cgi?cam=1&t=a%26seq=f");
+    EXPECT_EQ(encoded_query("%63am=%31&t=a%26seq=f"), "cam=1&t=a%26seq=f");
 
     const std::vector<std::string> values{"a=\"1&2\"", "b=\"3&4\"", "c=5\" pipe", "d=6"};
     EXPECT_EQ(parse_form("a=\"1&2\"&b=%223&4%22&c=5%22+pipe&d=6"), values);

@@ -244,5 +244,5 @@ constexpr cgi_argument arguments[] = {
 } // namespace
 
 void vparts_init() {
-    cgi_add("vparts.cgi", vparts, arguments);
+    cgi_add("vparts.cgi", camera_kind::neither, vparts, arguments);
 }

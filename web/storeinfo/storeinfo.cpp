@@ -148,10 +148,10 @@ constexpr cgi_argument upgrade_arguments[] = {{"run", ""}};
 } // namespace
 
 void storeinfo_init() {
-    cgi_add("partition_info.cgi", partition_info, info_arguments);
-    cgi_add("vrealms.cgi", vrealms, info_arguments);
-    cgi_add("vindex.cgi", vindex, index_arguments);
-    cgi_add("vidcfg_upgrade.cgi", vidcfg_upgrade, upgrade_arguments);
-    cgi_add("async_record.cgi", async_record_page, async_arguments);
+    cgi_add("partition_info.cgi", camera_kind::neither, partition_info, info_arguments);
+    cgi_add("vrealms.cgi", camera_kind::neither, vrealms, info_arguments);
+    cgi_add("vindex.cgi", camera_kind::neither, vindex, index_arguments);
+    cgi_add("vidcfg_upgrade.cgi", camera_kind::neither, vidcfg_upgrade, upgrade_arguments);
+    cgi_add("async_record.cgi", camera_kind::neither, async_record_page, async_arguments);
     vparts_init();
 }

@@ -28,10 +28,10 @@ constexpr cgi_argument user_arguments[] = {
 } // namespace
 
 void useradmin_init() {
-    cgi_add("useradmin.cgi", useradmin_page, admin_arguments);
-    cgi_add("pwdchange.cgi", pwdchange_page, password_arguments);
-    cgi_add("realmdetails.cgi", realmdetails_page, realm_arguments);
-    cgi_add("userdetails.cgi", userdetails_page, user_arguments);
+    cgi_add("useradmin.cgi", camera_kind::neither, useradmin_page, admin_arguments);
+    cgi_add("pwdchange.cgi", camera_kind::neither, pwdchange_page, password_arguments);
+    cgi_add("realmdetails.cgi", camera_kind::neither, realmdetails_page, realm_arguments);
+    cgi_add("userdetails.cgi", camera_kind::neither, userdetails_page, user_arguments);
 }
 
 std::string argument(const http_request &request, std::string_view name) {

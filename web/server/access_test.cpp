@@ -1,0 +1,67 @@
+#include "web/server/server.h"
+
+#include "tests/support/tcp_pair.h"
+#include "web/http/http.h"
+#include "web/realms/realms.h"
+#include "web/server/internal.h"
+#include "web/users/state.h"
+#include "web/users/users.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr cgi_argument cameras[] = {{"cam", "1"}, {"seq", "0"}};
+
+void tell_cameras(const http_request &request) {
+    http_respond(request.socket, "text/plain", request.value("seq") + "/" + request.value("cam"));
+}
+
+// What the unit answers to ann.
+std::string ask(const std::string &path) {
+    const tcp_pair peers;
+    const std::string request =
+        "GET /" + path + " HTTP/1.0\r\nAuthorization: Basic YW5uOnNlY3JldA==\r\n\r\n";
+    send(peers.client, request.data(), request.size(), 0);
+    W_SERVER(peers.server);
+    const std::string answer = peers.heard();
+    return answer.substr(answer.find("\r\n\r\n") + 4);
+}
+
+TEST(WebAccess, AFunctionIsToldOfTheCamerasThatItsUserMaySee) {
+    struct {
+        const char *name;
+        camera_kind shows;
+        const char *path;
+        const char *told; // of cameras 1 to 4
+    } const cases[] = {
+        {"wall.cgi", camera_kind::live, "wall.cgi?seq=F", "5/0"},
+        {"past.cgi", camera_kind::replay, "past.cgi?seq=F", "2/0"},
+        {"plan.cgi", camera_kind::neither, "plan.cgi?seq=F", "F/1"},
+        // Whatever it is called, and however.
+        {"wall.asf", camera_kind::live, "wall.asf?seq=F", "5/0"},
+        {"wall.frm", camera_kind::live, "wall.frm?seq=F", "5/0"},
+        {"wall", camera_kind::live, "wall?seq=F", "5/0"},
+        {"sqlite.cgi", camera_kind::live, "sqlite.cgi?seq=F", "5/0"},
+        {nullptr, {}, "zr_wall.cgi?cam=3", "4/0"},
+        {nullptr, {}, "plan.cgi/wall.cgi?%63am=2", "0/0"},
+        {nullptr, {}, "replay_pic.cgi/x/..%5cwall.cgi?CAM=2&seq=1&seq=A", "0/0"},
+    };
+    for (const auto &each : cases) {
+        if (each.name == nullptr) continue; // is there already
+        ASSERT_EQ(cgi_add(each.name, each.shows, tell_cameras, cameras), 0);
+    }
+    parse_web_realm_access("Web", "object=root");
+    parse_web_realm_access("Web", "live_cams=1-3");
+    {
+        const accounts held;
+        account_data(held).loaded = true;
+        user_realm &realm = *user_realm_find(held, "Web", true);
+        realm.auth = auth_type::basic;
+        realm.connection_type = 2;
+        realm.users = {{"ann", user_hash_salted("secret", ""), "", "1,3-4", "2"}};
+    }
+    for (const auto &each : cases) EXPECT_EQ(ask(each.path), each.told) << each.path;
+}
+
+} // namespace
