@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Calls go down: a file includes headers of its own row of folders and of the rows below.
 
-What has to come up is a callback, a queue or a registered table (docs/architecture.md)."""
+What has to come up is a callback, a queue or a registered table (docs/architecture.md). Two services
+don't include each other either: one of them offers a record of calls, which the other sets."""
 import pathlib
 import re
 import sys
@@ -17,6 +18,7 @@ ROWS = [  # from the top
     "platform",
 ]
 LEVEL = {folder: -row for row, folders in enumerate(ROWS) for folder in folders.split()}
+SERVICES = set(ROWS[0].split()) - {"cmd"}  # whose consoles and listeners all of them use
 
 EXCEPTIONS = [  # who, what, why
     ("platform/main.cpp", "", "switches the machine on and hands over to the unit"),
@@ -28,14 +30,18 @@ EXCEPTIONS = [  # who, what, why
 
 root = pathlib.Path(__file__).resolve().parent.parent
 include = re.compile(r'^#include "(([a-z0-9]+)/.*)"', re.MULTILINE)
+between_services = {}  # the first include of each service by each other one
 
 
 def faults(path):
     name = path.relative_to(root).as_posix()
-    level = LEVEL[name.split("/")[0]]
+    own = name.split("/")[0]
+    level = LEVEL[own]
     for header, folder in include.findall(path.read_text()):
         if any(name.startswith(who) and header.startswith(what) for who, what, _ in EXCEPTIONS):
             continue
+        if own != folder and {own, folder} <= SERVICES:
+            between_services.setdefault((own, folder), f"{name} includes {header}")
         if folder not in LEVEL:
             yield f"{name}: {header} is in no row of folders"
         elif LEVEL[folder] > level:
@@ -52,5 +58,10 @@ sources = [
     if path.suffix in (".cpp", ".h") and not re.search(r"_(test|bench|fuzz)\.cpp$|/testing/", path.as_posix())
 ]
 found = [fault for path in sources for fault in faults(path)]
+found += [
+    f"{first}, and {between_services[other, one]}: one of them offers a record of calls"
+    for (one, other), first in between_services.items()
+    if one < other and (other, one) in between_services
+]
 print(*found, sep="\n")
 sys.exit(1 if found or not sources else 0)

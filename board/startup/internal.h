@@ -31,5 +31,18 @@ void settle_camera_counts(hw_config_record &config);
 void enter_safe_mode(int reason);
 
 // ---------------------------------------------------------------- the main initialisation
+//
+// Most of its steps belong to services: to their modules, or to steps/. These are its own.
+
+// variables.cpp
+void create_browser_variables();
+void create_general_variables();
+
+// reports.cpp
+void report_start_time();
+void report_application_drive();
+void report_time_range();
+void append_start_log();
+void note_start_for_users();
 
 [[noreturn]] void run_main_initialisation();

@@ -1,5 +1,5 @@
 // What start-up tells about times, drives and the last halt.
-#include "board/startup/steps.h"
+#include "board/startup/internal.h"
 
 #include "board/bootwords/bootwords.h"
 #include "board/eeprom/eeprom.h"

@@ -3,7 +3,7 @@
 // moves only for a reason.
 #include "board/startup/internal.h"
 #include "board/startup/startup.h"
-#include "board/startup/steps.h"
+#include "board/startup/steps/steps.h"
 
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"

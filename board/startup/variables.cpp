@@ -1,6 +1,6 @@
 // The unit's general settings, which belong to no single service yet. A module that comes to own
 // one registers it itself and takes its row out of here.
-#include "board/startup/steps.h"
+#include "board/startup/internal.h"
 
 #include "board/bootwords/bootwords.h"
 #include "board/eeprom/eeprom.h"

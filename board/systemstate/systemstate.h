@@ -12,7 +12,12 @@ int system_up_state();
 void set_system_up_state(int state, const char *reason = nullptr,
                          const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
-// How far start-up came: 2 services begin, 3 the watchdog runs, 4 the network comes.
+// How far start-up came.
+enum system_level : int {
+    LEVEL_SERVICES = 2, // they begin
+    LEVEL_WATCHDOG = 3, // it runs
+    LEVEL_NETWORK = 4,  // it comes
+};
 int system_up_level();
 void set_system_up_level(int level);
 

@@ -1,0 +1,33 @@
+#include "board/startup/steps/steps.h"
+
+#include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
+#include "board/startup/internal.h"
+#include "drives/setup/setup.h"
+#include "fs/chkdsk/chkdsk.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+
+void wait_for_drives() {
+    log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
+    const int settle = hw_config.drive_settle_seconds > 0 ? hw_config.drive_settle_seconds : 5;
+    OS_SLEEP(settle * os_ticks_per_second());
+    constexpr int patience = 240; // quarters of a second
+    int waited = 0;
+    while (drv_root_ioctl(eeprom_boot.appdrive) != 0 && waited < patience) {
+        // After a power cut a large drive is checked for longer, and mounted then.
+        if (chkdsk_in_progress() == 0) ++waited;
+        OS_SLEEP(os_ticks_per_second() / 4);
+    }
+    drv_default_log_drives();
+    if (waited < patience || safe_mode != SAFE_MODE_NONE) return;
+    log_printf(LOG_ERROR, "MAIN: APPLICATION DRIVE NOT FORMATTED\n");
+    enter_safe_mode(SAFE_MODE_DISK);
+}
+
+void wait_for_disk_checks() {
+    while (chkdsk_in_progress() != 0) {
+        log_printf(LOG_DEBUG, "MAIN: Waiting for CHKDSK to complete\n");
+        OS_SLEEP(2 * os_ticks_per_second());
+    }
+}

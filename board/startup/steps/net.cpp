@@ -1,0 +1,25 @@
+#include "board/startup/steps/steps.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "board/systemstate/systemstate.h"
+#include "net/netboot/netboot.h"
+#include "net/zrnet/zrnet.h"
+#include "runtime/logger/logger.h"
+#include "sysvars/forms/forms.h"
+
+void start_network() {
+    log_printf(LOG_DEBUG, "MAIN: Initialise network\n");
+    zrnet_start();
+    set_system_up_level(LEVEL_NETWORK);
+}
+
+// Without all of the settings the unit runs with its own, which stay here.
+void boot_over_network() {
+    netboot_init();
+    if (!hw_config.network_boot || netboot_parse() != 0) return;
+    if (netboot_load_config() != 0) {
+        log_printf(LOG_ERROR, "MAIN: error getting config files from FTP server\n");
+        return;
+    }
+    sv_set_form_upload(netboot_save_folder);
+}

@@ -1,0 +1,50 @@
+// What services need at the start beyond their own start function: one file for each top folder,
+// with a part of this page. sequence.cpp says when each of them runs.
+#pragma once
+
+// ---------------------------------------------------------------- runtime
+void start_servant();
+void seed_random_numbers();
+
+// ---------------------------------------------------------------- board
+void begin_services();
+void start_card_slots();
+void start_watchdog();
+void announce_watchdog();
+void announce_system_up();
+void start_system_monitor();
+
+// ---------------------------------------------------------------- sysvars
+void create_serial_variables();
+
+// ---------------------------------------------------------------- cameras
+void start_camera_detection();
+
+// ---------------------------------------------------------------- capture
+void start_codecs();
+
+// ---------------------------------------------------------------- store
+void create_image_store();
+void start_image_store();
+
+// ---------------------------------------------------------------- drives
+void wait_for_drives();
+void wait_for_disk_checks();
+
+// ---------------------------------------------------------------- net
+void start_network();
+void boot_over_network();
+
+// ---------------------------------------------------------------- web
+void start_access_control(); // and the pages that belong to no service
+
+// ---------------------------------------------------------------- vout
+void configure_monitors();
+
+// ---------------------------------------------------------------- cmd
+void start_consoles();
+void start_daemons();
+void guard_connections();
+
+// ---------------------------------------------------------------- qnc
+void run_startup_script();
