@@ -38,7 +38,7 @@ std::string image_path(std::string_view name) {
 
 // An image that is there keeps its contents; it only grows when the machine file asks for more.
 bool make_image(const std::string &path, std::int64_t size) {
-    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     const bool write_protected = file < 0 && (errno == EACCES || errno == EROFS);
     if (write_protected && access(path.c_str(), R_OK) == 0) return true;
     struct stat now {};

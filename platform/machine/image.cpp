@@ -43,6 +43,9 @@ std::unique_ptr<image> image::open(const std::string &path) {
     if (file < 0) return nullptr;
     struct stat now {};
     fstat(file, &now);
+    // Accounts and keys lie in it, so that nobody else may read it. Of a card that isn't ours the
+    // rights stay as they are.
+    if ((now.st_mode & 0077) != 0) static_cast<void>(fchmod(file, now.st_mode & 0700));
     return std::unique_ptr<image>(
         new image(file, static_cast<std::uint64_t>(now.st_size), write_protected));
 }

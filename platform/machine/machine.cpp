@@ -12,6 +12,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace machine {
@@ -102,6 +103,8 @@ bool open(const options &chosen) {
     // The flash drive's files lie in a folder of their own.
     std::filesystem::create_directories(chosen.home + "/nvd0", error);
     if (error) return complain(chosen.home + ": " + error.message());
+    // Here people put files with passwords, which the web server doesn't show.
+    mkdir((chosen.home + "/nvd0/etc").c_str(), 0700);
     if (!lock_home()) return false;
     std::string file = chosen.file;
     if (file.empty()) {

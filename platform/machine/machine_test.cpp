@@ -33,9 +33,11 @@ TEST(Machine, DefaultMachineHasWhatAUnitNeeds) {
     EXPECT_EQ(machine::serial(0).link, home.path() + "/com1");
     EXPECT_EQ(machine::number("board.cameras"), 4);
     EXPECT_EQ(battery_word(machine::battery_size - 12), 0x12345678U);
-    // The login password stands in it.
-    EXPECT_EQ(fs::status(home.path() + "/machine.ini").permissions(),
-              fs::perms::owner_read | fs::perms::owner_write);
+    // Passwords stand in them.
+    fs::permissions(drives[1].path, fs::perms{0640}); // as older versions made it
+    ASSERT_TRUE(machine::image::open(drives[1].path));
+    for (const char *name : {"/machine.ini", "/sd0.img", "/hdd0.img"})
+        EXPECT_EQ(fs::status(home.path() + name).permissions(), fs::perms{0600}) << name;
 }
 
 TEST(Machine, ReadsWhatTheFileSays) {

@@ -3,6 +3,7 @@
 #include "runtime/logger/internal.h"
 #include "runtime/threads/threads.h"
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstdio>
@@ -50,6 +51,20 @@ log_pipe *pipe_for(int level) {
     return found != pipes.end() ? &*found : nullptr;
 }
 
+bool has_lines(std::string_view text) {
+    while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
+    return text.find('\n') != text.npos || text.find('\r') != text.npos;
+}
+
+// Names and texts of strangers must not write lines of their own: only the format does.
+void keep_to_format(std::span<char> message, const char *format) {
+    const std::string_view text(message.data(), message.size());
+    if (!has_lines(text) || has_lines(format)) return;
+    const std::size_t end = text.find_last_not_of("\r\n");
+    std::ranges::replace_if(
+        message.first(end), [](char each) { return each == '\n' || each == '\r'; }, ' ');
+}
+
 int write(log_pipe &pipe, std::string_view text) {
     if (text.empty()) return 0;
     pipe.ring.append(text);
@@ -74,6 +89,7 @@ int log_vprintf(int level, const char *format, std::va_list arguments) {
     char *const message = write_stamp(text);
     const int size = xvsprintf({message, longest_message}, format, arguments, longest_message);
     if (size == 0) return 0;
+    keep_to_format({message, static_cast<std::size_t>(size)}, format);
     const std::string_view line(text, message + size);
     if (!initialised) {
         direct_output.load()(line.data(), line.size());

@@ -123,10 +123,19 @@ TEST_F(Logger, LinesAreClean) {
     EXPECT_THAT(device_text(), EndsWith(std::string(187, 'a') + "...\r\n"));
 }
 
+TEST_F(Logger, NamesForgeNoLines) {
+    log_printf(LOG_DEBUG, "no user %s\n", "x\r\n0000001: 'WEB' ann logged in");
+    EXPECT_THAT(device_text(), EndsWith("no user x  0000001: 'WEB' ann logged in\r\n"));
+    log_printf(LOG_DEBUG, "%s", "a whole line\n");
+    EXPECT_THAT(device_text(), EndsWith("a whole line\r\n"));
+    log_printf(LOG_DEBUG, "two\nlines %d\n", 5);
+    EXPECT_THAT(device_text(), EndsWith("two\r\nlines 5\r\n"));
+}
+
 TEST_F(Logger, UnknownLevelIsReported) {
     EXPECT_EQ(log_printf(2, "odd %d\n", 5), 0);
     const std::string text = device_text();
-    EXPECT_THAT(text, HasSubstr("LOGGER: Bad log level 2 (odd %d\r\n)\r\n"));
+    EXPECT_THAT(text, HasSubstr("LOGGER: Bad log level 2 (odd %d )\r\n"));
     EXPECT_THAT(text, HasSubstr("LOGGER: Status was 0 on message"));
 }
 

@@ -145,15 +145,14 @@ struct segment_texts {
 // As last applied; "ERR_DISPLAY" owns them.
 std::array<std::array<segment_texts, most_vout_segments>, most_monitors> applied;
 
-// "HOST;USER;PASSWORD", for the HTTP client.
-void use_login(std::string_view login) {
-    const std::string_view host = login.substr(0, login.find(';'));
-    login.remove_prefix(std::min(host.size() + 1, login.size()));
-    const std::string_view user = login.substr(0, login.find(';'));
-    login.remove_prefix(std::min(user.size() + 1, login.size()));
-    if (url_set_auth_profile(host, host, user, login) == 0)
-        log_printf(LOG_DEBUG, "VOUTPUT2: failed to add profile for %s\n",
-                   std::string(host).c_str());
+// "HOST;USER;PASSWORD", for the HTTP client. False for any other text.
+bool use_login(std::string_view login) {
+    const std::size_t host_end = login.find(';');
+    const std::size_t user_end = login.find(';', std::min(host_end, login.size() - 1) + 1);
+    if (user_end == login.npos) return false;
+    const std::string_view host = login.substr(0, host_end);
+    const std::string_view user = login.substr(host_end + 1, user_end - host_end - 1);
+    return url_set_auth_profile(host, host, user, login.substr(user_end + 1)) != 0;
 }
 
 void apply(int monitor, int segment) {
@@ -168,7 +167,8 @@ void apply(int monitor, int segment) {
     // An empty text also ends what another module has set up.
     if (now == before && !now.connection.empty()) return;
     before = now;
-    if (!now.login.empty()) use_login(now.login);
+    if (!now.login.empty() && !use_login(now.login)) // it may be all password
+        log_printf(LOG_DEBUG, "VOUTPUT2: failed to add profile for (%d/%d)\n", monitor, segment);
     const auto source = dissect_connection(now.connection, now.command, monitor, segment);
     if (!source) {
         log_printf(LOG_DEBUG, "VOUTPUT2: failed to dissect connection string for  (%d/%d)\n",

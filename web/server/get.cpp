@@ -3,6 +3,7 @@
 #include "web/server/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/activity/activity.h"
@@ -33,7 +34,8 @@ bool run_cgi(const web_request &request) {
     const std::string query =
         entry != nullptr ? allowed_query(*entry, target.query, request) : target.query;
     if (!request.is_local())
-        user_log_printf(USER_LOG_WEB, request.user.c_str(), "%s",
+        user_log_printf(USER_LOG_WEB, request.user.c_str(), "\"%s\" %s",
+                        ip_text(request.peer).c_str(),
                         loggable(target.path + (query.empty() ? "" : "?" + query)).c_str());
     if (entry == nullptr) {
         log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n",

@@ -87,11 +87,20 @@ bool mentions_etc(std::string_view query) {
     return false;
 }
 
+// "USER:PASSWORD@HOST", or "slaveip=HOST;USER;PASSWORD"
+bool has_login(std::string_view text) {
+    const std::size_t at = text.rfind('@');
+    if (at != text.npos && text.substr(0, at).find(':') != text.npos) return true;
+    const std::size_t other_unit = text.find("slaveip=");
+    return other_unit != text.npos && text.find(';', other_unit) != text.npos;
+}
+
 bool names_secret(std::string_view parameter, bool of_form) {
     constexpr std::array words{"pass", "pwd", "key", "pin=", "secret", "uninit"};
     const std::string text = str_lower_copy(http_url_decode(parameter));
-    if (std::any_of(words.begin(), words.end(),
-                    [&](const char *word) { return text.find(word) != std::string::npos; }))
+    if (has_login(text) || std::ranges::any_of(words, [&](const char *word) {
+            return text.find(word) != std::string::npos;
+        }))
         return true;
     if (!of_form) return false;
     const sysvar_entry *variable = find_sysvar(text.substr(0, text.find('=')).c_str());
@@ -183,9 +192,10 @@ std::string encoded_query(std::string_view query) {
 std::string loggable(std::string_view request) {
     split_target parts = split(request);
     std::string text(parts.path);
-    const bool is_form = stristr(text, ".frm") != nullptr || stristr(text, ".var") != nullptr;
+    const std::string path = http_url_decode(text);
+    const bool is_form = stristr(path, ".frm") != nullptr || stristr(path, ".var") != nullptr;
     for (char before = '?'; !parts.query.empty(); before = '&') {
-        const std::string_view each = next_parameter(parts.query, false);
+        const std::string_view each = next_parameter(parts.query, is_form);
         text += before;
         text += names_secret(each, is_form)
                     ? std::string(each.substr(0, each.find('='))) + "=********"

@@ -57,6 +57,18 @@ TEST(WebTarget, ParametersAreSplitBeforeTheyAreDecoded) {
 TEST(WebTarget, LogsHoldNoSecretsAndNoForgedLines) {
     EXPECT_EQ(loggable("GET /a.cgi?user=x&newpassword=y&%6bey=z&b=1 HTTP/1.0"),
               "GET /a.cgi?user=x&newpassword=********&%6bey=********&b=1 HTTP/1.0");
+    const struct {
+        const char *request;
+        const char *shown;
+    } logins[] = {
+        {"a.cgi?slaveip=10.0.0.5&cam=1", "a.cgi?slaveip=10.0.0.5&cam=1"},
+        {"a.cgi?slaveip=10.0.0.5%3Bann%3Bhush&cam=1", "a.cgi?slaveip=********&cam=1"},
+        {"/x.frm?connections[0]=%22slaveip=10.0.0.5;ann;hu&sh,cam=1%22&a=1",
+         "/x.frm?connections[0]=********&a=1"},
+        {"/x.%66rm?connections[0]=\"ann:hu&sh@10.0.0.5/imgtext.cgi?cam=1\"&a=1",
+         "/x.%66rm?connections[0]=********&a=1"},
+    };
+    for (const auto &each : logins) EXPECT_EQ(loggable(each.request), each.shown);
     EXPECT_EQ(loggable("GET /a\n0000001: 'x' fake"), "GET /a 0000001: 'x' fake");
 }
 
