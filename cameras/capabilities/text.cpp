@@ -65,7 +65,8 @@ std::vector<int> smaller_sizes(int width, int height, camera_ratio aspect) {
         const bool fits = own <= RES_QCIF
                               ? code >= own && code <= RES_QCIF
                               : code > RES_QCIF && each.width <= width && each.height <= height &&
-                                    aspect.vertical * each.width == aspect.horizontal * each.height;
+                                    std::int64_t{aspect.vertical} * each.width ==
+                                        std::int64_t{aspect.horizontal} * each.height;
         if (code == own || (fits && each.width > 0)) sizes.push_back(each);
     }
     std::ranges::stable_sort(sizes, std::greater(),

@@ -188,7 +188,7 @@ int compress_res_from_size(int width, int height, bool interlaced) {
             (each.width == 0 || width == each.width) && !(each.progressive && interlaced))
             return each.code;
     if (const int code = camera_code(width, height); code >= 0) return code;
-    const bool normal = 3 * height >= 2 * width;
+    const bool normal = 3 * std::int64_t{height} >= 2 * std::int64_t{width};
     return normal ? nearest_code(normal_codes, width, height)
                   : nearest_code(wide_codes, width, height);
 }

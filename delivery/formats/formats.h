@@ -75,7 +75,7 @@ struct stream_announcement {
     int width = 0;
     int height = 0;
     bool is_jpeg = true;
-    int kbps = 0;
+    std::int64_t kbps = 0;
     int pps = -1;                 // -1: not told
     std::string_view locale = {}; // empty: not told
 };

@@ -167,8 +167,9 @@ bool viewer::announce() {
     const int resolution = parameter(PROFILE_RESOLUTION);
     stream_announcement stream{.resolution = imgrequest_resolution_name(resolution),
                                .is_jpeg = is_jpeg,
-                               .kbps = is_jpeg ? pps * parameter(PROFILE_JPEG_SIZE) / 128
-                                               : parameter(PROFILE_BIT_RATE) / 1024,
+                               .kbps = is_jpeg
+                                           ? std::int64_t{pps} * parameter(PROFILE_JPEG_SIZE) / 128
+                                           : parameter(PROFILE_BIT_RATE) / 1024,
                                .pps = pps};
     compress_res_size(resolution, &stream.width, &stream.height);
     return http_send_header(request_.socket, {.content_type = stream_content_type(stream)}) == 0;

@@ -99,7 +99,7 @@ bool replay_push::announce(const replay_picture &first) const {
         .width = picture.width,
         .height = picture.height,
         .is_jpeg = is_jpeg,
-        .kbps = is_jpeg ? 1000 / interval * parameter(PROFILE_JPEG_SIZE) / 128
+        .kbps = is_jpeg ? std::int64_t{1000 / interval} * parameter(PROFILE_JPEG_SIZE) / 128
                         : parameter(PROFILE_BIT_RATE) / 1024,
         .locale = locale};
     return http_send_header(request_.socket, {.content_type = stream_content_type(stream)}) == 0;

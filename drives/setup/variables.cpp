@@ -16,7 +16,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <vector>
+
+#include <unistd.h>
 
 namespace {
 
@@ -35,31 +38,65 @@ const char *no_text() {
 }
 
 // The roles are kept in the boot record, which is there before any setting can be read.
-void store_roles(const sv_change &) {
+void store_role(const sv_change &change) {
+    const auto *const role = static_cast<const char *>(change.variable->value);
+    const std::ptrdiff_t place = role - reinterpret_cast<const char *>(&eeprom_boot);
+    std::memcpy(reinterpret_cast<char *>(&eeprom_boot_pending) + place, role,
+                sizeof eeprom_boot.appdrive);
     eeprom_write_boot(eeprom_boot);
+}
+
+bool is_mounted(const std::string &drive) {
+    const std::string mount = "/" + drive;
+    return std::ranges::any_of(fs_get_mount_list(), [&](const fs_mount_record &each) {
+        return !each.device.empty() && stricmp(each.mount_point, mount) == 0;
+    });
+}
+
+// Without its application drive the unit has neither accounts nor settings, and its next start
+// waits for it in vain. The other roles may name a drive that comes later.
+char application_drive[sizeof eeprom_boot.appdrive];
+
+void choose_application_drive(const sv_change &change) {
+    if (!is_mounted(eeprom_boot.appdrive)) {
+        std::ranges::copy(application_drive, eeprom_boot.appdrive);
+        sv_refuse();
+        return;
+    }
+    std::ranges::copy(eeprom_boot.appdrive, application_drive);
+    store_role(change);
+}
+
+// The disk is cleared at each start, so that all of it is taken from the machine's memory.
+void limit_ramdisk(const sv_change &change) {
+    const std::uint64_t memory_kib =
+        std::uint64_t(sysconf(_SC_PHYS_PAGES)) * std::uint64_t(sysconf(_SC_PAGESIZE)) / 1024;
+    sv_word &size = ramdisk_kib.at(static_cast<std::size_t>(change.index));
+    size = static_cast<std::uint32_t>(std::min<std::uint64_t>(size, memory_kib / 4));
 }
 
 void register_drives() {
     constexpr int role = SV_STRING | SV_NO_STORE;
     constexpr int size = 8;
+    std::ranges::copy(eeprom_boot.appdrive, application_drive);
     const sv_definition table[] = {
         {"default_file_name", SV_STRING | SV_NO_STORE | SV_READ_ONLY, default_file_name,
          sizeof default_file_name, 1, nullptr, "Always empty; clients ask for it"},
-        {"app_drive", role, eeprom_boot.appdrive, size, 1, store_roles, "Drive of the application"},
-        {"data_drive", role, eeprom_boot.datadrive, size, 1, store_roles,
-         "Drive of the recordings"},
-        {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, store_roles,
+        {"app_drive", role, eeprom_boot.appdrive, size, 1, choose_application_drive,
+         "Drive of the application; it has to be there"},
+        {"data_drive", role, eeprom_boot.datadrive, size, 1, store_role, "Drive of the recordings"},
+        {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, store_role,
          "Drive of the PC applications"},
-        {"log_drive", role, eeprom_boot.logdrive, size, 1, store_roles, "Drive of the log files"},
-        {"dbase_drive", role, eeprom_boot.dbasedrive, size, 1, store_roles,
+        {"log_drive", role, eeprom_boot.logdrive, size, 1, store_role, "Drive of the log files"},
+        {"dbase_drive", role, eeprom_boot.dbasedrive, size, 1, store_role,
          "Drive of the event database"},
-        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, store_roles, "Drive that FTP users see"},
-        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, store_roles, "Drive of the flash"},
-        {"web_drive", role, eeprom_boot.webdrive, size, 1, store_roles, "Drive of the web pages"},
+        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, store_role, "Drive that FTP users see"},
+        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, store_role, "Drive of the flash"},
+        {"web_drive", role, eeprom_boot.webdrive, size, 1, store_role, "Drive of the web pages"},
         {"disk_string", SV_F_STRING | SV_READ_ONLY, sv_function(no_text), 0, 1, nullptr,
          "Always empty; clients ask for it"},
-        {"ramdisk_size", SV_UNSIGNED | SV_INDEXED, ramdisk_kib.data(), 4, 2, nullptr,
-         "Size of the RAM disks in KiB; 0 leaves them as they are"},
+        {"ramdisk_size", SV_UNSIGNED | SV_INDEXED, ramdisk_kib.data(), 4, 2, limit_ramdisk,
+         "Size of the RAM disks in KiB, up to a quarter of the memory; 0 leaves them as they are"},
         {"video_disk_config", SV_STRING, video_disk_config, sizeof video_disk_config, 1, nullptr,
          "Name of the video configuration in etc/vidcfg"},
     };

@@ -38,12 +38,19 @@ std::uint32_t number_of(const ip_address &address) {
            std::uint32_t{address[2]} << 8 | address[3];
 }
 
+std::span<const port_range> protocol_ports::ranges() const {
+    const auto end = std::ranges::find_if(
+        user, [](const port_range &each) { return each.lowest == 0 && each.highest == 0; });
+    return {user.begin(), end};
+}
+
 bool protocol_ports::all_are_open() const {
-    return std::ranges::none_of(user, &port_range::is_range);
+    return std::ranges::none_of(ranges(), &port_range::is_range);
 }
 
 bool protocol_ports::is_named(int port) const {
-    return ::contains(opened, port) || std::ranges::any_of(user, [port](const port_range &each) {
+    return ::contains(opened, port) ||
+           std::ranges::any_of(ranges(), [port](const port_range &each) {
                return each.is_range() && port >= each.lowest && port <= each.highest;
            });
 }

@@ -43,6 +43,21 @@ TEST_F(Firewall, AMistypedAddressLetsNobodyElseIn) {
     EXPECT_NE(log().find("rejecting IP address 10.1.3.1"), std::string::npos);
 }
 
+TEST_F(Firewall, AnAddressWithoutASubnetIsOneHost) {
+    const auto lets_in = [](const ip_address &host) { return firewall_check_ip(host) == 0; };
+    set_sysvar("firewall_open_ip[0]", "10.0.0.0/8");
+    set_sysvar("firewall_open_ip[0]", "192.0.2.77");
+    EXPECT_TRUE(lets_in({192, 0, 2, 77}));
+    EXPECT_FALSE(lets_in({192, 0, 2, 78}));
+    set_sysvar("firewall_subnet[0]", "255.255.255.0");
+    EXPECT_TRUE(lets_in({192, 0, 2, 78}));
+    set_sysvar("firewall_open_ip[0]", "10.1.2.3"); // its mask came first
+    EXPECT_TRUE(lets_in({10, 1, 2, 4}));
+    EXPECT_FALSE(lets_in({10, 1, 3, 4}));
+    set_sysvar("firewall_open_ip[0]", "10.1.3.4");
+    EXPECT_FALSE(lets_in({10, 1, 3, 5}));
+}
+
 TEST_F(Firewall, PortsAreOpenAsChosenOrOpenedByServices) {
     constexpr ip_address peer{192, 0, 2, 9};
     EXPECT_EQ(firewall_check_connection(peer, 80), 0);
@@ -52,6 +67,8 @@ TEST_F(Firewall, PortsAreOpenAsChosenOrOpenedByServices) {
     EXPECT_EQ(firewall_check_connection(peer, 80), 0);
     EXPECT_EQ(firewall_check_connection(peer, 23), -1);
     EXPECT_EQ(firewall_check_connection({127, 0, 0, 1}, 23), 0);
+    set_sysvar("firewall_tcp_max[2]", "30"); // behind the list's end
+    EXPECT_EQ(firewall_check_connection(peer, 23), -1);
     EXPECT_EQ(firewall_open_port(85), -1);
     for (int port = 1000; port < 1064; ++port) EXPECT_EQ(firewall_open_port(port), port - 1000);
     EXPECT_EQ(firewall_open_port(1064), -2);

@@ -41,7 +41,7 @@ void print_ports(std::FILE *stream, const char *protocol, const protocol_ports &
         return;
     }
     print_title(stream, "Open " + std::string(protocol) + " ports (User)");
-    for (const port_range &each : ports.user)
+    for (const port_range &each : ports.ranges())
         if (each.is_range()) std::fprintf(stream, "%d - %d\r\n", each.lowest, each.highest);
     print_title(stream, "Open " + std::string(protocol) + " ports (System)");
     for (const std::uint16_t port : ports.opened) std::fprintf(stream, "%d - %d\r\n", port, port);

@@ -53,18 +53,31 @@ std::string text_of(std::uint32_t address) {
 }
 
 // A mistyped text leaves the entry as it was: as "nobody in particular" it would let everybody in.
-void on_permitted(const sv_change &change) {
-    const auto place = static_cast<std::size_t>(change.index);
-    if (place < most_entries) {
-        const auto wanted = parse_subnet(address_texts[place], mask_texts[place]);
-        if (wanted) {
-            state().lock()->permitted[place] = *wanted;
-        } else {
-            log_printf(LOG_ERROR, "FIREWALL: %s / %s is no address\n", address_texts[place],
-                       mask_texts[place]);
-            sv_refuse();
-        }
+bool permit(std::size_t place, const char *mask) {
+    const auto wanted = parse_subnet(address_texts[place], mask);
+    if (wanted) {
+        state().lock()->permitted[place] = *wanted;
+    } else {
+        log_printf(LOG_ERROR, "FIREWALL: %s / %s is no address\n", address_texts[place], mask);
+        sv_refuse();
     }
+    return wanted.has_value();
+}
+
+// Masks that came after the last address of their entry: some clients send them first.
+std::array<bool, most_entries> has_new_mask{};
+
+// An address by itself is one host, whatever subnet stood there before.
+void on_address(const sv_change &change) {
+    const auto place = static_cast<std::size_t>(change.index);
+    if (place < most_entries && permit(place, has_new_mask[place] ? mask_texts[place] : ""))
+        has_new_mask[place] = false;
+    show_rules();
+}
+
+void on_mask(const sv_change &change) {
+    const auto place = static_cast<std::size_t>(change.index);
+    if (place < most_entries && permit(place, mask_texts[place])) has_new_mask[place] = true;
     show_rules();
 }
 
@@ -169,11 +182,11 @@ void show_rules() {
 void create_variables() {
     constexpr int count = most_entries;
     address_texts = sv_create_string_array(
-        SV_NETWORK, "firewall_open_ip", count, text_size, SV_NO_STORE, on_permitted, nullptr,
+        SV_NETWORK, "firewall_open_ip", count, text_size, SV_NO_STORE, on_address, nullptr,
         "Who may reach the unit: addresses, or subnets like 10.0.0.0/8; 0.0.0.0 ends the list");
     mask_texts =
         sv_create_string_array(SV_NETWORK, "firewall_subnet", count, text_size, SV_NO_STORE,
-                               on_permitted, nullptr, "Masks of the permitted addresses");
+                               on_mask, nullptr, "Masks of the permitted addresses");
     static std::uint32_t save = 0;
     constexpr int ports = SV_USHORT | SV_INDEXED | SV_NO_STORE;
     constexpr int counter = SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY;

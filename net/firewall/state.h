@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -37,8 +38,9 @@ struct port_range {
 };
 
 struct protocol_ports {
-    std::array<port_range, most_entries> user; // none: all are open
-    std::vector<std::uint16_t> opened;         // by services
+    std::array<port_range, most_entries> user;  // none: all are open
+    std::vector<std::uint16_t> opened;          // by services
+    std::span<const port_range> ranges() const; // those of `user` that count: 0 to 0 ends the list
     bool all_are_open() const;
     bool is_named(int port) const;
 };

@@ -235,6 +235,32 @@ TEST_F(Codecs, DamagedPicturesAreTold) {
     }
 }
 
+// Of a stream's size nobody knows before it is decoded.
+TEST_F(Codecs, PicturesLargerThanAnyCamerasAreRefused) {
+    const owned_image output = make_image(width, height);
+    constexpr std::size_t room = 1 << 20;
+    const auto coded = shared_memory(room);
+    for (const codec kind : {codec::jpeg, codec::h264, codec::mpeg4})
+        for (const int lines : {1536, 1552}) {
+            const owned_image large = make_image(2048, lines);
+            cw_encoder *const encoder = cw_encoder_open(kind, 2048, lines, context);
+            cw_frame frame = {.quality = 20, .second_quality = 20};
+            const int length = cw_encode_frame(encoder, *large, coded.get(), room, frame);
+            cw_encoder_close(encoder);
+            ASSERT_GT(length, 0);
+            visual_session *const decoder = visual_session_create();
+            ASSERT_EQ(visualDecoderSelect(decoder, kind) | visualDecoderOpen(decoder, context), 0);
+            const visual_data data = {.data = {coded.get(), static_cast<std::size_t>(length)},
+                                      .width = 2048,
+                                      .height = lines,
+                                      .q_factor = 20};
+            EXPECT_EQ(visualDecoderDecode(decoder, context, data, *output) == 0, lines == 1536)
+                << static_cast<int>(kind) << " " << lines;
+            visualDecoderClose(decoder, context);
+            visual_session_free(decoder);
+        }
+}
+
 // The first quality is that of key pictures, the second one that of the others.
 TEST_F(Codecs, BothQualitiesCount) {
     struct {

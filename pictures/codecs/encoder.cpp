@@ -56,6 +56,7 @@ void cw_encoder_close(cw_encoder *encoder) {
 }
 
 int cw_jpeg_quality_step(int quality, int size, int target) {
-    const int step = std::max((target + size + 1) >> 5, 1);
-    return std::clamp(quality + (size - target) / step, 2, 255);
+    const std::int64_t step = std::max((std::int64_t{target} + size + 1) >> 5, std::int64_t{1});
+    return static_cast<int>(
+        std::clamp<std::int64_t>(quality + (std::int64_t{size} - target) / step, 2, 255));
 }

@@ -94,7 +94,7 @@ class collector {
     // Slow profiles are asked at least once a second, so that a change needn't wait for hours.
     static int asked_every(int interval) {
         constexpr int slowest = 1000;
-        return interval > slowest ? interval / ((interval + slowest - 1) / slowest) : interval;
+        return interval > slowest ? interval / ((interval - 1) / slowest + 1) : interval;
     }
 
     // Since the last picture, in milliseconds; half a step early rather than one late.

@@ -47,7 +47,7 @@ void set_mask(mask64 cameras, int kind) {
 
 bool may_be_recorded(int camera) {
     const mask64 cameras = rec_domain_cameras(REC_DOMAIN_PRIMARY) & safe_config.live_cameras.get();
-    return mask64_test_bit(cameras, static_cast<unsigned>(camera - 1));
+    return camera > 0 && mask64_test_bit(cameras, static_cast<unsigned>(camera - 1));
 }
 
 int is_recorded(int camera) { // from 0

@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <cstdlib>
+#include <limits>
 
 namespace {
 
@@ -52,5 +53,7 @@ const std::string &http_request::value(std::string_view name) const {
 }
 
 int http_request::number(std::string_view name) const {
-    return static_cast<int>(std::strtol(value(name).c_str(), nullptr, 10));
+    constexpr std::numeric_limits<int> range;
+    const long long number = std::strtoll(value(name).c_str(), nullptr, 10);
+    return static_cast<int>(std::clamp<long long>(number, range.min(), range.max()));
 }

@@ -45,6 +45,10 @@ struct jpeg_details {
     bool chroma_lines_halved = true;
 };
 
+// The largest picture that any camera makes. A stream may name any size, and each of its decoder's
+// buffers would take as much.
+inline constexpr int most_decoded_pixels = 2048 * 1536;
+
 class decoder {
   public:
     virtual ~decoder() = default;

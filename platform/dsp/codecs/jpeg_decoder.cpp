@@ -13,7 +13,6 @@ namespace {
 constexpr std::uint8_t marker = 0xff;
 constexpr std::uint8_t start_of_image = 0xd8;
 constexpr std::uint8_t end_of_image = 0xd9;
-constexpr int largest = 4096; // pixels or lines; a damaged header may name any size
 
 bool is_whole_file(std::span<const std::uint8_t> coded) {
     return coded.size() >= 2 && coded[0] == marker && coded[1] == start_of_image;
@@ -82,7 +81,7 @@ class jpeg_decoder final : public decoder {
     bool read_picture() {
         const auto width = static_cast<int>(library_.image_width);
         const auto height = static_cast<int>(library_.image_height);
-        if (width > largest || height > largest) return false;
+        if (height > most_decoded_pixels / width) return false;
         const jpeg_component_info *const parts = library_.comp_info;
         const bool usual = library_.num_components == 3 && library_.jpeg_color_space == JCS_YCbCr &&
                            parts[0].h_samp_factor == 2 && parts[0].v_samp_factor <= 2 &&

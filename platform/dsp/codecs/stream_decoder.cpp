@@ -14,6 +14,7 @@ class stream_decoder final : public decoder {
         if (library == nullptr) return;
         context_.reset(avcodec_alloc_context3(library));
         context_->thread_count = 1;
+        context_->max_pixels = most_decoded_pixels;
         context_->flags |= AV_CODEC_FLAG_LOW_DELAY; // every picture comes out at once
         if (avcodec_open2(context_.get(), library, nullptr) != 0) context_.reset();
     }
