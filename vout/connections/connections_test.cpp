@@ -1,6 +1,7 @@
 #include "vout/connections/connections.h"
 
 #include "cameras/camfail/camfail.h"
+#include "cameras/capabilities/capabilities.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
@@ -35,6 +36,7 @@ void Monitors::SetUpTestSuite() {
     hw_config.cameras = 4;
     core_variables_init();
     vidfncs_init();
+    capability_str_init();
     camfail_init();
     vidfncs_set_live_cameras(7);
     init_voutput(2);
@@ -106,6 +108,18 @@ TEST_F(Monitors, TellThatACameraHasFailedOrIsOff) {
     camfail_set_state(0, true, "test");
     vidfncs_set_live_cameras(7);
     EXPECT_THAT(changes(2000), ElementsAre("clear 0", "live 0: camera 1", "file 0: camera 1"));
+}
+
+TEST_F(Monitors, StraightenCamerasWhoseLensBendsLines) {
+    set_sysvar("layouts", quad);
+    connect(0, "127.0.0.1/imgtext.cgi?cam=1");
+    connect(1, "127.0.0.1/imgtext.cgi?cam=2");
+    changes(2000);
+    set_sysvar("camera_lens_type[1]", "1");
+    EXPECT_THAT(changes(), ElementsAre("segment 1, lens 1"));
+    connect(1, "127.0.0.1/imgtext.cgi?cam=3");
+    EXPECT_THAT(changes(), ElementsAre("clear 1", "segment 1, lens 0", "live 1: camera 3"));
+    set_sysvar("camera_lens_type[1]", "0");
 }
 
 TEST_F(Monitors, ShareAConnectionToTheSameSource) {

@@ -2,6 +2,7 @@
 
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/formats/formats.h"
+#include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "vout/framestore/framestore.h"
@@ -29,8 +30,7 @@ bool can_be_shown(const pic_struct &picture) {
     case PIC_MODE_MPEG4_GOV_P:
     case PIC_MODE_MPEG4_GOV_I:
     case PIC_MODE_H264_I:
-    case PIC_MODE_H264_P:
-    case PIC_MODE_XML: return true;
+    case PIC_MODE_H264_P: return true;
     default: return false;
     }
 }
@@ -67,7 +67,6 @@ connection_feed::connection_feed(vout_connection &connection)
 
 // False for a camera that nobody asked for. A source of one camera needn't say which it is.
 bool connection_feed::find_camera(pic_struct &picture) const {
-    if (picture.vid_format == PIC_MODE_XML) return true; // its text says it
     const mask64 wanted = connection_.cameras;
     if (picture.camera == 0 && std::popcount(wanted) <= 1)
         picture.camera = wanted != 0 ? std::countr_zero(wanted) + 1 : 1;
@@ -77,7 +76,6 @@ bool connection_feed::find_camera(pic_struct &picture) const {
 
 // A decoder begins with a key picture, and once more after an error.
 bool connection_feed::can_be_decoded(const pic_struct &picture) {
-    if (picture.vid_format == PIC_MODE_XML) return true;
     const mask64 bit = mask64{1} << (picture.camera - 1);
     if (is_key_picture(picture))
         connection_.got_iframe_mask |= bit;
@@ -113,6 +111,12 @@ void connection_feed::skip(const pic_struct &picture, const char *why) {
 
 bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> content,
                            const std::string &site) {
+    if (picture.vid_format == PIC_MODE_XML) {
+        const auto begin = static_cast<std::size_t>(std::max(picture.comment_length, 0));
+        connection_note_lenses(connection_,
+                               bytes::as_text(content.subspan(std::min(begin, content.size()))));
+        return true;
+    }
     if (!find_camera(picture)) return true;
     const bool is_enciphered = (picture.flags & PIC_CIPHER) != 0;
     if (is_enciphered || !can_be_shown(picture)) {
@@ -124,7 +128,6 @@ bool connection_feed::show(pic_struct picture, std::span<const std::uint8_t> con
         skip(picture, ", too large");
     else if (!deliver(picture, content, site))
         return false;
-    if (picture.vid_format == PIC_MODE_XML) return true;
     if (!is_replay_) {
         record_image(connection_, picture, content);
         look_for_silent_cameras(picture.camera);

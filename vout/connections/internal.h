@@ -11,9 +11,11 @@
 
 #include <atomic>
 #include <cstddef>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // A segment that shows a camera of the source. 0 stands for whichever camera the source sends.
@@ -44,6 +46,7 @@ struct vout_connection : std::enable_shared_from_this<vout_connection> {
     // Cameras whose key picture has come. One that can't be decoded any more loses its bit.
     std::atomic<mask64> got_iframe_mask{0};
     mask64 begun_anew = 0; // cameras for whose key picture the stream has begun anew; the task's
+    std::map<int, fsto_lens> lenses; // of its cameras, as the source describes them; the task's
     std::atomic<bool> has_predicted{false}; // it sends pictures that build on others
     std::atomic<bool> is_over{false};       // there is nothing more to be had
     os_guarded<connection_client> client{"VOUT2CONN"};
@@ -90,6 +93,13 @@ void connection_show_status(vout_connection &connection, const char *file, int c
 
 // For the segments' callers who want to see what is read.
 void connection_pass_data(vout_connection &connection, std::span<const std::byte> bytes);
+
+// ---------------------------------------------------------------- lens.cpp
+
+// From the source's description of its cameras. For the connection's task, as the next one.
+void connection_note_lenses(vout_connection &connection, std::string_view xml);
+fsto_lens connection_lens(const vout_connection &connection, int camera);
+fsto_lens lens_of_own_camera(int camera);
 
 // ---------------------------------------------------------------- monitors.cpp
 

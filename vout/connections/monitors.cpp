@@ -72,24 +72,6 @@ std::vector<shown_segment> describe(const std::vector<vout_segment_state> &wante
     return all;
 }
 
-void set_lens(int monitor, int segment, int camera) {
-    camera_capabilities known;
-    fsto_lens lens;
-    if (capability_str_get_lens_params(camera, &known) == 0) {
-        if (known.lens.type != 0)
-            lens = {.type = known.lens.type,
-                    .pitch = known.lens.pitch,
-                    .ratio = known.lens.ratio_x100 / 100.0,
-                    .centre_x = known.lens.centre_x,
-                    .centre_y = known.lens.centre_y};
-        if (known.pixel_aspect.horizontal > 0 && known.pixel_aspect.vertical > 0) {
-            lens.pixel_aspect_x = known.pixel_aspect.horizontal;
-            lens.pixel_aspect_y = known.pixel_aspect.vertical;
-        }
-    }
-    decoder_set_lens(monitor, segment, lens);
-}
-
 // Nothing else is shown there yet.
 void begin(int monitor, int segment, const shown_segment &wanted) {
     constexpr int not_connected_delay_ms = 1000;
@@ -97,7 +79,7 @@ void begin(int monitor, int segment, const shown_segment &wanted) {
     vout_status missing = {
         .monitor = monitor, .segment = segment, .camera = camera, .file = "notconn.jpg"};
     if (wanted.is_live) {
-        set_lens(monitor, segment, camera);
+        decoder_set_lens(monitor, segment, lens_of_own_camera(camera));
         if (live_image_fstore(monitor, segment, camera) == 0) {
             if ((camfail_get_mask() & bit_of(camera)) != 0) tell_failure(monitor, segment, camera);
             return;
@@ -140,6 +122,8 @@ void monitor_update(int monitor, const wanted_monitor &wanted) {
     }
     for (std::size_t segment = 0; segment < all.size(); ++segment) {
         auto &shown = own.segments.at(segment);
+        if (shown && shown->is_live) // others bring theirs with each picture
+            decoder_set_lens(monitor, static_cast<int>(segment), lens_of_own_camera(shown->camera));
         if (shown) continue;
         begin(monitor, static_cast<int>(segment), all[segment]);
         shown = all[segment];
@@ -148,5 +132,6 @@ void monitor_update(int monitor, const wanted_monitor &wanted) {
 
 void monitors_init() {
     decoder_set_camfail_hook(tell_failure);
+    capability_calls.changed = [](int) { vout_schedule_update(); };
     timer_add_second_callback(watch_cameras, nullptr, 0, "vout");
 }

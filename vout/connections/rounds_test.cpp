@@ -93,6 +93,42 @@ TEST_F(Rounds, ShowWhatTheSourceSendsOfTheCameras) {
     }
 }
 
+TEST_F(Rounds, EachCameraHasItsOwnLens) {
+    const std::string bent =
+        "<infoList><info><cameraList><camera><id range=\"1~4\">3</id>"
+        "<pixelAspectRatio>12:11</pixelAspectRatio><lens>"
+        "<lensType opt=\"Normal,FishEye\">FishEye</lensType><lensPitch>-30</lensPitch>"
+        "<lensProjectedDiameterToSensorHeightRatio>1.25</"
+        "lensProjectedDiameterToSensorHeightRatio><lensCentre>320x240</lensCentre></lens>"
+        "</camera></cameraList></info></infoList>\0"s;
+    const web_peer source([&](const std::string &) {
+        return blocks + key(1) + block(BLOCK_XML, 1, bent) + key(1) + key(3) + key(1);
+    });
+    const auto connection = connection_to(source.host);
+    connection->routes = {{0, 0, 0}}; // where they take turns
+    EXPECT_EQ(read_remote(*connection), round_end::closed);
+    connection_wait_decoded(*connection);
+    EXPECT_THAT(changes(0),
+                ElementsAre("picture 0: camera 1", "picture 0: camera 1",
+                            "picture 0: camera 3, lens 1", "picture 0: camera 1, lens 0"));
+    EXPECT_EQ(connection_lens(*connection, 3), (fsto_lens{1, -30, 1.25, 12, 11, 320, 240}));
+
+    // Peers say what they like.
+    for (const char *const nonsense :
+         {"<cameraList", "<cameraList><camera><id>3</id><lens/></camera></cameraList>"}) {
+        connection_note_lenses(*connection, nonsense);
+        EXPECT_EQ(connection_lens(*connection, 3).pitch, -30);
+    }
+    connection_note_lenses(
+        *connection,
+        "<cameraList><camera><id>3</id><pixelAspectRatio>-1:0</pixelAspectRatio><lens>"
+        "<lensType opt=\"a,b\">b</lensType><lensPitch>2000000000</lensPitch>"
+        "<lensProjectedDiameterToSensorHeightRatio>1e300</"
+        "lensProjectedDiameterToSensorHeightRatio><lensCentre>-5x99999</lensCentre></lens>"
+        "</camera></cameraList>");
+    EXPECT_EQ(connection_lens(*connection, 3), (fsto_lens{.type = 1, .pitch = 90}));
+}
+
 TEST_F(Rounds, SayWhereTheMonitorCantShowThePictures) {
     const auto connection = connection_to("192.0.2.1");
     connection_feed feed(*connection);

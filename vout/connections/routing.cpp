@@ -3,21 +3,9 @@
 #include "vout/connections/internal.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 
 namespace {
-
-// The camera of an XML picture stands in its text.
-int camera_of_xml(std::string_view text) {
-    int camera = 0;
-    text.remove_prefix(std::min(text.find("<id"), text.size()));
-    text.remove_prefix(std::min(text.find_first_of("0123456789"), text.size()));
-    std::from_chars(text.data(), text.data() + text.size(), camera);
-    if (camera > 0) return camera;
-    log_printf(LOG_DEBUG, "VOUTPUT2: can't find xml id tag)\n");
-    return 1;
-}
 
 bool is_whole(const pic_struct &header, std::size_t size) {
     return header.comment_length >= 0 && header.size >= 0 &&
@@ -87,10 +75,6 @@ int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uin
         release_pic_buffer(buffer);
         return -1;
     }
-    if (header.vid_format == PIC_MODE_XML)
-        header.camera = camera_of_xml({reinterpret_cast<const char *>(buffer->memory) +
-                                           pic_header_size + header.comment_length,
-                                       static_cast<std::size_t>(header.size)});
     header.flags = (header.flags & ~origin_flags) | flags_of(connection);
     int result = 0;
     const std::vector<vout_route> routes = connection_routes(connection, header.camera);
@@ -104,6 +88,7 @@ int connection_deliver(vout_connection &connection, pic_buffer *buffer, std::uin
                                .segment = route.segment,
                                .buffer = buffer,
                                .timestamp = timestamp,
+                               .lens = connection_lens(connection, header.camera),
                                .is_wanted = is_still_routed,
                                .done = decoded,
                                .argument = new delivery{connection.shared_from_this(), route}};

@@ -84,10 +84,11 @@ void prepare(int channel, channel_state &state, int segment, content next, int c
     one.place = place;
 }
 
-// Pictures from files are shown as they are.
 void use_lens(int channel, int segment, segment_state &one, bool is_from_file) {
-    if (std::exchange(one.lens_is_off, is_from_file) != is_from_file)
-        fsto_set_lens(channel, segment, is_from_file ? fsto_lens() : one.lens);
+    one.shows_file = is_from_file;
+    const fsto_lens wanted = is_from_file ? fsto_lens() : one.lens;
+    if (one.used_lens != wanted && fsto_set_lens(channel, segment, wanted) == 0)
+        one.used_lens = wanted;
 }
 
 // ---------------------------------------------------------------- live pictures
@@ -132,6 +133,7 @@ int submit_picture(int channel, channel_state &state, int segment, const vout_se
     // Why there is no live picture is told over it: it comes back by itself.
     if (!is_from_file || !one.is_live)
         prepare(channel, state, segment, content::decoded, camera, place);
+    if (!is_from_file) one.lens = picture.lens;
     use_lens(channel, segment, one, is_from_file);
 
     auto made = make_request(channel, FSTO_DECOMPRESS, segment, camera, place);
@@ -151,13 +153,6 @@ int submit_picture(int channel, channel_state &state, int segment, const vout_se
         display_time_of(channel, segment) = static_cast<std::uint32_t>(header.time);
     // From here on the picture may be gone.
     return submit(std::move(made)) == 0 ? 0 : not_accepted;
-}
-
-int take_lens_description(int channel, int segment, const decoder_picture &picture) {
-    const auto size = static_cast<std::size_t>(std::max(picture.header->size, 0));
-    const auto lens = parse_lens({reinterpret_cast<const char *>(picture.data), size});
-    if (lens) decoder_set_lens(channel, segment, *lens);
-    return 0;
 }
 
 // 0 when the framestore calls `done`.
@@ -278,17 +273,11 @@ int live_image_fstore(int channel, int segment, int camera) {
 int decode_image_fstore(int channel, int segment, const decoder_picture &picture, decoder_done done,
                         void *argument) {
     init_decoder(channel);
-    const pic_struct &header = *picture.header;
-    const int camera = header.camera;
-    const bool is_description = header.vid_format == PIC_MODE_XML;
-    const bool is_text_only = !is_description && header.size <= 0;
-    int answer = 0;
-    if (is_description) answer = take_lens_description(channel, segment, picture);
-    if (!is_description && !is_text_only)
-        answer = decode(channel, segment, picture, done, argument);
+    const int camera = picture.header->camera;
+    const bool is_text_only = picture.header->size <= 0;
+    const int answer = is_text_only ? 0 : decode(channel, segment, picture, done, argument);
     if (answer != 0) log_printf(LOG_DEBUG, "DECODER: decode_image_fstore, status %d\n", answer);
-    const bool is_over = answer != 0 || is_description || is_text_only;
-    if (is_over && done != nullptr)
+    if ((answer != 0 || is_text_only) && done != nullptr)
         done(channel, segment, camera, argument, answer != 0 ? FSTO_NOT_SHOWN : FSTO_DONE);
     return answer;
 }
@@ -343,5 +332,6 @@ int decoder_set_lens(int channel, int segment, const fsto_lens &lens) {
     const auto state = shared->lock();
     segment_state &one = segment_of(*state, segment);
     one.lens = lens;
-    return one.lens_is_off || fsto_set_lens(channel, segment, lens) == 0 ? 0 : -1;
+    use_lens(channel, segment, one, one.shows_file);
+    return one.shows_file || one.used_lens == lens ? 0 : -1;
 }

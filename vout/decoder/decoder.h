@@ -36,6 +36,7 @@ struct decoder_picture {
     int source = 0;              // 0 to 17: at most two pictures of a source are under way
     const char *site = "";       // where it comes from, for the title
     std::uint32_t timestamp = 0; // milliseconds, by which pictures are paced; 0 is shown at once
+    fsto_lens lens{};            // of its camera; pictures from files are shown without
 };
 // Called exactly once for each call of decode_image_fstore, refused ones too; until then the
 // picture stays as it is. `status` is fsto_request's. It must not wait.
@@ -49,8 +50,7 @@ int decoder_halt_segment(int channel, int segment, int camera);
 int decoder_clear_segment(int channel, int segment, bool force);
 int decoder_clear_channel(int channel);
 
-// How the lens of the camera in the segment bends lines; pictures loaded from files are shown
-// without.
+// How the lens of the segment's live camera bends lines, until something else is shown there.
 int decoder_set_lens(int channel, int segment, const fsto_lens &lens);
 
 // The text plane was cleared: names and times have to be drawn anew.

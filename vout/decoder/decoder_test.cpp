@@ -83,11 +83,13 @@ struct picture {
                                     .comment = reinterpret_cast<const std::byte *>(comment.data()),
                                     .data = reinterpret_cast<const std::byte *>(data.data()),
                                     .source = source,
-                                    .site = "Depot"},
+                                    .site = "Depot",
+                                    .lens = lens},
                                    done, told);
     }
 
     pic_struct header;
+    fsto_lens lens;
     std::string comment;
     std::string data = std::string(100, '\0');
 };
@@ -353,44 +355,25 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     EXPECT_EQ(ink_in(0, 0, 720, 576), 0U);
 }
 
-TEST_F(Decoder, LensesFollowTheDescriptionOfTheCamera) {
-    picture description(1);
-    description.header.vid_format = PIC_MODE_XML;
-    const auto read = [&](const std::string &xml) {
-        std::vector<int> told;
-        description.data = xml;
-        description.header.size = static_cast<int>(xml.size());
-        EXPECT_EQ(description.show(3, 0, &told), 0);
-        EXPECT_THAT(told, ElementsAre(0));
-    };
-    read("<infoList><info><cameraList><camera><id>1</id><pixelAspectRatio>12:11</pixelAspectRatio>"
-         "<lens><lensType opt=\"Normal,FishEye\">FishEye</lensType><lensPitch>-30</lensPitch>"
-         "<lensProjectedDiameterToSensorHeightRatio>1.25</"
-         "lensProjectedDiameterToSensorHeightRatio><lensCentre>320x240</lensCentre></lens>"
-         "</camera></cameraList></info></infoList>");
+TEST_F(Decoder, EachPictureIsShownThroughTheLensOfItsCamera) {
     const fsto_lens bent{1, -30, 1.25, 12, 11, 320, 240};
+    EXPECT_EQ(decoder_set_lens(0, 3, bent), 0);
+    live_image_fstore(0, 3, 1);
     EXPECT_EQ(framestore.lens, bent);
-    read("<cameraList><camera><lens/></camera></cameraList>");
-    read("<cameraList");
+    picture ordinary(2);
+    ordinary.show(3);
+    EXPECT_EQ(framestore.lens, fsto_lens());
+    picture round(3);
+    round.lens = bent;
+    round.show(3);
     EXPECT_EQ(framestore.lens, bent);
-
-    picture from_file(1);
+    finish_all();
+    picture from_file(3);
     from_file.header.flags = PIC_FROM_FILE;
     from_file.show(3);
     EXPECT_EQ(framestore.lens, fsto_lens());
-    picture next(1);
-    next.show(3, 1);
+    round.show(3, 1);
     EXPECT_EQ(framestore.lens, bent);
-    finish_all();
-    read("<cameraList><camera><pixelAspectRatio>0:0</pixelAspectRatio><lens>"
-         "<lensType opt=\"Normal,FishEye\">Normal</lensType></lens></camera></cameraList>");
-    EXPECT_EQ(framestore.lens, fsto_lens());
-    read("<cameraList><camera><pixelAspectRatio>-1:0</pixelAspectRatio><lens>"
-         "<lensType opt=\"a,b\">b</lensType><lensPitch>2000000000</lensPitch>"
-         "<lensProjectedDiameterToSensorHeightRatio>1e300</"
-         "lensProjectedDiameterToSensorHeightRatio><lensCentre>-5x99999</lensCentre></lens>"
-         "</camera></cameraList>");
-    EXPECT_EQ(framestore.lens, (fsto_lens{.type = 1, .pitch = 90}));
 }
 
 } // namespace

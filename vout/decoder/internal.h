@@ -13,9 +13,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
-#include <string_view>
 
 namespace decoder {
 
@@ -34,9 +32,10 @@ struct segment_state {
     int camera = 0;
     bool is_live = false; // a live request runs; a picture from a file may lie over it
     privacy_zone private_area{};
-    vout_segment place{}; // where it was shown last
-    fsto_lens lens{};
-    bool lens_is_off = false; // as long as it shows a picture from a file
+    vout_segment place{};    // where it was shown last
+    fsto_lens lens{};        // of its camera
+    fsto_lens used_lens{};   // as the framestore knows it
+    bool shows_file = false; // as it is, without the lens
     std::array<text_line, 2> lines{};
 };
 
@@ -109,10 +108,5 @@ void describe_picture(int channel, const channel_state &state, segment_state &on
                       const decoder_picture &picture);
 void describe_live(int channel, channel_state &state);
 void erase_lines(int channel, const channel_state &state, segment_state &one);
-
-// ---------------------------------------------------------------- lens.cpp
-
-// From the description of a camera; nothing when it has none.
-std::optional<fsto_lens> parse_lens(std::string_view xml);
 
 } // namespace decoder

@@ -179,7 +179,7 @@ void describe_picture(int channel, const channel_state &state, segment_state &on
 void describe_live(int channel, channel_state &state) {
     if (channel != 0) return;
     for (segment_state &one : state.segments) {
-        if (!one.is_live || one.lens_is_off) continue;
+        if (!one.is_live || one.shows_file) continue;
         std::string site;
         std::string title;
         {

@@ -49,7 +49,8 @@ void decode(vout_decode *request) {
                              .data = memory + pic_header_size + header->comment_length,
                              .source = segment % segment_sources,
                              .site = request->site,
-                             .timestamp = request->timestamp},
+                             .timestamp = request->timestamp,
+                             .lens = request->lens},
                             finish, request);
     if (result < 0) {
         const char *const why = vo_decode_status_text(result);

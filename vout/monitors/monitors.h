@@ -82,6 +82,7 @@ struct vout_decode {
     int segment = 0;
     pic_buffer *buffer = nullptr;
     std::uint32_t timestamp = 0;
+    fsto_lens lens{};
     char site[32] = {};
     // Asked just before the picture goes to the decoder; the segment may show something else now.
     bool (*is_wanted)(const vout_decode &request) = nullptr;

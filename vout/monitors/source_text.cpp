@@ -65,9 +65,11 @@ std::optional<camera_choice> take_camera(std::string_view text, int monitor, int
         const std::string_view rest = text.substr(at + name.size());
         const std::string_view value = rest.substr(0, rest.find('&'));
         const bool is_mask = name == "seq=";
+        const bool has_prefix = is_mask && (value.starts_with("0x") || value.starts_with("0X"));
+        const std::string_view digits = value.substr(has_prefix ? 2 : 0);
         std::uint64_t number = 0;
-        const auto [end, error] =
-            std::from_chars(value.data(), value.data() + value.size(), number, is_mask ? 16 : 10);
+        const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(),
+                                                  number, is_mask ? 16 : 10);
         if (error != std::errc() || (is_mask && number == 0) || (!is_mask && number > 0xFFFF))
             return refuse(monitor, segment,
                           is_mask ? "sscanf seq failed" : "sscanf server_camera_number failed");

@@ -12,6 +12,7 @@ TEST(SourceText, SaysTheUrlAndTheCamera) {
         {",cam=3", ""},
         {"slaveip=10.0.0.7,cam=3", "10.0.0.7/pic.cgi?", 3},
         {"slaveip=10.0.0.7,seq=c", "10.0.0.7/pic.cgi?", 3},
+        {"slaveip=10.0.0.7,seq=0x4", "10.0.0.7/pic.cgi?", 3},
         {"slaveip=Unit,res=HI&cam=3&format=mp4", "unit/pic.cgi?res=hi&format=mp4", 3},
         {"slaveip=10.0.0.7,seq=f&dwell=5;rest", "10.0.0.7/pic.cgi?seq=f&dwell=5", 0},
         {"slaveip=10.0.0.7", nullptr},

@@ -6,6 +6,7 @@
 #include "vout/decoder/decoder.h"
 
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -28,6 +29,12 @@ class decoder_log {
         lines_.push_back(std::move(line));
     }
 
+    // The type of the segment's lens, where it has changed.
+    std::string lens(int segment, int type) {
+        const std::lock_guard hold(lock_);
+        return std::exchange(lenses_[segment], type) != type ? str_printf(", lens %d", type) : "";
+    }
+
     int status = 0;          // with which pictures are done
     bool keeps_them = false; // until finish()
     void later(std::function<void()> done) {
@@ -45,6 +52,7 @@ class decoder_log {
   private:
     std::mutex lock_;
     std::vector<std::string> lines_;
+    std::map<int, int> lenses_;
     std::vector<std::function<void()>> kept_;
 };
 
@@ -62,8 +70,10 @@ int decode_image_fstore(int channel, int segment, const decoder_picture &picture
                         void *argument) {
     const int camera = picture.header->camera;
     const bool is_file = (picture.header->flags & PIC_FROM_FILE) != 0;
-    decoder_log::only().add(
-        str_printf("%s %d: camera %d", is_file ? "file" : "picture", segment, camera));
+    std::string line =
+        str_printf("%s %d: camera %d", is_file ? "file" : "picture", segment, camera);
+    if (!is_file) line += decoder_log::only().lens(segment, picture.lens.type);
+    decoder_log::only().add(line);
     decoder_log::only().later(
         [=] { done(channel, segment, camera, argument, decoder_log::only().status); });
     return 0;
@@ -72,7 +82,9 @@ int decoder_clear_segment(int, int segment, bool) {
     decoder_log::only().add(str_printf("clear %d", segment));
     return 0;
 }
-int decoder_set_lens(int, int, const fsto_lens &) {
+int decoder_set_lens(int, int segment, const fsto_lens &lens) {
+    const std::string change = decoder_log::only().lens(segment, lens.type);
+    if (!change.empty()) decoder_log::only().add(str_printf("segment %d", segment) + change);
     return 0;
 }
 void decoder_set_camfail_hook(void (*hook)(int channel, int segment, int camera)) {

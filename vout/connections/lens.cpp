@@ -1,8 +1,9 @@
-// What the description of a camera says about its lens.
-#include "vout/decoder/internal.h"
-
+// How the cameras' lenses bend lines: what sources say of theirs, and what is known of this unit's.
+#include "cameras/capabilities/capabilities.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
+#include "vout/connections/internal.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -11,8 +12,6 @@
 #include <utility>
 
 #include <pugixml.hpp>
-
-namespace decoder {
 
 namespace {
 
@@ -38,20 +37,10 @@ bool is_within(const std::pair<int, int> &both, int least, int most) {
     return std::min(both.first, both.second) >= least && std::max(both.first, both.second) <= most;
 }
 
-} // namespace
-
-std::optional<fsto_lens> parse_lens(std::string_view xml) {
-    pugi::xml_document document;
-    const bool is_sound = document.load_buffer(xml.data(), xml.size());
-    const pugi::xml_node list = document.find_node(
-        [](pugi::xml_node each) { return std::string_view(each.name()) == "cameraList"; });
-    const pugi::xml_node camera = list.child("camera");
+std::optional<fsto_lens> lens_in(pugi::xml_node camera) {
     const pugi::xml_node element = camera.child("lens");
     const pugi::xml_node type = element.child("lensType");
-    if (!is_sound || !type) {
-        log_printf(LOG_DEBUG, "DECODER: xml error\n");
-        return std::nullopt;
-    }
+    if (!type) return std::nullopt;
     fsto_lens lens;
     lens.type = type_index(type);
     // Other units say what they like, and the pictures are bent by it.
@@ -71,4 +60,40 @@ std::optional<fsto_lens> parse_lens(std::string_view xml) {
     return lens;
 }
 
-} // namespace decoder
+} // namespace
+
+void connection_note_lenses(vout_connection &connection, std::string_view xml) {
+    pugi::xml_document document;
+    document.load_buffer(xml.data(), xml.size());
+    const pugi::xml_node list = document.find_node(
+        [](pugi::xml_node each) { return std::string_view(each.name()) == "cameraList"; });
+    if (!list.child("camera")) log_printf(LOG_DEBUG, "VOUTPUT2: xml error\n");
+    for (const pugi::xml_node camera : list.children("camera")) {
+        const int number = camera.child("id").text().as_int(1);
+        const auto lens = lens_in(camera);
+        if (lens && number > 0 && number <= most_cameras) connection.lenses[number] = *lens;
+    }
+}
+
+fsto_lens connection_lens(const vout_connection &connection, int camera) {
+    const auto told = connection.lenses.find(camera);
+    if (told != connection.lenses.end()) return told->second;
+    return connection.type == VOUT2_LOCAL_REPLAY ? lens_of_own_camera(camera) : fsto_lens();
+}
+
+fsto_lens lens_of_own_camera(int camera) {
+    fsto_lens lens;
+    camera_capabilities known;
+    if (capability_str_get_lens_params(camera, &known) != 0) return lens;
+    if (known.lens.type != 0)
+        lens = {.type = known.lens.type,
+                .pitch = known.lens.pitch,
+                .ratio = known.lens.ratio_x100 / 100.0,
+                .centre_x = known.lens.centre_x,
+                .centre_y = known.lens.centre_y};
+    if (known.pixel_aspect.horizontal > 0 && known.pixel_aspect.vertical > 0) {
+        lens.pixel_aspect_x = known.pixel_aspect.horizontal;
+        lens.pixel_aspect_y = known.pixel_aspect.vertical;
+    }
+    return lens;
+}
