@@ -110,9 +110,8 @@ TEST(Url, LogsInWhereTheServerAsks) {
         const std::size_t place = head.find("Authorization: " + right);
         if (place != std::string::npos) {
             const std::string given = head.substr(place + 22, head.find('\r', place) - place - 22);
-            if (is_basic ||
-                check_auth(somebody, "Web", given.c_str(), camera_kind::live, "pic?cam=1").result ==
-                    access_result::allowed)
+            if (is_basic || check_auth(somebody, "Web", given.c_str(), "pic?cam=1").result ==
+                                access_result::allowed)
                 return "HTTP/1.0 200 OK\r\n\r\n";
         }
         return is_basic ? "HTTP/1.0 401 No\r\nWWW-Authenticate: Basic realm=\"Web\"\r\n\r\nendless"

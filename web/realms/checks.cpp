@@ -5,17 +5,17 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
-#include "web/realms/patterns.h"
+#include "web/server/target.h"
 #include "web/users/users.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <cstring>
 #include <map>
 #include <mutex>
-
-#include <openssl/crypto.h>
-#include <openssl/evp.h>
+#include <optional>
+#include <utility>
 
 namespace {
 
@@ -25,41 +25,20 @@ constexpr std::uint32_t used_nonce_life = 1800;
 
 constexpr ip_address this_machine{127, 0, 0, 1};
 
-std::string base64(std::string_view text) {
-    std::string out(4 * ((text.size() + 2) / 3) + 1, '\0');
-    const int length = EVP_EncodeBlock(reinterpret_cast<unsigned char *>(out.data()),
-                                       reinterpret_cast<const unsigned char *>(text.data()),
-                                       static_cast<int>(text.size()));
-    out.resize(static_cast<std::size_t>(length));
-    return out;
-}
-
-// Empty when it isn't Base64.
-std::string from_base64(std::string_view text) {
-    const std::size_t padding = text.size() - std::min(text.find('='), text.size());
-    if (text.empty() || text.size() % 4 != 0 || padding > 2) return {};
-    std::string out(text.size(), '\0');
-    const int length = EVP_DecodeBlock(reinterpret_cast<unsigned char *>(out.data()),
-                                       reinterpret_cast<const unsigned char *>(text.data()),
-                                       static_cast<int>(text.size()));
-    if (length < 0) return {};
-    out.resize(static_cast<std::size_t>(length) - padding);
-    return out;
-}
-
-// ---------------------------------------------------------------- Digest fields
+// ---------------------------------------------------------------- what a client sends
 
 using fields = std::map<std::string, std::string, std::less<>>;
 
-// name=value, separated by commas; a value may stand in quotes, where '\' escapes.
-fields split_fields(std::string_view text) {
+// name=value, separated by commas; a value may stand in quotes, where '\' escapes. Nothing when a
+// field stands there twice: who reads it would have a choice.
+std::optional<fields> split_fields(std::string_view text) {
     fields found;
     std::size_t i = 0;
     while (i < text.size()) {
         while (i < text.size() && (text[i] == ' ' || text[i] == '\t' || text[i] == ',')) ++i;
         const std::size_t equals = text.find('=', i);
         if (equals == std::string_view::npos) break;
-        const std::string name(text.substr(i, equals - i));
+        const std::string name = str_lower_copy(str_trim(text.substr(i, equals - i)));
         std::string value;
         i = equals + 1;
         if (i < text.size() && text[i] == '"') {
@@ -73,7 +52,7 @@ fields split_fields(std::string_view text) {
             value = text.substr(i, end - i);
             i = end;
         }
-        found[name] = value;
+        if (!found.emplace(name, value).second) return std::nullopt;
     }
     return found;
 }
@@ -83,31 +62,49 @@ std::string field(const fields &all, std::string_view name) {
     return found == all.end() ? std::string() : found->second;
 }
 
-// The path of an address, which browsers may write with the server's name.
-std::string path_of(std::string_view address) {
-    if (const std::size_t scheme = address.find("://"); scheme < address.find_first_of("/?"))
-        address.remove_prefix(std::min(address.find('/', scheme + 3), address.size()));
-    const std::string path = resolved_request(address).name();
-    return path.empty() ? "index.html" : path;
+// A login, taken apart once: whoever asks for the user hears of the one whose password was checked.
+struct login {
+    std::string user;
+    std::string password;
+    fields digest; // in place of the password
+};
+
+std::optional<login> take_apart(std::string_view credentials, credential_kind type) {
+    if (type == credential_kind::digest) {
+        auto digest = split_fields(credentials);
+        if (!digest) return std::nullopt;
+        return login{field(*digest, "username"), "", *std::move(digest)};
+    }
+    const std::string text =
+        type == credential_kind::base64 ? web_base64_decode(credentials) : std::string(credentials);
+    const std::size_t colon = text.find(':');
+    if (colon == std::string::npos) return std::nullopt;
+    return login{text.substr(0, colon), text.substr(colon + 1), {}};
 }
 
-// An answer holds for the page that it was made for.
-bool answers_for(const char *path, const char *credentials) {
-    return path == nullptr ||
-           path_of(http_url_decode(field(split_fields(credentials), "uri"))) == path_of(path);
+// An answer holds for the page that it was made for, whose address browsers may write with the
+// server's name.
+bool answers_for(std::string_view path, const fields &digest) {
+    const std::string address = field(digest, "uri");
+    const std::size_t scheme = address.find("://");
+    const bool names_server = scheme < address.find_first_of("/?");
+    const std::size_t begin = names_server ? address.find('/', scheme + 3) : 0;
+    const auto target = parse_target(begin < address.size() ? address.substr(begin) : "/");
+    return target && target->path == path.substr(0, path.find('?'));
 }
 
-bool digest_matches(const fields &given, const user_record &user) {
+bool digest_matches(const fields &given, const user_record &user, const char *method) {
     const std::string nonce = field(given, "nonce");
     const std::string qop = field(given, "qop");
-    // The clients that the unit serves sign every request as a GET.
-    const std::string request = md5_to_hex("GET:" + field(given, "uri"));
     const std::string middle =
         qop.empty() ? nonce
                     : nonce + ":" + field(given, "nc") + ":" + field(given, "cnonce") + ":" + qop;
-    std::string secret = user.hash;
-    for (char &c : secret) c = static_cast<char>(c >= 'A' && c <= 'F' ? c + 32 : c);
-    return same_digest(md5_to_hex(secret + ":" + middle + ":" + request), field(given, "response"));
+    const std::string secret = str_lower_copy(user.hash);
+    return std::ranges::any_of(std::array{"GET", method}, [&](const std::string &signed_as) {
+        const std::string request = md5_to_hex(signed_as + ":" + field(given, "uri"));
+        return same_digest(md5_to_hex(secret + ":" + middle + ":" + request),
+                           field(given, "response"));
+    });
 }
 
 // ---------------------------------------------------------------- nonces
@@ -152,7 +149,7 @@ bool use_nonce(std::uint32_t value, std::uint32_t now) {
 }
 
 bool nonce_is_good(const ip_address &peer, const std::string &encoded) {
-    const std::string nonce = from_base64(encoded);
+    const std::string nonce = web_base64_decode(encoded);
     long value = 0;
     std::array<unsigned, 4> address{};
     if (std::sscanf(nonce.c_str(), "%ld:%*d:%u.%u.%u.%u", &value, &address[0], &address[1],
@@ -172,102 +169,87 @@ std::string challenge(const std::string &header) {
            std::string(body);
 }
 
-} // namespace
-
-password_result check_user_password(const char *realm_name, std::string_view credentials,
-                                    credential_kind type, camera_kind kind, std::string *cameras,
-                                    std::string *nonce) {
-    if (cameras != nullptr) *cameras = "1-999";
-    fields digest;
-    std::string name;
-    std::string password;
-    if (type == credential_kind::digest) {
-        digest = split_fields(credentials);
-        name = field(digest, "username");
-        if (nonce != nullptr) *nonce = field(digest, "nonce");
-    } else {
-        if (credentials.size() > longest_base64) {
-            log_printf(LOG_DEBUG, "USERACC: Base64 auth too long for realm %s\n", realm_name);
-            return password_result::mismatch;
-        }
-        const std::string text =
-            type == credential_kind::base64 ? from_base64(credentials) : std::string(credentials);
-        const std::size_t colon = text.find(':');
-        if (colon == std::string::npos) return password_result::mismatch;
-        name = text.substr(0, colon);
-        password = text.substr(colon + 1);
-    }
-
+password_result check_login(const char *realm_name, const login &given, const char *method) {
     const accounts held;
-    const user_realm *realm = user_realm_find(held, realm_name, false);
+    user_realm *const realm = user_realm_find(held, realm_name, false);
     if (realm == nullptr || realm->users.empty()) return password_result::no_users;
-    for (const user_record &user : realm->users) {
-        if (user.name != name) continue;
-        const bool matches = type == credential_kind::digest
-                                 ? digest_matches(digest, user)
-                                 : same_digest(user_hash_salted(password, user.salt), user.hash);
-        if (!matches) continue;
-        if (cameras != nullptr && kind != camera_kind::neither)
-            *cameras = kind == camera_kind::live ? user.live_cameras : user.replay_cameras;
-        return password_result::match;
-    }
-    return password_result::mismatch;
+    const user_record *const user = user_find(*realm, given.user);
+    if (user == nullptr) return password_result::mismatch;
+    const bool matches = given.digest.empty()
+                             ? same_digest(user_hash_salted(given.password, user->salt), user->hash)
+                             : digest_matches(given.digest, *user, method);
+    return matches ? password_result::match : password_result::mismatch;
 }
 
-auth_check check_auth(const ip_address &peer, const char *realm_name, const char *credentials,
-                      camera_kind kind, const char *path) {
-    auth_check check;
-    int connection_type = 0;
+// What the realm's settings say before anybody logs in.
+access_result check_connection(const ip_address &peer, const user_realm &realm) {
+    const bool local = peer == this_machine;
+    if ((realm.connection_type == 0 && local) || (realm.connection_type == 1 && !local))
+        return access_result::forbidden;
+    switch (realm.auth) {
+    case auth_type::none: return access_result::allowed;
+    case auth_type::basic:
+    case auth_type::digest: return access_result::credentials_needed;
+    case auth_type::forbidden:
+        log_printf(LOG_DEBUG, "USERACC: Realm %s, auth type is forbidden\n", realm.name.c_str());
+        return access_result::forbidden;
+    default:
+        log_printf(LOG_DEBUG, "USERACC: Realm %s, unsupported auth type\n", realm.name.c_str());
+        return access_result::forbidden;
+    }
+}
+
+} // namespace
+
+password_result check_user_password(const char *realm, std::string_view credentials,
+                                    credential_kind type) {
+    const auto given = take_apart(credentials, type);
+    return given ? check_login(realm, *given, "GET") : password_result::mismatch;
+}
+
+realm_match check_auth(const ip_address &peer, const char *realm_name, const char *credentials,
+                       const char *path, const char *method) {
+    realm_match match{realm_name, access_result::credentials_needed};
     {
         const accounts held;
-        const user_realm *realm =
+        const user_realm *const realm =
             held.loaded() ? user_realm_find(held, realm_name, false) : nullptr;
         if (realm == nullptr) {
             log_printf(LOG_DEBUG, "USERACC: check_auth, unable to find realm >%s<\n", realm_name);
-            return check;
+            return match;
         }
-        check.auth = static_cast<int>(realm->auth);
-        connection_type = realm->connection_type;
+        match.auth = static_cast<int>(realm->auth);
+        match.result = check_connection(peer, *realm);
     }
-    const bool local = peer == this_machine;
-    if ((connection_type == 0 && local) || (connection_type == 1 && !local)) {
-        check.result = access_result::forbidden;
-        return check;
+    if (match.result != access_result::credentials_needed || credentials == nullptr) return match;
+    const bool is_digest = match.auth == static_cast<int>(auth_type::digest);
+    if (!is_digest && std::strlen(credentials) > longest_base64) {
+        log_printf(LOG_DEBUG, "USERACC: Base64 auth too long for realm %s\n", realm_name);
+        return match;
     }
-    switch (static_cast<auth_type>(check.auth)) {
-    case auth_type::none: check.result = access_result::allowed; return check;
-    case auth_type::basic:
-    case auth_type::digest: break;
-    case auth_type::forbidden:
-        log_printf(LOG_DEBUG, "USERACC: Realm %s, auth type is forbidden\n", realm_name);
-        check.result = access_result::forbidden;
-        return check;
-    default:
-        log_printf(LOG_DEBUG, "USERACC: Realm %s, unsupported auth type\n", realm_name);
-        check.result = access_result::forbidden;
-        return check;
+    const auto given =
+        take_apart(credentials, is_digest ? credential_kind::digest : credential_kind::base64);
+    if (!given || check_login(realm_name, *given, method) != password_result::match) return match;
+    if (is_digest) {
+        if (path != nullptr && !answers_for(path, given->digest)) return match;
+        match.is_stale = !nonce_is_good(peer, field(given->digest, "nonce"));
+        if (match.is_stale) return match;
     }
-    if (credentials == nullptr) return check;
-    const bool digest = check.auth == static_cast<int>(auth_type::digest);
-    std::string nonce;
-    const auto match = check_user_password(
-        realm_name, credentials, digest ? credential_kind::digest : credential_kind::base64, kind,
-        &check.cameras, &nonce);
-    if (match == password_result::match &&
-        (!digest || (answers_for(path, credentials) && nonce_is_good(peer, nonce))))
-        check.result = access_result::allowed;
-    return check;
+    match.result = access_result::allowed;
+    match.user = given->user;
+    return match;
 }
 
 std::string http_basic_challenge(const char *realm) {
     return challenge("WWW-Authenticate: Basic realm=\"" + std::string(realm) + "\"\r\n");
 }
 
-std::string http_digest_challenge(const ip_address &peer, const char *realm, const char *domain) {
+std::string http_digest_challenge(const ip_address &peer, const char *realm, const char *domain,
+                                  bool is_stale) {
     const std::string nonce = str_printf(
         "%010ld:%03d:%03d.%03d.%03d.%03d", static_cast<long>(issue_nonce(timer_wall_seconds())),
         static_cast<int>(timer_get_ticks() % 1000), peer[0], peer[1], peer[2], peer[3]);
     return challenge("WWW-Authenticate: Digest realm=\"" + std::string(realm) + "\", nonce=\"" +
-                     base64(nonce) + "\", algorithm=MD5, domain=\"" + domain +
-                     "\", qop=\"auth\"\r\n");
+                     web_base64_encode(nonce) + "\", algorithm=MD5, domain=\"" + domain +
+                     "\", qop=\"auth\"" + (is_stale ? ", stale=true" : "") + "\r\n");
 }

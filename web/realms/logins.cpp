@@ -118,8 +118,8 @@ bool validate_user(const char *user, const char *password, int socket, std::stri
     }
     const std::string credentials = std::string(user) + ":" + password;
     for (const char *realm : realms)
-        if (check_user_password(realm, credentials, credential_kind::text, camera_kind::neither,
-                                nullptr, nullptr) == password_result::match)
+        if (check_user_password(realm, credentials, credential_kind::text) ==
+            password_result::match)
             return accept(realm);
     for (const char *realm : realms)
         if (realm_has_unreadable_users(realm) && is_built_in_password(password))

@@ -66,6 +66,12 @@ int match_whole(std::string_view pattern, const request_text &request, match_in 
 
 int match_pattern(std::string_view plain, const request_text &request, match_in where) {
     const std::string pattern = str_lower_copy(plain);
+    // What covers all that lies in a folder covers its list.
+    if ((pattern.ends_with('/') || pattern.ends_with("/*")) && !request.name().ends_with('/')) {
+        request_text folder = request;
+        folder.text.insert(folder.query++, 1, '/');
+        if (const int count = match_whole(pattern, folder, where); count > 0) return count;
+    }
     int count = match_whole(pattern, request, where);
     if (count > 0 || match_whole(pattern + "*", request, where) == 0) return count;
     for (const char *follower : {"\\*", "/*", "\\?*", "&*", "[*"}) {

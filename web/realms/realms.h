@@ -43,38 +43,38 @@ struct realm_match {
     std::string realm; // empty: no realm covers the path, everybody may
     access_result result = access_result::allowed;
     int auth = 0;
+    std::string user = http_no_user; // whom the realm has accepted
+    bool is_stale = false;           // all is right but the nonce, which has expired
 };
-// `path`: decoded (http_url_decode), with its parameters. `credentials`: what follows the scheme in
-// the Authorization header, or null. A Digest answer has to be for `requested`, the path as the
-// client knows it; null when that is `path`.
+// `path`: as web_target has it, with its parameters decoded. `credentials`: what follows the scheme
+// in the Authorization header, or null. A Digest answer has to be for this path, and signed with
+// `method` or as a GET, as the unit's older clients sign everything.
 realm_match realm_find(const ip_address &peer, const char *path, const char *credentials,
-                       const char *requested = nullptr);
-
-struct auth_check {
-    access_result result = access_result::credentials_needed;
-    int auth = 0;
-    std::string cameras = "1-999";
-};
-// A Digest answer holds for `path` only; null accepts one for any path.
-auth_check check_auth(const ip_address &peer, const char *realm, const char *credentials,
-                      camera_kind kind, const char *path = nullptr);
+                       const char *method = "GET");
+// The same for a realm that is known already. Null accepts a Digest answer for any path.
+realm_match check_auth(const ip_address &peer, const char *realm, const char *credentials,
+                       const char *path = nullptr, const char *method = "GET");
 
 enum class password_result { match = 0, no_users = 1, mismatch = 2 };
 password_result check_user_password(const char *realm, std::string_view credentials,
-                                    credential_kind type, camera_kind kind, std::string *cameras,
-                                    std::string *nonce);
+                                    credential_kind type);
 
-// The whole 401 response. `domain` is the request's path as received.
+// The whole 401 response. `domain` is the request's path as received. Browsers answer a stale
+// challenge by themselves, without asking for the password again.
 std::string http_basic_challenge(const char *realm);
-std::string http_digest_challenge(const ip_address &peer, const char *realm, const char *domain);
+std::string http_digest_challenge(const ip_address &peer, const char *realm, const char *domain,
+                                  bool is_stale = false);
 
-// After a request from this machine: its user's cameras go into the variables.
-void realm_set_local_cams(const ip_address &peer, const char *realm, const char *credentials);
+// ---------------------------------------------------------------- whose cameras
+
+// Of a user whom the realm has accepted, as a list. Who didn't have to log in has all of them, and
+// so has the built-in login; who isn't there any more has none.
+std::string realm_user_cameras(const std::string &realm, const std::string &user, camera_kind kind);
 
 // A login that outlasts its request, as that of somebody who watches a camera for days.
 class realm_visit {
   public:
-    // The realm has just accepted the user. Without a user there is nothing that could change.
+    // The realm has just accepted the user, or nobody had to log in.
     realm_visit(std::string realm, std::string user);
     // Those that he may see now: none once he was removed or has another password.
     std::uint64_t cameras(camera_kind kind) const;
@@ -82,12 +82,8 @@ class realm_visit {
   private:
     std::string realm_;
     std::string user_;
-    std::string hash_; // empty: no login of ours
+    std::string hash_; // empty: nobody whom the accounts know
 };
-
-// Those of a user whom the realm has accepted, as a list. Who didn't have to log in has all, who
-// was removed meanwhile none.
-std::string realm_user_cameras(const std::string &realm, const std::string &user, camera_kind kind);
 
 // Takes the cameras that realm or user may not see out of the parameters of a request, encoded.
 // `realm` is empty where none covers it. `own` are those that count when the request names none,
@@ -96,6 +92,5 @@ std::string realm_filter_camera_params(const std::string &realm, std::string_vie
                                        const std::string &user_cameras, camera_kind kind,
                                        std::string_view own = {});
 
-// The cameras that realm and user may see, bit n for camera n + 1.
-std::uint64_t realm_cameras(camera_kind kind, const std::string &realm,
-                            const std::string &user_cameras);
+// After a request from this machine: its user's cameras go into the variables.
+void realm_set_local_cams(const std::string &realm, const std::string &user);

@@ -1,9 +1,12 @@
 #include "web/realms/realms.h"
 
+#include "board/eeprom/eeprom.h"
 #include "fs/devfs/devfs.h"
 #include "fs/paths/paths.h"
 #include "fs/testing/fat_disk.h"
 #include "fs/update/update.h"
+#include "runtime/numbers/numbers.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
@@ -22,6 +25,8 @@ class Realms : public testing::Test {
     void SetUp() override {
         timer_init();
         timer_set_wall_seconds(1'000'000);
+        static const int added = cgi_add("display_pic.asf", camera_kind::live, nullptr);
+        ASSERT_EQ(added, 0);
         const accounts held;
         account_data(held) = {};
         account_data(held).loaded = true;
@@ -85,7 +90,7 @@ TEST_F(Realms, DigestNonceBelongsToItsClientAndAges) {
     };
     const auto result = [](const ip_address &peer, const std::string &credentials,
                            const char *path = "x?a=1") {
-        return check_auth(peer, "Web", credentials.c_str(), camera_kind::neither, path).result;
+        return check_auth(peer, "Web", credentials.c_str(), path).result;
     };
     const std::string good = answer_to(http_digest_challenge(somebody, "Web", "/x"));
     EXPECT_EQ(result({10, 0, 0, 1}, good), access_result::credentials_needed);
@@ -113,9 +118,63 @@ TEST_F(Realms, DigestNonceBelongsToItsClientAndAges) {
     EXPECT_EQ(result(somebody, first), access_result::allowed);
 }
 
+TEST_F(Realms, ADigestAnswerMeansOneUserAndOnePage) {
+    set_auth("Web", auth_type::digest);
+    ASSERT_TRUE(add_upw("Web", "ann = secret"));
+    struct {
+        const char *uri;
+        const char *signed_as;
+        const char *path;
+        const char *method;
+        const char *more; // fields
+        access_result result;
+    } const cases[] = {
+        {"/maps/", "GET", "maps", "GET", "", access_result::allowed},
+        {"http://unit/maps/%61%2520b?c=/", "GET", "maps/a%20b?c=/", "GET", "",
+         access_result::allowed},
+        {"/?x", "GET", "index.html?x", "GET", "", access_result::allowed},
+        {"/x.frm", "POST", "x.frm?a=1", "POST", "", access_result::allowed},
+        {"/x.frm", "GET", "x.frm?a=1", "POST", "", access_result::allowed},
+        {"/x.frm", "POST", "x.frm?a=1", "GET", "", access_result::credentials_needed},
+        {"/maps/x", "GET", "maps", "GET", "", access_result::credentials_needed},
+        {"/maps", "GET", "maps", "GET", ", username=\"bob\"", access_result::credentials_needed},
+        {"/maps", "GET", "maps", "GET", ", Username =bob", access_result::credentials_needed},
+        {"/maps", "GET", "maps", "GET", ", uri=\"/maps\"", access_result::credentials_needed},
+    };
+    const auto answer_to = [](const std::string &nonce, const std::string &uri,
+                              const std::string &signed_as) {
+        return "username=\"ann\", nonce=\"" + nonce + "\", uri=\"" + uri + "\", response=\"" +
+               md5_to_hex(md5_to_hex("ann:Web:secret") + ":" + nonce + ":" +
+                          md5_to_hex(signed_as + ":" + uri)) +
+               "\"";
+    };
+    const std::string nonce =
+        between(http_digest_challenge(somebody, "Web", "/"), "nonce=\"", "\"");
+    for (const auto &each : cases) {
+        const std::string given = answer_to(nonce, each.uri, each.signed_as) + each.more;
+        const realm_match match =
+            check_auth(somebody, "Web", given.c_str(), each.path, each.method);
+        EXPECT_EQ(match.result, each.result) << given;
+        EXPECT_EQ(match.user, match.result == access_result::allowed ? "ann" : http_no_user);
+    }
+    // Browsers ask for a new nonce by themselves, and for a password only when it was wrong.
+    const auto is_stale = [&](const std::string &given) {
+        return check_auth(somebody, "Web", given.c_str(), "maps").is_stale;
+    };
+    EXPECT_TRUE(is_stale(answer_to("never issued", "/maps", "GET")));
+    EXPECT_FALSE(is_stale(answer_to("never issued", "/maps", "GET") + ", response=\"\""));
+    EXPECT_FALSE(is_stale(answer_to("never issued", "/other", "GET")));
+    EXPECT_NE(http_digest_challenge(somebody, "Web", "/", true).find("\", stale=true\r\n"),
+              std::string::npos);
+}
+
 TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
-    for (const char *line : {"object=/private", "object=pics/*.jpg"})
+    strncpy_term(eeprom_boot.webdrive, "hdd0");
+    ASSERT_EQ(fs_set_logname("/C", "/hdd0"), 0);
+    for (const char *line : {"object=/private", "object=pics/*.jpg", "object=reports/"})
         parse_web_realm_access("Inner", line);
+    parse_web_realm_access("First", "object=hdd0/notes/first.txt");
+    parse_web_realm_access("Notes", "object=notes/*");
     parse_web_realm_access("Cameras", "object=cgi");
     parse_web_realm_access("Cameras", "live_cams=1,2");
     set_auth("Inner", auth_type::basic);
@@ -125,12 +184,28 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
         const char *path;
         const char *realm;
     } const cases[] = {
-        {"/private/x", "Inner"},      {"/open/../private/x", "Inner"},
-        {"\\private//.\\x", "Inner"}, {"/PRIVATE", "Inner"},
-        {"/pics/1/a.jpg", "Inner"},   {"/pics/a.jpg.txt", ""},
-        {"/index.html", ""},          {"/x/display_pic.cgi?cam=1", "Cameras"},
-        {"/private. /x", "Inner"},    {"/open/x/.../../../private./x", "Inner"},
-        {"/x?cmd=PRIVATE", "Inner"},  {"/private/x?long-enough.cgi", "Inner"},
+        {"/private/x", "Inner"},
+        {"/open/../private/x", "Inner"},
+        {"\\private//.\\x", "Inner"},
+        {"/PRIVATE", "Inner"},
+        {"/pics/1/a.jpg", "Inner"},
+        {"/pics/a.jpg.txt", ""},
+        {"/index.html", ""},
+        {"/x/display_pic.cgi?cam=1", "Cameras"},
+        {"/private. /x", "Inner"},
+        {"/open/x/.../../../private./x", "Inner"},
+        {"/x?cmd=PRIVATE", "Inner"},
+        {"/private/x?long-enough.cgi", "Inner"},
+        // A folder's list shows what lies there.
+        {"/reports/x", "Inner"},
+        {"/reports", "Inner"},
+        {"/hdd0/reports?x", "Inner"},
+        {"/notes", "Notes"},
+        // A file has a drive, also where nobody names it.
+        {"/notes/first.txt", "First"},
+        {"/c/notes/First.txt", "First"},
+        {"/hdd0/notes/first.txt", "First"},
+        {"/c/notes/x.txt", "Notes"},
     };
     for (const auto &each : cases)
         EXPECT_EQ(realm_find(somebody, each.path, nullptr).realm, each.realm) << each.path;
@@ -146,11 +221,12 @@ TEST_F(Realms, BestRealmCoversEverySpellingOfAPath) {
     EXPECT_EQ(allowed("SEQ=7&res=hi", "2-9", camera_kind::live), "res=hi&seq=2&cam=0");
     EXPECT_EQ(allowed("cammask=F", "2-9", camera_kind::replay), "seq=e&cam=0");
     EXPECT_EQ(allowed("", "2-9", camera_kind::replay), "seq=10e&cam=0");
-    EXPECT_EQ(allowed("cam=70", "1-999", camera_kind::live), "cam=0");
+    EXPECT_EQ(allowed("cam=70", "1-999", camera_kind::live), "seq=0&cam=0");
 }
 
 TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
-    for (const char *line : {"object=welcome/pages", "object=pages/*.htm", "object=public.cgi?v=1"})
+    for (const char *line :
+         {"object=welcome/pages", "object=pages/*.htm", "object=public.cgi?v=1", "object=logs/"})
         parse_web_realm_access("Open", line);
     parse_web_realm_access("Open", "object=public_pictures.cgi");
     parse_web_realm_access("Open", "object=guests.frm");
@@ -202,6 +278,7 @@ TEST_F(Realms, WhatOnlyTheClientSpellsOpensNothing) {
 
 TEST_F(Realms, AFunctionsOtherNamesNeedTheSameLogin) {
     parse_web_realm_access("Viewers", "object=display_pic.cgi\\?");
+    parse_web_realm_access("Viewers", "object=maps/plan.htm");
     parse_web_realm_access("Pages", "object=root");
     set_auth("Viewers", auth_type::basic);
     set_auth("Pages", auth_type::none);
@@ -210,6 +287,8 @@ TEST_F(Realms, AFunctionsOtherNamesNeedTheSameLogin) {
         EXPECT_EQ(realm_find(somebody, (std::string(name) + "?cam=1").c_str(), nullptr).realm,
                   "Viewers")
             << name;
+    for (const char *path : {"/maps/plan.htm", "/hdd0/maps/plan.htm", "/c/maps/plan.htm"})
+        EXPECT_EQ(realm_find(somebody, path, nullptr).realm, "Viewers") << path;
 }
 
 TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
@@ -222,6 +301,25 @@ TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
                              "/logs/seclog.log", "/mdd0/video/DIR00000/VID00000.PAR"})
         EXPECT_EQ(realm_find(somebody, path, nullptr).result, access_result::credentials_needed)
             << path;
+}
+
+TEST_F(Realms, WhoHadToLogInAndIsGoneSeesNoCamera) {
+    ASSERT_TRUE(add_upw("Web", "ann = secret"));
+    const auto change = [](auto what) {
+        const accounts held;
+        what(user_realm_find(held, "Web", true)->users);
+    };
+    change([](auto &users) { users[0].live_cameras = "2"; });
+    const realm_visit ann("Web", "ann");
+    const auto sees = [](const realm_visit &visit) { return visit.cameras(camera_kind::live); };
+    EXPECT_EQ(sees(ann), 2U);
+    EXPECT_EQ(sees({"Web", http_no_user}), ~mask64{0}); // nobody had to
+    EXPECT_EQ(sees({"Built-in login", "ann"}), ~mask64{0});
+    EXPECT_EQ(sees({"Web", "Ann"}), 0U);
+    change([](auto &users) { users.clear(); });
+    EXPECT_EQ(sees(ann), 0U);
+    EXPECT_EQ(sees({"Web", "ann"}), 0U);
+    EXPECT_EQ(realm_user_cameras("Web", "ann", camera_kind::replay), "");
 }
 
 TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {

@@ -26,37 +26,17 @@ void take_header(web_request &request, const std::string &line) {
         if (request.modified_since.empty())
             request.modified_since = date->substr(0, std::min(date->find(';'), longest_date));
     } else if (const auto authorization = behind(line, "Authorization:")) {
+        const bool is_second = request.credentials.has_value();
         for (const char *scheme : {"Basic ", "Digest "})
             if (auto credentials = behind(*authorization, scheme))
                 request.credentials = std::move(credentials);
+        if (is_second) request.credentials = ""; // nobody's
         if (!request.credentials)
             log_printf(LOG_DEBUG, "WEBPROC: Unsupported authorisation method %s\n",
                        loggable(authorization->substr(0, authorization->find(' '))).c_str());
     } else if (auto length = behind(line, "Content-length:")) {
         request.content_length = *std::move(length);
     }
-}
-
-std::string user_of(const std::string &credentials, bool digest) {
-    if (!digest) {
-        const std::string text = web_base64_decode(credentials);
-        return text.substr(0, text.find(':'));
-    }
-    constexpr std::string_view key = "username=";
-    const std::size_t at = credentials.find(key);
-    if (at == std::string::npos) return {};
-    const std::string value = credentials.substr(at + key.size());
-    return value.starts_with('"') ? value.substr(1, value.find('"', 1) - 1)
-                                  : value.substr(0, value.find_first_of(",&"));
-}
-
-realm_match find_realm(const web_request &request, const char *credentials) {
-    const std::string wanted = readable_request(request.target);
-    realm_match match = realm_find(request.peer, wanted.c_str(), credentials);
-    if (!match.realm.empty() || !realms_are_defined()) return match;
-    // A realm may name the file with its drive, and the request without.
-    const std::string file = drive_path(request.target.path);
-    return realm_find(request.peer, file.c_str(), credentials, wanted.c_str());
 }
 
 } // namespace
@@ -81,28 +61,27 @@ void forbid(const web_request &request, const char *attempt) {
     static_cast<void>(http_send_response_code(request.socket, HTTP_FORBIDDEN));
 }
 
-bool check_access(web_request &request, const char *method) {
+bool check_access(web_request &request, const char *attempt) {
     const char *credentials = request.credentials ? request.credentials->c_str() : nullptr;
-    const realm_match match = find_realm(request, credentials);
+    const realm_match match = realm_find(request.peer, readable_request(request.target).c_str(),
+                                         credentials, request.method);
     const bool digest = match.auth == static_cast<int>(auth_type::digest);
     if (match.result == access_result::forbidden) {
-        forbid(request, (std::string(method) + " Authentication forbidden").c_str());
+        forbid(request, (std::string(attempt) + " Authentication forbidden").c_str());
         return false;
     }
     if (match.result == access_result::credentials_needed) {
         if (credentials != nullptr)
-            sec_log_access(request.peer, (std::string(method) + " Authentication fail").c_str());
+            sec_log_access(request.peer, (std::string(attempt) + " Authentication fail").c_str());
         const std::string domain = "/" + http_url_encode(request.target.path);
         static_cast<void>(http_put_line(
-            request.socket,
-            digest ? http_digest_challenge(request.peer, match.realm.c_str(), domain.c_str())
-                   : http_basic_challenge(match.realm.c_str())));
+            request.socket, digest ? http_digest_challenge(request.peer, match.realm.c_str(),
+                                                           domain.c_str(), match.is_stale)
+                                   : http_basic_challenge(match.realm.c_str())));
         return false;
     }
-    if (credentials != nullptr && (digest || match.auth == static_cast<int>(auth_type::basic)))
-        request.user = user_of(*request.credentials, digest);
+    request.user = match.user;
     request.realm = match.realm;
-    if (request.is_local() && !match.realm.empty())
-        realm_set_local_cams(request.peer, match.realm.c_str(), credentials);
+    if (request.is_local() && !match.realm.empty()) realm_set_local_cams(match.realm, match.user);
     return true;
 }

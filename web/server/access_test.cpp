@@ -17,11 +17,11 @@ void tell_cameras(const http_request &request) {
     http_respond(request.socket, "text/plain", request.value("seq") + "/" + request.value("cam"));
 }
 
-// What the unit answers to ann.
-std::string ask(const std::string &path) {
+const std::string ann = "Authorization: Basic YW5uOnNlY3JldA\r\n"; // as some write it
+
+std::string ask(const std::string &path, const std::string &headers = ann) {
     const tcp_pair peers;
-    const std::string request =
-        "GET /" + path + " HTTP/1.0\r\nAuthorization: Basic YW5uOnNlY3JldA==\r\n\r\n";
+    const std::string request = "GET /" + path + " HTTP/1.0\r\n" + headers + "\r\n";
     send(peers.client, request.data(), request.size(), 0);
     W_SERVER(peers.server);
     const std::string answer = peers.heard();
@@ -62,6 +62,7 @@ TEST(WebAccess, AFunctionIsToldOfTheCamerasThatItsUserMaySee) {
         realm.users = {{"ann", user_hash_salted("secret", ""), "", "1,3-4", "2"}};
     }
     for (const auto &each : cases) EXPECT_EQ(ask(each.path), each.told) << each.path;
+    EXPECT_NE(ask("wall.cgi", ann + ann).find("are invalid"), std::string::npos);
 }
 
 } // namespace

@@ -110,6 +110,7 @@ bool store(const std::string &path, request_reader &reader, std::size_t length) 
 
 bool execute_post_function(web_request &request, request_reader &reader) {
     log_printf(LOG_DEBUG, "W_SERVER: process POST command\n");
+    request.method = "POST";
     const auto length = announced_length(request);
     const std::size_t name_length = request.target.path.size() + request.target.query.size();
     if (!length || name_length > longest_function_name || name_length + *length + 2 >= longest_post)
@@ -122,6 +123,7 @@ bool execute_post_function(web_request &request, request_reader &reader) {
 }
 
 bool process_put_command(web_request &request, request_reader &reader) {
+    request.method = "PUT";
     const web_target &target = request.target;
     if (is_protected(target) || uses_second_name(drive_path(target.path))) {
         log_printf(LOG_DEBUG, "WEBPROC: process_put_command - forbidden access to file = %s\n",

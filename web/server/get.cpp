@@ -16,16 +16,12 @@
 
 namespace {
 
-bool is_form(const web_target &target) {
-    return stricmp(target.extension(), "frm") == 0 || stricmp(target.extension(), "var") == 0;
-}
-
 // Also without the extension, as a live stream that has a player's. A form has no named arguments,
 // so that nobody could take cameras out of it: what shows some is never one.
 bool is_cgi(const web_target &target) {
     if (strnicmp(target.extension(), "cgi", 3) == 0) return true;
     const cgi_entry *const entry = cgi_find(target.name());
-    return entry != nullptr && (entry->shows != camera_kind::neither || !is_form(target));
+    return entry != nullptr && (entry->shows != camera_kind::neither || !target.is_form());
 }
 
 bool run_cgi(const web_request &request) {
@@ -84,7 +80,7 @@ bool process_get_command(web_request &request) {
     }
     if (!check_access(request, "GET")) return false;
     if (is_cgi(target)) return run_cgi(request);
-    if (target.has_query && is_form(target)) {
+    if (target.has_query && target.is_form()) {
         if (stricmp(target.extension(), "frm") == 0) log_form(request);
         return execute_form(request);
     }

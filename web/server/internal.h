@@ -15,6 +15,7 @@ inline constexpr std::size_t longest_post = 262144; // a function's name and the
 struct web_request {
     int socket = -1;
     ip_address peer{};
+    const char *method = "GET";
     web_target target;
 
     // Of the header lines.
@@ -30,9 +31,9 @@ struct web_request {
 // Reads up to the empty line. False when they are too long.
 bool read_headers(request_reader &reader, web_request &request);
 
-// Whether the access realms let the request through; if not it was answered. `method` names it in
+// Whether the access realms let the request through; if not it was answered. `attempt` names it in
 // the security log.
-bool check_access(web_request &request, const char *method);
+bool check_access(web_request &request, const char *attempt);
 // Answers 403 and remembers who tried.
 void forbid(const web_request &request, const char *attempt);
 

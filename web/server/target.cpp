@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <set>
 
 namespace {
 
@@ -118,6 +119,10 @@ std::string_view web_target::extension() const {
     return dot == std::string_view::npos ? std::string_view() : name().substr(dot + 1);
 }
 
+bool web_target::is_form() const {
+    return stricmp(extension(), "frm") == 0 || stricmp(extension(), "var") == 0;
+}
+
 std::optional<web_target> parse_target(std::string_view text) {
     if (!text.starts_with('/')) return std::nullopt;
     const split_target parts = split(text);
@@ -176,7 +181,20 @@ std::vector<std::string> parse_form(std::string_view query) {
 
 std::string readable_request(const web_target &target) {
     if (!target.has_query) return target.path;
-    std::string query = http_url_decode(target.query);
+    std::string query;
+    if (target.is_form()) {
+        query = http_url_decode(target.query);
+    } else {
+        std::vector<web_parameter> given = parse_query(target.query);
+        std::set<std::string> names;
+        std::ranges::reverse(given);
+        std::erase_if(given, [&](const web_parameter &each) {
+            return !names.insert(str_lower_copy(each.name)).second;
+        });
+        std::ranges::reverse(given);
+        for (const web_parameter &each : given)
+            query.append(query.empty() ? "" : "&").append(each.name + "=" + each.value);
+    }
     std::ranges::replace_if(query, is_control, ' ');
     return target.path + "?" + query;
 }

@@ -22,6 +22,7 @@ struct web_target {
 
     std::string_view name() const;      // what follows the last "/"
     std::string_view extension() const; // what follows the last "."; "" without one
+    bool is_form() const;               // which shows and sets values
 };
 
 // `text` is the target of the request line. Nothing when it doesn't begin with "/" or no drive
@@ -39,7 +40,8 @@ std::vector<std::string> argument_values(std::span<const cgi_argument> arguments
 // The values of a form, each decoded as a whole. A "&" between double quotes belongs to its value.
 std::vector<std::string> parse_form(std::string_view query);
 
-// Path and parameters as text again, for whoever looks for words in it.
+// Path and parameters as text again, for whoever looks for words in it. A function takes the last
+// value of a parameter that is given twice, so the others aren't there; a form takes them all.
 std::string readable_request(const web_target &target);
 // The same parameters in the one spelling that whoever takes them apart relies on.
 std::string encoded_query(std::string_view query);

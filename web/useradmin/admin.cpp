@@ -34,6 +34,8 @@ const char *text_of(admin_error error) {
     case admin_error::bad_password: return "A valid password must be supplied.";
     case admin_error::password_missing:
         return "A password must be supplied when adding a user or changing a username.";
+    case admin_error::login_missing:
+        return "Accounts are changed by somebody who has logged in, or at the unit itself.";
     case admin_error::not_stored: return "Request submission failed.";
     default: return "Invalid submission.";
     }
@@ -150,12 +152,19 @@ admin_error add_account(user_realm &realm, const wanted_account &wanted, action 
     return admin_error::none;
 }
 
+// A unit without access realms shows its pages to everybody. Consoles that ask for a login are safe
+// from strangers all the same.
+bool may_change(const http_request &request) {
+    return request.user != http_no_user || request.peer == ip_address{127, 0, 0, 1};
+}
+
 } // namespace
 
 void useradmin_page(const http_request &request) {
     const wanted_account wanted(request);
     action done = action::unchanged;
     const admin_error error = change_users(argument(request, "realm"), [&](user_realm &realm) {
+        if (!realm.users.empty() && !may_change(request)) return admin_error::login_missing;
         return wanted.user.empty() ? add_account(realm, wanted, done)
                                    : change_account(realm, wanted, done);
     });

@@ -28,6 +28,7 @@ enum class admin_error : int {
     password_missing = 7,
     nobody_to_delete = 9,
     not_stored = 10,
+    login_missing = 11,
 };
 
 // Lets `change` work on the realm's users and stores them. When anything fails they stay as they

@@ -14,12 +14,13 @@
 namespace {
 
 // What a page answers, without its header.
-std::string ask(const char *page, const std::string &query) {
+std::string ask(const char *page, const std::string &query, const char *user = "operator") {
     static const bool added = (useradmin_init(), true);
     EXPECT_TRUE(added);
     const tcp_pair peers;
     web_request request;
     request.socket = peers.server;
+    request.user = user;
     cgi_call(*cgi_find(page), query, request);
     const std::string answer = peers.heard();
     return answer.substr(answer.find("\r\n\r\n") + 4);
@@ -72,10 +73,22 @@ TEST_F(UserAdmin, AccountsAreAddedChangedAndDeleted) {
     }
 }
 
+TEST_F(UserAdmin, StrangersMakeNoAccountsWhereSomebodyHasOne) {
+    const std::string ann = "realm=Web&username=ann&password=x&format=csv";
+    EXPECT_EQ(ask("useradmin.cgi", ann, http_no_user), "OK"); // somebody has to begin
+    for (const char *query :
+         {"username=eve&password=x", "user=ann&password=y", "user=ann&delete=1"})
+        EXPECT_EQ(ask("useradmin.cgi", std::string("realm=Web&format=csv&") + query, http_no_user),
+                  "FAIL")
+            << query;
+    EXPECT_NE(ask("pwdchange.cgi", "realm=Web&user=ann&oldpassword=x&newpassword=y", http_no_user)
+                  .find("has been changed."),
+              std::string::npos);
+}
+
 TEST_F(UserAdmin, WhoeverHadALoginKeepsIt) {
     const auto logs_in = [](const std::string &login) {
-        return check_user_password("Web", login, credential_kind::text, camera_kind::neither,
-                                   nullptr, nullptr) == password_result::match;
+        return check_user_password("Web", login, credential_kind::text) == password_result::match;
     };
     ASSERT_TRUE(add_upw("Web", "old = " + md5_to_hex("secret"))); // a digest without salt
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=old&livecamrange=1&format=csv"), "OK");
