@@ -82,7 +82,7 @@ bool ends_before_it_begins(const vid_index_entry &entry) {
 bool repair(fs_partition_id id) {
     const fs_realm realm = realm_number(id.realm);
     vid_index_entry found;
-    if (entry_of_file(realm, id.file, found) != 0) return false;
+    if (!realm.takes_writes() || entry_of_file(realm, id.file, found) != 0) return false;
     {
         const store_state store;
         fs_partition *const partition = store->find(id);
@@ -106,7 +106,7 @@ void check_entry(const tlist_entry &listed, const std::string &place, bool repai
         ++counts.blank;
     } else if (!ends_before_it_begins(entry)) {
         ++counts.good;
-        if (entry.expiry_time > timer_wall_seconds()) ++counts.protected_now;
+        if (entry.is_protected(timer_wall_seconds())) ++counts.protected_now;
     } else {
         ++counts.errors;
         if (repairs && repair(listed.id)) ++counts.repaired;

@@ -109,14 +109,15 @@ void read_old_style(std::string_view text, control_contents &contents) {
 
 } // namespace
 
-int control_read(const std::string &folder, control_contents *contents) {
+int control_read(const std::string &folder, control_contents *contents, bool may_write) {
     *contents = {};
     std::string bytes;
     int status = read_bytes(path_in(folder), bytes);
     if (status == -OS_ENOENT) {
         // The unit stopped while it put the new style in place of the old one.
-        posix::rename(path_in(folder, "vidctrl.new").c_str(), path_in(folder).c_str());
-        status = read_bytes(path_in(folder), bytes);
+        const std::string made = path_in(folder, "vidctrl.new");
+        status = read_bytes(made, bytes);
+        if (may_write) posix::rename(made.c_str(), path_in(folder).c_str());
     }
     if (status < 0) return status;
     const std::string_view text = bytes;

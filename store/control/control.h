@@ -33,7 +33,7 @@ struct vid_index_entry {
                (expiry_time > now || expiry_time == VID_PROTECTED_FOR_EVER);
     }
 };
-inline constexpr std::size_t most_control_partitions = 1 << 16;
+inline constexpr std::size_t most_control_partitions = 1 << 24; // as wide as file numbers are
 
 // The first line.
 struct control_header {
@@ -55,8 +55,9 @@ struct control_contents {
     // The unit stopped while it made the realm's files.
     bool is_unfinished() const { return header.nfiles == 0 && entries.empty() && !is_doubtful; }
 };
-// -OS_ENOENT without a file, another error when it can't be read now.
-int control_read(const std::string &folder, control_contents *contents);
+// -OS_ENOENT without a file, another error when it can't be read now. With `may_write`, ends what a
+// power cut interrupted.
+int control_read(const std::string &folder, control_contents *contents, bool may_write = true);
 
 // Makes the file, or makes it anew in the present style.
 int control_build(const std::string &folder, const control_header &header,

@@ -97,6 +97,7 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
         fs_partition *const found = store->find(partition);
         if (found == nullptr) return FS_ERASE_FAILED;
         if (found->growing != nullptr || found->entry.expiry_time == VID_RESERVED ||
+            !store->realm_of(partition)->can_be_written() ||
             (!force && found->entry.is_protected(fs_judging_time(*store))))
             return FS_ERASE_PROTECTED;
         erased.start_time = found->entry.start_time;

@@ -85,7 +85,7 @@ marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::
         vid_index_entry &entry = store.find(each.id)->entry;
         if (!reaches_into(entry, start, end)) continue;
         done.found = true;
-        if (entry.expiry_time >= until) continue;
+        if (entry.expiry_time >= until || store.realm_of(each.id)->read_only) continue;
         const bool is_new = !entry.is_protected(now);
         if (is_new && count >= most) {
             done.is_full = true;
@@ -105,7 +105,8 @@ marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t e
         if (!reaches_into(entry, start, end)) continue;
         done.found = true;
         const bool is_inside = entry.start_time >= start && entry.end_time <= end;
-        if (!is_inside || entry.expiry_time <= VID_RESERVED) continue;
+        if (!is_inside || entry.expiry_time <= VID_RESERVED || store.realm_of(each.id)->read_only)
+            continue;
         entry.expiry_time = VID_PROTECTION_CLEARED;
         done.changed.push_back(each.id);
     }

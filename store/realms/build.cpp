@@ -49,7 +49,7 @@ std::size_t estimate_files(const fs_realm &realm, const volume &drive) {
     };
     const std::uint64_t other = whole(64 * folders) + folders * whole(4096) + 2 * whole(64 * files);
     const std::uint64_t room = drive.size - skipped;
-    return room > other ? (room - other) / realm.filesize : 0;
+    return std::min(room > other ? (room - other) / realm.filesize : 0, most_control_partitions);
 }
 
 int clear_header(const std::string &path) {

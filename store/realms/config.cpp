@@ -129,16 +129,13 @@ void set_data_drive(const char *name) {
         str_trim_right_set(drive.substr(0, drive.find(':')), separators), separators);
 }
 
-int parse_vidcfg(const std::string &path, std::vector<fs_realm> &realms, int limit) {
+std::vector<fs_realm> parse_vidcfg(const std::string &path) {
+    std::vector<fs_realm> realms;
     bool is_realm = false;
-    bool is_full = limit == 0;
     const bool was_read = read_config(
         path,
         [&](std::string_view section) {
-            is_realm = strnicmp(section, "partition", 9) == 0 && !is_full;
-            if (!is_realm) return;
-            is_full = static_cast<int>(realms.size()) >= limit;
-            is_realm = !is_full;
+            is_realm = strnicmp(section, "partition", 9) == 0;
             if (is_realm) realms.push_back(default_realm());
         },
         [&](std::string_view line) {
@@ -148,9 +145,11 @@ int parse_vidcfg(const std::string &path, std::vector<fs_realm> &realms, int lim
                 if (const std::string value = value_of(line, key.name); !value.empty())
                     key.set(realms.back(), value);
         });
-    if (is_full) return -1;
     if (!was_read) default_realms(path, realms);
-    return static_cast<int>(realms.size());
+    std::erase_if(realms, [](const fs_realm &each) { return each.path.empty(); });
+    log_printf(LOG_DEBUG, "FSIMAGEP: Found %zu configured realms\n", realms.size());
+    realms.resize(std::min<std::size_t>(realms.size(), fs_most_realms));
+    return realms;
 }
 
 bool fs_save_realm_config() {

@@ -4,6 +4,6 @@
 
 #include "store/realms/state.h"
 
-// At most `limit` realms; -1 when there are more, or none may be.
-int parse_vidcfg(const std::string &path, std::vector<fs_realm> &realms, int limit);
+// Those beyond fs_most_realms are left out.
+std::vector<fs_realm> parse_vidcfg(const std::string &path);
 void parse_domain_file();

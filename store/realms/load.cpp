@@ -133,7 +133,7 @@ int read_from_file(fs_realm &realm, std::size_t file) {
     vid_index_entry &entry = realm.partitions[file].entry;
     const std::uint32_t expiry = entry.expiry_time;
     const int status = entry_of_file(realm, static_cast<int>(file), entry);
-    if (entry.entries != 0) entry.expiry_time = expiry;
+    if (entry.start_time != 0) entry.expiry_time = expiry;
     return realm.failures < most_failures ? status : 0;
 }
 
@@ -146,6 +146,7 @@ std::uint32_t latest_file(const fs_realm &realm) {
 
 // A realm in which nothing was ever recorded, begun or not.
 int build_new(fs_realm &realm) {
+    if (!realm.takes_writes()) return -OS_EACCES;
     // A line of its own says that building has begun: whatever the files hold then is no video.
     build_tree(realm.path.c_str());
     const int status = control_build(realm.path, {0, realm.filesize}, {});
@@ -156,7 +157,7 @@ int build_new(fs_realm &realm) {
 // `is_changed` when it has to be written anew.
 int read_control(fs_realm &realm, bool &is_changed) {
     control_contents found;
-    int status = control_read(realm.path, &found);
+    int status = control_read(realm.path, &found, realm.takes_writes());
     if (status < 0 && status != -OS_ENOENT) return status;
     is_changed = status != 0 || found.is_doubtful;
     if (status == 0 && found.is_unfinished()) return is_changed = true, build_new(realm);
@@ -206,7 +207,12 @@ int entry_of_file(const fs_realm &realm, int file, vid_index_entry &entry) {
     partition_contents contents;
     if (!partition_read(*opened, &contents)) return 0;
     const bool is_closed = contents.header.sections[PAR_INDEX].offset != 0;
-    entry = is_closed ? entry_of(contents) : recover(path, {});
+    if (is_closed)
+        entry = entry_of(contents);
+    else if (realm.takes_writes())
+        entry = recover(path, {});
+    else
+        entry.start_time = contents.header.start_time; // it stays open
     return 0;
 }
 
@@ -272,10 +278,11 @@ int realm_load(fs_realm &realm) {
     if (status < 0) {
         realm.reason = status == -OS_EBADFORMAT ? "Corrupted"
                        : status == -OS_ENOSPC   ? "Realm create failed"
+                       : status == -OS_EACCES   ? "Not created"
                                                 : unreadable_realm;
         return status;
     }
-    const bool can_write = !realm.read_only && !realm.is_protected;
+    const bool can_write = realm.takes_writes();
     const std::vector<int> recovered = recover_open_partitions(realm, can_write);
     if (can_write && is_new) status = realm_write_control(realm);
     realm.control->file = control_file(realm.path);

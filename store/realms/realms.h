@@ -48,8 +48,9 @@ void store_vars_create();
 void set_data_drive(const char *name);
 
 // Reads which realms there are, and reads or builds each, which takes a while on a new drive. A
-// null path is the configuration that was chosen for the unit. `set_clock` sets a clock that lost
-// its time to the last recording's. The number of usable realms, or -1. Later calls only return it.
+// null path is the configuration that was chosen for the unit; it may have no realms, which may
+// still come. `set_clock` sets a clock that lost its time to the last recording's. The number of
+// usable realms. Later calls only return it.
 int fs_init_realms(const char *config_path, bool set_clock);
 bool fs_is_initialised();
 

@@ -1,7 +1,10 @@
 #include "store/realms/realms.h"
 
 #include "fs/testing/cut_disk.h"
+#include "fs/tree/tree.h"
 #include "store/partition/partition.h"
+#include "store/protect/protect.h"
+#include "store/realms/state.h"
 #include "store/testing/recording.h"
 
 #include <gtest/gtest.h>
@@ -85,6 +88,30 @@ TEST_F(Realms, GoesOnWithoutItsControlFile) {
     EXPECT_EQ(read_all(), numbers(0, 122));
 }
 
+// Also when it lacks its control file, and a power cut left a partition open.
+TEST_F(Realms, WritesNothingIntoAReadOnlyRealm) {
+    ASSERT_EQ(fs_unlink("/hdd1/video/vidctrl.dat"), 0);
+    int status = 0;
+    auto file = partition_file::open("/hdd1/video/DIR00000/VID00002.PAR", posix::RDWR, &status);
+    std::array<std::uint8_t, par_sector> sector;
+    ASSERT_EQ(file->read(0, sector), 0);
+    par_header header = *par_header_load(sector);
+    header.sections[PAR_INDEX] = {};
+    par_header_store(header, sector);
+    ASSERT_EQ(file->write(0, sector), 0);
+    file = nullptr;
+    fs_umount("/HDD1");
+    store_state()->realms[0].read_only = true;
+    disk_.record();
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    kernel::settle();
+    EXPECT_EQ(read_all(), numbers(0, 119));
+    EXPECT_EQ(fs_protect(start, start + 200, fs_protect_for_ever), 0) << "nothing overwrites it";
+    fs_umount("/HDD0");
+    EXPECT_EQ(disk_.written(), 0U);
+    store_state()->realms[0].read_only = false;
+}
+
 TEST_F(Realms, TakesAnOlderControlFile) {
     const std::string times = std::to_string(start) + " " + std::to_string(start + 50);
     ASSERT_EQ(testing_fat::write_file("/hdd1/video/vidctrl.dat",
@@ -149,9 +176,27 @@ TEST_F(Realms, RecoversWhatAnOlderUnitWasWriting) {
     EXPECT_EQ(read_all(), expected);
 }
 
+TEST(LargeDrive, KeepsAllItsPartitions) {
+    constexpr std::uint32_t last = 70'000;
+    testing_fat::cut_disk disk(32 << 20);
+    ASSERT_TRUE(start_new_store());
+    build_tree("/hdd0/large/DIR01093");
+    ASSERT_EQ(testing_fat::write_file("/hdd0/large/DIR01093/VID70000.PAR", "x"), 0);
+    ASSERT_TRUE(fs_add_realm("/hdd0/large", REC_DOMAIN_SECONDARY));
+    for (int restart = 0; restart < 2; ++restart) {
+        EXPECT_EQ(fs_domain_partitions(REC_DOMAIN_SECONDARY), last + 1);
+        fs_umount("/HDD0");
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        kernel::settle();
+    }
+    fs_umount("/HDD0");
+    store_state()->realms[1] = {};
+}
+
 TEST(SmallDrive, TakesVideoOnItsLastQuarter) {
     testing_fat::cut_disk disk(64 << 20);
     ASSERT_TRUE(start_new_store());
+    build_tree("/hdd0/small"); // somebody made the folder already
     ASSERT_TRUE(fs_add_realm("/hdd0/small", REC_DOMAIN_SECONDARY));
     kernel::settle();
     EXPECT_EQ(fs_domain_partitions(REC_DOMAIN_SECONDARY), 1U);

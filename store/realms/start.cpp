@@ -191,10 +191,8 @@ int fs_init_realms(const char *config_path, bool set_clock) {
     if (fs_is_initialised()) return usable_realms();
     parse_domain_file();
     const std::string path = config_path != nullptr ? config_path : drv_vidcfg_path();
-    std::vector<fs_realm> configured;
-    const int count = parse_vidcfg(path, configured, fs_most_realms);
-    if (count <= 0) return -1;
-    log_printf(LOG_DEBUG, "FSIMAGEP: Found %d configured realms\n", count);
+    std::vector<fs_realm> configured = parse_vidcfg(path);
+    const int count = static_cast<int>(configured.size());
     std::vector<int> domains;
     {
         const store_state store;
@@ -274,7 +272,7 @@ bool fs_add_realm(const char *path, rec_domain domain) {
         const store_state store;
         sized = slot(*store, number);
     }
-    if (!fs_realm_present(number)) size_for_drive(sized);
+    if (is_new || !fs_realm_present(number)) size_for_drive(sized);
     {
         const store_state store;
         fs_realm &realm = slot(*store, number);

@@ -66,7 +66,8 @@ struct fs_realm {
 
     std::string mount() const { return path.substr(0, path.find('/', 1)); } // "/mdd0"
     std::string file_path(int file) const;
-    bool can_be_written() const { return enabled && !read_only && !is_protected; }
+    bool takes_writes() const { return !read_only && !is_protected; }
+    bool can_be_written() const { return enabled && takes_writes(); }
 };
 
 struct tlist_entry {

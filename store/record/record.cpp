@@ -44,10 +44,7 @@ void start_domain(int domain) {
 void start_recording(std::intptr_t, void *) {
     constexpr std::uint32_t year_2020 = 1'577'836'800;
     const bool clock_lost_its_time = timer_wall_seconds() < year_2020;
-    if (fs_init_realms(nullptr, clock_lost_its_time) < 0) {
-        log_printf(LOG_DEBUG, "RECORD: fs_init_realms failed\n");
-        return wait_for_restart();
-    }
+    fs_init_realms(nullptr, clock_lost_its_time);
     for (int domain = 0; domain < rec_domains; ++domain)
         if ((drv_record_plan().domains >> domain & 1) != 0) start_domain(domain);
 }
