@@ -1,5 +1,7 @@
 #!/usr/bin/env python3
 """The web server as curl sees it: files, lists, forms, logins."""
+import os
+import re
 import subprocess
 import sys
 
@@ -69,7 +71,8 @@ expect("/mdd0/maps", "200", '<A HREF="/mdd0/maps/page.shtml">page.shtml</A>')
 expect("/", "501", "", "--head")
 expect("/nothing", "404", "index.html")
 expect("/replay_pic.cgi?cam=1", "404", "id=1")
-for path in "/etc/user.db", "/%65tc%5cuser.db", "/ETC./user.db", "/frm_data/master.sfm", "/mdd0":
+for path in ("/etc/user.db", "/%65tc%5cuser.db", "/ETC./user.db", "/frm_data/master.sfm", "/mdd0", "/nvd0",
+             "/nvd0/etc/my.sfm"):
     expect(path, "403")
 expect("/maps/page.shtml", "200", "<b>1000</b>\nfirst floor\nend")
 expect("/maps/loop.shtml", "200", "(" * 9 + ")" * 9)
@@ -105,3 +108,20 @@ unit.wait_for("HTTPS: stays off")
 unit.wait_for("system up")
 expect("/", "200")
 unit.expect(curl("/", "--insecure")[0] == "", "HTTPS is served without a certificate")
+
+# The accounts that the documents propose work as they stand there.
+unit.cut_power()
+with open(os.path.join(os.path.dirname(__file__), "../docs/formats/accounts.md")) as page:
+    proposed = re.search(r"```\n(\[Viewers\].*?)```", page.read(), re.DOTALL).group(1)
+write_files(unit, {"etc/secwebuser.ini": proposed})
+unit.start()
+unit.wait_for("system up")
+GUEST = "--digest", "--user", "guest:another password"
+OPERATOR = "--digest", "--user", "operator:first password"
+PICTURE = "/display_pic.cgi?cam=1&fields=1"
+expect("/", "401")
+expect("/", "200", "<title>Karto", *GUEST)
+unit.expect("Number: 1" not in expect(PICTURE, "200", "", *GUEST)[2], "a guest sees cameras that nobody gave him")
+expect("/useradmin.cgi", "401", "", *GUEST)
+expect("/useradmin.cgi?realm=Viewers&user=guest&livecamrange=1-4", "200", "have been changed", *OPERATOR)
+expect(PICTURE, "200", "Number: 1", *GUEST)

@@ -48,6 +48,14 @@ std::optional<host> parse_host(const std::string &line) {
     return std::nullopt;
 }
 
+// The host's network keeps its own address whatever the unit's record says, and with a netmask that
+// is none the port asks for an address.
+bool has_fixed_address() {
+    const ip_address &mask = eeprom_boot.eth0_mask;
+    return eeprom_boot.eth0_ip != ip_none && (mask == ip_none || ip_is_netmask(mask)) &&
+           !net_if_is_host("eth0");
+}
+
 void follow_interface(const char *interface) {
     ip_address address = loopback;
     net_eth_addrs_get(net_primary_if_get().c_str(), &address, nullptr, nullptr);
@@ -78,8 +86,7 @@ int net_hosts_load() {
             return -1;
         }
         now->is_loaded = true;
-        // The host's network keeps its own address whatever the unit's record says.
-        now->has_fixed_home = eeprom_boot.eth0_ip != ip_none && !net_if_is_host("eth0");
+        now->has_fixed_home = has_fixed_address();
         if (now->has_fixed_home) now->hosts[0].address = eeprom_boot.eth0_ip;
         for (const std::string &line : read_lines("host", "/etc/hosts"))
             if (auto found = parse_host(line)) now->hosts.push_back(*std::move(found));

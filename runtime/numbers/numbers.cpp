@@ -11,6 +11,7 @@
 #include <zlib.h>
 
 mask64 mask64_from_hex(std::string_view text) {
+    if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
     text = text.substr(0, 16);
     mask64 set = 0;
     std::from_chars(text.data(), text.data() + text.size(), set, 16);

@@ -75,7 +75,7 @@ constexpr void mask64_clear_bit(mask64 &set, unsigned n) {
 constexpr bool mask64_test_bit(mask64 set, unsigned n) {
     return n < 64 && (set >> n & 1) != 0;
 }
-// Up to 16 digits; what follows them is passed over.
+// Up to 16 digits, with or without "0x"; what follows them is passed over.
 mask64 mask64_from_hex(std::string_view text);
 
 // ---------------------------------------------------------------- times

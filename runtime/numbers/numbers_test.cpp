@@ -16,6 +16,7 @@ TEST(Numbers, BitsAndSets) {
     mask64_set_bit(set, 63);
     mask64_set_bit(set, 64);
     EXPECT_EQ(set, mask64_from_hex("8000000000000000F"));
+    EXPECT_EQ(set, mask64_from_hex("0x8000000000000000"));
     EXPECT_FALSE(mask64_test_bit(set, 64));
 }
 

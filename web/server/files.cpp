@@ -75,7 +75,8 @@ begun_file begin_file(const std::string &path) {
     const std::lock_guard hold(one_at_a_time);
     begun_file begun;
     begun.file = http_open_file(path);
-    begun.is_there = begun.file && posix::fstat(begun.file.fd(), &begun.status) == 0;
+    begun.is_there = begun.file && posix::fstat(begun.file.fd(), &begun.status) == 0 &&
+                     (begun.status.mode & posix::MODE_DIR) == 0;
     if (!begun.is_there) return begun;
     begun.beginning = read_piece(begun.file.fd(), begun.status.size);
     if (begun.beginning.size() == begun.status.size) begun.file.close();

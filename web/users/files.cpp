@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <sstream>
 
 namespace {
 
@@ -110,10 +111,12 @@ void load_old_passwords() {
     log_printf(LOG_DEBUG, "USERACC: limited to 10 users, please update to new format\n");
     int users = 0;
     for (const std::string &line : text_lines(*text)) {
-        const std::size_t blank = line.find_first_of(" \t");
-        if (line.starts_with('#') || blank == std::string::npos || users == 10) continue;
-        const std::string user = line.substr(0, blank) + "=" + line.substr(blank + 1);
-        for (const char *realm : {"FTP", "Telnet", "Serial"}) add_upw(realm, user);
+        std::istringstream words(line);
+        std::string name;
+        std::string password;
+        if (line.starts_with('#') || !(words >> name >> password) || users == 10) continue;
+        for (const char *realm : {"FTP", "Telnet", "Serial"})
+            add_upw(realm, std::string(name).append("=").append(password));
         ++users;
     }
 }
@@ -254,10 +257,10 @@ void useracc_init() {
         load_store(held);
     }
     const std::string ini = etc_path("USERS.INI");
-    if (!exists(ini) || !parse_realm_ini_file(ini.c_str(), parse_ftp_realm_access)) {
-        load_old_passwords();
+    if (fs_is_missing(ini.c_str()))
         write_users();
-    }
+    else if (!parse_realm_ini_file(ini.c_str(), parse_ftp_realm_access))
+        load_old_passwords(); // they aren't stored: the file may be readable next time
     const accounts held;
     remember_users(held);
     account_data(held).loaded = true;

@@ -116,6 +116,18 @@ TEST_F(Users, AccountsThatCannotBeReadOpenNothing) {
     EXPECT_FALSE(realm_requires_login("Serial")); // whoever deletes the last one opens it
 }
 
+// Of the oldest firmware.
+TEST_F(Users, TheOldPasswordFileCountsWhereTheNewOneCannotBeRead) {
+    put("USERS", "# ann letmein\r\nann secret of hers\r\nbob\r\n");
+    EXPECT_EQ(start("Serial"), "");
+    put("USERS.INI", "[Serial]\r\neve = secret\r\n");
+    memfs::the_volume().unreadable = "/ETC/USERS.INI";
+    EXPECT_EQ(start("Serial"), "ann ");
+    memfs::the_volume().unreadable.clear();
+    EXPECT_TRUE(validate_user("ann", "secret", -1));
+    EXPECT_EQ(start("Serial"), "eve ");
+}
+
 // Default users must not take the place of accounts that can't be read for a moment.
 TEST_F(Users, AccountsOutliveABriefReadFailure) {
     put("USERS.INI", "[Serial]\r\nann = secret\r\n");
