@@ -37,6 +37,7 @@ void enter_safe_mode(int reason);
 // variables.cpp
 void create_browser_variables();
 void create_general_variables();
+void keep_settings_of_missing_services(); // once the others have registered theirs
 
 // reports.cpp
 void report_start_time();

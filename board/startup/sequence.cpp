@@ -104,7 +104,11 @@ constexpr startup_step steps[] = {
     {"SNMP variables"},
     {"alarm responder"},
     {"audio driver", audio_codec_start},
-    {"stored settings", sv_load_master}, // the scripts below work with them
+    {"stored settings",
+     [] {
+         keep_settings_of_missing_services();
+         sv_load_master(); // the scripts below work with them
+     }},
     {"telemetry"},
     {"BASIC"},
     {"scripts"},

@@ -1,5 +1,6 @@
-// The unit's general settings, which belong to no single service yet. A module that comes to own
-// one registers it itself and takes its row out of here.
+// The unit's general settings, and those of services that aren't built yet: they keep their value,
+// and docs/settings.md says that nothing goes by them so far. A service that comes registers its
+// own variable, which is used from then on, and takes the row out of here.
 #include "board/startup/internal.h"
 
 #include "board/bootwords/bootwords.h"
@@ -36,6 +37,9 @@ void save_boot_record(const char *) {
     eeprom_write_boot(eeprom_boot);
 }
 
+char user_data[64];
+char user_type[32];
+
 std::uint32_t give_safe_mode() {
     return static_cast<std::uint32_t>(safe_mode);
 }
@@ -59,9 +63,11 @@ const sv_definition own_variables[] = {
      "Why the unit runs in safe mode, 0 when it doesn't"},
     {"sticky_boot_count", SV_F_UINT | shown, sv_function(give_boot_count), 4, 1, nullptr,
      "Restarts, up to 255"},
+    {"user_data", SV_STRING, user_data, sizeof user_data, 1, nullptr, "Free for scripts"},
+    {"user_type", SV_STRING, user_type, sizeof user_type, 1, nullptr, "Free for scripts"},
 };
 
-// ---------------------------------------------------------------- that only keep a value
+// ---------------------------------------------------------------- of services that aren't built
 
 struct kept_variable {
     const char *name;
@@ -136,8 +142,6 @@ constexpr kept_variable kept_variables[] = {
     {"RESPONSE", text | SV_NO_STORE, 64, 1, "Answer to the last form"},
     {"pan_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
     {"tilt_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
-    {"user_data", text, 64, 1, "Free for scripts"},
-    {"user_type", text, 32, 1, "Free for scripts"},
     {"loader_ver", text | shown, 64, 1, "Version of the boot loader"},
     {"webpage_version", text | SV_NO_STORE, 80, 1, "Version of the web pages"},
     {"pc_app_sw_version", text | SV_NO_STORE, 32, 1, "Version of the PC application"},
@@ -152,16 +156,18 @@ constexpr kept_variable browser_variables[] = {
 };
 
 // The storage lives as long as the program.
-void create(const kept_variable &variable) {
+void keep(const kept_variable &variable) {
+    if (find_sysvar(variable.name) != nullptr) return; // its service has come
+    const int flags = variable.flags | SV_NOT_BUILT;
     if (variable.count > 1 && (variable.flags & SV_TYPE_MASK) == SV_STRING) {
-        sv_create_string_array(SV_SYSTEM, variable.name, variable.count, variable.size,
-                               variable.flags, nullptr, nullptr, variable.help);
+        sv_create_string_array(SV_SYSTEM, variable.name, variable.count, variable.size, flags,
+                               nullptr, nullptr, variable.help);
         return;
     }
     const auto count = static_cast<std::size_t>(variable.count);
     void *storage = std::calloc(count, static_cast<std::size_t>(variable.size));
-    const sv_definition row{variable.name,  variable.flags, storage,      variable.size,
-                            variable.count, nullptr,        variable.help};
+    const sv_definition row{variable.name,  flags,   storage,      variable.size,
+                            variable.count, nullptr, variable.help};
     sv_register(SV_SYSTEM, {&row, 1});
 }
 
@@ -170,7 +176,7 @@ void create(const kept_variable &variable) {
 // The video steps that follow read them.
 void create_browser_variables() {
     for (const kept_variable &each : browser_variables) {
-        create(each);
+        keep(each);
         sv_load_specific(0, each.name);
     }
 }
@@ -179,5 +185,8 @@ void create_general_variables() {
     sv_register(SV_SYSTEM, own_variables);
     system_state_vars_create();
     system_monitor_vars_create();
-    for (const kept_variable &each : kept_variables) create(each);
+}
+
+void keep_settings_of_missing_services() {
+    for (const kept_variable &each : kept_variables) keep(each);
 }

@@ -31,12 +31,18 @@ std::string type_in_words(const sysvar_entry &variable) {
 }
 
 std::string remarks(const sysvar_entry &variable) {
-    const char *access = sysvars::has(variable, SV_READ_ONLY)  ? "read only"
-                         : sysvars::has(variable, SV_NO_STORE) ? "not stored"
-                                                               : "";
-    const bool is_secret = sysvars::has(variable, SV_NO_ECHO);
-    return std::string(access) + (is_secret && *access != '\0' ? ", " : "") +
-           (is_secret ? "never shown" : "");
+    std::string all;
+    const auto add = [&all](const char *remark) {
+        if (!all.empty()) all += ", ";
+        all += remark;
+    };
+    if (sysvars::has(variable, SV_READ_ONLY))
+        add("read only");
+    else if (sysvars::has(variable, SV_NO_STORE))
+        add("not stored");
+    if (sysvars::has(variable, SV_NO_ECHO)) add("never shown");
+    if (sysvars::has(variable, SV_NOT_BUILT)) add("not built yet");
+    return all;
 }
 
 // Only what an installer may rely on; measured values would change this page with every run.
@@ -74,7 +80,8 @@ void sv_write_reference(std::FILE *stream) {
     std::fputs("# Settings\n\n"
                "Every setting of the unit is a system variable. This page is made by `make docs` "
                "from the tables in which the modules register them; numbers in brackets count "
-               "the elements of an array.\n",
+               "the elements of an array. Where it says \"not built yet\", the unit keeps what is "
+               "set, and nothing goes by it so far.\n",
                stream);
     sv_guard guard;
     for (int group = 0; *sysvar_group_name(group) != '\0'; ++group) {
