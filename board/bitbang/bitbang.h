@@ -1,5 +1,7 @@
 // Reads 16 inputs from a shift register on four pins of the chip, clocking it by hand. One thread a
 // bus.
+//
+// Nobody uses it yet: the alarm inputs will be read through it.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,8 @@
 // Small named records in non-volatile memory devices, such as the calibration of a video decoder.
 // A record is named by its device and its entry, "eeprom0:dmsd_1p"; each part has up to 7
 // characters of any case. A power cut leaves the old record or the new one.
+//
+// Nobody uses it yet: video decoders that are calibrated in production will.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,6 @@
 // The task, queue, semaphore and event-group calls that older services are written against, over
-// the OS layer's objects.
+// the OS layer's objects. Nobody uses them yet: the BASIC interpreter will. New code takes
+// runtime/threads, runtime/sync and runtime/pipes.
 //
 // `suspend`: NU_NO_SUSPEND tries once, NU_SUSPEND waits for ever, anything else waits that many
 // ticks. 0 is success; what can fail says how in nu_status.

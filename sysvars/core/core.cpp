@@ -69,11 +69,11 @@ void compute_own_cameras() {
 void create_variables() {
     constexpr int measured = SV_UNSIGNED | SV_READ_ONLY;
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
-    constexpr int for_analytics = array | SV_NOT_BUILT;
+    constexpr int awaited = array | SV_NOT_BUILT;
     const int each = std::max(sys_camera_count(), 1);
     safe_config_record &c = safe_config;
     const sv_definition table[] = {
-        {"contrast_level", for_analytics | SV_NO_STORE, &c.contrast_level, 4, each, nullptr,
+        {"contrast_level", awaited | SV_NO_STORE, &c.contrast_level, 4, each, nullptr,
          "Measured contrast of each camera's picture"},
         {"current_dst", SV_SIGNED | SV_NO_STORE | SV_READ_ONLY, &c.current_dst, 4, 1, nullptr,
          "Seconds of daylight saving, 0 in standard time"},
@@ -87,13 +87,13 @@ void create_variables() {
          "Measured light of each camera's picture"},
         {"log_connections", SV_UNSIGNED, &c.log_connections, 4, 1, nullptr,
          "What is logged of connections: 2 anonymous logins, 4 accesses, 8 logins"},
-        {"low_contrast_detect_enable", for_analytics, &c.low_contrast_detect, 4, 2, nullptr,
+        {"low_contrast_detect_enable", awaited, &c.low_contrast_detect, 4, 2, nullptr,
          "Mask of the cameras that report low contrast"},
-        {"low_light_detect_enable", for_analytics, &c.low_light_detect, 4, 2, nullptr,
+        {"low_light_detect_enable", awaited, &c.low_light_detect, 4, 2, nullptr,
          "Mask of the cameras that report low light"},
-        {"low_contrast_level", for_analytics, &c.low_contrast_level, 4, each, nullptr,
+        {"low_contrast_level", awaited, &c.low_contrast_level, 4, each, nullptr,
          "Contrast up to which a camera reports it"},
-        {"low_light_level", for_analytics, &c.low_light_level, 4, each, nullptr,
+        {"low_light_level", awaited, &c.low_light_level, 4, each, nullptr,
          "Light up to which a camera reports it"},
         {"low_size", SV_UNSIGNED, &c.low_size, 4, 1, nullptr, "Size of a small picture, in bytes"},
         {"med_size", SV_UNSIGNED, &c.med_size, 4, 1, nullptr, "Size of a medium picture, in bytes"},
