@@ -18,7 +18,8 @@ list() {
 list default docs/settings.md
 
 # What only units with an image sensor have, each name once.
-for sensor in mt9v136 mt9d131 ov10633; do
+sensors=$(sed -n 's/^    {"\(.*\)", .*_lens},$/\1/p' cameras/frontend/drivers.h)
+for sensor in ${sensors:?}; do
     mkdir "$home/$sensor"
     sed "s/^front_end = .*/front_end = $sensor/" "$home/default/machine.ini" \
         >"$home/$sensor/machine.ini"
