@@ -1,11 +1,10 @@
 #!/usr/bin/env python3
 """Live pictures as browsers, players and other viewers get them."""
 import os
-import shutil
 import subprocess
 import sys
-import tempfile
 
+from support.browser import Browser
 from support.unit import SMALL_MACHINE, Unit
 from support.viewers import Viewer
 
@@ -88,30 +87,28 @@ unit.expect_soon(lambda: tasks() <= before + 5, "viewers who don't read are stil
 
 # ---------------------------------------------------------------- a browser
 
-
-def screenshot(scheme):
-    folder = tempfile.mkdtemp()
-    path = os.path.join(folder, "page.png")
-    options = ["--headless", "--disable-gpu", "--no-first-run", "--disable-background-networking",
-               "--disable-component-update", "--disable-sync", "--ignore-certificate-errors",
-               "--no-sandbox",  # containers don't allow it, and the page is ours
-               f"--user-data-dir={folder}/user", "--timeout=3000", f"--screenshot={path}"]
-    for _ in range(3):  # the browser itself may fail to start on a busy machine
-        told = subprocess.run([browser, *options, unit.url("", scheme)], capture_output=True,
-                              timeout=60)
-        if os.path.exists(path):
-            break
-    else:
-        unit.fail(f"{browser} takes no picture over {scheme}: {told.stderr[-500:]}")
-    with open(path, "rb") as file:
-        picture = file.read()
-    shutil.rmtree(folder, ignore_errors=True)
-    return picture
-
-
-browser = shutil.which("chromium")
-if browser is None:
+if Browser.program is None:
     print("chromium isn't installed: the first page wasn't looked at")
     sys.exit()
+
+
+def expect_live(page):
+    """The page shows pictures, and goes on doing so."""
+    for _ in range(2):
+        before = page.value("String(latest?.getTime())")
+        unit.expect_soon(lambda: page.value("String(latest?.getTime())") not in (before, None)
+                         and page.value("image.naturalWidth > 0 && !notice.textContent"),
+                         "the first page shows no live pictures", 30)
+
+
 for scheme in "http", "https":
-    unit.expect(screenshot(scheme) != screenshot(scheme), f"nothing moves over {scheme}")
+    page = Browser(unit.url("", scheme))
+    expect_live(page)
+page.value("document.links[1].click()")
+unit.expect_soon(lambda: page.value("location.search") == "?cam=2", "the link leads elsewhere")
+expect_live(page)
+unit.cut_power()
+unit.expect_soon(lambda: "No pictures since" in page.value("notice.textContent"),
+                 "the last picture looks live though the unit is gone")
+unit.start()
+expect_live(page)

@@ -1,6 +1,7 @@
 #include "cmd/daemons/daemons.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "cmd/daemons/connections.h"
 #include "cmd/daemons/handlers.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
@@ -35,32 +36,11 @@ namespace {
 constexpr std::size_t most_daemons = 50;
 constexpr std::size_t most_blocked = 25;
 constexpr int listener_priority = 10;
-constexpr int connection_priority = 10;
 // Linux turns away what doesn't fit, and a peer tries again only after a second.
 constexpr int least_backlog = 128;
 
-constexpr std::uint32_t usual_connections = 256;
-
-sv_word most_connections{usual_connections};
 sv_word secondary_web_port{0};
 char blocked_services[128];
-
-std::atomic<std::uint32_t> connections{0};
-// Those of connections, and the ended ones whose threads the servant hasn't reclaimed yet.
-std::atomic<std::uint32_t> tasks{0};
-std::atomic<bool> refuses{false};
-
-// How many of the connections each client has, by address.
-struct {
-    std::mutex lock;
-    std::map<in_addr_t, std::uint32_t> count;
-} clients;
-
-std::uint32_t connections_of(in_addr_t client) {
-    const std::lock_guard hold(clients.lock);
-    const auto found = clients.count.find(client);
-    return found != clients.count.end() ? found->second : 0;
-}
 
 // A service without a handler isn't built into this unit.
 std::vector<daemon_entry> built_in_daemons() {
@@ -71,13 +51,14 @@ std::vector<daemon_entry> built_in_daemons() {
         int port;
         daemon_handler handler;
         std::size_t stack_size;
+        bool reuses_threads = false;
     };
     const row rows[] = {
         {"debug", 5201, debug_server, small_stack},
         {"telnet", 23, telnet_server, large_stack},
         {"sshd", 22, nullptr, large_stack},
-        {"www", 80, www_server, large_stack},
-        {"https", 443, https_is_ready() ? https_server : nullptr, large_stack},
+        {"www", 80, www_server, large_stack, true},
+        {"https", 443, https_is_ready() ? https_server : nullptr, large_stack, true},
         {"notify_srv", 5202, notify_server, small_stack},
         {"rtsp", 554, nullptr, large_stack},
     };
@@ -88,90 +69,9 @@ std::vector<daemon_entry> built_in_daemons() {
         entries.back().port = each.port;
         entries.back().handler = each.handler;
         entries.back().stack_size = each.stack_size;
+        entries.back().reuses_threads = each.reuses_threads;
     }
     return entries;
-}
-
-// ---------------------------------------------------------------- a connection
-
-// Closed and no longer counted when it goes, also when its task is deleted.
-struct connection {
-    std::shared_ptr<const daemon_entry> entry;
-    int socket;
-    in_addr_t client;
-
-    connection(std::shared_ptr<const daemon_entry> of, int accepted, in_addr_t peer)
-        : entry(std::move(of)), socket(accepted), client(peer) {
-        ++connections;
-        const std::lock_guard hold(clients.lock);
-        ++clients.count[client];
-    }
-    ~connection() {
-        close(socket);
-        --connections;
-        const std::lock_guard hold(clients.lock);
-        if (--clients.count[client] == 0) clients.count.erase(client);
-    }
-    connection(const connection &) = delete;
-    connection &operator=(const connection &) = delete;
-};
-
-void connection_task(std::intptr_t, void *argument) {
-    const std::unique_ptr<connection> own(static_cast<connection *>(argument));
-    own->entry->handler(own->socket, *own->entry);
-}
-
-// 0 would leave nobody a way in to set another number.
-std::uint32_t connection_limit() {
-    const std::uint32_t set = most_connections;
-    return set != 0 ? set : usual_connections;
-}
-
-// Clients that connect in a loop end tasks faster than their threads go; without a pause the
-// machine would run out of threads.
-void wait_for_reclaimed_tasks() {
-    while (tasks >= connection_limit() && connections < connection_limit()) OS_SLEEP(1);
-}
-
-// One client alone doesn't lock out all others, by idle consoles for example.
-const char *reason_to_refuse(in_addr_t client) {
-    if (refuses) return "DAEMON: New connections temporarily disabled due to low resources\n";
-    const std::uint32_t limit = connection_limit();
-    if (connections >= limit || connections_of(client) >= limit - limit / 8)
-        return "DAEMON: Too many server threads in progress, reject cleanly\n";
-    return nullptr;
-}
-
-bool is_permitted(int socket, int port) {
-    ip_address peer{};
-    return sock_getpeername(socket, &peer) == 0 && firewall_check_connection(peer, port) == 0;
-}
-
-void serve(const std::shared_ptr<const daemon_entry> &entry, int socket, const sockaddr_in &peer) {
-    if (const char *reason = reason_to_refuse(peer.sin_addr.s_addr)) {
-        log_printf(LOG_DEBUG, "%s", reason);
-        close(socket);
-        return;
-    }
-    if (!is_permitted(socket, entry->port)) {
-        close(socket);
-        return;
-    }
-    std::array<char, 64> name{};
-    std::array<char, INET_ADDRSTRLEN> address{};
-    inet_ntop(AF_INET, &peer.sin_addr, address.data(), address.size());
-    std::snprintf(name.data(), name.size(), "srv%d-%s/%d", entry->port, address.data(),
-                  ntohs(peer.sin_port));
-    name[os_name_size - 1] = '\0';
-    auto own = std::make_unique<connection>(entry, socket, peer.sin_addr.s_addr);
-    ++tasks;
-    if (create_task(name.data(), connection_task, 0, own.get(), entry->stack_size,
-                    connection_priority, [] { --tasks; }) != nullptr) {
-        static_cast<void>(own.release()); // the task's own from now on
-        return;
-    }
-    --tasks;
-    log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
 }
 
 // ---------------------------------------------------------------- a listener
@@ -244,7 +144,7 @@ void listener_task(std::intptr_t, void *argument) {
         }
         if (accepted >= 0) {
             wait_for_reclaimed_tasks();
-            serve(entry, accepted, peer);
+            serve_connection(entry, accepted, peer);
             continue;
         }
         log_printf(LOG_DEBUG, "DAEMON: Returned from accept! (errno=%d/%s) Trying again\n", errno,
@@ -340,10 +240,6 @@ int daemon_start(const daemon_entry &entry) {
     static_cast<void>(own.release()); // the task's own from now on
     started_ports().lock()->push_back(entry.port);
     return 0;
-}
-
-void daemon_refuse_connections(bool refuse) {
-    refuses = refuse;
 }
 
 int daemon_manager_init(const char *ini_path) {

@@ -27,6 +27,8 @@ struct daemon_entry {
     daemon_handler handler = nullptr; // null: the service isn't there, nobody listens
     int backlog = 10;
     std::size_t stack_size = 128 * 1024;
+    // A connection leaves nothing behind on its thread, which may serve the next one.
+    bool reuses_threads = false;
 
     // For the data-capture services of daemons.ini.
     std::string input_format = "binary";

@@ -3,7 +3,11 @@
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
 #include "runtime/servant/servant.h"
+#include "runtime/threads/threads.h"
 #include "tests/support/tcp_pair.h"
+
+#include <algorithm>
+#include <utility>
 
 #include <unistd.h>
 
@@ -92,6 +96,37 @@ TEST(Daemons, ListenersWaitForEndedTasksToBeReclaimed) {
     EXPECT_FALSE(is_served(port));
     gate.post();
     kernel::advance(100);
+    EXPECT_TRUE(is_served(port));
+}
+
+TEST(Daemons, AThreadServesTheNextConnectionAndEndsWhenNoneComes) {
+    static std::vector<std::string> names;
+    static std::vector<std::uint32_t> flags;
+    daemon_entry greeter;
+    greeter.name = "greeter";
+    const int port = free_port();
+    greeter.port = port - machine::port_offset();
+    greeter.reuses_threads = true;
+    greeter.handler = [](int peer, const daemon_entry &) {
+        names.emplace_back(os_thread_current_name());
+        flags.push_back(std::exchange(OS_THREAD_CURRENT_POINTER()->access_flag, 1));
+        send(peer, "!", 1, MSG_NOSIGNAL);
+    };
+    const auto ready = [] {
+        kernel::settle();
+        return std::ranges::count(kernel::thread_list(), "srv-ready", &kernel::thread_info::name);
+    };
+    ASSERT_EQ(daemon_start(greeter), 0);
+    kernel::settle();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(is_served(port));
+        EXPECT_EQ(ready(), 1);
+    }
+    ASSERT_EQ(names.size(), 2U);
+    EXPECT_NE(names[0], names[1]);
+    EXPECT_EQ(flags, std::vector<std::uint32_t>(2, 0));
+    kernel::advance(10'000);
+    EXPECT_EQ(ready(), 0);
     EXPECT_TRUE(is_served(port));
 }
 

@@ -147,6 +147,7 @@ void thread_linger();
 int thread_priority(const thread *target);
 void thread_set_priority(thread *target, int priority);
 std::string thread_name(const thread *target);
+void thread_rename(const char *name); // the caller
 
 struct thread_info {
     unsigned id;

@@ -93,6 +93,11 @@ thread_local guest_block guest;
 
 struct thread_finished {};
 
+void tell_linux_the_name(const std::string &name) {
+    constexpr std::size_t longest = 15;
+    pthread_setname_np(pthread_self(), name.substr(0, longest).c_str());
+}
+
 void *thread_main(void *argument) {
     auto *self = static_cast<thread *>(argument);
     own_block = self;
@@ -101,7 +106,7 @@ void *thread_main(void *argument) {
     self->stack_base =
         reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) - self->stack_size;
     provide_fault_stack();
-    pthread_setname_np(pthread_self(), self->name.substr(0, 15).c_str());
+    tell_linux_the_name(self->name);
     try {
         self->entry(self->argument);
     } catch (const thread_cancelled &) {
@@ -261,6 +266,15 @@ void thread_set_priority(thread *target, int priority) {
 std::string thread_name(const thread *target) {
     std::lock_guard hold(table().lock);
     return target->name;
+}
+
+void thread_rename(const char *name) {
+    thread &self = thread_caller();
+    {
+        std::lock_guard hold(table().lock);
+        self.name = name;
+    }
+    tell_linux_the_name(self.name);
 }
 
 std::vector<thread_info> thread_list() {

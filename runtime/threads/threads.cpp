@@ -42,6 +42,14 @@ void thread_shell(void *argument) {
     self.entry(self.argument_count, self.argument);
 }
 
+void make_fresh(os_thread_record &record, const char *name) {
+    os_set_name(record.name, name,
+                "OS_THREAD_CREATE: Threadname (%s) longer than %d characters.. truncating\n");
+    os_give_default_streams(record);
+    record.script_context = nullptr;
+    record.access_flag = 0;
+}
+
 int change_priority(os_thread_record &record, int priority, bool set) {
     std::lock_guard hold(handles);
     if (record.handle == nullptr) {
@@ -72,11 +80,7 @@ int OS_THREAD_CREATE(os_thread_record *record, const char *name, os_thread_entry
     const os_context context = OS_CURRENT_CONTEXT();
     OS_ASSERT(context == OS_CONTEXT_SYSTEM_INIT || context == OS_CONTEXT_THREAD, context);
     OS_ASSERT(stack != nullptr, 0);
-    os_set_name(record->name, name,
-                "OS_THREAD_CREATE: Threadname (%s) longer than %d characters.. truncating\n");
-    os_give_default_streams(*record);
-    record->script_context = nullptr;
-    record->access_flag = 0;
+    make_fresh(*record, name);
     record->entry = entry;
     record->argument = argument;
     record->argument_count = argument_count;
@@ -111,6 +115,12 @@ os_thread_record *OS_THREAD_CURRENT_POINTER() {
 const char *os_thread_current_name() {
     const os_thread_record *self = OS_THREAD_CURRENT_POINTER();
     return self != nullptr ? self->name : "None";
+}
+
+void os_thread_begin_anew(const char *name) {
+    make_fresh(*own_record, name);
+    os_error() = 0;
+    kernel::thread_rename(own_record->name);
 }
 
 void OS_THREAD_SUSPEND(os_thread_record *self) {

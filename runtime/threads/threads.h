@@ -75,6 +75,10 @@ os_thread_record *OS_THREAD_CURRENT_POINTER();
 // "None" without a record.
 const char *os_thread_current_name();
 
+// The calling thread begins other work, under another name: streams, rights and error word are as a
+// new thread has them.
+void os_thread_begin_anew(const char *name);
+
 // The calling thread's streams. Output routines that serve whoever called print to these.
 std::FILE *OS_THREAD_STDIN_GET();
 std::FILE *OS_THREAD_STDOUT_GET();

@@ -13,8 +13,8 @@ from support.card import write_files
 from support.unit import Unit
 
 subprocess.run([os.path.join(os.path.dirname(__file__), "../../tools/setup.sh"), "nginx-light",
-                "apache2-utils"])
-missing = [tool for tool in ("nginx", "ab") if shutil.which(tool) is None]
+                "wrk"])
+missing = [tool for tool in ("nginx", "wrk") if shutil.which(tool) is None]
 if missing:
     print("web_requests_against_nginx isn't measured:", *missing, "can't be installed")
     sys.exit()
@@ -29,10 +29,10 @@ server {{ listen 127.0.0.1:{port}; root {folder}; }} }}
 
 def requests_a_second(port):
     """64 clients, each of which connects anew for every request."""
-    done = subprocess.run(["ab", "-q", "-n", "20000", "-c", "64",
+    done = subprocess.run(["wrk", "-t4", "-c64", "-d3", "-H", "Connection: close",
                            f"http://127.0.0.1:{port}/maps/four.txt"], capture_output=True, text=True)
-    failed = re.search(r"(Failed|Non-2xx).*: +[1-9]", done.stdout)
-    rate = re.search(r"Requests per second: +([\d.]+)", done.stdout)
+    rate = re.search(r"Requests/sec: +([\d.]+)", done.stdout)
+    failed = re.search(r"Socket errors|Non-2xx", done.stdout)
     unit.expect(rate and not failed, f"requests failed: {done.stdout}{done.stderr}")
     return float(rate.group(1))
 

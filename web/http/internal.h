@@ -31,8 +31,9 @@ class http_inside_page {
     int before_;
 };
 
-// Whether this thread has refused the request on the socket.
-bool http_has_refused(int socket);
+// Whether this thread has refused the request that it began last.
+void http_begin_request();
+bool http_has_refused();
 
 // ---------------------------------------------------------------- settings
 

@@ -36,7 +36,7 @@ std::string not_found_page(std::string_view why) {
 
 // Of the page in which this thread's answer stands.
 thread_local int page_socket = -1;
-thread_local int refused_socket = -1;
+thread_local bool has_refused = false;
 
 } // namespace
 
@@ -47,8 +47,11 @@ http_inside_page::~http_inside_page() {
     page_socket = before_;
 }
 
-bool http_has_refused(int socket) {
-    return refused_socket == socket;
+void http_begin_request() {
+    has_refused = false;
+}
+bool http_has_refused() {
+    return has_refused;
 }
 
 std::string http_format_header(const http_header &header) {
@@ -86,7 +89,7 @@ namespace {
 int refuse(int socket, http_status status, const std::string &page) {
     log_printf(LOG_DEBUG, "WEBAPI: HTTP: %.*s\n", 40, http_status_table[status]);
     if (socket == page_socket) return 0;
-    refused_socket = socket;
+    has_refused = true;
     std::string text = http_status_table[status];
     text += "\r\nContent-Type: text/html\r\nServer: ZRK-Web";
     if (status == HTTP_UNAVAILABLE) text += "\r\nRetry-after: 30";

@@ -118,7 +118,7 @@ bool execute_post_function(web_request &request, request_reader &reader) {
     const auto body = read_body(reader, *length);
     if (!body) return answer(request, HTTP_BAD_REQUEST);
     append_query(request.target, *body);
-    return process_get_command(request) && !http_has_refused(request.socket) &&
+    return process_get_command(request) && !http_has_refused() &&
            http_put_line(request.socket, "OK\r\n\r\n") == 0;
 }
 

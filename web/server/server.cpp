@@ -101,6 +101,7 @@ int web_server_init() {
 }
 
 bool W_SERVER(int socket) {
+    http_begin_request();
     web_request request;
     request.socket = socket;
     if (sock_getpeername(socket, &request.peer) != 0) {
