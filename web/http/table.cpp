@@ -32,6 +32,9 @@ int cgi_add(const char *name, camera_kind shows, cgi_function function,
     }
     cgi_table[count] = {name, shows, function, arguments};
     cgi_count.store(count + 1, std::memory_order_release);
+    constexpr std::array kinds{"no", "live", "replay"};
+    log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> shows %s cameras\n", name,
+               kinds.at(static_cast<std::size_t>(shows)));
     return 0;
 }
 

@@ -1,0 +1,181 @@
+#!/usr/bin/env python3
+"""Who gets through which door: every function, file and port of the unit, asked for by somebody
+without a login, a guest who may see camera 1, an operator with two cameras and one with all."""
+import base64
+import hashlib
+import itertools
+import os
+import re
+import socket
+import sys
+
+from support.card import write_files
+from support.unit import SMALL_MACHINE, Unit
+
+REALMS = """[Viewers]
+auth_type = 1
+connection_type = 2
+object = display_pic.cgi
+object = index.html
+guest = secret
+limited = secret
+operator = secret
+[Operators]
+auth_type = 2
+connection_type = 2
+object = root
+limited = secret
+operator = secret
+"""
+CAMERAS = {"guest": {1}, "limited": {1, 3}, "operator": {1, 2, 3, 4}}
+GUESTS_FUNCTIONS = {"display_pic.cgi", "display_pic.asf"}  # by the first realm
+
+# In some of these the function is called and in some not, but never without its login.
+FUNCTION_SPELLINGS = [
+    "{}", "zr_{}", "{}?", "{}%3f", "{}.", "/{}", "./{}", "x/{}", "index.html/{}", "display_pic.cgi/{}",
+    "sqlite.cgi/{}", "etc/..%5c{}", "%2e%2e/{}", "mdd0/{}", "{}?x=display_pic.cgi", "{}?index.html",
+]
+FILES = {  # who gets them
+    "index.html": {"guest", "limited", "operator"},
+    "logs": {"limited", "operator"},
+    "logs/startup.txt": {"limited", "operator"},
+    "frm_data/doors.frm": {"limited", "operator"},
+    "x.var?language": {"limited", "operator"},
+    "x.frm?language": {"limited", "operator"},
+    "video/DIR00000/VID00000.PAR": {"operator"},  # the pictures of all cameras
+    "etc/secwebuser.ini": set(),
+    "etc/user.db": set(),
+    "etc": set(),
+    "frm_data/master.sfm": set(),
+}
+FILE_SPELLINGS = [
+    "{}", "mdd0/{}", "/{}", "./{}", "x/../{}", "%2e%2e/{}", "x%5c..%5c{}", "MDD0:/{}", "mdd0./{}",
+]
+PORTS = {  # what a stranger hears on each; whoever opens another one decides that here
+    23: b"Username: ",
+    80: b"501",
+    90: None,  # the monitor, for this machine only
+    443: b"",
+    5201: b"\r\n",  # the log, as peers expect it
+    5202: b"",  # changes of settings, too
+}
+
+
+def digest(text):
+    return hashlib.md5(text.encode()).hexdigest()
+
+
+def login(challenge, user, path):
+    """What a browser answers."""
+    if "Basic " in challenge:
+        return "Basic " + base64.b64encode(f"{user}:secret".encode()).decode()
+    realm, nonce = (re.search(f'{name}="([^"]*)', challenge)[1] for name in ("realm", "nonce"))
+    key = digest(f"{user}:{realm}:secret")
+    response = digest(f"{key}:{nonce}:{digest('GET:/' + path)}")
+    return f'Digest username="{user}", nonce="{nonce}", uri="/{path}", response="{response}"'
+
+
+def connect(port):
+    """Not from the machine itself, which counts as the unit's own screen."""
+    client = socket.socket()
+    client.settimeout(15)
+    client.bind(("127.0.0.2", 0))
+    client.connect(("127.0.0.1", unit.offset + port))
+    return client
+
+
+def ask(path, user, authorization=""):
+    """The answer's status and its beginning."""
+    with connect(80) as web:
+        line = f"Authorization: {authorization}\r\n" if authorization else ""
+        web.sendall(f"GET /{path} HTTP/1.0\r\n{line}\r\n".encode())
+        answer = ""
+        while "\r\n\r\n" not in answer and (data := web.recv(65536)):
+            answer += data.decode("latin-1")
+        if answer.startswith("HTTP/1.0 401") and user and not authorization:
+            return ask(path, user, login(answer, user, path))
+        if path.startswith("useradmin.cgi"):
+            answer += web.recv(65536).decode("latin-1")
+        return answer[9:12], answer
+
+
+faults = []
+marks = itertools.count(1000)
+
+
+def expect(path, user, is_open):
+    status, _ = ask(path, user)
+    if (status not in ("401", "403")) != is_open:
+        faults.append(f"{user or 'a stranger'} asks for /{path}: {status}")
+
+
+def cameras_told(path, user):
+    """Of which cameras a function heard."""
+    mark = f"id={next(marks)}&seq="
+    ask(f"{path}?{mark}F", user)
+    begin = unit.wait_for(f"updated parameter list ?{mark}")
+    end = unit.wait_for("&cam=0", after=begin)
+    mask = int(unit.text[begin:end].removesuffix("&cam=0"), 16)
+    return {camera for camera in range(1, 65) if mask >> (camera - 1) & 1}
+
+
+unit = Unit(sys.argv[1], SMALL_MACHINE)
+unit.start()
+unit.wait_for("system up")
+unit.cut_power()
+users = "[Telnet]\ninstaller = secret\n"
+write_files(unit, {"etc/secwebuser.ini": REALMS, "etc/USERS.INI": users, "frm_data/doors.frm": "x"})
+unit.start()
+unit.wait_for("system up")
+
+for user, cameras in CAMERAS.items():
+    for realm in ["Viewers"] if user == "guest" else ["Viewers", "Operators"]:
+        seen = ",".join(map(str, cameras))
+        rights = f"realm={realm}&user={user}&livecamrange={seen}&replaycamrange={seen}"
+        _, done = ask(f"useradmin.cgi?{rights}&format=csv", "operator")
+        unit.expect(done.endswith("OK"), f"{user} gets no cameras: {done}")
+
+functions = re.findall(r"CGI function <(.*)> shows (\w+) cameras", unit.text)
+unit.expect(len(functions) > 10, f"the unit tells only of {functions}")
+for name, shows in functions:
+    is_guests = name in GUESTS_FUNCTIONS
+    for spelling in FUNCTION_SPELLINGS:
+        expect(spelling.format(name), None, False)
+        if not is_guests:
+            expect(spelling.format(name), "guest", False)
+    for user in CAMERAS:
+        if user == "guest" and not is_guests:
+            continue
+        expect(name, user, True)
+        if shows != "no" and (told := cameras_told(name, user)) != CAMERAS[user]:
+            faults.append(f"{name} shows cameras {told} to {user}")
+
+for name, allowed in FILES.items():
+    for spelling in FILE_SPELLINGS:
+        for user in [None, *CAMERAS]:
+            expect(spelling.format(name), user, user in allowed)
+
+process = f"/proc/{unit.process.pid}"
+sockets = {os.readlink(f"{process}/fd/{file}") for file in os.listdir(f"{process}/fd")}
+with open(f"{process}/net/tcp") as table:
+    rows = [line.split() for line in table.readlines()[1:]]
+listening = {int(row[1].split(":")[1], 16) - unit.offset for row in rows
+             if row[3] == "0A" and f"socket:[{row[9]}]" in sockets}
+if listening != PORTS.keys():
+    faults.append(f"it listens on ports {sorted(listening)}")
+for port, expected in PORTS.items():
+    if expected is None:
+        continue
+    with connect(port) as stranger:
+        stranger.settimeout(2 if expected else 0.5)
+        stranger.sendall(b"\r\n")
+        heard = b""
+        try:
+            while (not expected or expected not in heard) and (data := stranger.recv(65536)):
+                heard += data
+        except TimeoutError:
+            pass
+        if expected not in heard or (heard and not expected):
+            faults.append(f"port {port} tells a stranger {heard[:300]}")
+
+unit.expect(not faults, "\n  " + "\n  ".join(faults))
