@@ -4,6 +4,7 @@
 #include "net/hosts/hosts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "web/server/target.h"
 
 #include <algorithm>
 #include <bit>
@@ -169,13 +170,22 @@ bool is_this_unit(std::string_view url) {
     return address && (*address)[0] == 127;
 }
 
+// As a server reads it. Whoever writes the URL may not have this unit call functions that show no
+// pictures: at other units, and at itself, it may do more than he may.
+std::string function_of(std::string_view url) {
+    url = url.substr(0, url.find(' '));
+    const auto target = parse_target(url.substr(std::min(url.find('/'), url.size())));
+    return target ? std::string(target->name()) : "";
+}
+
 } // namespace
 
 int vout_source_type(std::string_view url) {
     if (url.empty()) return VOUT2_NONE;
-    if (url.find("imgtext.cgi") != std::string_view::npos) return VOUT2_LOCAL_LIVE;
-    if (url.find("display_pic.cgi") != std::string_view::npos) return VOUT2_REMOTE_LIVE;
-    if (url.find("replay_pic.cgi") != std::string_view::npos)
+    const std::string function = function_of(url);
+    if (function.ends_with("imgtext.cgi")) return VOUT2_LOCAL_LIVE;
+    if (function.ends_with("display_pic.cgi")) return VOUT2_REMOTE_LIVE;
+    if (function.ends_with("replay_pic.cgi"))
         return is_this_unit(url) ? VOUT2_LOCAL_REPLAY : VOUT2_REMOTE_REPLAY;
     return VOUT2_NONE;
 }
