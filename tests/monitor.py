@@ -26,7 +26,12 @@ before = Picture(unit)
 wait_for(lambda picture: picture.lines != before.lines, "the picture stands still")
 
 unit.expect("Colour Bars ON" in console.run("colourbars 1"), "COLOURBARS doesn't answer")
-wait_for(lambda picture: [[level > 127 for level in picture.pixel(x, 300)] for x in (60, 320, 480)] ==
-         [[True, True, True], [False, True, False], [True, False, False]], "there are no colour bars")
+wait_for(lambda picture: [[level > 127 for level in picture.pixel(x, 300)] for x in (8, 95, 97, 446, 450)] ==
+         [[True, True, True], [True, True, True], [True, True, False], [True, False, True], [True, False, False]],
+         "there are no colour bars")
+unit.expect("720 x 576" in console.run("savedisplay /nvd0/bars.tga"), "the screen can't be saved")
+with open(unit.path("nvd0/bars.tga"), "rb") as saved:
+    saved.seek(18 + (300 * 720 + 50) * 4)
+    unit.expect(min(saved.read(3)) > 250, "the saved screen has no colour bars")
 console.run("colourbars 0")
 wait_for(has_settings, "the network settings don't come back")

@@ -50,7 +50,7 @@ void stop_live(int channel, segment_state &state, int segment) {
 int clear(int channel, channel_state &state, int segment) {
     segment_state &one = segment_of(state, segment);
     stop_live(channel, one, segment);
-    erase_lines(channel, state, one);
+    erase_lines(one);
     const int answer = submit(make_request(channel, FSTO_CLEAR, segment, one.camera, one.place));
     one.shows = content::nothing;
     one.camera = 0;

@@ -53,19 +53,6 @@ int decoder_clear_channel(int channel);
 // How the lens of the segment's live camera bends lines, until something else is shown there.
 int decoder_set_lens(int channel, int segment, const fsto_lens &lens);
 
-// The text plane was cleared: names and times have to be drawn anew.
-void decoder_redraw_texts(int channel);
-
-// Cells of the first monitor's text plane, as osd_draw_text counts them.
-struct osd_cells {
-    int column = 0;
-    int row = 0;
-    int columns = 0;
-    int rows = 0;
-};
-// Names and times don't touch these from now on: somebody else writes there.
-void decoder_keep_off(const osd_cells &cells);
-
 // Called when the framestore gets no picture of a live camera, once until it gets one again. The
 // monitors show so. Runs in a task; it may wait.
 void decoder_set_camfail_hook(void (*hook)(int channel, int segment, int camera));

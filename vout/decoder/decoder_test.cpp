@@ -321,10 +321,7 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     const auto time = [](int x, int y) { return ink_in(40 + x, 32 + y + 240, 320, 16); };
 
     timer_set_wall_seconds(1'000'000);
-    decoder_keep_off({.column = 3, .row = 2, .columns = 50, .rows = 1});
     live_image_fstore(0, 1, 1);
-    EXPECT_EQ(name(320, 0), 0U) << "somebody else writes there";
-    decoder_keep_off({});
     EXPECT_GT(name(320, 0), 0U);
     EXPECT_GT(time(320, 0), 0U);
     EXPECT_EQ(name(0, 256), 0U);
@@ -353,6 +350,15 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     EXPECT_EQ(ink_in(40, 32 + 160, 48, 8), 0U);
     decoder_clear_channel(0);
     EXPECT_EQ(ink_in(0, 0, 720, 576), 0U);
+
+    constexpr int picture_in_picture = 8;
+    decoder_set_layout(0, picture_in_picture);
+    live_image_fstore(0, 0, 1);
+    EXPECT_GT(name(320, 0), 0U) << "beside the small picture";
+    EXPECT_EQ(name(0, 0), 0U);
+    live_image_fstore(0, 1, 2);
+    EXPECT_GT(name(0, 0), 0U);
+    decoder_clear_channel(0);
 }
 
 TEST_F(Decoder, EachPictureIsShownThroughTheLensOfItsCamera) {

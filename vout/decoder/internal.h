@@ -8,6 +8,7 @@
 #include "runtime/sync/guarded.h"
 #include "vout/config/config.h"
 #include "vout/decoder/decoder.h"
+#include "vout/osd/osd.h"
 
 #include <array>
 #include <atomic>
@@ -19,14 +20,6 @@ namespace decoder {
 
 enum class content { nothing, live, decoded };
 
-// As it stands in the text plane.
-struct text_line {
-    std::string text;
-    int x = 0;
-    int y = 0;
-    bool operator==(const text_line &) const = default;
-};
-
 struct segment_state {
     content shows = content::nothing;
     int camera = 0;
@@ -36,14 +29,14 @@ struct segment_state {
     fsto_lens lens{};        // of its camera
     fsto_lens used_lens{};   // as the framestore knows it
     bool shows_file = false; // as it is, without the lens
-    std::array<text_line, 2> lines{};
+    std::array<osd_line, 2> lines;
 };
 
 struct channel_state {
     int layout = 0;
     std::array<segment_state, most_vout_segments> segments;
     bool is_ours = false; // the monitor shows nothing but what came through here
-    text_line title{};
+    osd_line title;
 };
 // Null for a channel that doesn't exist.
 os_guarded<channel_state> *find_channel(int channel);
@@ -107,6 +100,6 @@ void draw_title(int channel, channel_state &state);
 void describe_picture(int channel, const channel_state &state, segment_state &one,
                       const decoder_picture &picture);
 void describe_live(int channel, channel_state &state);
-void erase_lines(int channel, const channel_state &state, segment_state &one);
+void erase_lines(segment_state &one);
 
 } // namespace decoder

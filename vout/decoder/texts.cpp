@@ -1,4 +1,4 @@
-// Names and times over the pictures. They are drawn into the text plane when they change.
+// Names and times over the pictures.
 #include "vout/decoder/internal.h"
 
 #include "runtime/text/text.h"
@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace decoder {
 
@@ -25,51 +24,14 @@ std::array<sv_word, vout_framestores> text_enable;
 std::array<sv_word, vout_framestores> title_x;
 std::array<sv_word, vout_framestores> title_y;
 char **titles = nullptr; // with the variables locked
-std::atomic<bool> title_is_due{true};
-
-// ---------------------------------------------------------------- drawing
-
-osd_cells taken; // by others; guarded by the first channel's record, as all that is drawn here
-
-void draw_cells(int column, int row, std::u32string_view text, osd_colour background) {
-    if (text.empty()) return;
-    osd_draw_text(0, {.x = static_cast<std::uint16_t>(column),
-                      .row = static_cast<std::int16_t>(row),
-                      .bg = background,
-                      .count = static_cast<std::uint16_t>(text.size()),
-                      .text = text.data()});
-}
-
-void draw(const text_line &where, std::u32string_view text, osd_colour background) {
-    const int column = (where.x + cell_width - 1) / cell_width;
-    const int row = (where.y + cell_height - 1) / cell_height;
-    const bool is_cut = row >= taken.row && row < taken.row + taken.rows;
-    const int length = static_cast<int>(text.size());
-    const int end = is_cut ? std::clamp(taken.column - column, 0, length) : length;
-    const int rest = is_cut ? std::clamp(taken.column + taken.columns - column, 0, length) : length;
-    draw_cells(column, row, text.substr(0, static_cast<std::size_t>(end)), background);
-    draw_cells(column + rest, row, text.substr(static_cast<std::size_t>(rest)), background);
-}
-
-// A character that isn't drawn would leave the one before in its place.
-std::u32string letters_of(const text_line &line) {
-    std::u32string letters = utf8_to_codepoints(line.text);
-    std::ranges::replace_if(
-        letters, [](char32_t each) { return osd_find_glyph(each) == nullptr; }, U'?');
-    return letters;
-}
-
-void replace(text_line &line, text_line next) {
-    if (line == next) return;
-    const std::u32string before = letters_of(line);
-    const std::u32string now = letters_of(next);
-    if (line.x != next.x || line.y != next.y || now.size() < before.size())
-        draw(line, std::u32string(before.size(), U' '), OSD_TRANSPARENT);
-    draw(next, now, OSD_BLACK);
-    line = std::move(next);
-}
 
 // ---------------------------------------------------------------- what stands over a picture
+
+std::string_view first_letters(std::string_view text, std::size_t count) {
+    std::string_view rest = text;
+    while (count-- > 0 && !rest.empty()) utf8_next(rest);
+    return text.substr(0, text.size() - rest.size());
+}
 
 struct caption {
     std::string_view site;
@@ -82,36 +44,60 @@ struct caption {
 // Where there is more room, there is more to read.
 std::string name_in(int layout, const caption &about) {
     if (about.camera == 0) return {};
-    std::string text(utf8_cut(about.site, 16));
+    std::string text(first_letters(about.site, 16));
     text += str_printf(text.empty() ? "%d" : ":%2d", about.camera);
-    if (layout == 0) text.append(" ").append(utf8_cut(about.title, 16));
+    if (layout == 0) text.append(" ").append(first_letters(about.title, 16));
     if (layout <= 1) text += about.kind;
     return text;
 }
 
+// Where a segment has room for a line of text, and for how many letters.
+struct text_place {
+    int column;
+    int row;
+    std::size_t room;
+};
+
+// Beside segments that lie in front of it.
+text_place find_room(int channel, const channel_state &state, const vout_segment &own, int row) {
+    const vout_mode_geometry area = voutconfig_get_config(channel);
+    const int y = row * cell_height - area.start_line;
+    int x = own.x;
+    const int mode = voutconfig_get_active_mode(channel);
+    const int count = own.plane > 0 ? voutconfig_get_layout_segments(channel, state.layout) : 0;
+    for (int segment = 0; segment < count; ++segment) {
+        vout_segment other;
+        if (voutconfig_get_segment(mode, state.layout, segment, &other) == 0 &&
+            other.plane < own.plane && other.x <= x && x < other.x + other.width &&
+            other.y < y + cell_height && y < other.y + other.height)
+            x = other.x + other.width;
+    }
+    return {(area.start_pixel + x + cell_width - 1) / cell_width, row,
+            static_cast<std::size_t>(std::max((own.x + own.width - x) / cell_width - 1, 0))};
+}
+
 void draw_lines(int channel, const channel_state &state, segment_state &one, const caption &about) {
     if (channel != 0) return; // the text plane is the first monitor's
-    const vout_mode_geometry area = voutconfig_get_config(channel);
-    const int x = area.start_pixel + one.place.x;
-    const int y = area.start_line + one.place.y;
-    const int room = std::max(one.place.width / cell_width - 1, 0);
-    const auto fit = [room](const std::string &text) {
-        return std::string(utf8_cut(text, static_cast<std::size_t>(room)));
-    };
-    // Half a date would read as another one.
-    constexpr int whole_time = 17;
-    const char *const format = room >= whole_time ? "%H:%M:%S %d/%m/%y" : "%H:%M:%S";
-    const std::string time = about.local_time > 0 ? time_text(about.local_time, format) : "";
+    const vout_segment &place = one.place;
+    const osd_layer layer = place.plane > 0 ? OSD_NAMES : OSD_NAMES_IN_FRONT;
+    const int y = voutconfig_get_config(channel).start_line + place.y;
+    const text_place top = find_room(channel, state, place, (y + cell_height - 1) / cell_height);
+    const std::string name = name_in(state.layout, about);
+    one.lines[0].show(layer, top.column, top.row, first_letters(name, top.room));
+
     // Within the segment, whose edges may lie within a row of text.
-    const int last_row = (y + one.place.height) / cell_height - 1;
-    replace(one.lines[0], {fit(name_in(state.layout, about)), x, y});
-    replace(one.lines[1], {fit(time), x, last_row * cell_height});
+    const int last_row = (y + place.height) / cell_height - 1;
+    const text_place bottom = find_room(channel, state, place, last_row);
+    // Half a date would read as another one.
+    constexpr std::size_t whole_time = 17;
+    const char *const format = bottom.room >= whole_time ? "%H:%M:%S %d/%m/%y" : "%H:%M:%S";
+    const std::string time = about.local_time > 0 ? time_text(about.local_time, format) : "";
+    one.lines[1].show(layer, bottom.column, bottom.row, first_letters(time, bottom.room));
 }
 
 // ---------------------------------------------------------------- settings
 
 void on_title(const sv_change &) {
-    title_is_due = true;
     post_texts_changed();
 }
 
@@ -140,7 +126,7 @@ void register_titles() {
 }
 
 void draw_title(int channel, channel_state &state) {
-    if (channel != 0 || titles == nullptr || !title_is_due.exchange(false)) return;
+    if (channel != 0 || titles == nullptr) return;
     const vout_mode_geometry area = voutconfig_get_config(channel);
     const auto within = [](std::uint32_t wanted, int cells) {
         return static_cast<int>(
@@ -151,15 +137,10 @@ void draw_title(int channel, channel_state &state) {
         const sv_guard guard;
         title = titles[0];
     }
-    // Before the output runs there is nothing to draw into.
-    if ((!title.empty() || !state.title.text.empty()) && osd_initialise(0) != 0) {
-        title_is_due = true;
-        return;
-    }
     const int column = within(title_x[0], area.width / cell_width);
     const int row = within(title_y[0], area.height / cell_height - 1); // below stand times
-    replace(state.title,
-            {title, area.start_pixel + cell_width * column, area.start_line + cell_height * row});
+    state.title.show(OSD_TITLE, (area.start_pixel + cell_width - 1) / cell_width + column,
+                     (area.start_line + cell_height - 1) / cell_height + row, title);
 }
 
 void describe_picture(int channel, const channel_state &state, segment_state &one,
@@ -195,29 +176,8 @@ void describe_live(int channel, channel_state &state) {
     }
 }
 
-void erase_lines(int channel, const channel_state &state, segment_state &one) {
-    draw_lines(channel, state, one, {});
+void erase_lines(segment_state &one) {
+    for (osd_line &each : one.lines) each.hide();
 }
 
 } // namespace decoder
-
-void decoder_redraw_texts(int channel) {
-    auto *const shared = decoder::find_channel(channel);
-    if (shared == nullptr) return;
-    const auto state = shared->lock();
-    for (decoder::segment_state &one : state->segments) one.lines = {};
-    state->title = {};
-    decoder::title_is_due = true;
-    decoder::post_texts_changed();
-}
-
-void decoder_keep_off(const osd_cells &cells) {
-    const auto state = decoder::find_channel(0)->lock();
-    decoder::taken = cells;
-    const auto draw_again = [](const decoder::text_line &line) {
-        decoder::draw(line, decoder::letters_of(line), OSD_BLACK);
-    };
-    for (const decoder::segment_state &one : state->segments)
-        std::ranges::for_each(one.lines, draw_again);
-    draw_again(state->title);
-}

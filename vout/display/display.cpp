@@ -68,7 +68,9 @@ void show_frames(int standard) {
         const image_descriptor &frame = wait_for_frame();
         const bool missed = frame_was_missed();
         const bool text = text_changed.exchange(false);
-        if (draw_due_pictures(frame, interlaced) || missed || (text && screen_mixes_text())) {
+        const bool other = follow_lone_picture();
+        if (draw_due_pictures(frame, interlaced) || missed || other ||
+            (text && screen_mixes_text())) {
             publish_frame();
             ++updates;
         }

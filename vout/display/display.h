@@ -27,6 +27,10 @@ enum display_field : int { DISPLAY_FIELD_0 = 0, DISPLAY_FIELD_1 = 1, DISPLAY_ANY
 // caller's record, also when it refuses with -1.
 int display_enqueue(int port, DISP_BUFF *buffer, int segment, int field);
 
+// Shows a picture in place of all others, which go on behind it, until it is null again. The
+// display takes the record.
+void display_show_alone(DISP_BUFF *buffer);
+
 // An area of the segment that is covered beside those of the pictures themselves; none: all 0.
 void display_set_privacy_zone(int segment, const disp_area &area);
 

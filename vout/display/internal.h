@@ -80,6 +80,8 @@ const image_descriptor &wait_for_frame();
 bool frame_was_missed();
 // Whether text reaches the monitor only as part of a frame.
 bool screen_mixes_text();
+// Follows display_show_alone. True when that has changed since the last call.
+bool follow_lone_picture();
 // It is whole, and may be shown.
 void publish_frame();
 

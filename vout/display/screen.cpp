@@ -8,6 +8,7 @@
 #include "vout/config/config.h"
 #include "vout/osd/osd.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -19,6 +20,7 @@ constexpr int device = 0;
 
 struct frames {
     owned_image hidden; // is drawn into
+    owned_image alone;  // what the monitor gets in its place
     owned_image mixed;  // the same with text, where the port can't lay it over the picture itself
     owned_image shown;
 };
@@ -33,6 +35,12 @@ bool was_missed = false; // the last whole frame; the task's
 os_event_flags events;
 enum event : std::uint32_t { frame_over = 1 };
 std::atomic<bool> is_interlaced{false};
+
+struct lone_picture {
+    DISP_BUFF *buffer = nullptr;
+    bool is_new = false;
+};
+os_guarded<lone_picture> lone("lone picture");
 
 dma_request copy;
 
@@ -138,15 +146,15 @@ bool open_screen(int standard) {
     if (fresh.hidden == nullptr || fresh.shown == nullptr ||
         (!port_shows_text(standard) && fresh.mixed == nullptr))
         return false;
+    lone.lock()->is_new = true; // it gets another frame, too
     const auto now = all_frames.lock();
     keep_picture(*now, fresh);
     *now = std::move(fresh);
     is_interlaced = port.interlaced;
-    copy = {
-        .channel = dma_copy_channel,
-        .runs = {run_of(now->mixed != nullptr ? *now->mixed : *now->hidden), run_of(*now->shown)},
-        .copies = true,
-        .done = copied};
+    copy = {.channel = dma_copy_channel,
+            .runs = {run_of(*now->hidden), run_of(*now->shown)},
+            .copies = true,
+            .done = copied};
     return start_port(*now) == 0;
 }
 
@@ -174,9 +182,33 @@ bool screen_mixes_text() {
     return all_frames.lock()->mixed != nullptr;
 }
 
+bool follow_lone_picture() {
+    const auto wanted = lone.lock();
+    const auto now = all_frames.lock();
+    if (!std::exchange(wanted->is_new, false)) return false;
+    const bool was_there = now->alone != nullptr;
+    now->alone = nullptr;
+    const DISP_BUFF *const buffer = wanted->buffer;
+    if (buffer == nullptr) return was_there;
+    now->alone = make_frame(*vo_get_device(device), now->hidden->height);
+    if (now->alone == nullptr) return was_there;
+    // The raster may have become smaller since.
+    image_descriptor place = *now->alone;
+    place.x = std::min(buffer->shown.x, place.width - 2);
+    place.y = std::min(buffer->shown.y, place.height - 2);
+    place.width = std::min(buffer->shown.width, place.width - place.x);
+    place.height = std::min(buffer->shown.lines, place.height - place.y);
+    static_cast<void>(image_scale(
+        context(), image_over(buffer->img_buff, buffer->width, buffer->lines, buffer->stride),
+        place));
+    return true;
+}
+
 void publish_frame() {
     const auto now = all_frames.lock();
-    if (now->mixed != nullptr) {
+    const image_descriptor *source = now->alone != nullptr ? now->alone.get() : now->hidden.get();
+    if (now->mixed != nullptr && now->alone == nullptr) {
+        source = now->mixed.get();
         image_descriptor text = *now->mixed;
         text.planes[0] = osd_soft_buffer(device);
         const int status = text.planes[0] != nullptr
@@ -185,6 +217,7 @@ void publish_frame() {
         if (status != 0)
             log_printf(LOG_DEBUG, "DISPLAY_DRV_5631: overlayImage returns %d\n", status);
     }
+    copy.runs[0] = run_of(*source);
     whose = turn::whole;
 }
 
@@ -200,3 +233,13 @@ image_descriptor *copy_screen() {
 }
 
 } // namespace displaying
+
+void display_show_alone(DISP_BUFF *buffer) {
+    DISP_BUFF *before = nullptr;
+    {
+        const auto wanted = displaying::lone.lock();
+        before = std::exchange(wanted->buffer, buffer);
+        wanted->is_new = true;
+    }
+    if (before != nullptr) dispbuff_free(before, false);
+}

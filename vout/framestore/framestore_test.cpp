@@ -33,6 +33,7 @@ struct shown_picture {
     int segment;
     std::uint32_t mode;
     disp_area shown;
+    int plane;
     disp_area private_area;
     std::uint32_t timestamp;
     std::array<int, 3> colour;    // in the middle: luma, blue, red
@@ -47,6 +48,7 @@ int display_enqueue(int, DISP_BUFF *buffer, int segment, int) {
     shown_picture one{.segment = segment,
                       .mode = buffer->display_mode,
                       .shown = buffer->shown,
+                      .plane = buffer->plane,
                       .private_area = buffer->private_area,
                       .timestamp = buffer->timestamp,
                       .colour = {},
@@ -384,13 +386,16 @@ TEST_F(Framestore, NothingOlderIsSeenAfterAClear) {
     request shown(picture, 0);
     shown.submit();
     kernel::settle();
-    EXPECT_EQ(request(FSTO_CLEAR, 0).finish(), std::vector{0});
+    request clear(FSTO_CLEAR, 0);
+    clear.display.overlay_plane = 1;
+    EXPECT_EQ(clear.finish(), std::vector{0});
     dsp::set_fate_rule(nullptr);
     kernel::advance(500);
     EXPECT_EQ(shown.statuses, std::vector{0});
     const auto seen = take_screen();
     ASSERT_EQ(seen.size(), 1U);
     EXPECT_TRUE(seen[0].mode & DISPLAY_CLEAR);
+    EXPECT_EQ(seen[0].plane, 1) << "pictures in front of it stay";
     EXPECT_EQ(fsto_scale_reenqueue(0, 0), -1);
 }
 

@@ -109,6 +109,7 @@ int make_black(const place &where) {
     }
     nothing->display_mode = DISPLAY_CLEAR;
     nothing->shown = nothing->segment = where.area;
+    nothing->plane = where.plane; // what lies in front of it stays
     return display_enqueue(0, nothing, where.segment, DISPLAY_ANY_FIELD) == 0 ? FSTO_DONE
                                                                               : FSTO_NOT_SHOWN;
 }

@@ -29,7 +29,9 @@ int osd_draw_text(int device, const osd_text &text) {
 }
 
 int osd_clear(int device) {
-    return osd_get_ops().clear_all(device);
+    const int result = osd_get_ops().clear_all(device);
+    osd_lines_lost();
+    return result;
 }
 
 int osd_general_cmd(int device, int command, std::intptr_t a, std::intptr_t b, std::intptr_t c,

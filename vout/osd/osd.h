@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 // ---------------------------------------------------------------- what is drawn
 
@@ -69,6 +70,37 @@ int osd_general_cmd(int device, int command, std::intptr_t a = 0, std::intptr_t 
 
 // Pixels of this colour are transparent in graphics from now on.
 int osd_set_transparent(int device, std::uint32_t colour, std::uint32_t rgb);
+
+// ---------------------------------------------------------------- lines of several modules
+
+// From the back. Where lines meet, the one in front is seen, and the other one comes back when it
+// goes.
+enum osd_layer : int {
+    OSD_NAMES,          // over pictures, and their times
+    OSD_NAMES_IN_FRONT, // the same over a picture in a picture
+    OSD_TITLE,          // of the monitor
+    OSD_STATUS,         // messages
+    OSD_SETTINGS,       // of the network
+};
+
+// A line of text over the first monitor's pictures, as long as it lives.
+class osd_line {
+  public:
+    osd_line() = default;
+    ~osd_line();
+    osd_line(const osd_line &) = delete;
+    osd_line &operator=(const osd_line &) = delete;
+
+    // In cells, in UTF-8. Also draws again what was lost with the plane.
+    void show(osd_layer layer, int column, int row, std::string_view text);
+    void hide() { show({}, 0, 0, ""); }
+};
+
+// The monitor's line for messages, in a row that names, times and titles leave free. Empty: none.
+void osd_status_line_show(const char *text);
+
+// As long as the monitor shows something that nothing may lie over.
+void osd_hide_lines(bool hidden);
 
 // ---------------------------------------------------------------- for the display driver
 

@@ -103,6 +103,42 @@ TEST_F(Osd, GraphicsKeepWithinTheirLines) {
     EXPECT_TRUE(is_empty());
 }
 
+TEST_F(Osd, LinesBehindOthersComeBack) {
+    const auto second = [] { return picture(12 * 5, 16 * 3, 12, 16); };
+    osd_line name;
+    osd_line other;
+    name.show(OSD_NAMES, 4, 3, "Gate");
+    const std::string a = second();
+    other.show(OSD_TITLE, 5, 3, "2");
+    const std::string two = second();
+    EXPECT_NE(a, two);
+    name.show(OSD_NAMES, 4, 3, "G");
+    name.show(OSD_NAMES, 4, 3, "Gate");
+    EXPECT_EQ(second(), two);
+    other.show(OSD_TITLE, 5, 4, "2");
+    EXPECT_EQ(second(), a);
+    osd_clear(0); // as a new raster does
+    name.show(OSD_NAMES, 4, 3, "Gate");
+    EXPECT_EQ(second(), a);
+    osd_hide_lines(true);
+    EXPECT_TRUE(is_empty());
+    osd_hide_lines(false);
+    EXPECT_EQ(second(), a);
+    other.hide();
+    name.hide();
+    EXPECT_TRUE(is_empty());
+}
+
+TEST_F(Osd, MessagesStandAboveTitleAndTimes) {
+    osd_status_line_show(std::string(200, 'x').c_str());
+    constexpr int row = 31; // the picture's last one is 33
+    EXPECT_NE(pair(48, 16 * row), 0U);
+    EXPECT_EQ(pair(48, 16 * row + 16), 0U);
+    EXPECT_EQ(pair(696, 16 * row), 0U) << "it ends with the picture";
+    osd_status_line_show("");
+    EXPECT_TRUE(is_empty());
+}
+
 TEST_F(Osd, TellsTheDisplay) {
     static int refreshes;
     static disp_area zone;

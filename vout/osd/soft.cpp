@@ -105,6 +105,7 @@ bool prepare(plane &here) {
         return false;
     }
     here.clear();
+    osd_lines_lost();
     log_printf(LOG_DEBUG,
                "BOSD_SOFT: bosd_initialise_soft %d x %d, stride %d bytes (%d bpp), cspace %d\n",
                here.width, height, here.line_bytes(), output.bytes_per_pixel, here.colour_space);

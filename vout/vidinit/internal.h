@@ -30,5 +30,4 @@ void end_overlays();
 // "COLOURBARS" and "GREYSCALE".
 void add_pattern_commands();
 
-using text_lines = std::vector<std::u32string>;
-text_lines network_info();
+std::vector<std::string> network_info();

@@ -61,11 +61,11 @@ std::vector<std::string> describe(int number) {
 
 } // namespace
 
-text_lines network_info() {
-    text_lines lines;
+std::vector<std::string> network_info() {
+    std::vector<std::string> lines;
     for (int port = 0; port < hw_config.ethernet_ports; ++port) {
         for (const std::string &line : describe(port))
-            lines.push_back(utf8_to_codepoints(str_pad_right(line, ' ', line_length)));
+            lines.push_back(str_pad_right(line, ' ', line_length));
     }
     return lines;
 }

@@ -1,16 +1,18 @@
 // What lies over the monitor's picture while the temporary display runs: the network settings, or a
 // pattern by which the monitor is adjusted.
+#include "board/hwconfig/hwconfig.h"
 #include "runtime/commands/commands.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
-#include "vout/config/config.h"
-#include "vout/decoder/decoder.h"
+#include "vout/display/display.h"
 #include "vout/osd/osd.h"
 #include "vout/vidinit/internal.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <cstring>
+#include <deque>
 #include <span>
 #include <string>
 #include <utility>
@@ -21,47 +23,23 @@ namespace {
 struct overlays {
     bool is_temporary = false;
     bool wants_settings = false;
-    text_lines settings; // as they are shown
     bool has_pattern = false;
+    std::deque<osd_line> settings;
 };
 os_guarded<overlays> the_overlays("overlays");
 
-constexpr std::int16_t first_row = 8;
-constexpr int column = 6;
-
-osd_cells cells_of(const text_lines &lines) {
-    std::size_t longest = 0;
-    for (const std::u32string &line : lines) longest = std::max(longest, line.size());
-    return {.column = column,
-            .row = first_row,
-            .columns = static_cast<int>(longest),
-            .rows = static_cast<int>(lines.size())};
-}
-
-void draw(const text_lines &lines, osd_colour background) {
-    std::int16_t row = first_row;
-    for (const std::u32string &line : lines)
-        osd_draw_text(0, {.x = column,
-                          .row = row++,
-                          .bg = background,
-                          .count = static_cast<std::uint16_t>(line.size()),
-                          .text = line.data()});
-}
-
-// Other texts stay.
-void show_network_info(overlays &now, text_lines lines) {
-    if (lines == now.settings) return;
-    for (std::u32string &line : now.settings) line.assign(line.size(), U' ');
-    draw(now.settings, OSD_TRANSPARENT);
-    decoder_keep_off(cells_of(lines)); // a camera's name would change the addresses
-    draw(lines, OSD_BLACK);
-    now.settings = std::move(lines);
+void show_network_info(overlays &now, const std::vector<std::string> &lines) {
+    constexpr int column = 6;
+    constexpr int first_row = 8;
+    now.settings.resize(lines.size());
+    for (std::size_t i = 0; i < lines.size(); ++i)
+        now.settings[i].show(OSD_SETTINGS, column, first_row + static_cast<int>(i), lines[i]);
 }
 
 // ---------------------------------------------------------------- patterns
 
 struct bar {
-    int end; // in 704ths of the picture's width
+    int end; // its last pixel's, and 1
     std::uint8_t luma, cb, cr;
 };
 // White, yellow, cyan, green, magenta, red, blue and black of full strength.
@@ -76,20 +54,33 @@ constexpr std::array<bar, 8> colour_bars = {{{88, 235, 128, 128},
 constexpr std::array<bar, 4> grey_bars = {
     {{180, 16, 128, 128}, {360, 89, 128, 128}, {540, 162, 128, 128}, {704, 235, 128, 128}}};
 
-void draw_bars(std::span<const bar> bars, int parts_of_height) {
-    const vout_mode_geometry area = voutconfig_get_config(0);
-    const int pairs = area.width / 2;
-    std::vector<osd_run> runs;
-    for (int line = 0; line < area.height / parts_of_height; ++line)
-        for (int begin = 0; const bar &each : bars) {
-            const int end = pairs * each.end / bars.back().end;
-            const std::uint32_t luma = each.luma;
-            runs.push_back({each.cb | luma << 8 | std::uint32_t{each.cr} << 16 | luma << 24,
-                            static_cast<std::uint32_t>(end - begin)});
-            begin = end;
+// Television's whole lines, but for the margins that every monitor hides; other outputs get as much
+// of theirs.
+DISP_BUFF *make_pattern(std::span<const bar> bars, int parts_of_height) {
+    constexpr int width = 704;
+    constexpr int whole_width = 720;
+    const int whole_height = hw_config.ntsc ? 480 : 576;
+    const int height = hw_config.ntsc ? 480 : 512;
+    const display_size output = display_current_size();
+    const auto place = [](int all, int part, int whole) { return all * part / whole & ~1; };
+    DISP_BUFF *const made = dispbuff_allocate_size(std::size_t{2} * width * height);
+    if (made == nullptr) return nullptr;
+    made->width = width;
+    made->lines = height / parts_of_height;
+    made->stride = 2 * width;
+    made->shown = {
+        .x = place(output.width, whole_width - width, 2 * whole_width),
+        .y = place(output.lines, whole_height - height, 2 * whole_height),
+        .width = place(output.width, width, whole_width),
+        .lines = place(output.lines, height, whole_height) / parts_of_height,
+    };
+    for (int y = 0; y < made->lines; ++y)
+        for (int x = 0; x < width; x += 2) {
+            const bar &at = *std::ranges::upper_bound(bars, x, {}, &bar::end);
+            const std::array<std::uint8_t, 4> pair = {at.cb, at.luma, at.cr, at.luma};
+            std::memcpy(made->img_buff + y * made->stride + 2 * x, pair.data(), pair.size());
         }
-    osd_get_ops().cwtext_draw_rl_graphic(0, runs.data(), area.start_pixel, area.start_line,
-                                         2 * pairs, area.height / parts_of_height);
+    return made;
 }
 
 struct pattern {
@@ -115,17 +106,16 @@ int run(const pattern &wanted, const tn_session &session) {
     if (mode < 1 || mode > 2 || wanted.sizes.at(static_cast<std::size_t>(mode - 1)) == nullptr) {
         std::fprintf(console, "VIDINIT: %s OFF\r\n", wanted.name);
         if (!std::exchange(now->has_pattern, false)) return 0;
-        osd_clear(0);
-        decoder_redraw_texts(0);
-        if (now->wants_settings) show_network_info(*now, network_info());
+        display_show_alone(nullptr);
+        osd_hide_lines(false);
     } else if (now->is_temporary) {
+        DISP_BUFF *const picture = make_pattern(wanted.bars, mode);
+        if (picture == nullptr) return 0;
         std::fprintf(console, "VIDINIT: %s\r\n",
                      wanted.sizes.at(static_cast<std::size_t>(mode - 1)));
-        decoder_keep_off({});
-        osd_clear(0);
-        now->settings.clear();
+        osd_hide_lines(true);
+        display_show_alone(picture);
         now->has_pattern = true;
-        draw_bars(wanted.bars, mode);
         std::fprintf(console, "CAL: %s completed\r\n", wanted.finished);
     } else {
         std::fprintf(console, "VIDINIT: %s only while \"vidinit_timeout\" runs after a start\r\n",
@@ -144,7 +134,7 @@ void begin_overlays() {
 
 void refresh_network_settings() {
     const auto now = the_overlays.lock();
-    if (now->wants_settings && !now->has_pattern) show_network_info(*now, network_info());
+    if (now->wants_settings) show_network_info(*now, network_info());
 }
 
 void hide_network_settings() {

@@ -77,15 +77,15 @@ void show_temporary_display(std::intptr_t, void *) {
     note_change("");
     net_on_connect_add(note_change);
     net_on_disconnect_add(note_change);
-    // As long as nothing takes its place, the first camera is better than a dark monitor.
-    while (shown != nullptr || !is_over(started, vidinit_chosen.timeout)) {
+    for (; !is_over(started, vidinit_chosen.timeout); OS_SLEEP(os_ticks_per_second())) {
         if (is_over(started, vidinit_chosen.banner_timeout))
             hide_network_settings();
         else if (has_new_settings.exchange(false))
             refresh_network_settings();
         follow_private_area();
-        OS_SLEEP(os_ticks_per_second());
     }
     end_overlays();
+    // As long as nothing takes its place, the first camera is better than a dark monitor.
+    for (; shown != nullptr; OS_SLEEP(os_ticks_per_second())) follow_private_area();
     log_printf(LOG_DEBUG, "VIDINIT: the temporary display has ended\n");
 }

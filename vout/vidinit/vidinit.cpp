@@ -21,6 +21,7 @@
 #include "vout/framestore/framestore_driver.h"
 #include "vout/monitors/monitors.h"
 #include "vout/osd/osd.h"
+#include "vout/statusline/statusline.h"
 #include "vout/vidinit/internal.h"
 
 vidinit_settings vidinit_chosen;
@@ -74,6 +75,7 @@ void start_monitor() {
     else if (display_init(0, geometry) != 0)
         log_printf(LOG_ERROR, "VIDINIT: the monitor can't be started\n");
     osd_initialise(0);
+    status_line_set_output(osd_status_line_show);
     add_pattern_commands();
 }
 

@@ -57,10 +57,8 @@ class TemporaryDisplay : public testing::Test {
 
 TEST_F(TemporaryDisplay, StaysWhereNothingTakesItsPlace) {
     kernel::advance(11 * minute);
-    EXPECT_TRUE(has_text());
-    take_monitor();
-    kernel::advance(1000);
     EXPECT_FALSE(has_text());
+    EXPECT_EQ(live->display.operation, FSTO_LIVE) << "nobody has halted it";
 }
 
 TEST_F(TemporaryDisplay, IsCoveredAlsoWhenTheFramestoreIsSlow) {
