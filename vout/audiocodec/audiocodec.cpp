@@ -15,7 +15,8 @@
 namespace {
 
 constexpr std::uint32_t chip_address = 0x34;
-constexpr int master_clock = 12288000;
+constexpr int master_clock = 24000000;
+constexpr int of_this_clock = 0x41; // in the rate's register
 constexpr int channels = 2;
 
 // ---------------------------------------------------------------- registers
@@ -119,7 +120,7 @@ struct codec_state {
 
     int set_rate(const rate_rule &rate) {
         log_printf(LOG_DEBUG, "WM8750: Configuring codec for %d Hz MCLK\n", master_clock);
-        return write_register(copy, sample_rate, rate.code);
+        return write_register(copy, sample_rate, of_this_clock + rate.code);
     }
 };
 os_guarded<codec_state> the_codec{"wm8750"};

@@ -22,7 +22,7 @@ TEST(AudioCodec, SettingsHoldFromTheStart) {
     EXPECT_EQ(wm8750_init(false), 2);
     EXPECT_EQ(register_value(0), 0x17f);
     EXPECT_EQ(register_value(1), 0x1c0) << "muted";
-    EXPECT_EQ(register_value(8), 0x22);
+    EXPECT_EQ(register_value(8), 0x63);
 
     EXPECT_EQ(wm8750_set_out_volume(1, 70000), 0);
     EXPECT_EQ(register_value(3), 0x180 + 127);
@@ -37,7 +37,7 @@ TEST(AudioCodec, SettingsHoldFromTheStart) {
     } rates[] = {{-1, 8000}, {38049, 32000}, {46049, 44100}, {96000, 48000}};
     for (const auto &each : rates) EXPECT_EQ(wm8750_set_sample_rate(each.asked), each.used);
     EXPECT_EQ(wm8750_init(true), 2);
-    EXPECT_EQ(register_value(8), 0x0c);
+    EXPECT_EQ(register_value(8), 0x4d);
 }
 
 } // namespace

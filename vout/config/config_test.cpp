@@ -18,6 +18,16 @@ std::vector<std::string> names(const std::vector<mode> &modes) {
     return found;
 }
 
+// First, as the driver that is installed then stays.
+TEST(MonitorModes, KeepTheShapeOfAnImageSensor) {
+    const hw_config_record board = hw_config;
+    hw_config.image_sensors = true;
+    hw_config.front_end = "mt9v136"; // 640 x 480
+    const vout_mode_geometry picture = built_in_modes()[0].geometry;
+    EXPECT_EQ(picture.width * 3, picture.height * 4);
+    hw_config = board;
+}
+
 TEST(MonitorModes, FollowTheBoard) {
     const hw_config_record board = hw_config;
     EXPECT_EQ(names(built_in_modes()),

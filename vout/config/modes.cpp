@@ -43,6 +43,7 @@ struct sensor_shape {
 };
 
 sensor_shape find_sensor() {
+    board_get_hw_type(); // installs the driver, who knows
     sensor_shape found;
     const bool known =
         hw_config.image_sensors &&
