@@ -1,5 +1,6 @@
 #include "cameras/resolution/resolution.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "board/rpc/rpc.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -33,6 +34,7 @@ constexpr std::array<standard, 2> standards = {{
 constinit sv_word use_fixed{0};
 constinit std::array<sv_word, 2> chosen{default_option, default_option};
 constinit std::array<sv_word, 2> option_counts{standards[0].count, standards[1].count};
+sv_word most_resolutions;
 
 constexpr int names = 10;
 constexpr int name_size = 16;
@@ -90,6 +92,8 @@ std::uint32_t sys_vres(bool ntsc) {
 
 void compress_res_init() {
     constexpr int array = SV_UNSIGNED | SV_INDEXED;
+    // Television's pictures come in parts of one size only.
+    most_resolutions = hw_config.image_sensors ? RES_CODES : RES_QCIF + 1;
     const sv_definition table[] = {
         {"sys_hres", array, &widths, 4, 2, nullptr,
          "Width of a full picture in PAL and in NTSC, in pixels; 704 x 512 above 720"},
@@ -102,6 +106,8 @@ void compress_res_init() {
          nullptr, "How many sizes there are to choose from in PAL"},
         {"ntsc_res_options", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &option_counts[1], 4, 1,
          nullptr, "How many sizes there are to choose from in NTSC"},
+        {"max_resolutions", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &most_resolutions, 4, 1,
+         nullptr, "How many resolution codes the unit's cameras know, from 0"},
     };
     sv_register(SV_IMAGE, table);
     create_names("pal_name", standards[0]);

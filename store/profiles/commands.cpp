@@ -1,6 +1,8 @@
 // What the profiles tell: on the console, and to pages that let users choose.
 #include "store/profiles/internal.h"
 
+#include "board/hwconfig/hwconfig.h"
+#include "cameras/frontend/frontend.h"
 #include "cameras/resolution/resolution.h"
 #include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
@@ -56,6 +58,17 @@ int show_recording(tn_session *) {
 }
 
 sv_int resolutions{RES_CODES};
+sv_int states{2}; // normal, event
+sv_int types{PROFILE_VALID};
+
+// What a camera's pictures are scaled from.
+std::int32_t collected_resolution() {
+    int width = 0;
+    int lines = 0;
+    const bool is_sensor =
+        hw_config.image_sensors && dmsd_get_max_res(0, hw_config.ntsc ? 1 : 0, &width, &lines) == 0;
+    return is_sensor ? compress_res_from_size(width, lines, false) : RES_4CIF;
+}
 
 } // namespace
 
@@ -73,6 +86,12 @@ void create_descriptions() {
     static const sv_definition table[] = {
         {"rec_prof_max_res", SV_SIGNED | fixed, &resolutions, 4, 1, nullptr,
          "How many resolution codes there are"},
+        {"rec_prof_max", SV_SIGNED | fixed, &states, 4, 1, nullptr,
+         "How many profiles a camera is recorded with: for normal times and for events"},
+        {"rec_prof_type_max", SV_SIGNED | fixed, &types, 4, 1, nullptr,
+         "How many values a profile has"},
+        {"mpixel_collector_res", SV_F_SINT | fixed, sv_function(collected_resolution), 4, 1,
+         nullptr, "Resolution code of the pictures that the cameras deliver"},
         {"rec_prof_res_names", SV_STRING | SV_INDEXED | fixed, texts.data(), 8, RES_CODES, nullptr,
          "Their names"},
     };
