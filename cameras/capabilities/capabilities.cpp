@@ -235,7 +235,7 @@ std::string make_text(int camera, const camera_capabilities &known,
 void lens_changed(const sv_change &change) {
     const int camera = change.index + 1;
     const int mode = vidfncs_camera_mode(camera);
-    if (mode == CAMERA_OFF || mode > CAMERA_ON) return; // those describe themselves
+    if (mode > CAMERA_ON) return; // those describe themselves
     store_text(camera, make_text(camera, of_input(camera), nullptr));
 }
 
@@ -319,7 +319,10 @@ int capability_str_update_config_strs(int camera) {
         if (fetch(camera) == 0) return 0;
         capability_str_reset(camera);
         return -1;
-    default: capability_str_reset(camera); return 0;
+    case CAMERA_STREAM: capability_str_reset(camera); return 0;
+    default: // it stays what it is, also while it is switched off
+        if (capability_str_get(camera).empty()) capability_str_build(camera);
+        return 0;
     }
 }
 

@@ -40,12 +40,22 @@ TEST_F(Capabilities, DescribeTheUnitsOwnCameras) {
 }
 
 TEST_F(Capabilities, FollowTheModes) {
+    const std::string known = capability_str_get(3);
+    const auto is_on = [] {
+        return capability_str_to_xml(0b100, 0, 0).find("<enabled opt=\"true,false\">true") !=
+               std::string::npos;
+    };
+    EXPECT_TRUE(is_on());
     set_sysvar("cam_mode[2]", "0");
     kernel::advance(5000);
-    EXPECT_EQ(capability_str_get(3), "");
+    EXPECT_EQ(capability_str_get(3), known) << "recordings of it are still there";
+    EXPECT_FALSE(is_on());
+    set_sysvar("cam_mode[2]", "5");
+    kernel::advance(5000);
+    EXPECT_NE(capability_str_get(3), known);
     set_sysvar("cam_mode[2]", "2");
     kernel::advance(5000);
-    EXPECT_NE(capability_str_get(3), "");
+    EXPECT_EQ(capability_str_get(3), known);
 }
 
 TEST_F(Capabilities, TakeWhatAnotherUnitTells) {

@@ -56,6 +56,7 @@ struct autoiris_ops {
     } when_open = CONTROL_SETS_GAIN;
     int night_in = 1500; // gains by which it is night, and day again
     int night_out = 600;
+    int response = 15; // how gently the iris is driven, 10 to 50
 };
 
 // Resets the front end's chip, and waits until it answers again.

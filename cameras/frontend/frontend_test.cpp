@@ -7,6 +7,7 @@
 #include "cameras/frontend/tw9910_levels.h"
 #include "cameras/grab/img_grab.h"
 #include "cameras/resolution/resolution.h"
+#include "fs/testing/memfs.h"
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
 #include "platform/imagers/internal.h"
@@ -18,6 +19,7 @@
 #include "tests/support/in_task.h"
 #include "tests/support/snapshot.h"
 
+#include <array>
 #include <atomic>
 #include <fstream>
 #include <mutex>
@@ -158,6 +160,20 @@ TEST_P(FrontEnd, TurnsThePicture) {
         ASSERT_EQ(turned[0], line[0]);
         ASSERT_EQ(turned[2], line[2]);
     }
+}
+
+TEST_P(FrontEnd, WhatAFileLoadsStays) {
+    if (GetParam().driver.board_type != DMSD_BOARD_MT9V136) return; // the others load it alike
+    memfs::mount("/mdd0");
+    memfs::the_volume().nodes["/etc/cam/try.cfg"] =
+        std::make_shared<memfs::node>(memfs::node{"C80A 8041 turned over, against the settings"});
+    std::array<std::uint8_t, 2> value{};
+    run([&] {
+        tn_cmd_run_line("dmsd_loadcfg try.cfg");
+        i2c_get_wait(0x90, 2, 0xc80a, value.size(), value.data());
+        tn_cmd_run_line("dmsd_reset");
+    });
+    EXPECT_EQ(value[0], 0x80);
 }
 
 TEST_P(FrontEnd, PicturesOfASensorKeepItsShape) {

@@ -334,5 +334,6 @@ const autoiris_ops mt9d131_lens = [] {
     lens.when_open = autoiris_ops::SENSOR_SETS_EXPOSURE;
     lens.night_in = 750;
     lens.night_out = 300;
+    lens.response = 25;
     return lens;
 }();

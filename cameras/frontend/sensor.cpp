@@ -71,7 +71,6 @@ int load_config_command(tn_session *session) {
     if (std::sscanf(session->line, "%*s %63s", name) != 1) return 0;
     const sensor_guard guard;
     sensor_load_config(name, the_driver->config_format);
-    apply_all();
     return 0;
 }
 

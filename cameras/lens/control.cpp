@@ -243,8 +243,7 @@ const autoiris_ops *operations() {
 void autoiris_init() {
     using namespace lens;
     if (operations() == nullptr) return;
-    constexpr int usual_response = 15;
-    set.lens_response = usual_response;
+    set.lens_response = operations()->response;
     set.night_in = operations()->night_in;
     set.night_out = operations()->night_out;
     register_settings();

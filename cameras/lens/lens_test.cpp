@@ -10,6 +10,7 @@
 #include "platform/imagers/internal.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/commands/commands.h"
+#include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
@@ -93,7 +94,12 @@ TEST_F(Lens, TheSunDecidesByTheClock) {
     set_sysvar("cam_lng", "150"); // where it is morning
     kernel::advance(1000);
     EXPECT_TRUE(filter_is_in());
-    EXPECT_EQ(ssi_var_text("cam_sunrise").size(), 5u);
+    const std::string sunrise = ssi_var_text("cam_sunrise");
+    EXPECT_EQ(sunrise.size(), 5u);
+    safe_config.utc_offset = 3600;
+    kernel::advance(1000);
+    EXPECT_NE(ssi_var_text("cam_sunrise"), sunrise) << "the clock shows another hour then";
+    safe_config.utc_offset = 0;
     set_sysvar("cam_lng", "");
 }
 

@@ -123,15 +123,15 @@ void show(const sun_times &times) {
 
 bool sun_is_up() {
     constexpr std::int64_t seconds_of_day = 86400;
-    static std::int64_t computed_day = -1;
+    static std::pair<std::int64_t, std::int32_t> computed{-1, 0}; // the day, in which time zone
     static sun_times times;
     std::uint32_t utc = 0;
     std::uint32_t milliseconds = 0;
     time_ms(&utc, &milliseconds);
     const std::int32_t offset = sys_utc_offset();
     const std::int64_t local = std::int64_t{utc} + offset;
-    const std::int64_t today = local / seconds_of_day;
-    const bool is_new_day = std::exchange(computed_day, today) != today;
+    const std::pair today{local / seconds_of_day, offset};
+    const bool is_new_day = std::exchange(computed, today) != today;
     if (place_changed.exchange(false) || is_new_day) {
         times = sunrise_compute(configured_place(), utc, offset);
         show(times);
