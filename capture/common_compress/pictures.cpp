@@ -48,7 +48,7 @@ void describe_camera(const gathering &collection, const PICREQ &request, pic_str
     pic_header_stamp(picture, picture->size);
     picture->flags |= collection.flags;
     if (request.status != PICTURE_GOOD) return;
-    picture->time = static_cast<std::int32_t>(request.seconds);
+    picture->time = request.seconds;
     picture->milliseconds = request.milliseconds;
 }
 

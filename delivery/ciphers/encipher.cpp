@@ -27,7 +27,7 @@ OSSL_LIB_CTX *library() {
 // Names the picture: no two of them begin alike under the same key.
 std::array<std::uint8_t, 8> starting_value(const pic_struct &picture) {
     std::array<std::uint8_t, 8> value;
-    bytes::store_be32(value.data(), static_cast<std::uint32_t>(picture.time));
+    bytes::store_be32(value.data(), picture.time);
     bytes::store_be32(&value[4], picture.milliseconds % 1000);
     value[4] = static_cast<std::uint8_t>(picture.camera);
     return value;

@@ -65,7 +65,7 @@ std::string picture_header(const img_struct *img, std::string_view inserted) {
 
 std::string minimal_header(const pic_struct &picture, std::string_view inserted) {
     std::array<char, 6> time;
-    bytes::store_be32(time.data(), static_cast<std::uint32_t>(picture.time));
+    bytes::store_be32(time.data(), picture.time);
     bytes::store_be16(&time[4], static_cast<std::uint16_t>(picture.milliseconds % 1000));
     return std::string(time.data(), time.size()).append(inserted);
 }

@@ -160,7 +160,15 @@ TEST(Jfif, TellsWhatThePictureShows) {
                            &picture, nullptr);
     EXPECT_EQ(picture.camera, 4) << "a title that looks like a key is a title";
     EXPECT_EQ(picture.active_alarms, 15U);
-    EXPECT_EQ(picture.time, -1);
+    EXPECT_EQ(picture.time, 0U) << "nobody knows";
+
+    picture.time = 2'300'000'000; // 2042
+    output.resize(1000);
+    output.resize(static_cast<std::size_t>(jfif_format_text_header(picture, output)));
+    EXPECT_NE(text_of(output).find("Date: 19/11/2042\r\n"), std::string::npos);
+    picture.time = 0;
+    parse_jfif_text_header(text_of(output), &picture, nullptr);
+    EXPECT_EQ(picture.time, 2'300'000'000);
 }
 
 TEST(Jfif, FindsTheQFactorOfATable) {

@@ -113,8 +113,8 @@ std::string describe(const jfif_label &label) {
 namespace {
 
 constexpr std::size_t longest_value = 79;
-constexpr int first_year = 1903;
-constexpr int last_year = 2037;
+constexpr int first_year = 1970;
+constexpr int last_year = 2105;
 
 // The value of a key that begins a line.
 std::string value_of(std::string_view text, std::string_view key) {
@@ -134,17 +134,17 @@ void read_number(std::string_view text, std::string_view key, int base, Number &
                                             : std::strtol(value.c_str(), nullptr, base));
 }
 
-std::int32_t read_moment(std::string_view text, std::int32_t otherwise) {
+std::uint32_t read_moment(std::string_view text, std::uint32_t otherwise) {
     std::tm moment{};
     if (std::sscanf(value_of(text, "Date: ").c_str(), "%9d/%9d/%9d", &moment.tm_mday,
                     &moment.tm_mon, &moment.tm_year) != 3)
         return otherwise;
     std::sscanf(value_of(text, "Time: ").c_str(), "%9d:%9d:%9d", &moment.tm_hour, &moment.tm_min,
                 &moment.tm_sec);
-    if (moment.tm_year < first_year || moment.tm_year > last_year) return -1;
+    if (moment.tm_year < first_year || moment.tm_year > last_year) return 0;
     moment.tm_year -= 1900;
     --moment.tm_mon;
-    return static_cast<std::int32_t>(timegm(&moment));
+    return static_cast<std::uint32_t>(timegm(&moment));
 }
 
 } // namespace

@@ -107,7 +107,7 @@ void put_maker_segment(writer &file, const pic_struct &picture) {
     const auto field = [&](std::size_t offset) { return &segment[offset - at]; };
     std::ranges::copy(std::array<byte, 4>{0xFF, application_mark, 0, 114}, segment.begin());
     std::memcpy(field(24), "Vantrel", 8);
-    bytes::store_le32(field(44), static_cast<std::uint32_t>(picture.time));
+    bytes::store_le32(field(44), picture.time);
     bytes::store_le32(field(48), picture.milliseconds % 1000);
     time_record zone;
     time_record_set(&zone, 0, picture.utc_offset * 60);

@@ -24,11 +24,11 @@ template <typename T> void swap_in_place(T &value) {
 
 void swap_numbers(pic_struct &picture) {
     for (auto *word : {&picture.version, &picture.type, &picture.active_detectors, &picture.flags,
-                       &picture.milliseconds, &picture.active_alarms})
+                       &picture.time, &picture.milliseconds, &picture.active_alarms})
         swap_in_place(*word);
-    for (auto *word : {&picture.camera, &picture.vid_format, &picture.comment_length, &picture.size,
-                       &picture.capacity, &picture.request_tag, &picture.q_factor, &picture.time,
-                       &picture.utc_offset})
+    for (auto *word :
+         {&picture.camera, &picture.vid_format, &picture.comment_length, &picture.size,
+          &picture.capacity, &picture.request_tag, &picture.q_factor, &picture.utc_offset})
         swap_in_place(*word);
     for (auto *word : {&picture.source_width, &picture.source_height, &picture.width,
                        &picture.height, &picture.geometry[0], &picture.geometry[1]})
@@ -56,10 +56,8 @@ void pic_header_ntoh(pic_struct *picture) {
 }
 
 void pic_header_stamp(pic_struct *picture, std::int32_t size) {
-    std::uint32_t seconds = 0;
     picture->size = size;
-    time_ms(&seconds, &picture->milliseconds);
-    picture->time = static_cast<std::int32_t>(seconds);
+    time_ms(&picture->time, &picture->milliseconds);
     picture->utc_offset = sys_utc_offset() / 60;
     std::memset(picture->locale, 0, sizeof picture->locale);
     {

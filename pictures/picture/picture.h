@@ -58,7 +58,7 @@ struct pic_struct {
     std::int32_t q_factor = 0; // 1 to 255; -1 unknown
     std::uint32_t active_detectors = 0;
     std::uint32_t flags = 0;        // pic_flags
-    std::int32_t time = 0;          // UTC seconds since 1970; -1 out of range
+    std::uint32_t time = 0;         // UTC seconds since 1970; 0 unknown
     std::uint32_t milliseconds = 0; // free-running; modulo 1000 those within the second
     char quality[4] = {};           // "HI", "MED", "LO" or "c2f"
     char title[31] = {};

@@ -78,7 +78,7 @@ std::optional<record_info> examine_picture(const record_reader &read, std::uint6
                        .camera = index_of(static_cast<std::uint32_t>(picture.camera)),
                        .kind = picture_kind(picture.vid_format),
                        .length = static_cast<std::uint32_t>(end),
-                       .seconds = static_cast<std::uint32_t>(picture.time),
+                       .seconds = picture.time,
                        .milliseconds = picture.milliseconds % 1000,
                        .comment_length = static_cast<std::uint32_t>(picture.comment_length)};
 }

@@ -32,7 +32,7 @@ inline record make_picture(std::uint32_t number, std::uint32_t seconds, int came
     header.version = PIC_VERSION;
     header.camera = camera;
     header.size = static_cast<std::int32_t>(size);
-    header.time = static_cast<std::int32_t>(seconds);
+    header.time = seconds;
     header.milliseconds = milliseconds;
     header.request_tag = static_cast<std::int32_t>(number);
     record made(pic_header_size);

@@ -22,9 +22,7 @@ void record_image(vout_connection &connection, const pic_struct &picture,
         header = picture;
         header.camera = route.monitor + 1;
         header.type |= static_cast<std::uint32_t>(route.segment + 1) << segment_shift;
-        std::uint32_t seconds = 0;
-        time_ms(&seconds, &header.milliseconds);
-        header.time = static_cast<std::int32_t>(seconds);
+        time_ms(&header.time, &header.milliseconds);
         const auto room =
             img_make_room(img, bytes::as_text(content.first(comment)), content.size() - comment);
         if (room.empty()) return;

@@ -310,7 +310,7 @@ TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
 
 TEST(Pacing, TellsWhenPicturesOfARecordingAreDue) {
     recording_pacing pacing;
-    const auto due = [&](int camera, int seconds, std::uint32_t milliseconds) {
+    const auto due = [&](int camera, std::uint32_t seconds, std::uint32_t milliseconds) {
         return pacing.timestamp({.camera = camera, .time = seconds, .milliseconds = milliseconds});
     };
     EXPECT_EQ(due(1, 1000, 7900), 0U);

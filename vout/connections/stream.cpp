@@ -240,7 +240,7 @@ stream_reader::result stream_reader::take_minimal_picture(int camera) {
     constexpr std::size_t time_size = 6;
     if (content_.size() < time_size) return stream_event::lost;
     picture_ = {.camera = camera,
-                .time = static_cast<std::int32_t>(bytes::load_be32(content_.data())),
+                .time = bytes::load_be32(content_.data()),
                 .milliseconds = bytes::load_be16(&content_[4])};
     strncpy_term(picture_.title, state_of(camera).title);
     content_.erase(content_.begin(), content_.begin() + time_size);

@@ -149,8 +149,7 @@ int submit_picture(int channel, channel_state &state, int segment, const vout_se
     made->source = picture.source;
 
     describe_picture(channel, state, one, picture);
-    if (header.time > 0)
-        display_time_of(channel, segment) = static_cast<std::uint32_t>(header.time);
+    if (header.time > 0) display_time_of(channel, segment) = header.time;
     // From here on the picture may be gone.
     return submit(std::move(made)) == 0 ? 0 : not_accepted;
 }

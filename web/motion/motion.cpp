@@ -126,7 +126,7 @@ void list_activity(const http_request &request, answer &list) {
     int step = 0; // the picture that was found, then those behind it
     while (goes_on && read_next(control.get(), head, cameras, std::exchange(step, direction))) {
         const pic_struct picture = pic_header_load(std::span(head).first<pic_header_size>());
-        const auto time = static_cast<std::uint32_t>(picture.time);
+        const auto time = picture.time;
         const std::int64_t distance = (std::int64_t{time} - start) * direction;
         if (distance > std::abs(range)) break;
         if (distance < 0 || picture.camera < 1 || picture.camera > most_cameras) continue;

@@ -31,7 +31,9 @@ struct time_window {
 time_window window_of(const http_request &request) {
     constexpr std::int64_t last = std::numeric_limits<std::uint32_t>::max();
     const std::int64_t start = std::clamp<std::int64_t>(number_of(request, "time"), 0, last);
-    const std::int64_t range = std::clamp<std::int64_t>(number_of(request, "range"), 0, last);
+    constexpr std::int64_t no_limit = 0x7fffffff; // what pages send for all that there is
+    const std::int64_t wanted = number_of(request, "range");
+    const std::int64_t range = wanted < no_limit ? std::max<std::int64_t>(wanted, 0) : last;
     return {static_cast<std::uint32_t>(start),
             static_cast<std::uint32_t>(std::min(start + range, last))};
 }

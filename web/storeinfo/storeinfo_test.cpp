@@ -53,6 +53,13 @@ TEST(StoreInfo, TellsWhatIsStored) {
     EXPECT_EQ(fs_count_protected(), 0);
     list({{"mode", "reinitialise"}});
     EXPECT_EQ(list({}), "");
+
+    constexpr std::uint32_t much_later = 2'300'000'000; // 2042
+    set_clock(much_later);
+    fs_write_control *const later = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    ASSERT_EQ(fs_write_pic(later, make_picture(1, much_later)), FS_WRITTEN);
+    fs_close_write(later);
+    EXPECT_NE(list({}).find("2300000000"), std::string::npos);
 }
 
 } // namespace
