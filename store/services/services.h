@@ -29,7 +29,8 @@ struct store_services {
     void (*set_zone_input)(int input, bool on) = [](int, bool) {};
     // The relay that tells of failed drives, and their count.
     void (*drive_failed)(const char *path) = [](const char *) {};
-    // A drive that is needed soon leaves standby.
+    // A drive that is needed soon leaves standby, and stays awake until nobody needs it any more.
+    // Must not call the store.
     void (*drive_access)(const char *drive, bool in_use) = [](const char *, bool) {};
     void (*drive_allocated)(const char *drive) = [](const char *) {};
 

@@ -6,6 +6,7 @@
 #include "store/protect/internal.h"
 #include "store/services/services.h"
 
+#include <algorithm>
 #include <compare>
 
 namespace {
@@ -50,13 +51,18 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
     return best;
 }
 
+claimed_drive claim_drive_of(const std::string &path) {
+    return std::make_unique<drive_claim>(path.substr(0, path.find('/', 1)));
+}
+
 // The partition with its file, or null after it was marked as failed.
 taken open_partition(fs_partition_id id, const std::string &path) {
     int status = 0;
+    claimed_drive drive = claim_drive_of(path);
     auto file = partition_file::open(path, posix::RDWR, &status);
     if (file != nullptr)
         return std::make_shared<taken_partition>(
-            id, std::make_unique<partition_writer>(std::move(file)));
+            id, std::move(drive), std::make_unique<partition_writer>(std::move(file)));
     log_printf(LOG_DEBUG, "FSIMAGEP: open_par_write_task, Failed to open par (%s) status %d\n",
                path.c_str(), status);
     const store_state store;
@@ -75,9 +81,26 @@ void forgive(rec_domain domain) {
 
 } // namespace
 
-taken_partition::taken_partition(fs_partition_id own, std::unique_ptr<partition_writer> opened)
-    : id(own), writer(std::move(opened)) {
+drive_claim::drive_claim(std::string drive) : drive_(std::move(drive)) {
+    store_calls.drive_access(drive_.c_str(), true);
+}
+drive_claim::~drive_claim() {
+    store_calls.drive_access(drive_.c_str(), false);
+}
+
+taken_partition::taken_partition(fs_partition_id own, claimed_drive of,
+                                 std::unique_ptr<partition_writer> opened)
+    : id(own), drive(std::move(of)), writer(std::move(opened)) {
     OS_SEM_CREATE(&closed, "par_closed", 0);
+}
+
+bool has_other_partition(rec_domain domain, fs_partition_id partition) {
+    const store_state store;
+    const std::uint32_t now = fs_judging_time(*store);
+    return std::ranges::any_of(store->list(domain), [&](const tlist_entry &each) {
+        return each.id != partition && store->realm_of(each.id)->can_be_written() &&
+               may_overwrite(store->find(each.id)->entry, now);
+    });
 }
 
 taken take_next_partition(rec_domain domain) {
@@ -85,7 +108,6 @@ taken take_next_partition(rec_domain domain) {
     for (;;) {
         fs_partition_id id;
         std::string path;
-        std::string drive;
         std::uint32_t generation = 0;
         {
             const store_state store;
@@ -98,11 +120,9 @@ taken take_next_partition(rec_domain domain) {
             store->find(id)->use = partition_use::taken;
             generation = store->find(id)->generation;
             path = store->realm_of(id)->file_path(id.file);
-            drive = store->realm_of(id)->mount();
         }
         log_printf(LOG_DEBUG, "FSIMAGE: next write file %s (%d/%d)\n", path.c_str(), id.realm,
                    id.file);
-        store_calls.drive_access(drive.c_str(), true);
         if (taken opened = open_partition(id, path)) {
             opened->generation = generation;
             return opened;
@@ -135,6 +155,7 @@ taken take_last_partition(rec_domain domain) {
         path = store->realm_of(id)->file_path(id.file);
     }
     int status = 0;
+    claimed_drive drive = claim_drive_of(path);
     auto file = partition_file::open(path, posix::RDWR, &status);
     // Text belongs to the recording up to there, and would be overwritten.
     const bool goes_on = file != nullptr && partition_read_block(*file, PAR_TEXT).empty();
@@ -146,7 +167,7 @@ taken take_last_partition(rec_domain domain) {
         partition->use = partition_use::idle;
         return nullptr;
     }
-    const auto resumed = std::make_shared<taken_partition>(id, std::move(writer));
+    const auto resumed = std::make_shared<taken_partition>(id, std::move(drive), std::move(writer));
     resumed->is_resumed = true;
     resumed->before = *partition;
     partition->growing = resumed->writer->index();

@@ -47,8 +47,8 @@ struct fs_write_control {
 };
 
 // With the control's lock. Leaves the current partition, with the domain's text when there is some,
-// for the next one; false without one.
-bool next_write_partition(fs_write_control &wc);
+// for the next one; false without one. When it `is_full`, that may be the same one again.
+bool next_write_partition(fs_write_control &wc, bool is_full = false);
 
 // Moves a control without `open_ahead` to a partition that is kept for archiving.
 bool fs_write_into_reserved(fs_write_control *wc, fs_partition_id partition);

@@ -7,12 +7,28 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
+// A drive that is needed for a while stays out of standby.
+class drive_claim {
+  public:
+    explicit drive_claim(std::string drive);
+    ~drive_claim();
+    drive_claim(const drive_claim &) = delete;
+    drive_claim &operator=(const drive_claim &) = delete;
+
+  private:
+    const std::string drive_;
+};
+using claimed_drive = std::unique_ptr<drive_claim>;
+
 struct taken_partition {
-    taken_partition(fs_partition_id own, std::unique_ptr<partition_writer> opened);
+    taken_partition(fs_partition_id own, claimed_drive of,
+                    std::unique_ptr<partition_writer> opened);
 
     const fs_partition_id id;
+    const claimed_drive drive;
     const std::unique_ptr<partition_writer> writer;
     std::uint32_t generation = 0; // of the partition when it was taken
     bool is_reserved = false;     // for archiving: the store keeps no record of what it holds
@@ -32,6 +48,8 @@ struct taken_partition {
 };
 using taken = std::shared_ptr<taken_partition>;
 
+// Whether the domain may record over any other partition than this one.
+bool has_other_partition(rec_domain domain, fs_partition_id partition);
 // The domain's next partition, opened; null when there is none.
 taken take_next_partition(rec_domain domain);
 // The partition that the domain wrote last, to go on in it; null when it should be left as it is.

@@ -84,13 +84,13 @@ const char *name_of(record_type type) {
     return type == record_type::picture ? "pic" : type == record_type::audio ? "audio" : "layout";
 }
 
-bool must_change(const fs_write_control &wc, const record_info &info) {
-    if (wc.current == nullptr) return true;
+bool is_full_for(const fs_write_control &wc, const record_info &info) {
+    if (wc.current == nullptr) return false;
     const partition_writer &writer = *wc.current->writer;
     // More text than that is no reason to leave a partition empty.
     const std::uint32_t text =
         std::min(store_calls.text_block_size(wc.domain), writer.file().length() / 4);
-    return !writer.has_room(info.length, kept_free + text) || wc.current->faults >= most_faults;
+    return !writer.has_room(info.length, kept_free + text);
 }
 
 // Partitions are ordered, protected and erased by their times: what lies far apart has its own.
@@ -158,10 +158,11 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
                        info->length);
             return FS_WRITE_FAILED;
         }
-        const bool must = must_change(*wc, *info);
+        const bool is_full = is_full_for(*wc, *info);
+        const bool must = is_full || wc->current == nullptr || wc->current->faults >= most_faults;
         if (must && !wc->open_ahead) return FS_PARTITION_FULL;
         if (must || should_change(*wc)) {
-            const bool has_changed = next_write_partition(*wc);
+            const bool has_changed = next_write_partition(*wc, is_full);
             if ((must && !has_changed) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;
         }
         result = add_record(*wc, *info, record);
@@ -196,10 +197,15 @@ void leave_realm(int realm) {
 
 } // namespace
 
-bool next_write_partition(fs_write_control &wc) {
+bool next_write_partition(fs_write_control &wc, bool is_full) {
+    const fs_partition_id previous = wc.current != nullptr ? wc.current->id : fs_partition_id{};
+    const bool none_is_open = wc.partitions.lock()->ahead.empty();
+    if (is_full && none_is_open && !has_other_partition(wc.domain, previous)) {
+        leave_current(wc);
+        publish(wc);
+    }
     const taken next = next_opened(wc);
     if (next == nullptr) return false;
-    const fs_partition_id previous = wc.current != nullptr ? wc.current->id : fs_partition_id{};
     leave_current(wc);
     wc.current = next;
     wc.is_entered = false;

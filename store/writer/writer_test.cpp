@@ -3,6 +3,8 @@
 #include "fs/testing/cut_disk.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/protect/protect.h"
+#include "store/realms/settings.h"
+#include "store/services/services.h"
 #include "store/testing/recording.h"
 #include "tests/support/in_task.h"
 
@@ -15,12 +17,14 @@ using namespace testing_store;
 class Writer : public testing::Test {
   protected:
     void SetUp() override {
+        store_calls.drive_access = [](const char *, bool in_use) { claims += in_use ? 1 : -1; };
         ASSERT_TRUE(start_new_store());
         open();
     }
     void TearDown() override {
         close();
         fs_umount("/HDD0");
+        EXPECT_EQ(claims, 0) << "the drive never sleeps again";
     }
     static void mount() { ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0); }
 
@@ -37,6 +41,7 @@ class Writer : public testing::Test {
     }
     static int per_partition() { return 51; }
 
+    static inline std::atomic<int> claims{0};
     testing_fat::cut_disk disk_{8 << 20};
     fs_write_control *wc_ = nullptr;
     std::uint32_t next_ = 0;
@@ -53,6 +58,18 @@ TEST_F(Writer, GoesRoundAndKeepsWhatIsProtected) {
     EXPECT_EQ(found.front(), per_partition());
     EXPECT_EQ(found[static_cast<std::size_t>(per_partition())], 204);
     EXPECT_EQ(found.back(), 399);
+}
+
+// As in a store that has no other one.
+TEST_F(Writer, GoesRoundInOnePartitionWhenAllOthersAreProtected) {
+    write_pictures(4 * per_partition() + 10);
+    store_set.max_prot_part_percent = 100;
+    EXPECT_EQ(fs_protect(start, start + 4 * 51 - 1, fs_protect_for_ever), 0);
+    write_pictures(200);
+    const std::vector<int> found = read_all();
+    EXPECT_EQ(std::vector(found.begin(), found.begin() + 204), numbers(0, 203));
+    EXPECT_EQ(found.back(), 413);
+    store_set.max_prot_part_percent = 25;
 }
 
 TEST_F(Writer, GoesOnInTheSamePartition) {
