@@ -21,8 +21,8 @@ enum boot_word : unsigned {
     BOOT_WORD_30 = 30,
     BOOT_WORD_COUNTERS = 31,
     BOOT_WORD_STICKY_CAM_FAIL = 32, // two words, the low one first
-    BOOT_WORD_34 = 34,
-    BOOT_WORD_35 = 35,
+    BOOT_WORD_RUN_START = 34,       // of recording into a store that is filled once
+    BOOT_WORD_RUN_COUNT = 35,
     BOOT_WORD_ASSERT_FILE = 36, // four words
     BOOT_WORD_ASSERT_LINE = 40,
     BOOT_WORD_LAST_HALT_TIME = 41,
@@ -34,6 +34,9 @@ enum boot_word : unsigned {
     BOOT_WORD_LAST_BOOT_TIME = 47,
     BOOT_WORDS = 48,
 };
+
+// In BOOT_WORD_RUN_COUNT: the rest is the number of partitions that were begun since.
+inline constexpr std::uint32_t BOOT_RUN_COUNTS = 0x80000000;
 
 std::uint32_t boot_word_read(unsigned word);
 void boot_word_write(unsigned word, std::uint32_t value);

@@ -3,6 +3,8 @@
 
 #include "store/realms/state.h"
 
+#include <optional>
+
 // Has the protected partitions counted again, and what is too old erased. Any thread, also in a
 // variable's callback.
 void fs_protection_changed();
@@ -18,6 +20,24 @@ std::uint32_t fs_longest_partition();
 // With the list locked: the time by which protection ends and video gets too old. A clock that
 // jumps ahead is believed after a day, so that it can be set right before all video is gone.
 std::uint32_t fs_judging_time(store_data &store);
+
+// The partitions that a write-once run has begun: the last ones in the order of overwriting. With
+// the list locked.
+class write_once_run {
+  public:
+    write_once_run(store_data &store, rec_domain domain);
+    bool holds(const tlist_entry &each) const;
+    // Recording mustn't go over it.
+    bool keeps(const tlist_entry &each) const { return store_.run.is_kept && holds(each); }
+
+  private:
+    store_data &store_;
+    const std::uint32_t now_;
+    std::uint32_t since_ = 0;
+    std::optional<overwrite_order> first_;
+};
+// With the list locked: a domain's writer has begun another partition.
+void fs_note_begun(store_data &store, rec_domain domain);
 
 // Starts the task that erases by age. Once, after the realms were read.
 void fs_protect_start();

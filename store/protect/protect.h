@@ -32,9 +32,12 @@ bool fs_failsafe_check();
 
 // ---------------------------------------------------------------- write-once
 
-// The partition at which a write-once run ends; {-1, -1}: none.
-void fs_set_write_once(fs_partition_id stop);
-// Partitions that can still be written before it, counted up to `limit` (below 0: all); -999 when
-// no run was set.
+// A run, since a time, in which the primary domain has begun so many partitions: recording doesn't
+// go over them. Their number is kept in BOOT_WORD_RUN_COUNT from then on. Below 0 ends the run.
+void fs_set_write_once(std::uint32_t since, int begun);
+inline constexpr int fs_all_begun = 2147483647; // whatever lies in its time
+// Recording may go over them after all, or not any more.
+void fs_keep_write_once(bool is_kept);
+// Partitions that it can still begin, counted up to `limit` (below 0: all); -999 without a run.
 int fs_write_once_files_to_go(int limit);
 fs_partition_id fs_write_once_start(); // where the primary domain writes now

@@ -145,13 +145,13 @@ TEST_F(Protect, ErasesNothingFreshWithTheOld) {
 
 TEST_F(Protect, CountsWhatAWriteOnceRunHasLeft) {
     EXPECT_EQ(fs_write_once_files_to_go(-1), -999);
-    record_hours(REC_DOMAIN_PRIMARY, 3);
-    fs_set_write_once({0, 0});
-    EXPECT_EQ(fs_write_once_files_to_go(-1), 5);
+    record_hours(REC_DOMAIN_PRIMARY, 5);
+    for (const int begun : {3, 4, fs_all_begun}) { // some of them may be gone
+        fs_set_write_once(start + 2 * hour, begun);
+        EXPECT_EQ(fs_write_once_files_to_go(-1), 5) << begun;
+    }
     EXPECT_EQ(fs_write_once_files_to_go(2), 2);
-    fs_set_write_once({1, 0}); // not of the primary domain
-    EXPECT_EQ(fs_write_once_files_to_go(-1), 5);
-    fs_set_write_once({});
+    fs_set_write_once(0, -1);
 }
 
 } // namespace

@@ -21,6 +21,14 @@ fs_partition *store_data::find(fs_partition_id id) {
     return &realm->partitions[static_cast<std::size_t>(id.file)];
 }
 
+overwrite_order store_data::order_of(const tlist_entry &each, rec_domain domain,
+                                     std::uint32_t now) const {
+    const std::uint32_t back = set_back[static_cast<std::size_t>(domain)];
+    const std::uint32_t start = each.start_time;
+    if (back == 0 || start == 0) return {0, start};
+    return {start < back ? 0 : start > now ? 1 : 2, start};
+}
+
 void store_data::rebuild_lists() {
     for (auto &each : lists) each.clear();
     set_back = {};

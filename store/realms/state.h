@@ -82,6 +82,14 @@ struct tlist_entry {
     bool operator==(const tlist_entry &) const = default;
 };
 
+// What is overwritten first. After the clock was set back, recordings from before bear times that
+// are still to come: they are older than what was recorded since.
+struct overwrite_order {
+    int era = 0;
+    std::uint32_t start = 0;
+    auto operator<=>(const overwrite_order &) const = default;
+};
+
 struct store_data {
     std::array<fs_realm, fs_most_realms> realms;
     std::array<std::vector<tlist_entry>, rec_domains> lists;
@@ -92,6 +100,12 @@ struct store_data {
     // What is recorded up to a time is protected until another one.
     std::uint32_t protect_end = 0;
     std::uint32_t protect_expiry = 0;
+    // What the primary domain has recorded since a time isn't overwritten (store/protect).
+    struct {
+        std::uint32_t since = 0;
+        int begun = -1; // partitions; -1: there is no such time
+        bool is_kept = true;
+    } run;
     std::uint32_t generations = 0;
     // The clock by which it's judged what may go (store/protect), and what the unit's uptime was
     // then and when the real clock was last believed.
@@ -107,6 +121,8 @@ struct store_data {
     const std::vector<tlist_entry> &list(rec_domain domain) const {
         return lists[static_cast<std::size_t>(domain)];
     }
+
+    overwrite_order order_of(const tlist_entry &each, rec_domain domain, std::uint32_t now) const;
 
     // After realms came or went.
     void rebuild_lists();

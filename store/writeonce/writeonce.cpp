@@ -54,7 +54,7 @@ std::int32_t remaining_percent() {
 
 enum record_flags : std::uint32_t { FLAG_FULL = 1, FLAG_RECORDING = 2, FLAG_WARNED = 4 };
 std::uint32_t flags = FLAG_RECORDING;
-fs_partition_id run_start; // none: no run has begun
+bool has_run = false;
 
 void set_flags(std::uint32_t changed) {
     flags = changed;
@@ -66,20 +66,38 @@ std::uint32_t stored_flags() {
     return stored == 0 || stored >= 8 ? FLAG_RECORDING : stored;
 }
 
-// The partition at which the run began, as one number. 0 in battery memory stands for none.
-void set_range(fs_partition_id start, int warning) {
-    run_start = start;
-    const std::uint32_t place =
-        start ? static_cast<std::uint32_t>(start.realm << 24 | start.file) : 0;
-    boot_word_write(BOOT_WORD_34, start ? place + 1 : 0);
-    boot_word_write(BOOT_WORD_35, start ? static_cast<std::uint32_t>(warning) + 1 : 0);
-    fs_set_write_once(start);
+// From the present partition on, which is stored as one number above 0.
+void set_run() {
+    const fs_partition_id start = fs_write_once_start();
+    has_run = true;
+    fs_set_write_once(start_time, start ? 1 : 0);
+    boot_word_write(BOOT_WORD_RUN_START,
+                    start ? static_cast<std::uint32_t>(start.realm << 24 | start.file) + 1 : 1);
 }
 
-fs_partition_id stored_range() {
-    const std::uint32_t stored = boot_word_read(BOOT_WORD_34);
-    if (stored == 0) return {};
-    return {static_cast<int>((stored - 1) >> 24), static_cast<int>((stored - 1) & 0xffffff)};
+void forget_run() {
+    has_run = false;
+    fs_set_write_once(0, -1);
+    boot_word_write(BOOT_WORD_RUN_START, 0);
+    boot_word_write(BOOT_WORD_RUN_COUNT, 0);
+}
+
+bool run_counts() {
+    return (boot_word_read(BOOT_WORD_RUN_COUNT) & BOOT_RUN_COUNTS) != 0;
+}
+
+void take_up_run() {
+    has_run = boot_word_read(BOOT_WORD_RUN_START) != 0;
+    if (!has_run) return;
+    const std::uint32_t count = boot_word_read(BOOT_WORD_RUN_COUNT) & ~BOOT_RUN_COUNTS;
+    fs_set_write_once(start_time, run_counts() ? static_cast<int>(count) : fs_all_begun);
+}
+
+// Older units didn't count what the run has begun: whatever lies in its time.
+void count_older_run() {
+    if (!has_run || run_counts()) return;
+    const auto own = fs_find_partitions(REC_DOMAIN_PRIMARY, start_time, ~std::uint32_t{0});
+    fs_set_write_once(start_time, static_cast<int>(own.size()) + 1); // one may begin just now
 }
 
 // ---------------------------------------------------------------- the run
@@ -117,7 +135,7 @@ void begin_run() {
     forget_conditions();
     set_time(start_time, "wo_start_time", timer_wall_seconds());
     set_time(end_time, "wo_end_time", 0);
-    set_range(fs_write_once_start(), warning_partitions());
+    set_run();
     start_recording();
 }
 
@@ -125,11 +143,12 @@ void end_run() {
     forget_conditions();
     set_time(start_time, "wo_start_time", 0);
     set_time(end_time, "wo_end_time", 0);
-    set_range({}, 0);
+    forget_run();
     start_recording();
 }
 
 void follow_full_store() {
+    fs_keep_write_once((mode & MODE_PAUSES) != 0);
     if ((mode & MODE_PAUSES) != 0)
         stop_recording();
     else
@@ -140,7 +159,7 @@ void follow_full_store() {
 void judge() {
     if ((flags & FLAG_FULL) != 0) return;
     const int left = fs_write_once_files_to_go(-1);
-    if (left == 0) {
+    if (left == 0 && fs_domain_partitions(REC_DOMAIN_PRIMARY) != 0) {
         if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, false);
         set_flags((flags | FLAG_FULL) & ~FLAG_WARNED);
         set_time(end_time, "wo_end_time", timer_wall_seconds());
@@ -161,7 +180,7 @@ void serve(std::uint32_t happened) {
         if ((happened & EVENT_MODE) != 0) end_run();
         return;
     }
-    if (!run_start) begin_run();
+    if (!has_run) begin_run();
     if ((happened & EVENT_MODE) != 0 && (flags & FLAG_FULL) != 0) follow_full_store();
     if ((happened & EVENT_WARNING_LEVEL) != 0 && (flags & FLAG_WARNED) != 0) {
         store_calls.set_zone_input(INPUT_LOW, false);
@@ -179,12 +198,11 @@ void run(std::intptr_t, void *) {
             if ((mode & MODE_ON) != 0) os_event_flag_set(&events, EVENT_PARTITION, OS_EVENT_OR);
         },
         REC_DOMAIN_PRIMARY);
-    run_start = stored_range();
-    fs_set_write_once(run_start);
+    count_older_run();
     if ((flags & FLAG_FULL) != 0) store_calls.set_zone_input(INPUT_FULL, true);
     if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, true);
     is_ready = true;
-    for (std::uint32_t happened = EVENT_PARTITION;;) {
+    for (std::uint32_t happened = EVENT_PARTITION | EVENT_MODE;;) { // it may have changed since
         serve(happened);
         OS_EVENT_FLAG_WAIT(&events, EVENT_ALL, OS_EVENT_ANY | OS_EVENT_CONSUME, &happened);
         // The partition counts as used from its first record on.
@@ -220,5 +238,7 @@ void wonce_init() {
         flags |= FLAG_RECORDING;
     else if ((flags & FLAG_RECORDING) == 0)
         record_set_paused(true);
+    if ((mode & MODE_ON) != 0) take_up_run();
+    fs_keep_write_once((flags & FLAG_FULL) == 0 || (mode & MODE_PAUSES) != 0);
     create_task("WONCE", run, 0, nullptr, 16 * 1024, 10);
 }

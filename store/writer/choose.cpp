@@ -7,21 +7,8 @@
 #include "store/services/services.h"
 
 #include <algorithm>
-#include <compare>
 
 namespace {
-
-// What is overwritten first. After the clock was set back, recordings from before bear times that
-// are still to come: they are older than what was recorded since.
-struct overwrite_order {
-    int era;
-    std::uint32_t start;
-    auto operator<=>(const overwrite_order &) const = default;
-};
-overwrite_order order_of(std::uint32_t start, std::uint32_t set_back, std::uint32_t now) {
-    if (set_back == 0 || start == 0) return {0, start};
-    return {start < set_back ? 0 : start > now ? 1 : 2, start};
-}
 
 bool may_overwrite(const vid_index_entry &entry, std::uint32_t now) {
     return entry.expiry_time != VID_RESERVED && !entry.is_protected(now);
@@ -32,21 +19,22 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
     constexpr int most_errors = 2;
     const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t judging = fs_judging_time(store);
-    const std::uint32_t set_back = store.set_back[static_cast<std::size_t>(domain)];
+    const bool is_list_in_order = store.set_back[static_cast<std::size_t>(domain)] == 0;
+    const write_once_run run(store, domain);
     fs_partition_id best;
     overwrite_order best_order{};
     for (const tlist_entry &each : store.list(domain)) {
         const fs_realm &realm = *store.realm_of(each.id);
         const fs_partition &partition = *store.find(each.id);
         if (!realm.can_be_written() || partition.use != partition_use::idle ||
-            !may_overwrite(partition.entry, judging) ||
+            !may_overwrite(partition.entry, judging) || run.keeps(each) ||
             (realm.errors > most_errors && !tries_failed))
             continue;
-        const overwrite_order order = order_of(each.start_time, set_back, now);
+        const overwrite_order order = store.order_of(each, domain, now);
         if (best && order >= best_order) continue;
         best = each.id;
         best_order = order;
-        if (set_back == 0) break; // the list has this order
+        if (is_list_in_order) break;
     }
     return best;
 }
@@ -94,12 +82,13 @@ taken_partition::taken_partition(fs_partition_id own, claimed_drive of,
     OS_SEM_CREATE(&closed, "par_closed", 0);
 }
 
-bool has_other_partition(rec_domain domain, fs_partition_id partition) {
+bool can_go_on(rec_domain domain, fs_partition_id except) {
     const store_state store;
     const std::uint32_t now = fs_judging_time(*store);
+    const write_once_run run(*store, domain);
     return std::ranges::any_of(store->list(domain), [&](const tlist_entry &each) {
-        return each.id != partition && store->realm_of(each.id)->can_be_written() &&
-               may_overwrite(store->find(each.id)->entry, now);
+        return each.id != except && store->realm_of(each.id)->can_be_written() &&
+               may_overwrite(store->find(each.id)->entry, now) && !run.keeps(each);
     });
 }
 

@@ -48,8 +48,8 @@ struct taken_partition {
 };
 using taken = std::shared_ptr<taken_partition>;
 
-// Whether the domain may record over any other partition than this one.
-bool has_other_partition(rec_domain domain, fs_partition_id partition);
+// Whether the domain may record over any partition, except one.
+bool can_go_on(rec_domain domain, fs_partition_id except);
 // The domain's next partition, opened; null when there is none.
 taken take_next_partition(rec_domain domain);
 // The partition that the domain wrote last, to go on in it; null when it should be left as it is.

@@ -200,7 +200,7 @@ void leave_realm(int realm) {
 bool next_write_partition(fs_write_control &wc, bool is_full) {
     const fs_partition_id previous = wc.current != nullptr ? wc.current->id : fs_partition_id{};
     const bool none_is_open = wc.partitions.lock()->ahead.empty();
-    if (is_full && none_is_open && !has_other_partition(wc.domain, previous)) {
+    if (is_full && none_is_open && !can_go_on(wc.domain, previous)) {
         leave_current(wc);
         publish(wc);
     }
@@ -286,7 +286,12 @@ int fs_move_to_next_write_partition(fs_write_control *wc) {
         const store_guard hold(wc->lock);
         if (!wc->is_entered || wc->current == nullptr) return 0;
         left = wc->current;
-        if (!next_write_partition(*wc)) return -1;
+        // In a store that mustn't be overwritten nothing follows, and recording has ended.
+        if (!can_go_on(wc->domain, {}))
+            leave_current(*wc);
+        else if (!next_write_partition(*wc))
+            return -1;
+        publish(*wc);
     }
     OS_SEM_WAIT(&left->closed);
     return left->close_status == 0 ? 0 : -1;

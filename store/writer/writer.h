@@ -36,8 +36,8 @@ int fs_write_layout(fs_write_control *wc, std::span<const std::uint8_t> layout);
 // Stores the domain's captured text with the present partition, and goes on in the next one.
 int fs_write_text(fs_write_control *wc);
 
-// Goes on in the next partition, when the present one holds anything. 0 once the one left is closed
-// and stored, or -1.
+// Goes on in the next partition, if there is one, when the present one holds anything. 0 once the
+// one left is closed and stored, or -1.
 int fs_move_to_next_write_partition(fs_write_control *wc);
 // 0 when everything written so far survives a power cut.
 int fs_flush_write(fs_write_control *wc);

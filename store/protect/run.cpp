@@ -1,0 +1,70 @@
+// The write-once run: recording doesn't go over what the run itself has recorded.
+#include "store/protect/protect.h"
+
+#include "board/bootwords/bootwords.h"
+#include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
+#include "store/protect/internal.h"
+
+#include <algorithm>
+
+// Of what was erased or taken out of the unit nothing is left to keep, although it was counted:
+// what ended before the run isn't its own.
+write_once_run::write_once_run(store_data &store, rec_domain domain)
+    : store_(store), now_(timer_wall_seconds()) {
+    if (domain != REC_DOMAIN_PRIMARY || store.run.begun <= 0) return;
+    std::vector<overwrite_order> all;
+    for (const tlist_entry &each : store.list(domain))
+        all.push_back(store.order_of(each, domain, now_));
+    if (all.empty()) return;
+    const std::size_t own = std::min(static_cast<std::size_t>(store.run.begun), all.size());
+    const auto first = all.end() - static_cast<std::ptrdiff_t>(own);
+    std::ranges::nth_element(all, first);
+    first_ = *first;
+    const std::uint32_t set_back = store.set_back[REC_DOMAIN_PRIMARY];
+    const bool may_be_earlier = set_back != 0 && store.run.begun != fs_all_begun;
+    since_ = may_be_earlier ? std::min(set_back, store.run.since) : store.run.since;
+}
+
+bool write_once_run::holds(const tlist_entry &each) const {
+    return first_ && each.start_time != 0 &&
+           store_.order_of(each, REC_DOMAIN_PRIMARY, now_) >= *first_ &&
+           store_.find(each.id)->entry.end_time >= since_;
+}
+
+void fs_note_begun(store_data &store, rec_domain domain) {
+    int &begun = store.run.begun;
+    if (domain != REC_DOMAIN_PRIMARY || begun < 0 || begun == fs_all_begun) return;
+    boot_word_write(BOOT_WORD_RUN_COUNT, BOOT_RUN_COUNTS | static_cast<std::uint32_t>(++begun));
+}
+
+void fs_set_write_once(std::uint32_t since, int begun) {
+    const store_state store;
+    store->run = {since, begun, true};
+    if (begun >= 0 && begun != fs_all_begun)
+        boot_word_write(BOOT_WORD_RUN_COUNT, BOOT_RUN_COUNTS | static_cast<std::uint32_t>(begun));
+}
+
+void fs_keep_write_once(bool is_kept) {
+    store_state()->run.is_kept = is_kept;
+}
+
+int fs_write_once_files_to_go(int limit) {
+    const store_state store;
+    if (store->run.begun < 0) return -999;
+    int count = 0;
+    const std::uint32_t now = fs_judging_time(*store);
+    const write_once_run run(*store, REC_DOMAIN_PRIMARY);
+    for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
+        if (limit >= 0 && count >= limit) break;
+        const vid_index_entry &entry = store->find(each.id)->entry;
+        if (store->realm_of(each.id)->can_be_written() && !entry.is_protected(now) &&
+            entry.expiry_time != VID_RESERVED && !run.holds(each))
+            ++count;
+    }
+    return count;
+}
+
+fs_partition_id fs_write_once_start() {
+    return fs_domain_write_partition(REC_DOMAIN_PRIMARY);
+}
