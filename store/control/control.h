@@ -19,6 +19,11 @@ enum vid_protection : std::uint32_t {
     VID_PROTECTED_FOR_EVER = 2147483647,
 };
 
+// "For ever" lasts longer than any time.
+constexpr std::uint32_t vid_last_protected(std::uint32_t expiry_time) {
+    return expiry_time == VID_PROTECTED_FOR_EVER ? ~std::uint32_t{0} : expiry_time;
+}
+
 // One partition's line. Seconds since 1970.
 struct vid_index_entry {
     std::uint32_t start_time = 0; // of its first record; 0: it holds nothing
@@ -29,8 +34,7 @@ struct vid_index_entry {
 
     bool is_open() const { return start_time != 0 && entries == 0; }
     bool is_protected(std::uint32_t now) const {
-        return expiry_time > VID_RESERVED &&
-               (expiry_time > now || expiry_time == VID_PROTECTED_FOR_EVER);
+        return expiry_time > VID_RESERVED && vid_last_protected(expiry_time) > now;
     }
 };
 inline constexpr std::size_t most_control_partitions = 1 << 24; // as wide as file numbers are

@@ -8,6 +8,7 @@
 #include "store/writer/control.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -57,11 +58,16 @@ int fs_count_protected() {
 }
 
 std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::uint32_t time) {
-    const bool is_wanted = domain == REC_DOMAIN_PRIMARY && time <= store.protect_end &&
-                           store.protect_expiry > std::max<std::uint32_t>(time, VID_RESERVED);
-    if (!is_wanted || store_set.protected_now >= store_set.max_protected) return VID_UNPROTECTED;
+    vid_index_entry entry;
+    for (const store_data::protection &each : store.protections)
+        if (time <= each.end &&
+            vid_last_protected(each.expiry) > vid_last_protected(entry.expiry_time))
+            entry.expiry_time = each.expiry;
+    if (domain != REC_DOMAIN_PRIMARY || !entry.is_protected(time) ||
+        store_set.protected_now >= store_set.max_protected)
+        return VID_UNPROTECTED;
     ++store_set.protected_now;
-    return store.protect_expiry;
+    return entry.expiry_time;
 }
 
 namespace {
@@ -72,20 +78,25 @@ struct marking {
     bool is_full = false; // not all of it can be protected
 };
 
-bool reaches_into(const vid_index_entry &entry, std::uint32_t start, std::uint32_t end) {
-    return entry.start_time != 0 && entry.start_time <= end && entry.end_time >= start;
+// Into the one that is being written comes whatever is recorded next.
+bool reaches_into(const store_data &store, const tlist_entry &each, const vid_index_entry &entry,
+                  std::uint32_t start, std::uint32_t end) {
+    const bool goes_on = each.id == store.writing[REC_DOMAIN_PRIMARY] && end > timer_wall_seconds();
+    return entry.start_time != 0 && entry.start_time <= end && (goes_on || entry.end_time >= start);
 }
 
 marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::uint32_t until) {
     marking done;
-    const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t now = fs_judging_time(store);
     std::uint32_t count = count_protected(store);
     const std::uint32_t most = most_protected(store);
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
         vid_index_entry &entry = store.find(each.id)->entry;
-        if (!reaches_into(entry, start, end)) continue;
+        if (!reaches_into(store, each, entry, start, end)) continue;
         done.found = true;
-        if (entry.expiry_time >= until || store.realm_of(each.id)->read_only) continue;
+        if (vid_last_protected(entry.expiry_time) >= vid_last_protected(until) ||
+            store.realm_of(each.id)->read_only)
+            continue;
         const bool is_new = !entry.is_protected(now);
         if (is_new && count >= most) {
             done.is_full = true;
@@ -102,7 +113,7 @@ marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t e
     marking done;
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
         vid_index_entry &entry = store.find(each.id)->entry;
-        if (!reaches_into(entry, start, end)) continue;
+        if (!reaches_into(store, each, entry, start, end)) continue;
         done.found = true;
         const bool is_inside = entry.start_time >= start && entry.end_time <= end;
         if (!is_inside || entry.expiry_time <= VID_RESERVED || store.realm_of(each.id)->read_only)
@@ -113,26 +124,32 @@ marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t e
     return done;
 }
 
+// Several events may go on at the same time.
+void note_protection(store_data &store, std::uint32_t now, store_data::protection wanted) {
+    std::erase_if(store.protections, [&](const auto &each) {
+        return wanted.expiry <= VID_RESERVED || each.end < now ||
+               (each.end <= wanted.end &&
+                vid_last_protected(each.expiry) <= vid_last_protected(wanted.expiry));
+    });
+    if (wanted.expiry > VID_RESERVED) store.protections.push_back(wanted);
+}
+
 } // namespace
 
 int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     fs_set_error(STORE_OK);
     const std::uint32_t now = timer_wall_seconds();
     const bool protects = expiry < 0 || expiry > VID_RESERVED;
-    const std::uint32_t until = expiry < 0 || expiry > VID_PROTECTED_FOR_EVER
-                                    ? std::uint32_t{VID_PROTECTED_FOR_EVER}
-                                    : static_cast<std::uint32_t>(expiry);
-    if (protects && until <= now) {
+    const bool has_end = expiry >= 0 && expiry <= std::numeric_limits<std::uint32_t>::max();
+    const auto until = has_end ? static_cast<std::uint32_t>(expiry) : VID_PROTECTED_FOR_EVER;
+    if (protects && vid_last_protected(until) <= now) {
         log_printf(LOG_DEBUG, "FSIMAGEP: No protection required\n");
-        return 0;
+        return FS_PROTECTED;
     }
     marking done;
     {
         const store_state store;
-        if (now < end) {
-            store->protect_end = end;
-            store->protect_expiry = protects ? until : 0;
-        }
+        if (now < end) note_protection(*store, now, {end, until});
         done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
     const int status = control_store(done.changed);
@@ -141,7 +158,8 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     log_printf(LOG_DEBUG, "FSIMAGEP: fs_protect() protected %zu, cleared protection %zu\n",
                protects ? done.changed.size() : 0, protects ? 0 : done.changed.size());
     fs_count_protected();
-    return done.found && !done.is_full && status == 0 ? 0 : -1;
+    if (status < 0) return FS_PROTECT_FAILED;
+    return done.is_full ? FS_PROTECT_PART : done.found ? FS_PROTECTED : FS_PROTECT_NOTHING;
 }
 
 // ---------------------------------------------------------------- reserved partitions

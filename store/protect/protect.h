@@ -12,9 +12,14 @@
 inline constexpr std::int64_t fs_protect_for_ever = -1;
 
 // Protects what the primary domain recorded between two times until `expiry`; 0 to 2 clears the
-// protection of partitions that lie wholly inside. An `end` in the future also protects what is
-// recorded until then. 0, or -1 when nothing lies there or, with fs_last_error(), when not all of
-// it could be protected.
+// protection of partitions that lie wholly inside. What is protected longer stays so. An `end` in
+// the future also protects what is recorded until then.
+enum fs_protect_result : int {
+    FS_PROTECTED = 0,
+    FS_PROTECT_NOTHING = -1, // lies there yet
+    FS_PROTECT_PART = -2,    // the others are more than may be protected
+    FS_PROTECT_FAILED = -3,  // the drive didn't take it
+};
 int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry);
 int fs_count_protected();
 

@@ -81,7 +81,7 @@ TEST_F(Protect, KeepsRecordDomainsApart) {
 
 TEST_F(Protect, ProtectsUpToItsLimit) {
     record_hours(REC_DOMAIN_PRIMARY, 5);
-    EXPECT_EQ(fs_protect(start + hour, start + 4 * hour, fs_protect_for_ever), -1);
+    EXPECT_EQ(fs_protect(start + hour, start + 4 * hour, fs_protect_for_ever), FS_PROTECT_PART);
     EXPECT_EQ(fs_count_protected(), 2); // a quarter of eight
     EXPECT_EQ(limit_input, 64);
     EXPECT_EQ(fs_protect(start + 2 * hour, start + 9 * hour, 0), 0);
@@ -89,10 +89,44 @@ TEST_F(Protect, ProtectsUpToItsLimit) {
     EXPECT_EQ(limit_input, -1);
 
     // What is recorded until then is protected, too, as long as there is room.
-    EXPECT_EQ(fs_protect(start + 100 * hour, start + 101 * hour, fs_protect_for_ever), -1);
+    EXPECT_EQ(fs_protect(start + 100 * hour, start + 101 * hour, fs_protect_for_ever),
+              FS_PROTECT_NOTHING);
     record_hours(REC_DOMAIN_PRIMARY, 3);
     EXPECT_EQ(fs_count_protected(), 2);
     fs_protect(start + 100 * hour, start + 101 * hour, 0);
+}
+
+// A unit that only records events was silent for an hour. Another event begins, and is over, while
+// the first goes on.
+TEST_F(Protect, AnEventUpToItsEnd) {
+    constexpr std::uint32_t year_2040 = 2'210'000'000; // behind "for ever"
+    for (const std::uint32_t now : {start, year_2040}) {
+        SCOPED_TRACE(now);
+        set_clock(now);
+        fs_write_control *const wc = writers_[0];
+        const auto record = [&](std::uint32_t time) {
+            set_clock(time);
+            ASSERT_EQ(fs_write_pic(wc, make_picture(0, time)), FS_WRITTEN);
+        };
+        const auto protected_until = [&] {
+            vid_index_entry entry;
+            fs_get_partition(fs_write_partition(wc), &entry);
+            return entry.expiry_time;
+        };
+        record(now);
+        set_clock(now + hour);
+        EXPECT_EQ(fs_protect(now + hour, now + 2 * hour, fs_protect_for_ever), FS_PROTECTED);
+        EXPECT_EQ(fs_protect(now + hour, now + hour + 10, now + 9 * hour), FS_PROTECTED);
+        record(now + hour + 5);
+        EXPECT_EQ(protected_until(), VID_PROTECTED_FOR_EVER);
+        ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+        record(now + hour + 60);
+        EXPECT_EQ(protected_until(), VID_PROTECTED_FOR_EVER);
+        ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+        record(now + 2 * hour + 1);
+        EXPECT_EQ(protected_until(), VID_UNPROTECTED);
+        fs_protect(now, now + 3 * hour, 0);
+    }
 }
 
 TEST_F(Protect, ErasesWhatIsTooOld) {

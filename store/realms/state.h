@@ -98,8 +98,11 @@ struct store_data {
     std::array<std::uint32_t, rec_domains> last_start{}; // of the partition written last
     std::array<fs_partition_id, rec_domains> writing{};
     // What is recorded up to a time is protected until another one.
-    std::uint32_t protect_end = 0;
-    std::uint32_t protect_expiry = 0;
+    struct protection {
+        std::uint32_t end;
+        std::uint32_t expiry;
+    };
+    std::vector<protection> protections;
     // What the primary domain has recorded since a time isn't overwritten (store/protect).
     struct {
         std::uint32_t since = 0;

@@ -203,19 +203,40 @@ std::string date_of(std::uint32_t seconds) {
 constexpr const char *page_head = "<html>\n<head>\n</head>\n<body><center>\n";
 constexpr const char *page_end = "</center></body>\n</html>";
 
+// What holds now: some partitions may have been protected for longer, others not at all.
+std::string protection_of(const time_window &window, std::uint32_t of_new) {
+    const std::uint32_t now = timer_wall_seconds();
+    const auto all = fs_find_partitions(REC_DOMAIN_PRIMARY, window.start, window.end);
+    std::size_t unprotected = 0;
+    std::uint32_t until = window.end > now ? of_new : VID_UNPROTECTED;
+    for (const fs_partition_record &each : all) {
+        const std::uint32_t expiry = each.entry.expiry_time;
+        if (!each.entry.is_protected(now))
+            ++unprotected;
+        else if (until == VID_UNPROTECTED || vid_last_protected(expiry) < vid_last_protected(until))
+            until = expiry;
+    }
+    if (until <= VID_RESERVED) return "aren't write protected<br>";
+    std::string text = "will be write protected until " + date_of(until) + " (UTC)<br>";
+    if (unprotected != 0)
+        text += "except for " + std::to_string(unprotected) + " of " + std::to_string(all.size()) +
+                " partitions, since no more may be<br>";
+    return text;
+}
+
 void protect(const http_request &request) {
     const time_window window = window_of(request);
     const std::int64_t expiry = number_of(request, "expiry");
-    const bool is_done = fs_protect(window.start, window.end, expiry) == 0 || fs_last_error() == 0;
-    if (!is_done) return void(http_send_response_code(request.socket, HTTP_UNAVAILABLE));
-    const std::string text = expiry == 0
-                                 ? "Removing all image protection<br>"
-                                 : "Image protection in progress<br><br>Images in the period " +
-                                       date_of(window.start) + "<br>until " + date_of(window.end) +
-                                       " (UTC)<br>will be write protected until " +
-                                       date_of(expiry < 0 ? std::uint32_t{VID_PROTECTED_FOR_EVER}
-                                                          : static_cast<std::uint32_t>(expiry)) +
-                                       " (UTC)<br>";
+    if (fs_protect(window.start, window.end, expiry) == FS_PROTECT_FAILED)
+        return void(http_send_response_code(request.socket, HTTP_UNAVAILABLE));
+    std::string text = "Removing all image protection<br>";
+    if (expiry != 0) {
+        const bool has_end = expiry > 0 && expiry <= std::numeric_limits<std::uint32_t>::max();
+        text = "Image protection in progress<br><br>Images in the period " + date_of(window.start) +
+               "<br>until " + date_of(window.end) + " (UTC)<br>" +
+               protection_of(window,
+                             has_end ? static_cast<std::uint32_t>(expiry) : VID_PROTECTED_FOR_EVER);
+    }
     http_respond(request.socket, "text/html", page_head + text + page_end);
 }
 

@@ -48,6 +48,14 @@ TEST(StoreInfo, TellsWhatIsStored) {
               std::string::npos)
         << script;
 
+    // The first partition is protected for longer, and one of five is all that may be.
+    set_clock(start + 100);
+    const std::string held = list(
+        {{"mode", "protect"}, {"time", "1700000000"}, {"range", "59"}, {"expiry", "1800000000"}});
+    EXPECT_NE(held.find("will be write protected until Tue Jan 19 03:14:07 2038 (UTC)<br>"
+                        "except for 1 of 2 partitions"),
+              std::string::npos)
+        << held;
     EXPECT_NE(list({{"mode", "protect"}, {"time", "1700000000"}}).find("Removing"),
               std::string::npos);
     EXPECT_EQ(fs_count_protected(), 0);
