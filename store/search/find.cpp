@@ -141,6 +141,30 @@ int fs_find_by_sorted_time_and_camera(int camera, rec_domain *domain, std::uint3
 
 // ---------------------------------------------------------------- a record
 
+// Places the handle on the record of its partition that is nearest to the time.
+static bool stand_on_nearest(fs_read_control &ctl, std::uint32_t time, int milliseconds,
+                             int camera) {
+    // Who gives milliseconds wants to begin there: with a picture that needs no other one.
+    constexpr std::uint32_t no_picture = IDX_AUDIO | IDX_LAYOUT | 0x4;
+    const std::uint32_t unwanted =
+        milliseconds < 0 ? no_picture : no_picture | IDX_MPEG4_P | IDX_P_FRAME;
+    const std::int64_t wanted = std::int64_t{time} * 1000 + std::max(milliseconds, 0) % 1000;
+    std::int64_t best = std::numeric_limits<std::int64_t>::max();
+    ctl.stand_on({});
+    const auto index = ctl.at.index->lock();
+    for (const idx_entry &each : index->entries) {
+        if ((each.flags & unwanted) != 0 || !index->can_read(each) ||
+            (camera != 0 && (each.camera & 0xFF) + 1 != static_cast<std::uint32_t>(camera)))
+            continue;
+        const std::int64_t taken = std::int64_t{each.seconds} * 1000 + each.milliseconds;
+        const std::int64_t distance = std::abs(taken - wanted);
+        if (distance > best || (distance == best && taken >= wanted)) continue;
+        best = distance;
+        ctl.stand_on(each);
+    }
+    return ctl.offset != 0;
+}
+
 std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseconds, int camera,
                          rec_domain *domain) {
     rec_domain where = domain != nullptr ? *domain : REC_DOMAIN_ALL;
@@ -152,24 +176,14 @@ std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseco
     if (ctl->at.key.id != id || ctl->at.index == nullptr || !ctl->at.is_current())
         ctl->at = open_partition(id);
     if (ctl->at.index == nullptr) return FS_READ_NOTHING;
-    ctl->stand_on({});
+    if (stand_on_nearest(*ctl, time, milliseconds, camera)) return ctl->offset;
 
-    // Who gives milliseconds wants to begin there: with a picture that needs no other one.
-    constexpr std::uint32_t no_picture = IDX_AUDIO | IDX_LAYOUT | 0x4;
-    const std::uint32_t unwanted =
-        milliseconds < 0 ? no_picture : no_picture | IDX_MPEG4_P | IDX_P_FRAME;
-    const std::int64_t wanted = std::int64_t{time} * 1000 + std::max(milliseconds, 0) % 1000;
-    std::int64_t best = std::numeric_limits<std::int64_t>::max();
-    const auto index = ctl->at.index->lock();
-    for (const idx_entry &each : index->entries) {
-        if ((each.flags & unwanted) != 0 || !index->can_read(each) ||
-            (camera != 0 && (each.camera & 0xFF) + 1 != static_cast<std::uint32_t>(camera)))
-            continue;
-        const std::int64_t taken = std::int64_t{each.seconds} * 1000 + each.milliseconds;
-        const std::int64_t distance = std::abs(taken - wanted);
-        if (distance > best || (distance == best && taken >= wanted)) continue;
-        best = distance;
-        ctl->stand_on(each);
-    }
-    return ctl->offset != 0 ? std::int64_t{ctl->offset} : std::int64_t{FS_READ_FAILED};
+    // What was recorded last may not be on the drive yet.
+    const bool is_growing = ctl->at.index->lock()->is_growing;
+    const record_query query{.cameras = camera != 0 ? mask64{1} << (camera - 1) : 0};
+    int steps = 0;
+    if (is_growing && step_partition(*ctl, -1, query, steps) == FS_READ_OK &&
+        stand_on_nearest(*ctl, time, milliseconds, camera))
+        return ctl->offset;
+    return FS_READ_FAILED;
 }

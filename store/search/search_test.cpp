@@ -95,6 +95,20 @@ TEST_F(Search, FindsThePartitionOfATime) {
     }
 }
 
+// Some of what was recorded last isn't on the drive yet.
+TEST_F(Search, FindsThePresentInANewPartition) {
+    fill(2);
+    move_on();
+    write(next_, start + 200, 1);
+    for (const int camera : {0, 1, 2}) {
+        ASSERT_GT(fs_find_pic(ctl_, start + 200, 0, camera, nullptr), 0) << camera;
+        EXPECT_EQ(read(0, 0), camera == 2 ? 10 : 11);
+    }
+    store();
+    ASSERT_GT(fs_find_pic(ctl_, start + 200, 0, 1, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 12);
+}
+
 TEST_F(Search, StepsThroughPartitionsBothWays) {
     fill(3);
     ASSERT_GT(fs_find_pic(ctl_, start + 2 * span, 0, 0, nullptr), 0);
