@@ -86,11 +86,11 @@ void write_report(const std::string &text) {
 
 } // namespace
 
-std::optional<std::vector<int>> feature_codec_allocation() {
+bool feature_codec_allocation(std::vector<int> &codecs) {
     create_settings();
     if (is_allowed == 0) {
         write_report("User defined codec allocation not valid on this platform\r\n");
-        return std::nullopt;
+        return false;
     }
     const std::string path =
         path_join(eeprom_boot.appdrive, "/etc/codec/" + std::string(file_name) + ".ini");
@@ -98,14 +98,17 @@ std::optional<std::vector<int>> feature_codec_allocation() {
     if (!text) {
         log_printf(LOG_DEBUG, "FEATURE: file %s not found\n", path.c_str());
         write_report("File " + path + " not found\r\n");
-        return std::nullopt;
+        return false;
     }
-    const int cameras = sys_camera_count();
+    const int cameras = static_cast<int>(codecs.size());
     plan made = make_plan(*text, cameras, board_capacities(cameras));
+    for (std::size_t i = 0; i < codecs.size(); ++i)
+        if (made.codecs[i] < 0) made.codecs[i] = codecs[i];
+    codecs = made.codecs;
     std::ranges::copy(made.features, features.begin());
     last_error = static_cast<std::uint32_t>(made.last_fault);
     write_report(made.report + tables_of(made));
-    return std::move(made.codecs);
+    return true;
 }
 
 std::uint32_t feature_camera_mask(int camera) {

@@ -6,7 +6,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 enum analytics_feature : std::uint32_t {
@@ -18,10 +17,10 @@ enum analytics_feature : std::uint32_t {
     FEATURE_OWN_ANPR = 0x20,
 };
 
-// The codec of each camera, both from 0; -1 for a camera that is left over. Nothing when the unit
-// has only one codec or there is no file: the cameras are dealt out as usual then. Creates the
+// Changes the codec of each camera, both from 0, to what the file says; one that is left over keeps
+// its own. False when the unit has only one codec or there is no file: then all do. Creates the
 // settings "codec_file", "codec_allocation" and "codec_allocation_error".
-std::optional<std::vector<int>> feature_codec_allocation();
+bool feature_codec_allocation(std::vector<int> &codecs);
 
 // The features that were chosen for a camera (from 1).
 std::uint32_t feature_camera_mask(int camera);

@@ -37,9 +37,10 @@ std::size_t index_of(int camera) {
 }
 
 // What a user set by hand may be any number, and settings may come from a unit with more codecs.
-// Nobody serves a codec that isn't there: the first one has its cameras.
+// Nobody serves a codec that isn't there: the first one has its cameras, and an only one has all.
 int codec_from(std::uint32_t setting) {
     const auto codecs = static_cast<std::uint32_t>(std::clamp(hw_config.codecs, 1, most_codecs));
+    if (codecs == 1) return 0;
     if (setting == 0) return -1;
     return setting <= codecs ? static_cast<int>(setting) - 1 : 0;
 }
@@ -101,10 +102,12 @@ namespace imgrequest {
 void create_settings() {
     assign(sys_camera_count(),
            (std::uint32_t{1} << std::clamp(hw_config.codecs, 1, most_codecs)) - 1);
-    const auto allocated = feature_codec_allocation();
-    if (allocated)
-        for (std::size_t i = 0; i < allocated->size(); ++i)
-            settings.own[i] = static_cast<std::uint32_t>((*allocated)[i] + 1);
+    std::vector<int> codecs;
+    for (int camera = 1; camera <= sys_camera_count(); ++camera)
+        codecs.push_back(imgrequest_default_codec_for_camera(camera));
+    const bool allocated = feature_codec_allocation(codecs);
+    for (std::size_t i = 0; i < codecs.size(); ++i)
+        settings.own[i] = static_cast<std::uint32_t>(codecs[i] + 1);
     // The file decides at each start, also against what was stored before there was one.
     const int by_file = allocated ? SV_NO_STORE | SV_READ_ONLY : 0;
     const int cameras = std::max(sys_camera_count(), 1);
@@ -112,7 +115,8 @@ void create_settings() {
     const sv_definition table[] = {
         {"rec_chan", array | by_file, &settings.own, 4, cameras,
          [](const sv_change &) { tell_codecs_changed(); },
-         "The codec of each camera, from 1; 0: none, so it gives no pictures"},
+         "The codec of each camera, from 1; 0: none, so it gives no pictures; an only codec has "
+         "them all"},
         {"recoder_chan", array, &settings.recoder, 4, cameras, nullptr,
          "The codec that compresses a camera's pictures once more; 0: the camera's own"},
         {"analytics_chan", array, &settings.analytics, 4, cameras, nullptr,

@@ -3,6 +3,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/heap/heap.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/registry/sysvars.h"
 
 #include <gtest/gtest.h>
 
@@ -451,8 +452,10 @@ TEST_F(Requests, FindsCodecsAndResolutions) {
     EXPECT_EQ(imgrequest_recoder_codec_for_camera(5), -1);
     imgrequest_assign_codecs(1, 4, 0x10000);
     EXPECT_EQ(imgrequest_default_codec_for_camera(2), 2) << "there is no codec 17";
+    set_sysvar("rec_chan[1]", "0");
+    EXPECT_EQ(imgrequest_default_codec_for_camera(2), -1) << "it is switched off";
     hw_config.codecs = 1;
-    EXPECT_EQ(imgrequest_default_codec_for_camera(2), 0) << "nobody would serve the third one";
+    EXPECT_EQ(imgrequest_default_codec_for_camera(2), 0) << "which an only codec doesn't know";
     imgrequest_assign_codecs(1, 4, 1);
 
     EXPECT_EQ(imgrequest_resolution_code("cif", false, 1), 2);

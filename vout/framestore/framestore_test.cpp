@@ -1,6 +1,7 @@
 // From requests to what the display gets, for which a stand-in is here.
 #include "vout/framestore/framestore_driver.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
 #include "pictures/codecs/codecs.h"
 #include "pictures/dispbuff/dispbuff.h"
@@ -289,10 +290,12 @@ TEST_F(Framestore, APulledCameraSaysSoAndComesBack) {
         EXPECT_EQ(live.statuses, std::vector(live.statuses.size(), is_there ? 0 : -2));
         EXPECT_EQ(take_screen().empty(), !is_there);
     }
+    hw_config.codecs = 2; // an only one has all cameras
     set_sysvar("rec_chan[1]", "0");
     kernel::advance(5000);
     EXPECT_EQ(live.statuses.back(), -2) << "it is switched off";
     set_sysvar("rec_chan[1]", "1");
+    hw_config.codecs = 1;
     kernel::advance(1000);
     EXPECT_EQ(live.statuses.back(), 0);
 }
