@@ -3,3 +3,5 @@
 
 // Counts what there is now. Never with the list lock, nor from a variable's callback.
 void store_publish_figures();
+// Partitions in a row that a realm's drive didn't take.
+void store_show_errors(int realm, int count);

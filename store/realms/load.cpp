@@ -28,20 +28,8 @@ vid_index_entry entry_of(const partition_writer &writer) {
             writer.entries(), writer.cameras()};
 }
 
-// The first record may be younger than a late one behind it: line and header have the time of the
-// first, by which they are known to belong together.
 vid_index_entry entry_of(const partition_contents &contents) {
-    const auto index = contents.index->lock();
-    if (index->entries.empty()) return {};
-    const std::uint32_t start = contents.header.start_time;
-    vid_index_entry entry{start != 0 ? start : index->entries.front().seconds,
-                          index->entries.back().seconds, 0,
-                          static_cast<std::uint32_t>(index->entries.size()), 0};
-    entry.end_time = std::max(entry.start_time, entry.end_time);
-    for (const idx_entry &each : index->entries)
-        if ((each.flags & (IDX_AUDIO | IDX_LAYOUT)) == 0)
-            mask64_set_bit(entry.cam_mask, each.camera & 0xFF);
-    return entry;
+    return entry_of_index(*contents.index->lock(), contents.header.start_time);
 }
 
 // The metadata that was recorded among the pictures, as one document that ends with a zero.
@@ -191,6 +179,20 @@ int read_control(fs_realm &realm, bool &is_changed) {
 }
 
 } // namespace
+
+// The first record may be younger than a late one behind it: line and header have the time of the
+// first, by which they are known to belong together.
+vid_index_entry entry_of_index(const partition_index &index, std::uint32_t start_time) {
+    vid_index_entry entry{start_time, start_time, 0, 0, 0};
+    for (const idx_entry &each : index.entries) {
+        if (!index.can_read(each)) continue;
+        if (entry.entries++ == 0 && start_time == 0) entry.start_time = each.seconds;
+        entry.end_time = std::max(entry.end_time, each.seconds);
+        if ((each.flags & (IDX_AUDIO | IDX_LAYOUT)) == 0)
+            mask64_set_bit(entry.cam_mask, each.camera & 0xFF);
+    }
+    return entry.entries != 0 ? entry : vid_index_entry();
+}
 
 std::string fs_realm::file_path(int file) const {
     return path + file_name(file).data();

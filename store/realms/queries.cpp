@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <set>
 
 const char *rec_domain_name(int domain) {
@@ -132,16 +133,31 @@ std::vector<fs_partition_record> fs_list_partitions(std::uint32_t from, std::uin
 
 std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint32_t from,
                                                     std::uint32_t to) {
+    const auto reaches = [&](const fs_partition_record &each) {
+        return each.entry.start_time != 0 && each.entry.start_time <= to &&
+               each.entry.end_time >= from;
+    };
     std::vector<fs_partition_record> found;
-    const store_state store;
+    std::vector<shared_index> growing; // of each, while it is written
     for (const rec_domain each_domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
         if (domain != REC_DOMAIN_ALL && domain != each_domain) continue;
+        const store_state store;
         for (const tlist_entry &each : store->list(each_domain)) {
-            const vid_index_entry &entry = store->find(each.id)->entry;
-            if (entry.start_time != 0 && entry.start_time <= to && entry.end_time >= from)
-                found.push_back({each.id, entry});
+            const fs_partition &partition = *store->find(each.id);
+            if (!reaches({each.id, partition.entry})) continue;
+            found.push_back({each.id, partition.entry});
+            growing.push_back(partition.growing);
         }
     }
+    // What the drive hasn't taken yet isn't recorded.
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        if (growing[i] == nullptr) continue;
+        vid_index_entry &entry = found[i].entry;
+        const std::uint32_t expiry = entry.expiry_time;
+        entry = entry_of_index(*growing[i]->lock(), entry.start_time);
+        entry.expiry_time = expiry;
+    }
+    std::erase_if(found, std::not_fn(reaches));
     std::ranges::stable_sort(found, {},
                              [](const fs_partition_record &each) { return each.entry.start_time; });
     return found;

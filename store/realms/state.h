@@ -168,6 +168,9 @@ int control_write(const std::vector<fs_partition_id> &lines);
 // The same, safe on the drive when it returns.
 int control_store(const std::vector<fs_partition_id> &lines);
 
+// What an index tells of its partition, as far as that is on the drive.
+vid_index_entry entry_of_index(const partition_index &index, std::uint32_t start_time);
+
 void fs_tell_erased(const fs_erased &erased);
 void fs_tell_change(const fs_partition_change &change);
 

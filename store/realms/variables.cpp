@@ -93,6 +93,10 @@ void store_vars_create() {
                                      nullptr, nullptr, "Why each disabled realm can't be used");
 }
 
+void store_show_errors(int realm, int count) {
+    errors[static_cast<std::size_t>(realm)] = static_cast<std::uint32_t>(count);
+}
+
 void store_publish_figures() {
     struct figures {
         std::uint32_t realms = 0;
@@ -108,7 +112,7 @@ void store_publish_figures() {
         for (std::size_t number = 0; number < store->realms.size(); ++number) {
             const fs_realm &realm = store->realms[number];
             disabled[number] = realm.enabled ? 0 : 1;
-            errors[number] = static_cast<std::uint32_t>(realm.errors);
+            store_show_errors(static_cast<int>(number), realm.errors);
             partition_sizes[number] = realm.enabled ? realm.filesize : 0;
             now.reasons[number] = realm.reason;
             if (!realm.enabled) continue;

@@ -7,6 +7,7 @@
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "store/protect/internal.h"
+#include "store/realms/figures.h"
 #include "store/services/services.h"
 
 #include <algorithm>
@@ -134,11 +135,16 @@ int store_records(const taken &partition, bool at_once) {
 // and for readers meanwhile. A partition of which the drive took nothing holds what it held before:
 // a card that can't be written any more still has its video.
 static void release(const taken &partition, bool is_closed) {
+    const partition_writer &writer = *partition->writer;
+    const vid_index_entry stored = entry_of_index(*writer.index()->lock(), writer.start_time());
     const store_state store;
     fs_partition *const found = store->find(partition->id);
-    if (found == nullptr || found->growing != partition->writer->index()) return;
+    if (found == nullptr || found->growing != writer.index()) return;
     if (is_closed) {
         found->growing = nullptr;
+        found->entry.end_time = std::max(found->entry.start_time, stored.end_time);
+        found->entry.entries = stored.entries;
+        found->entry.cam_mask = stored.cam_mask;
     } else if (!partition->is_begun) {
         const std::uint32_t start_time = found->entry.start_time;
         *found = partition->before;
@@ -148,6 +154,7 @@ static void release(const taken &partition, bool is_closed) {
     found->use = partition_use::idle;
     fs_realm &realm = *store->realm_of(partition->id);
     const int errors = std::exchange(realm.errors, is_closed ? 0 : realm.errors + 1);
+    store_show_errors(partition->id.realm, realm.errors);
     if (is_closed ? errors > 2 : errors == 2)
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected %s of realm %d on path %s\n",
                    is_closed ? "recovery" : "failure", partition->id.realm, realm.path.c_str());

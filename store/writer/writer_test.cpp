@@ -6,6 +6,7 @@
 #include "store/realms/settings.h"
 #include "store/services/services.h"
 #include "store/testing/recording.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/in_task.h"
 
 #include <gtest/gtest.h>
@@ -118,6 +119,10 @@ TEST_F(Writer, KeepsItsVideoWhileTheDriveRefusesWrites) {
         }
     });
     kernel::advance(400'000);
+    const auto listed = fs_find_partitions(REC_DOMAIN_PRIMARY, start, ~0U);
+    EXPECT_EQ(listed.back().entry.end_time, start + 229) << "nothing since";
+    store_vars_create();
+    EXPECT_GT(std::stoi(ssi_var_text("realm_errors[0]")), 2);
     close();
     std::vector<int> found = read_all();
     ASSERT_GE(found.size(), 230U);
