@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""A fresh unit comes up in time, tells its steps in order, and is quiet when idle."""
+"""A fresh unit comes up in time, tells its steps in order, is quiet when idle, and takes no harm from a
+power cut then."""
 import os
 import sys
 import time
@@ -43,3 +44,8 @@ if b"__tsan_init" not in program and b"__asan_init" not in program:  # sanitizer
     # 4 % on a fast machine: it records four cameras and shows one on its monitor.
     unit.expect(load < 0.12, "idle above 12 % of a core")
     unit.expect(resident < 150, "idle above 150 MB")
+
+unit.cut_power()
+unit.start()
+unit.wait_for("system up")
+unit.expect("not cleanly shutdown" not in unit.text, "a power cut while it was idle harms a drive")

@@ -51,7 +51,8 @@ bool seclog_ring::create(const std::string &path) {
         const auto piece = std::min(left, static_cast<std::int64_t>(zeros.size()));
         if (posix::write(file_.fd(), zeros.data(), static_cast<std::size_t>(piece)) != piece) break;
         left -= piece;
-        if (left == 0) return put_header();
+        // The drive counts as in use until the file's length is safe.
+        if (left == 0) return close_unless(put_header() && posix::fsync(file_.fd()) == 0);
     }
     log_printf(LOG_DEBUG, "SECLOG: Failed to create %s\n", path.c_str());
     file_.close();
