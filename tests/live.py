@@ -5,8 +5,11 @@ import subprocess
 import sys
 
 from support.browser import Browser
+from support import networks
 from support.unit import SMALL_MACHINE, Unit
 from support.viewers import Viewer
+
+networks.enter(needed=False)  # browsers ask their makers
 
 # The second camera is plugged in by putting its picture there.
 unit = Unit(sys.argv[1], SMALL_MACHINE + """[board]

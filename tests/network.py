@@ -9,7 +9,6 @@ from support.telnet import start_console
 from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()
-networks.run("ip link set lo up")
 networks.plug("lan0")
 office = networks.Network("10.1.0")
 

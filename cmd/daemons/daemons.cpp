@@ -123,15 +123,14 @@ int listen_with_patience(const std::string &name, int port, int backlog) {
 void listener_task(std::intptr_t, void *argument) {
     const std::unique_ptr<daemon_entry> own(static_cast<daemon_entry *>(argument));
     const auto entry = std::make_shared<const daemon_entry>(std::move(*own));
-    const int port = entry->port + hw_port_offset();
     // A number beyond the last port would open another one, cut to its 16 bits.
     constexpr int last_port = 65535;
-    const int socket =
-        port <= last_port
-            ? listen_with_patience(entry->name, port, std::max(entry->backlog, least_backlog))
-            : -1;
+    const int socket = entry->port <= last_port - hw_port_offset()
+                           ? listen_with_patience(entry->name, entry->port + hw_port_offset(),
+                                                  std::max(entry->backlog, least_backlog))
+                           : -1;
     if (socket < 0) {
-        log_printf(LOG_ERROR, "DAEMON: %s gives up port %d\n", entry->name.c_str(), port);
+        log_printf(LOG_ERROR, "DAEMON: %s gives up port %d\n", entry->name.c_str(), entry->port);
         return;
     }
     for (;;) {

@@ -62,7 +62,7 @@ TEST(Udp, AnswersWhoeverWasHeardLast) {
 
 TEST(Udp, OnlyWellFormedNamesOpen) {
     for (const char *name :
-         {"udp/", "Udp/x", "udp", "udp/65536", "udp/4294967300", "udp/5000/no.such."})
+         {"udp/", "Udp/x", "udp", "udp/65536", "udp/4294967300", "udp/5000/no..such"})
         EXPECT_EQ(udp_open(name, posix::RDWR), -1) << name;
     const int socket = udp_open("\\udp\\5000\\127.0.0.1", posix::WRONLY);
     EXPECT_EQ(ask<std::uint16_t>(socket, UDP_GET_PORT), 5000);

@@ -11,7 +11,6 @@ from support.bench import at_most
 from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()
-networks.run("ip link set lo up")
 networks.plug("lan0")
 answering, silent = networks.Network("10.1.0"), networks.Network("10.2.0", serves=False)
 unit = Unit(sys.argv[1], SMALL_MACHINE + "[network]\neth0 = own lan0\n")

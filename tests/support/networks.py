@@ -20,11 +20,15 @@ def run(command):
     return subprocess.run(command.split(), check=True, capture_output=True, text=True).stdout
 
 
-def enter():
-    """Ends the scenario where this can't be had."""
+def enter(needed=True):
+    """What a scenario starts asks no other machine from here on. Where this can't be had, a scenario that
+    needs it ends, and others go on in the machine's network."""
     if "NETWORK_OF_ITS_OWN" in os.environ:
+        run("ip link set lo up")
         return
     test = subprocess.run(["unshare", "-Urn", "ip", "link", "add", "cable", "type", "veth"], capture_output=True)
+    if test.returncode != 0 and not needed:
+        return
     if test.returncode != 0:
         sys.exit(print("skipped: this machine allows no networks of one's own:", test.stderr.decode()))
     os.environ["NETWORK_OF_ITS_OWN"] = "1"
