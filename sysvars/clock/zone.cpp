@@ -34,7 +34,7 @@ zone present_zone() {
     const sv_guard guard;
     char *name = nullptr;
     const long offset = std::strtol(chosen, &name, 10);
-    if (name == chosen || std::labs(offset) > largest_offset) return host_zone();
+    if (name == chosen || offset < -largest_offset || offset > largest_offset) return host_zone();
     return {static_cast<std::int32_t>(offset), 0, std::string(str_trim(name))};
 }
 
@@ -72,7 +72,7 @@ void clock_update_zone() {
 }
 
 int sys_set_zone(std::int32_t offset, const char *locale) {
-    if (std::abs(offset) > largest_offset) return -1;
+    if (offset < -largest_offset || offset > largest_offset) return -1;
     std::string name = locale != nullptr ? locale : "";
     for (char &c : name)
         if (c >= 0 && c < ' ') c = ' '; // it stands in a line of the stored settings
