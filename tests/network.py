@@ -77,11 +77,12 @@ changed = unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1"
 networks.run("ip link set lan0 down")  # takes the routes along
 networks.run("ip link set lan0 up")
 unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1", after=changed)
-console.choose(ether_ip_str="0.0.0.0", autoip_last_addr=7 << 8 | 7)
+console.choose(subnet0_str="255.0.255.0", autoip_last_addr=7 << 8 | 7)  # no netmask: the address doesn't count
 unit.end()
 office.run("ip address add 169.254.7.7/16 dev lan0-far")
 console = start_console(unit)
 wait_for_setting("dhcp_ip_str", "10.1.0.50")
+unit.expect(re.search(r"HOME\s+10.1.0.50", console.run("hosts")), "HOME keeps the address")
 unit.wait_for("ZRNET: Loading saved AutoIP address 7.7")
 unit.wait_for("ZRNET: Received new AutoIP address")
 chosen = re.search(r"169\.254\.\d+\.\d+(?=/16)", networks.run("ip address")).group()

@@ -166,7 +166,7 @@ void load_settings() {
         {"secondary_web_srv", SV_UNSIGNED, &secondary_web_port, 4, 1, nullptr,
          "A second port for the web server; 0: none"},
         {"blocked_net_services", SV_STRING, blocked_services, sizeof blocked_services, 1, nullptr,
-         "Ports of services that don't start, separated by commas"},
+         "Ports of services that don't start, without the port offset, as \"23,5201\""},
         {"daemon_max_server_threads", SV_UNSIGNED, &most_connections, 4, 1, nullptr,
          "Connections that are served at the same time; 0: 256"},
     };
