@@ -97,6 +97,8 @@ expect("/maps/basic/a.txt", "401", "", "--user", "ann:wrong")
 expect("/maps/basic/vid00000.par", "403", "", "--user", "ann:secret")  # she may see no camera
 expect("/display_pic.cgi?slaveip=127.0.0.1&opchan=0", "403", "", "--user", "ann:secret")  # the guard's
 expect("/maps/digest/a.txt", "200", "digest", "--digest", "--user", "ann:secret")
+expect("/maps/digest/", "200", "A.TXT</A>", "--digest", "--user", "ann:secret")
+expect("/maps/digest/a.txt", "200", "digest", "--digest", "--user", "ann:secret", "--data", "x=1")
 expect("/maps/digest/a.txt", "401", "", "--digest", "--user", "ann:wrong")
 expect("/seclog.cgi", "200", "GET Authentication fail, Foreign IP 127.0.0.1")
 

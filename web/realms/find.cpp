@@ -108,7 +108,7 @@ int coverage(const web_realm &realm, const subject &asked, match_in where) {
             for (const request_text &each : asked) {
                 const int count = match_pattern(pattern, each, where);
                 // Whoever covers the whole of one name covers the others.
-                const bool is_whole = where == match_in::path && count >= length(each);
+                const bool is_whole = where == match_in::path && count > 0 && count >= length(each);
                 best = std::max({best, count, is_whole ? static_cast<int>(end) : 0});
             }
     return best;
@@ -127,7 +127,7 @@ class contest {
         const bool calls_function = is_function(path_);
         if (!calls_function && !is_form(request_.name())) return decide(names_of_file(request_));
         const request_text own = without_folders(request_);
-        const realm_match match = decide(calls_function ? names_of_function(own) : subject{own});
+        realm_match match = decide(calls_function ? names_of_function(own) : subject{own});
         if (!match.realm.empty()) return match;
         return decide(calls_function ? names_of_function(request_) : subject{request_});
     }

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr cgi_argument cameras[] = {{"cam", "1"}, {"seq", "0"}};
+constexpr cgi_argument cameras[] = {{"cam", "1"}, {"seq", "0"}, {"cammask", "6"}};
 
 void tell_cameras(const http_request &request) {
     http_respond(request.socket, "text/plain", request.value("seq") + "/" + request.value("cam"));
@@ -44,6 +44,7 @@ TEST(WebAccess, AFunctionIsToldOfTheCamerasThatItsUserMaySee) {
         {"wall", camera_kind::live, "wall?seq=F", "5/0"},
         {"sqlite.cgi", camera_kind::live, "sqlite.cgi?seq=F", "5/0"},
         {nullptr, {}, "zr_wall.cgi?cam=3", "4/0"},
+        {nullptr, {}, "past.cgi", "2/0"}, // of those that it shows by itself
         {nullptr, {}, "plan.cgi/wall.cgi?%63am=2", "0/0"},
         {nullptr, {}, "replay_pic.cgi/x/..%5cwall.cgi?CAM=2&seq=1&seq=A", "0/0"},
     };
