@@ -137,9 +137,9 @@ TEST_F(Realms, ADigestAnswerMeansOneUserAndOnePage) {
         {"/x.frm", "GET", "x.frm?a=1", "POST", "", access_result::allowed},
         {"/x.frm", "POST", "x.frm?a=1", "GET", "", access_result::credentials_needed},
         {"/maps/x", "GET", "maps", "GET", "", access_result::credentials_needed},
-        {"/maps", "GET", "maps", "GET", ", username=\"bob\"", access_result::credentials_needed},
-        {"/maps", "GET", "maps", "GET", ", Username =bob", access_result::credentials_needed},
-        {"/maps", "GET", "maps", "GET", ", uri=\"/maps\"", access_result::credentials_needed},
+        {"/maps", "GET", "maps", "GET", "username=\"bob\", ", access_result::credentials_needed},
+        {"/maps", "GET", "maps", "GET", "Username =bob, ", access_result::credentials_needed},
+        {"/maps", "GET", "maps", "GET", "uri=\"/x\", ", access_result::credentials_needed},
     };
     const auto answer_to = [](const std::string &nonce, const std::string &uri,
                               const std::string &signed_as) {
@@ -151,7 +151,7 @@ TEST_F(Realms, ADigestAnswerMeansOneUserAndOnePage) {
     const std::string nonce =
         between(http_digest_challenge(somebody, "Web", "/"), "nonce=\"", "\"");
     for (const auto &each : cases) {
-        const std::string given = answer_to(nonce, each.uri, each.signed_as) + each.more;
+        const std::string given = each.more + answer_to(nonce, each.uri, each.signed_as);
         const realm_match match =
             check_auth(somebody, "Web", given.c_str(), each.path, each.method);
         EXPECT_EQ(match.result, each.result) << given;
