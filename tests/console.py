@@ -66,14 +66,6 @@ for device, interrupt in (("/svars", "\x03"), ("/spipe/x", "\xff\xf4\xff\xfd\x06
     time.sleep(0.3)
     peer.type(interrupt)
     peer.read_until(PROMPT)
-gone = Telnet(unit)
-gone.read_until(PROMPT)
-gone.type("list /spipe/x\r\n")
-time.sleep(0.3)
-unit.expect("<Thread: LIST" in peer.run("threads"), "LIST reads with a task of its own")
-gone.cut()
-time.sleep(1)
-unit.expect("<Thread: LIST" not in peer.run("threads"), "LIST goes on for a peer who is gone")
 
 # ---------------------------------------------------------------- fifty at once
 crowd = [Telnet(unit) for _ in range(50)]
@@ -86,10 +78,15 @@ for each in crowd:
     unit.expect("remote_dbg" in each.read_until(b"EscM\\HELP"), "help for one of fifty")
 took = time.monotonic() - begin
 unit.expect(took < 5, f"help for fifty took {took:.1f} seconds")
+endless = ["list /spipe/x", "copy /tool/spipe/x /tool/nil", "copy /tool/svars /spipe/y",
+           f"copy /tool/telnet/127.0.0.1/ether/{23 + unit.offset} /tool/nil", "parseform /tool/spipe/x"]
+for i, each in enumerate(crowd):
+    each.type(endless[i % len(endless)] + "\r\n")
+time.sleep(0.5)
 for each in crowd:
     each.cut()
-time.sleep(1)
-unit.expect(threads() <= 3, "sessions that were cut off are still there")
+unit.expect_soon(lambda: threads() <= 3, "sessions that were cut off are still there")
+unit.expect_soon(lambda: "<Thread: FILE_READ" not in peer.run("threads"), "devices are read for nobody")
 
 # ---------------------------------------------------------------- peers that mean no good
 noise = random.Random(1)

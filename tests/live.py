@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Live pictures as browsers, players and other viewers get them."""
 import os
+import socket
 import subprocess
 import sys
 
@@ -69,7 +70,12 @@ os.remove(unit.path("gate.jpg"))
 unit.wait_for("Camera fail on camera 2", after=before)
 watching.close()
 
-# ---------------------------------------------------------------- viewers who don't read
+# ---------------------------------------------------------------- viewers who don't write or read
+
+quiet = Viewer(unit, "cam=1")
+quiet.socket.shutdown(socket.SHUT_WR)  # as "nc -N" does
+unit.expect(quiet.rate(5) > 1, "who has closed his side gets no pictures")
+quiet.close()
 
 
 def tasks():

@@ -5,15 +5,17 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/rtc/rtc.h"
-#include "fs/posix/posix.h"
+#include "fs/posix/descriptor.h"
+#include "net/interfaces/interfaces.h"
+#include "net/ipv4/ipv4.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
+#include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 
-#include <array>
-#include <cstdio>
 #include <optional>
 #include <string>
 
@@ -46,19 +48,40 @@ void report_start_time() {
     log_printf(LOG_DEBUG, "%s\n", time_text(now, "System Startup at %H:%M:%S on %d/%m/%Y").c_str());
 }
 
+namespace {
+
+// A server may take a while to give one.
+ip_address wait_for_address() {
+    constexpr int tries = 12;
+    constexpr int pause_seconds = 5;
+    ip_address address{};
+    for (int i = 0; i < tries; ++i) {
+        const bool is_there = net_if_addr_get(net_primary_if_get().c_str(), &address) == 0;
+        if (is_there && !ip_is_link_local(address)) break;
+        OS_SLEEP(pause_seconds * os_ticks_per_second());
+    }
+    return address;
+}
+
+void start_log_task(std::intptr_t started, void *) {
+    const std::string address = ip_text(wait_for_address());
+    const std::string path = path_join(eeprom_boot.logdrive, "/logs/STARTUP.TXT");
+    const posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::APPEND);
+    if (!file) return;
+    const std::string when = time_text(static_cast<std::uint32_t>(started), date_and_time);
+    const std::string name = [] {
+        const sv_guard texts;
+        return std::string(sys_unit_name());
+    }();
+    const std::string line = when + " " + name + " " + hw_config.version + " " + address + "\r\n";
+    posix::write(file.fd(), line.data(), line.size());
+}
+
+} // namespace
+
 // A line for each start: what ran here, when, and under which address.
 void append_start_log() {
-    const std::string path = path_join(eeprom_boot.logdrive, "/logs/STARTUP.TXT");
-    const int file = posix::open(path.c_str(), posix::WRONLY | posix::CREAT | posix::APPEND);
-    if (file < 0) return;
-    const eeprom_address &ip = eeprom_boot.eth0_ip;
-    std::array<char, 160> line{};
-    const int length =
-        std::snprintf(line.data(), line.size(), "%s %s %s %u.%u.%u.%u\r\n",
-                      time_text(timer_wall_seconds(), date_and_time).c_str(), sys_unit_name(),
-                      hw_config.version.c_str(), ip[0], ip[1], ip[2], ip[3]);
-    posix::write(file, line.data(), static_cast<std::size_t>(length));
-    posix::close(file);
+    create_task("STARTLOG", start_log_task, timer_wall_seconds(), nullptr, 8192, 10);
 }
 
 void note_start_for_users() {

@@ -128,7 +128,6 @@ constexpr kept_variable kept_variables[] = {
     {"log_backup", text, 64, 1, "Name of the log file's backup"},
     {"log_filename", text, 64, 1, "Name of the log file"},
     {"log_filesize", number, 4, 1, "Size at which the log file is backed up"},
-    {"user_logging_enable", number, 4, 1, "1: keeps a log of what users do"},
     {"reclaim_heap", number | SV_NO_STORE, 4, 1, "1: gives unused memory back"},
     {"RAM_test", number | SV_NO_STORE, 4, 1, "Result of the memory test"},
     {"sticky_drive_fail", number | shown, 4, 1, "Drives that failed"},

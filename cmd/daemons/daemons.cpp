@@ -203,7 +203,7 @@ void add_secondary_web(std::vector<daemon_entry> &daemons) {
     const int port = static_cast<int>(secondary_web_port);
     const auto has_port = [&](const daemon_entry &each) { return each.port == port; };
     if (port == 0) return;
-    if (std::any_of(daemons.begin(), daemons.end(), has_port) ||
+    if (daemons.size() >= most_daemons || std::any_of(daemons.begin(), daemons.end(), has_port) ||
         std::find(reserved.begin(), reserved.end(), port) != reserved.end()) {
         log_printf(LOG_DEBUG, "DAEMON: secondary web port %d disabled\n", port);
         secondary_web_port = 0;
@@ -244,8 +244,7 @@ int daemon_start(const daemon_entry &entry) {
 int daemon_manager_init(const char *ini_path) {
     load_settings();
     std::vector<daemon_entry> daemons = built_in_daemons();
-    for (daemon_entry &each :
-         daemon_parse_ini(read_ini(ini_path), most_daemons - 1 - daemons.size()))
+    for (daemon_entry &each : daemon_parse_ini(read_ini(ini_path), most_daemons - daemons.size()))
         daemons.push_back(std::move(each));
     add_secondary_web(daemons);
 

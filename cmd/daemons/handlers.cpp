@@ -2,6 +2,7 @@
 
 #include "cmd/console/console.h"
 #include "fs/posix/posix.h"
+#include "net/hosts/hosts.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
@@ -156,7 +157,11 @@ int remote_debug(tn_session *session) {
     }
     tn_printf("Report debug from %s\r\n", host.data());
     std::fflush(OS_THREAD_STDOUT_GET());
-    const std::string path = "/tool/telnet/" + std::string(host.data()) + "/ether/5201";
+    // An unknown name fails where the path is opened.
+    const auto address = net_look_up("REMOTE_DBG", host.data());
+    const int port = address ? sock_port_at(*address, 5201) : 5201;
+    const std::string path =
+        "/tool/telnet/" + std::string(host.data()) + "/ether/" + std::to_string(port);
     const int log = posix::open(path.c_str(), posix::RDWR);
     int socket = -1;
     if (log < 0 || posix::ioctl(log, 1, &socket) != 0) {

@@ -26,6 +26,13 @@ void write_variables(const file_words &) {
     if (sv_save_now() != 0) tn_printf("The system variables couldn't be written\r\n");
 }
 
+void tell_no_managed_nand(const file_words &) {
+    tn_printf("This board has no managed NAND flash\r\n");
+}
+void tell_no_archiver(const file_words &) {
+    tn_printf("This unit has no Info-ZIP archiver\r\n");
+}
+
 struct file_command {
     const char *name;
     void (*run)(const file_words &words);
@@ -62,6 +69,8 @@ constexpr file_command commands[] = {
     {"NFDISK", file_partition_nand, "NFDISK                       : Format a NAND flash drive"},
     {"NFLUSH", file_flush_nand,
      "NFLUSH                       : For NAND RAMDRIVE, flushes updates to physical media"},
+    {"NLBA_INIT", tell_no_managed_nand,
+     "NLBA_INIT                    : Low level initialise of a NAND flash drive"},
     {"REGCHECK", file_check_registry,
      "REGCHECK REGFILE             : Check all files present from registry"},
     {"RENAME", file_rename, "RENAME PATH NEWNAME          : Rename a file"},
@@ -70,6 +79,7 @@ constexpr file_command commands[] = {
     {"SYNC", synchronise, "SYNC                         : Flush all file system changes to drives"},
     {"UMOUNT", file_unmount, "UMOUNT DIRNAME               : Unmount device media"},
     {"WRITE_SVARS", write_variables, "WRITE_SVARS                  : Write out system variables"},
+    {"ZIPLI", tell_no_archiver, "ZIPLI                        : Print the Info-ZIP license"},
 };
 
 void show_help(const file_words &) {

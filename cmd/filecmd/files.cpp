@@ -5,6 +5,8 @@
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
+#include "fs/watched/watched.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
@@ -16,6 +18,7 @@
 #include <array>
 #include <cstring>
 #include <memory>
+#include <string_view>
 
 namespace {
 
@@ -28,6 +31,24 @@ bool is_same_file(const std::string &a, const std::string &b) {
     return fs_normalise_path(first.data(), a.c_str()) == 0 &&
            fs_normalise_path(second.data(), b.c_str()) == 0 &&
            stricmp(first.data(), second.data()) == 0;
+}
+
+enum class copied_part { whole, failed, stopped };
+
+// A serial port or a pipe takes what its buffer has room for, and the rest once that has left. A
+// pipe takes a piece as a whole or not at all, so they get smaller.
+copied_part write_part(int file, std::string_view part) {
+    std::size_t piece = part.size();
+    while (!part.empty()) {
+        const int count = posix::write(file, part.data(), std::min(part.size(), piece));
+        if (count < 0) return copied_part::failed;
+        part.remove_prefix(static_cast<std::size_t>(count));
+        if (count > 0) continue;
+        if (tn_output_lost() || tn_interrupted()) return copied_part::stopped;
+        piece = 4096;
+        OS_SLEEP(1);
+    }
+    return copied_part::whole;
 }
 
 } // namespace
@@ -62,7 +83,7 @@ void file_copy(const file_words &words) {
         tn_printf("Can't create output file %s\r\n", words[1].c_str());
         return;
     }
-    posix::descriptor from(words[0], posix::RDONLY);
+    watched_file from(words[0]);
     if (!from) {
         tn_printf("Can't open input file %s\r\n", words[0].c_str());
         return;
@@ -76,14 +97,18 @@ void file_copy(const file_words &words) {
     const std::uint32_t start = timer_get_ticks();
     unsigned long long copied = 0;
     int count = 0;
-    while ((count = posix::read(from.fd(), buffer.get(), copy_size)) > 0) {
-        if (posix::write(to.fd(), buffer.get(), static_cast<std::size_t>(count)) != count) break;
+    auto written = copied_part::whole;
+    while ((count = from.read(buffer.get(), copy_size)) > 0) {
+        written = write_part(to.fd(), {buffer.get(), static_cast<std::size_t>(count)});
+        if (written != copied_part::whole) break;
         copied += static_cast<unsigned>(count);
     }
     if (count < 0) {
         tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
-    } else if (count > 0 || to.close() < 0) {
+    } else if (written == copied_part::failed || to.close() < 0) {
         tn_printf("Error writing output file, %s\r\n", os_error_text(os_error()));
+    } else if (from.was_stopped() || written == copied_part::stopped) {
+        tn_printf("Stopped after %llu bytes\r\n", copied);
     } else {
         tn_printf("%llu bytes copied in %u seconds\r\n", copied, timer_ticks_since(start) / 1000);
     }

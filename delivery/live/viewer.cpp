@@ -121,6 +121,7 @@ class viewer {
     std::int64_t next_reminder_ = begin_;
     std::int64_t next_check_ = begin_;
     std::int64_t last_rate_ = begin_;
+    std::int64_t last_sent_ = begin_;
     int sent_ = 0;
     int sent_before_ = 0; // when the rate was reported last
     std::uint64_t bytes_before_ = 0;
@@ -196,7 +197,7 @@ bool viewer::has_ended() {
     next_check_ = now + pause_ms;
     shown_ = wanted_.cameras & sys_nonlive_cam_mask() & visit_.cameras(camera_kind::live);
     return (shown_ == 0 && wanted_.cameras != 0) || cipher_for_sending() != wanted_.cipher ||
-           OS_SOCK_IS_CONNECTED(request_.socket) == 0;
+           sock_has_left(request_.socket, now - last_sent_);
 }
 
 bool viewer::is_wanted_still() {
@@ -210,6 +211,8 @@ bool viewer::is_wanted_still() {
 void viewer::send(const img_struct *img) {
     const int status = picture_stream_send(*stream_, img);
     if (status == STREAM_SENT) ++sent_;
+    // Packets don't tell whether the viewer's connection still has an end.
+    if (status == STREAM_SENT && wanted_.udp_port == 0) last_sent_ = kernel::now_ms();
     if (status != STREAM_GONE) return;
     log_printf(LOG_DEBUG, "DISP_PIC: send image data (%d) failed, status = %d\n",
                static_cast<int>(img->data.size()), status);

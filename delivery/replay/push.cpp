@@ -200,7 +200,8 @@ int replay_push::send(const replay_picture &picture) {
 }
 
 void replay_push::run() {
-    while (OS_SOCK_IS_CONNECTED(request_.socket) != 0 && !must_end()) {
+    std::int64_t last_sent = kernel::now_ms();
+    while (!sock_has_left(request_.socket, kernel::now_ms() - last_sent) && !must_end()) {
         check_rights();
         replay_picture picture;
         if (!take(picture)) {
@@ -216,6 +217,8 @@ void replay_push::run() {
                        static_cast<int>(picture.record.size()));
             break;
         }
+        // Packets don't tell whether the viewer's connection still has an end.
+        if (status == STREAM_SENT && wanted_.udp_port == 0) last_sent = kernel::now_ms();
         if (picture.is_known) continue;
         // A picture that can't be sent doesn't hold up the viewer.
         session_.save(picture.place, wanted_.cameras, wanted_.is_step());

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -157,6 +158,17 @@ int sock_port_at(const ip_address &host, int service_port) {
     return service_port + (is_this_machine(host) ? hw_port_offset() : 0);
 }
 
+void sock_await_input(int socket) {
+    constexpr int look_ms = 250;
+    pollfd input{socket, POLLIN, 0};
+    const bool blocks = (fcntl(socket, F_GETFL) & O_NONBLOCK) == 0;
+    for (int ready = 0; blocks && ready == 0;) {
+        kernel::thread_test_cancel();
+        const kernel::outside_kernel waiting;
+        ready = poll(&input, 1, look_ms);
+    }
+}
+
 int sock_read(int socket, void *buffer, std::size_t length, int patience_ms) {
     if (const auto session = tls::find(socket))
         return with_patience(socket, *session, patience_ms,
@@ -171,6 +183,13 @@ int sock_read(int socket, void *buffer, std::size_t length, int patience_ms) {
             return -1;
         }
     }
+}
+
+bool sock_has_left(int socket, std::int64_t idle_ms) {
+    constexpr std::int64_t longest_idle_ms = 10'000;
+    const bool may_read_on = idle_ms < longest_idle_ms;
+    pollfd state{socket, static_cast<short>(may_read_on ? 0 : POLLRDHUP), 0};
+    return poll(&state, 1, 0) != 0;
 }
 
 int sock_write(int socket, std::span<const sock_block> blocks, int patience_ms) {

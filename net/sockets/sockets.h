@@ -27,6 +27,10 @@ int sock_service_port(int socket);
 // machine may have moved.
 int sock_port_at(const ip_address &host, int service_port);
 
+// Waits until something has arrived or the peer is gone, however long; a cancelled thread leaves.
+// Not for a socket that doesn't block: it returns at once.
+void sock_await_input(int socket);
+
 // What arrives first within `patience_ms`: the count, 0 at the end, or -1 with errno, EAGAIN when
 // nothing came.
 int sock_read(int socket, void *buffer, std::size_t length, int patience_ms);
@@ -46,6 +50,11 @@ struct sock_block {
 // Sends all blocks, in one system call when the peer keeps up. 0, or -1 when the peer has gone or
 // took nothing for `patience_ms`.
 [[nodiscard]] int sock_write(int socket, std::span<const sock_block> blocks, int patience_ms);
+
+// Whether the peer has left a stream whose last piece was sent `idle_ms` ago. Some close their side
+// behind the request and read on. That they are there shows only when something is sent to them, so
+// they count as gone where nothing is for a while.
+bool sock_has_left(int socket, std::int64_t idle_ms);
 
 // ---------------------------------------------------------------- TLS
 

@@ -72,6 +72,7 @@ endpoint_ptr remove(int socket) {
 
 int receive(endpoint &own, void *buffer, std::size_t length) {
     for (;;) {
+        sock_await_input(own.socket);
         sockaddr_in sender{};
         const int count = receive_any(own, buffer, length, 0, sender);
         if (count < 0 && os_error() != OS_EAGAIN && !own.is_closed)

@@ -77,7 +77,8 @@ int os_timer_delete(os_timer *timer);
 
 // ---------------------------------------------------------------- the rest
 
-// 1 while the socket has a peer who hasn't closed his side.
+// 1 while something can be sent to the socket's peer. net/sockets knows when to give up one who has
+// closed his side.
 int OS_SOCK_IS_CONNECTED(int socket);
 
 // Arms the hardware watchdog and calls the board's restart, which doesn't return.

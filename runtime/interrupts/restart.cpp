@@ -28,6 +28,6 @@ void os_restart() {
 }
 
 int OS_SOCK_IS_CONNECTED(int socket) {
-    pollfd state{socket, POLLRDHUP, 0};
+    pollfd state{socket, 0, 0};
     return poll(&state, 1, 0) == 0 ? 1 : 0;
 }

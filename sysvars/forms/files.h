@@ -4,6 +4,8 @@
 #include "runtime/sync/guarded.h"
 #include "sysvars/forms/text.h"
 
+#include <optional>
+#include <string>
 #include <vector>
 
 namespace forms {
@@ -37,6 +39,7 @@ struct submitted {
 };
 // Sets what a form says.
 submitted submit(const char *path);
+submitted submit(const std::optional<std::string> &text, const char *path); // none: not readable
 
 // Starts what writes the master form, with its commands and variables. Once.
 void start();

@@ -126,7 +126,10 @@ bool load_form(master_state &state) {
 }
 
 submitted submit(const char *path) {
-    const std::optional<std::string> text = fs_read_text(path);
+    return submit(fs_read_text(path), path);
+}
+
+submitted submit(const std::optional<std::string> &text, const char *path) {
     if (!text) return {};
     submitted form;
     form.readable = true;

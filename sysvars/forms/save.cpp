@@ -2,6 +2,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "fs/watched/watched.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -149,7 +150,7 @@ int parse_form(tn_session *session) {
         return 0;
     }
     const std::string path = name[0] == '/' ? name : std::string(folder) + "/" + name;
-    tell_result(console, path.c_str(), submit(path.c_str()));
+    tell_result(console, path.c_str(), submit(watched_text(path), path.c_str()));
     sv_defer_save();
     return 0;
 }

@@ -127,6 +127,7 @@ int tn_drv_close(int socket) {
 }
 
 int tn_drv_read(int socket, void *buffer, std::size_t length) {
+    sock_await_input(socket);
     kernel::outside_kernel waiting;
     const ssize_t count = recv(socket, buffer, length, 0);
     if (count == 0 && length > 0) os_error() = OS_EPIPE;
@@ -142,7 +143,7 @@ int tn_drv_read(int socket, void *buffer, std::size_t length) {
 int tn_drv_write(int socket, const void *buffer, std::size_t length) {
     kernel::outside_kernel waiting;
     for (;;) {
-        const ssize_t count = send(socket, buffer, length, MSG_NOSIGNAL);
+        const ssize_t count = send(socket, buffer, length, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (count >= 0) return static_cast<int>(count);
         pollfd room{socket, POLLOUT, 0};
         if (errno != EWOULDBLOCK) return set_error(errno);

@@ -1,12 +1,16 @@
 #include "web/activity/activity.h"
 
 #include "runtime/logger/logger.h"
+#include "sysvars/registry/sysvars.h"
 
 #include <array>
 #include <cstdarg>
 #include <cstdio>
 
+static sv_word is_enabled{1};
+
 void user_log_printf(int, const char *user, const char *format, ...) {
+    if (is_enabled == 0) return;
     std::array<char, 192> text{};
     std::va_list arguments;
     va_start(arguments, format);
@@ -16,6 +20,11 @@ void user_log_printf(int, const char *user, const char *format, ...) {
 }
 
 void user_log_init() {
+    static const sv_definition table[] = {
+        {"user_logging_enable", SV_UNSIGNED, &is_enabled, 4, 1, nullptr,
+         "1: keeps a log of what users do"},
+    };
+    sv_register(SV_SYSTEM, table);
     tn_set_activity_log(user_log_console);
 }
 

@@ -1,4 +1,5 @@
-// The user activity log: who did what at this unit. It goes to the logger's user level.
+// The user activity log: who did what at this unit, unless "user_logging_enable" is 0. It goes to
+// the logger's user level.
 #pragma once
 
 #include "runtime/commands/commands.h"
@@ -13,7 +14,7 @@ enum user_log_category : int {
 void user_log_printf(int category, const char *user, const char *format, ...)
     __attribute__((format(printf, 3, 4)));
 
-// Follows what is run on the consoles.
+// Registers the setting and follows what is run on the consoles.
 void user_log_init();
 // Who did it from where, then `text`.
 void user_log_console(const tn_session &session, const std::string &text);
