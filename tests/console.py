@@ -7,6 +7,7 @@ import socket
 import sys
 import time
 
+from support.disks import format_disk
 from support.telnet import PROMPT, Telnet
 from support.unit import Unit
 
@@ -48,14 +49,7 @@ unit.expect(re.search(r"DM0A .* DM0 +/MDD0", peer.run("devlist")) is not None, "
 peer.type("vers\xff\xf4\xff\xfd\x06ion\r\n")  # a telnet client's Ctrl-C in between
 unit.expect("Application version" in peer.read_until(PROMPT), "telnet's own bytes are typed text")
 unit.expect("Current time" in peer.run("\x1bM\\TIME"), "the machine command TIME")
-peer.type("fdisk\r\n")
-peer.read_until(b"Select a drive descriptor >> ")
-peer.type("DH0\r\n")
-peer.read_until(b"Continue? ")
-peer.type("y\r\n")
-peer.read_until(b"Continue(C)? ")
-peer.type("c\r\n")
-unit.expect("Format DH0 succeeded" in peer.read_until(PROMPT), "fdisk of a blank disk")
+unit.expect("Format DH0 succeeded" in format_disk(peer, "DH0"), "fdisk of a blank disk")
 unit.expect(re.search(r"DH0A +1 +DH0 +/HDD0", peer.run("devlist")), "the partition in the list")
 unit.expect("/HDD0" in peer.run("mount list"), "the formatted disk isn't mounted")
 

@@ -148,6 +148,8 @@ enum fs_volume_code : std::uint32_t {
     FS_VOL_CREATE_CONTIG = 0xC014F004, // fs_contig_request; makes the file
     FS_VOL_FREE_LIST = 0xC014F006,     // fs_free_list
     FS_VOL_REAL_PATH = 0x8008F00B,     // std::string; see fs_real_path
+    // std::vector<std::string>, names of folders that shall be there; quicker than one by one
+    FS_VOL_CREATE_FOLDERS = 0x4008F00C,
 };
 
 // For posix::fcntl and fs_fcntl, on an open file.

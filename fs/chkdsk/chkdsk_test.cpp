@@ -3,11 +3,13 @@
 
 #include "fs/api/api.h"
 #include "fs/fatdrive/fatdrive.h"
+#include "fs/paths/paths.h"
 #include "fs/testing/cut_disk.h"
 #include "fs/testing/fat_disk.h"
 #include "fs/testing/fat_reader.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "tests/support/in_task.h"
 #include "tests/support/printed.h"
 
 #include <random>
@@ -202,6 +204,28 @@ TEST_F(Chkdsk, KnowsWhetherAVolumeWasShutDown) {
     EXPECT_EQ(chkdsk_in_progress(), 0U);
     EXPECT_EQ(read_file("/hdd0/A"), pattern(1500, 1));
     EXPECT_EQ(disk->damage(32 + 1)[0], 0); // and nothing is marked any more
+
+    // What doesn't fit leaves nothing half done.
+    const int file = fs_open("/hdd0/A", posix::RDWR, 0);
+    EXPECT_EQ(fs_write(file, std::string(40 << 20, 'x').data(), 40 << 20), -OS_ENOSPC);
+    EXPECT_TRUE(is_clean());
+    fs_close(file);
+}
+
+TEST_F(Chkdsk, WalksAsDeepAsPathsReach) {
+    start(4 << 20);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    std::string path = "/hdd0";
+    while (path.size() + 5 < fs_path_size) ASSERT_EQ(fs_mkdir((path += "/x").c_str(), 0), 0);
+    ASSERT_EQ(write_file(path + "/a", "text"), 0);
+    ASSERT_EQ(fs_umount("/HDD0"), 0);
+    set_link(3000, 0xFFFF); // lost
+    std::string said;
+    in_task([&] { said = check(); }); // as a mount does, on a small stack
+    EXPECT_EQ(complaints(said), " 1 backup FAT entries differ from primary, all corrected\r\n"
+                                "Found 1 lost clusters, recovered 0 kB disk space\r\n");
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    EXPECT_EQ(read_file(path + "/a"), "text");
 }
 
 // A check on demand while files are open: they are stored first and go on afterwards.

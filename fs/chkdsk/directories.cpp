@@ -11,7 +11,7 @@ using fat::directory;
 using fat::entry;
 using fat::slot;
 
-constexpr int deepest = 15;
+constexpr int deepest = 128; // as paths allow
 
 struct place {
     cluster start;

@@ -174,11 +174,13 @@ bool directory::has_short_name(const short_name &name) {
 
 short_name directory::choose_short_name(std::string_view name) {
     if (is_valid_short_name(name)) return plain_short_name(name);
-    short_name chosen{};
-    for (unsigned number = 1;; ++number) {
-        chosen = numbered_short_name(name, number);
-        if (!has_short_name(chosen)) return chosen;
-    }
+    constexpr unsigned many = 16;
+    const short_name first = numbered_short_name(name, 1);
+    const auto known = crowded_.find(first);
+    unsigned number = known != crowded_.end() ? known->second + 1 : 1;
+    while (has_short_name(numbered_short_name(name, number))) ++number;
+    if (number > many) crowded_[first] = number;
+    return numbered_short_name(name, number);
 }
 
 // Slots that were never used and are passed over must not look like the directory's end.
@@ -215,6 +217,8 @@ int directory::place(std::uint32_t first, std::string_view name, const slot_byte
 
 void directory::remove(const entry &gone) {
     leave(gone.last);
+    if (const unsigned number = number_in(at(gone.last).name()); number > 0)
+        for (auto &[first, taken] : crowded_) taken = std::min(taken, number - 1);
     for (std::uint32_t number = gone.first; number <= gone.last; ++number)
         at(number).mark_deleted();
     room_ = std::min(room_, gone.first);

@@ -7,6 +7,7 @@
 #include "fs/fat/table.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,7 +34,10 @@ class directory {
     cluster parent() { return start_ != 0 && at(1).is_dots() ? at(1).start() : 0; }
     // Its last cluster, 0 for the fixed root.
     cluster last_cluster() const { return clusters_.empty() ? 0 : clusters_.back(); }
-    std::size_t memory() const { return bytes_.size(); }
+    std::size_t memory() const {
+        constexpr std::size_t of_a_name = 40; // in the index
+        return bytes_.size() + index_.size() * of_a_name;
+    }
 
     slot at(std::uint32_t number) { return slot(bytes_.data() + std::size_t{number} * slot_size); }
     std::uint32_t slots() const { return static_cast<std::uint32_t>(bytes_.size() / slot_size); }
@@ -86,6 +90,8 @@ class directory {
     std::vector<cluster> clusters_;
     std::vector<std::uint8_t> bytes_;
     std::unordered_multimap<std::size_t, std::uint32_t> index_; // by the names' hashes
+    // Where many names begin alike: up to which number all short names are taken.
+    std::map<short_name, unsigned> crowded_;
     std::uint32_t end_ = 0;  // the first slot that was never used
     std::uint32_t room_ = 0; // where the search for room begins
 };

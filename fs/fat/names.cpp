@@ -165,6 +165,14 @@ short_name numbered_short_name(std::string_view name, unsigned number) {
     return padded(base.substr(0, base_size - suffix.size()).append(suffix), extension);
 }
 
+unsigned number_in(const short_name &name) {
+    unsigned number = 0;
+    const char *const end = name.data() + base_size;
+    const char *const mark = std::find(name.data(), end, '~');
+    if (mark != end) std::from_chars(mark + 1, end, number);
+    return number;
+}
+
 std::uint8_t checksum(const short_name &name) {
     unsigned sum = 0;
     for (const char c : name)

@@ -33,6 +33,8 @@ std::string shown(const short_name &name);
 short_name plain_short_name(std::string_view name);
 // "LONGFI~1.TXT" for number 1.
 short_name numbered_short_name(std::string_view name, unsigned number);
+// The number in such a name, 0 without one.
+unsigned number_in(const short_name &name);
 
 // The slots that a long name takes, without the short entry behind them.
 unsigned pieces_of(std::string_view name);

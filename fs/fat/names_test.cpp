@@ -36,6 +36,7 @@ TEST(Names, FitOrGetAShortOne) {
             each.short_name);
     }
     EXPECT_EQ(shown(numbered_short_name("Long File Name.txt", 1234)), "LON~1234.TXT");
+    EXPECT_EQ(number_in(numbered_short_name("Long File Name.txt", 1234)), 1234U);
 }
 
 TEST(Names, MatchPatterns) {

@@ -17,11 +17,6 @@ template <typename... step> int in_order(step &&...steps) {
     return std::min(status, 0);
 }
 
-int settle_table(volume &drive) {
-    const int status = write_table(drive);
-    return status < 0 ? status : drive.disk.settle();
-}
-
 int store_slot(volume &drive, directory &parent, std::uint32_t slot) {
     const int status = parent.store(slot);
     if (status < 0) drive.distrust_directories();
@@ -87,22 +82,40 @@ int write_table(volume &drive) {
     return written < 0 ? written : dropped;
 }
 
-// ---------------------------------------------------------------- files
-
-bool is_growing(const volume &drive, const node &file) {
-    const std::uint32_t unstored = file.clusters.length() - file.clusters.stored();
-    return std::uint64_t{unstored} * drive.where.cluster_bytes() >= worth_a_check;
+int settle_table(volume &drive) {
+    const int status = write_table(drive);
+    return status < 0 ? status : drive.disk.settle();
 }
+
+// ---------------------------------------------------------------- files
 
 namespace {
 
+// Whether a file of so many clusters has much that the medium doesn't know to be its own.
+bool is_growing(const volume &drive, const node &file, std::uint32_t length) {
+    const std::uint32_t unstored = length - file.clusters.stored();
+    return std::uint64_t{unstored} * drive.where.cluster_bytes() >= worth_a_check;
+}
+
 int end_growth(volume &drive) {
-    const bool goes_on = std::ranges::any_of(
-        drive.nodes(), [&](const auto &each) { return is_growing(drive, each.second); });
+    const bool goes_on = std::ranges::any_of(drive.nodes(), [&](const auto &each) {
+        return is_growing(drive, each.second, each.second.clusters.length());
+    });
     return goes_on ? 0 : end_work(drive, work_growing);
 }
 
 } // namespace
+
+int before_growing(volume &drive, const node &file, std::uint32_t length) {
+    return length > file.clusters.stored() && is_growing(drive, file, length)
+               ? begin_work(drive, work_growing)
+               : 0;
+}
+
+int after_growing(volume &drive) {
+    if ((drive.unfinished & work_growing) == 0) return 0;
+    return in_order([&] { return settle_table(drive); }, [&] { return end_growth(drive); });
+}
 
 int store_file(volume &drive, node &file) {
     if (!file.changed) return drive.disk.settle();
@@ -122,6 +135,15 @@ int store_file(volume &drive, node &file) {
     file.changed = false;
     const int settled = drive.disk.settle();
     return settled < 0 ? settled : end_growth(drive);
+}
+
+int store_new_file(volume &drive, node &file) {
+    if ((drive.unfinished & work_asked) == 0 || file.clusters.stored() > 0)
+        return store_file(drive, file);
+    if (const int status = store_entry(drive, file); status < 0) return status;
+    file.clusters.all_stored();
+    file.changed = false;
+    return end_growth(drive);
 }
 
 int store_all_files(volume &drive) {
@@ -261,21 +283,38 @@ int create_file(volume &drive, directory &parent, std::string_view name, std::ui
     return place_entry(drive, parent, name, new_entry(attributes, 0), made);
 }
 
-int create_directory(volume &drive, directory &parent, std::string_view name) {
-    cluster start = 0;
-    if (const int status = drive.space.take_for_directory(parent.start(), start);
-        status < 0 || start == 0)
-        return status < 0 ? status : -OS_ENOSPC;
-    const slot_bytes own = new_entry(attr_directory | attr_archive, start);
-    entry made;
-    const int status =
-        in_order([&] { return write_empty_directory(drive, start, as_parent(drive, parent)); },
-                 [&] { return settle_table(drive); },
-                 [&] { return place_entry(drive, parent, name, own, made); },
-                 [&] { return drive.disk.settle(); });
-    // An entry that failed to be written may be on the medium all the same, and keeps its cluster.
-    if (status == -OS_ENOSPC) drive.space.give_back(start);
-    return status;
+namespace {
+
+int make_empty_directory(volume &drive, const directory &parent, cluster &start) {
+    const int status = drive.space.take_for_directory(parent.start(), start);
+    if (status < 0 || start == 0) return status < 0 ? status : -OS_ENOSPC;
+    return write_empty_directory(drive, start, as_parent(drive, parent));
+}
+
+} // namespace
+
+int create_directories(volume &drive, directory &parent, std::span<const std::string_view> names) {
+    std::vector<cluster> starts;
+    int made_empty = 0;
+    while (starts.size() < names.size()) {
+        cluster start = 0;
+        made_empty = make_empty_directory(drive, parent, start);
+        if (made_empty < 0) break;
+        starts.push_back(start);
+    }
+
+    // What an entry leads to is safe before the entry is there.
+    int status = settle_table(drive);
+    for (std::size_t i = 0; i < starts.size(); ++i) {
+        entry made;
+        if (status >= 0)
+            status = place_entry(drive, parent, names[i],
+                                 new_entry(attr_directory | attr_archive, starts[i]), made);
+        // One that failed to be written may be on the medium all the same, and keeps its cluster.
+        if (status == -OS_ENOSPC) drive.space.give_back(starts[i]);
+    }
+    if (status >= 0) status = drive.disk.settle();
+    return status < 0 ? status : made_empty;
 }
 
 // ---------------------------------------------------------------- removing and moving

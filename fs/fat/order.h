@@ -12,6 +12,7 @@
 #include "fs/fat/volume.h"
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 namespace fat {
@@ -26,12 +27,21 @@ inline constexpr std::uint32_t worth_a_check = 1 << 20;
 
 // What the table holds in memory goes to the medium.
 [[nodiscard]] int write_table(volume &drive);
+// The same, and it is safe there.
+[[nodiscard]] int settle_table(volume &drive);
 
 // The file's data, its new clusters and its entry, in this order. After it they survive anything.
 [[nodiscard]] int store_file(volume &drive, node &file);
 [[nodiscard]] int store_all_files(volume &drive);
-// Whether the file has taken much that the medium doesn't know to be its own.
-bool is_growing(const volume &drive, const node &file);
+// The same for a file that was made for later. A service that marks the volume makes thousands of
+// them and is told at the end of its work that all are safe: until then the checker mends them, and
+// nothing settles.
+[[nodiscard]] int store_new_file(volume &drive, node &file);
+
+// Before a file takes clusters, up to `length`: much of them would belong to nobody after a cut.
+[[nodiscard]] int before_growing(volume &drive, const node &file, std::uint32_t length);
+// After clusters were given back that no entry ever led to.
+[[nodiscard]] int after_growing(volume &drive);
 
 // The entry loses what lies behind `size`, and then the clusters become free.
 [[nodiscard]] int shorten_file(volume &drive, node &file, std::uint32_t size);
@@ -39,7 +49,9 @@ bool is_growing(const volume &drive, const node &file);
 // Makes the entry of an empty file.
 [[nodiscard]] int create_file(volume &drive, directory &parent, std::string_view name,
                               std::uint8_t attributes, entry &made);
-[[nodiscard]] int create_directory(volume &drive, directory &parent, std::string_view name);
+// Those before the first error stay.
+[[nodiscard]] int create_directories(volume &drive, directory &parent,
+                                     std::span<const std::string_view> names);
 // The entry goes, and then its clusters become free.
 [[nodiscard]] int remove_entry(volume &drive, directory &parent, const entry &gone);
 // To another name, another directory or both. Nothing in between is ever missing.

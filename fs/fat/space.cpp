@@ -29,6 +29,7 @@ void free_space::open(const layout &volume, const boot_record &boot) {
     known_.reset();
     position_ = 0;
     info_sector_ = info_position_ = 0;
+    full_below_ = first_cluster;
     boundary_ = next_ = std::max(first_cluster, volume.highest / 32);
     if (volume.type != kind::fat32) return;
 
@@ -71,13 +72,15 @@ int free_space::store_count() {
 // The first free cluster of the range, which doesn't hold its end.
 int free_space::find(const range &where, cluster &found) {
     found = 0;
-    for (cluster number = where.begin; number < where.end; ++number) {
+    cluster number = std::max(where.begin, full_below_);
+    for (; number < where.end; ++number) {
         const std::int64_t entry = table_.get(number);
         if (entry < 0) return static_cast<int>(entry);
         if (entry != free_cluster) continue;
         found = number;
-        return 0;
+        break;
     }
+    if (where.begin <= full_below_) full_below_ = number;
     return 0;
 }
 
@@ -135,9 +138,24 @@ int free_space::take_run(const run &wanted) {
     return 0;
 }
 
+int free_space::find_run(cluster start, std::uint32_t count, run &found) {
+    found = {std::max(start, full_below_), 0};
+    for (cluster number = found.first; number <= volume_.highest; ++number) {
+        const std::int64_t entry = table_.get(number);
+        if (entry < 0) return static_cast<int>(entry);
+        if (entry != free_cluster) {
+            found = {number + 1, 0};
+        } else if (++found.count == count) {
+            return 0;
+        }
+    }
+    return -OS_ENOSPC;
+}
+
 int free_space::give_back(cluster number) {
     if (const int status = table_.put(number, free_cluster); status < 0) return status;
     if (number >= boundary_ && number <= next_) next_ = number;
+    full_below_ = std::min(full_below_, number);
     account(number, +1);
     return 0;
 }

@@ -31,6 +31,8 @@ class free_space {
     int take_for_directory(cluster near, cluster &taken);
     // These, which must be free.
     int take_run(const run &wanted);
+    // The first run of so many free clusters from `start` on; -OS_ENOSPC when there is none.
+    int find_run(cluster start, std::uint32_t count, run &found);
 
     int give_back(cluster number);
     // The cluster and everything behind it.
@@ -65,6 +67,7 @@ class free_space {
     layout volume_;
     cluster boundary_ = first_cluster; // directories are kept below, files above
     cluster next_ = first_cluster;     // where the search for a file's clusters begins
+    cluster full_below_ = first_cluster;
     std::optional<std::uint32_t> known_;
 
     cluster position_ = 0;

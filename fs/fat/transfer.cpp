@@ -56,6 +56,7 @@ std::int64_t move_data(volume &drive, node &file, std::uint64_t position, std::s
 
 // Takes clusters until the file has `wanted`.
 int take_clusters(volume &drive, node &file, std::uint32_t wanted) {
+    if (const int status = before_growing(drive, file, wanted); status < 0) return status;
     while (file.clusters.length() < wanted) {
         const std::uint32_t length = file.clusters.length();
         run last;
@@ -69,19 +70,21 @@ int take_clusters(volume &drive, node &file, std::uint32_t wanted) {
         if (const int status = file.clusters.append(drive.table, taken); status < 0) return status;
         file.changed = true;
     }
-    return is_growing(drive, file) ? begin_work(drive, work_growing) : 0;
+    return 0;
 }
 
-// Gives back what was taken for nothing. The medium doesn't know of it yet.
+// Gives back what was taken for nothing. No entry leads there yet.
 void return_clusters(volume &drive, node &file, std::uint32_t kept) {
     run last;
     run returned;
-    if (file.clusters.length() == kept || file.clusters.find(drive.table, kept, 1, returned) < 0)
-        return;
-    if (kept > file.clusters.stored() && file.clusters.find(drive.table, kept - 1, 1, last) >= 0)
-        drive.table.put(last.first, end_of_chain);
-    drive.space.give_back_chain(returned.first);
-    file.clusters.cut(kept);
+    if (file.clusters.length() > kept && file.clusters.find(drive.table, kept, 1, returned) >= 0) {
+        if (kept > file.clusters.stored() &&
+            file.clusters.find(drive.table, kept - 1, 1, last) >= 0)
+            drive.table.put(last.first, end_of_chain);
+        drive.space.give_back_chain(returned.first);
+        file.clusters.cut(kept);
+    }
+    static_cast<void>(after_growing(drive));
 }
 
 } // namespace
@@ -150,25 +153,6 @@ int extend_file(volume &drive, node &file, std::uint64_t count) {
 
 // ---------------------------------------------------------------- in one piece
 
-namespace {
-
-// The first run of so many free clusters from `start` on.
-int find_free_run(volume &drive, cluster start, std::uint32_t count, run &found) {
-    found = {start, 0};
-    for (cluster number = start; number <= drive.where.highest; ++number) {
-        const std::int64_t entry = drive.table.get(number);
-        if (entry < 0) return static_cast<int>(entry);
-        if (entry != free_cluster) {
-            found = {number + 1, 0};
-        } else if (++found.count == count) {
-            return 0;
-        }
-    }
-    return -OS_ENOSPC;
-}
-
-} // namespace
-
 int extend_contiguous(volume &drive, node &file, std::uint64_t size, std::uint64_t wanted_address,
                       std::uint64_t &address) {
     if (size == 0 || size > largest_file) return -OS_ENOSPC;
@@ -183,14 +167,16 @@ int extend_contiguous(volume &drive, node &file, std::uint64_t size, std::uint64
     if (start > drive.where.highest || end > largest_file) return -OS_ENOSPC;
 
     run taken;
-    int status = find_free_run(drive, static_cast<cluster>(start), drive.clusters_for(size), taken);
+    const std::uint32_t count = drive.clusters_for(size);
+    int status = drive.space.find_run(static_cast<cluster>(start), count, taken);
+    if (status >= 0) status = before_growing(drive, file, file.clusters.length() + count);
     if (status >= 0) status = drive.space.take_run(taken);
     if (status >= 0) status = file.clusters.append(drive.table, taken);
     if (status < 0) return status;
     file.size = static_cast<std::uint32_t>(end);
     file.changed = true;
     address = address_of(drive, taken.first);
-    return store_file(drive, file);
+    return store_new_file(drive, file);
 }
 
 std::uint64_t address_of(const volume &drive, cluster first) {

@@ -6,7 +6,8 @@ namespace fat {
 
 namespace {
 
-constexpr std::size_t most_directory_memory = 8 << 20;
+// Two of the largest fit in.
+constexpr std::size_t most_directory_memory = 12 << 20;
 
 } // namespace
 
@@ -15,16 +16,18 @@ constexpr std::size_t most_directory_memory = 8 << 20;
 directory *volume::open_directory(cluster start, int &status) {
     status = 0;
     if (start == 0) start = where.root_cluster;
-    auto &held = directories_[start];
-    if (held == nullptr) {
-        held = directory::load(disk, table, where, start, status);
-        if (held == nullptr) {
+    held_directory &held = directories_[start];
+    if (held.contents == nullptr) {
+        held.contents = directory::load(disk, table, where, start, status);
+        if (held.contents == nullptr) {
             directories_.erase(start);
             return nullptr;
         }
-        directory_memory_ += held->memory();
     }
-    return held.get();
+    const std::size_t memory = held.contents->memory();
+    directory_memory_ += memory - held.memory;
+    held.memory = memory;
+    return held.contents.get();
 }
 
 directory *volume::find_directory(std::string_view path, int &status) {
@@ -60,7 +63,7 @@ void volume::drop_directories() {
 void volume::drop_directory(cluster start) {
     const auto found = directories_.find(start);
     if (found == directories_.end()) return;
-    directory_memory_ -= found->second->memory();
+    directory_memory_ -= found->second.memory;
     directories_.erase(found);
 }
 

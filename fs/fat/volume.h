@@ -92,8 +92,12 @@ class volume {
     void set_up(node &used, slot own) const;
     bool look_up_again(node &used);
 
-    std::unordered_map<cluster, std::unique_ptr<directory>> directories_;
-    std::size_t directory_memory_ = 0;
+    struct held_directory {
+        std::unique_ptr<directory> contents;
+        std::size_t memory = 0; // when it was opened last; it grows with every new name
+    };
+    std::unordered_map<cluster, held_directory> directories_;
+    std::size_t directory_memory_ = 0; // of all of them
     bool distrusted_ = false;
     std::unordered_map<std::uint64_t, node> nodes_;
 };

@@ -21,7 +21,8 @@ int flush_volume(volume &drive) {
 // the next mount check it.
 int mark_volume(volume &drive, bool clean) {
     if (drive.where.type != kind::fat32) return -OS_ENOTSUP;
-    int status = clean ? end_work(drive, work_asked) : begin_work(drive, work_asked);
+    int status = clean ? settle_table(drive) : begin_work(drive, work_asked);
+    if (status >= 0 && clean) status = end_work(drive, work_asked);
     if (status >= 0) status = drive.disk.settle();
     if (status < 0) log_printf(LOG_DEBUG, "RTFS_FS: Error setting dirty word\n");
     return status < 0 ? -OS_EINVAL : 0;
@@ -98,9 +99,8 @@ int create_contig(mte &mount, const char *path, fs_contig_request &request) {
         return status;
     const auto status = static_cast<int>(
         file.ops->control(file, FS_FILE_CONTIG, reinterpret_cast<std::intptr_t>(&request)));
-    const int closed = file.ops->close(file);
-    if (status >= 0) return closed;
-    rtfs_unlink(mount, path);
+    rtfs_release(file);
+    if (status < 0) rtfs_unlink(mount, path);
     return status;
 }
 
@@ -161,6 +161,9 @@ int rtfs_fsctl(mte &mount, const char *path, std::uint32_t code, void *argument)
     case FS_VOL_REAL_PATH:
         *static_cast<std::string *>(argument) = mount.mount_point + real_path(drive, path);
         return 0;
+    case FS_VOL_CREATE_FOLDERS:
+        return create_folders(drive, path,
+                              *static_cast<const std::vector<std::string> *>(argument));
     case FS_VOL_FREE_LIST:
         return list_free_regions(drive, hold, *static_cast<fs_free_list *>(argument));
     default: return -OS_ENOTSUP;

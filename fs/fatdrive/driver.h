@@ -50,8 +50,12 @@ int check_volume(volume &drive, std::FILE *out);
 
 // The operations, by file.
 int rtfs_open(mte &mount, const char *path, int flags, std::uint32_t mode, fte &file);
+// Closes a file through which nothing was written, without storing anything.
+void rtfs_release(fte &file);
 int rtfs_unlink(mte &mount, const char *path);
 int rtfs_mkdir(mte &mount, const char *path, std::uint32_t mode);
+// Those that are missing there. The drive is held.
+int create_folders(volume &drive, std::string_view path, const std::vector<std::string> &names);
 int rtfs_rmdir(mte &mount, const char *path);
 int rtfs_rename(mte &mount, const char *from, const char *to);
 int rtfs_stat(mte &mount, const char *path, posix::stat_record &record);

@@ -128,8 +128,15 @@ void opening() {
     };
     make("/hdd0/one/two/few/file.txt");
     make("/hdd0/one/two/many/file.txt");
-    for (int each = 0; each < 10000; ++each)
-        make("/hdd0/one/two/many/Another file " + std::to_string(each) + ".txt");
+    const auto make_many = [&](int first, int last) {
+        for (int each = first; each < last; ++each)
+            make("/hdd0/one/two/many/Another file " + std::to_string(each) + ".txt");
+    };
+    constexpr int tenth = 1000;
+    const double first_ones = bench::seconds([&] { make_many(0, tenth); });
+    make_many(tenth, 9 * tenth);
+    const double last_ones = bench::seconds([&] { make_many(9 * tenth, 10 * tenth); });
+    bench::at_most("fat_create_beside_names_alike", last_ones / first_ones, 1.5);
 
     const auto open_often = [](const char *path) {
         for (int each = 0; each < times; ++each)

@@ -145,22 +145,34 @@ int stat(fte &file, posix::stat_record &record) {
     });
 }
 
+// With the drive held.
+void release(volume &drive, fte &file) {
+    open_file *const used = opened(file);
+    file.state = nullptr;
+    drive.release(*used->file);
+    give_back_file(*used);
+}
+
 int close(fte &file) {
     volume &drive = drive_of(*file.mount);
     const drive_hold hold(drive);
-    open_file *const used = opened(file);
-    file.state = nullptr;
+    const open_file *const used = opened(file);
     int status = 0;
     if (may_write(used->flags) && !used->file->lost) {
         status = rtfs_check_drive(drive);
         if (status >= 0) status = store_file(drive, *used->file);
     }
-    drive.release(*used->file);
-    give_back_file(*used);
+    release(drive, file);
     return status;
 }
 
 } // namespace
+
+void rtfs_release(fte &file) {
+    volume &drive = drive_of(*file.mount);
+    const drive_hold hold(drive);
+    release(drive, file);
+}
 
 const fs_file_ops file_operations{
     .read = read,

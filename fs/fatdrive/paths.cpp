@@ -156,19 +156,42 @@ int rtfs_unlink(mte &mount, const char *path) {
     });
 }
 
+namespace {
+
+// Whether a folder may get this name.
+int check_new_folder(const volume &drive, const target &made) {
+    if (made.parent == nullptr) return made.status;
+    if (made.name.empty()) return -OS_EEXIST;
+    if (!is_valid_component(made.name) || made.name.size() > longest_name ||
+        !is_valid_long_name(significant(made.name)))
+        return -OS_ENOENT;
+    if (drive.write_protected) return -OS_EACCES;
+    return made.is_taken() ? -OS_EEXIST : 0;
+}
+
+} // namespace
+
 int rtfs_mkdir(mte &mount, const char *path, std::uint32_t) {
     return on_drive(mount, [&](volume &drive) {
         const target made = find_target(drive, path);
-        if (made.parent == nullptr) return made.status;
-        if (made.name.empty()) return -OS_EEXIST;
-        const std::string_view name = significant(made.name);
-        if (!is_valid_component(made.name) || made.name.size() > longest_name ||
-            !is_valid_long_name(name))
-            return -OS_ENOENT;
-        if (drive.write_protected) return -OS_EACCES;
-        if (made.is_taken()) return -OS_EEXIST;
-        return create_directory(drive, *made.parent, name);
+        if (const int status = check_new_folder(drive, made); status < 0) return status;
+        const std::array names{significant(made.name)};
+        return create_directories(drive, *made.parent, names);
     });
+}
+
+int create_folders(volume &drive, std::string_view path, const std::vector<std::string> &names) {
+    target made;
+    made.parent = drive.find_directory(path, made.status);
+    std::vector<std::string_view> missing;
+    for (const std::string &name : names) {
+        made.name = name;
+        if (made.parent != nullptr) made.found = made.parent->find(name);
+        const int status = check_new_folder(drive, made);
+        if (status == 0) missing.push_back(significant(made.name));
+        if (status < 0 && status != -OS_EEXIST) return status;
+    }
+    return missing.empty() ? 0 : create_directories(drive, *made.parent, missing);
 }
 
 int rtfs_rmdir(mte &mount, const char *path) {

@@ -134,6 +134,24 @@ class changes {
         done(after);
     }
 
+    // What a service makes while it has the volume marked; nobody but itself asks for it.
+    void begin_service() {
+        const std::vector<std::string> folders{"DIR00000", "DIR00001"};
+        fs_control("/hdd0", FS_VOL_MARK_DIRTY, nullptr); // FAT32 only
+        EXPECT_EQ(fs_control("/hdd0", FS_VOL_CREATE_FOLDERS,
+                             const_cast<void *>(static_cast<const void *>(&folders))),
+                  0);
+    }
+    void serve(int count) {
+        for (; count > 0; --count, ++served_) {
+            const std::string name = "/DIR0000" + std::to_string(served_ % 2) + "/VID" +
+                                     std::to_string(served_) + ".PAR";
+            fs_contig_request room{3000, 0, 0};
+            EXPECT_EQ(fs_control(("/hdd0" + name).c_str(), FS_VOL_CREATE_CONTIG, &room), 0);
+        }
+    }
+    static void end_service() { fs_control("/hdd0", FS_VOL_MARK_CLEAN, nullptr); }
+
     // A file of two clusters, the second one with this number.
     void create_at(const std::string &name, std::uint32_t cluster, const std::string &text) {
         fs_volume_info volume;
@@ -156,6 +174,7 @@ class changes {
     cut_disk &disk_;
     std::string root_;
     tree now_;
+    int served_ = 0;
     std::vector<step> steps_;
 };
 
@@ -224,6 +243,21 @@ const scenario scenarios[]{
          volume.rename("/D/A long name of file a", "/D/Quite another name, much longer");
          volume.remove("/D/A long name of file c");
      }},
+    {"beside a service", "/hdd0",
+     [](changes &volume) {
+         volume.create("/A", pattern(4000, 1));
+         volume.begin_service();
+         volume.serve(3);
+         volume.create("/B", pattern(3000, 2));
+         volume.serve(2);
+         volume.remove("/A");
+         volume.serve(3);
+         volume.append("/B", pattern(3000, 3));
+         volume.make_directory("/D");
+         volume.serve(2);
+         volume.create("/D/C", pattern(3000, 4));
+         volume.end_service();
+     }},
     {"replace as a whole", "/SAFE_UPD/hdd0",
      [](changes &volume) {
          volume.replace("/A.SFM", pattern(3000, 1));
@@ -267,6 +301,7 @@ class PowerCut : public testing::Test {
         ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
         tree found;
         read_tree(played.root, "", found);
+        std::erase_if(found, [](const auto &file) { return file.first.starts_with("/DIR"); });
         fat_reader other = reader(disk);
         EXPECT_EQ(other.find_fault(), "");
         if (cuts_ % 50 == 0) { // it takes as long as everything else
@@ -344,43 +379,76 @@ TEST_F(PowerCut, LeavesTheOldOrTheNew) {
     }
 }
 
-// While a large file is written, shortened and deleted its clusters are nobody's for a while. The
-// next mount finds them again.
-TEST_F(PowerCut, CostsNoRoom) {
+// A service makes thousands of files, and all are safe when it has ended its work.
+TEST_F(PowerCut, NobodyWaitsForEachOfAServicesFiles) {
     cut_disk disk(sizes[2].size);
     ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
     ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-    std::uint64_t room = 0;
-    ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &room), 0);
+    changes volume(disk, "/hdd0");
     disk.record();
-    const std::string part = pattern(256 << 10, 1);
-    const int file = fs_open("/hdd0/BIG", posix::RDWR | posix::CREAT, 0);
-    for (int i = 0; i < 10; ++i)
-        ASSERT_EQ(fs_write(file, part.data(), part.size()), std::int64_t(part.size()));
-    ASSERT_EQ(fs_fsync(file), 0);
-    ASSERT_EQ(fs_set_length(file, 5 << 18), 0);
-    ASSERT_EQ(fs_close(file), 0);
-    ASSERT_EQ(fs_unlink("/hdd0/BIG"), 0);
+    volume.begin_service();
+    volume.serve(28);
+    volume.end_service();
     fs_umount("/HDD0");
+    EXPECT_LE(disk.flushed(), 8U);
     disk.rewind();
-    std::uint64_t most_lost = 0;
-    for (std::size_t written = 0; written < disk.written(); ++written) {
-        if (written % 61 != 0) { // there are thousands, and they are much alike
-            disk.pass_next();
-            continue;
+    for (std::size_t written = 1; written < disk.written(); ++written) disk.pass_next();
+    disk.cut_behind_next([&] {
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        tree found;
+        read_tree("/hdd0", "", found);
+        EXPECT_EQ(std::ranges::count_if(
+                      found, [](const auto &file) { return file.second.size() == 3072; }),
+                  28);
+        fs_umount("/HDD0");
+    });
+}
+
+// While large files are written, preallocated, shortened and deleted their clusters are nobody's
+// for a while. The next mount finds them again.
+TEST_F(PowerCut, CostsNoRoom) {
+    for (const std::uint64_t size : {16U << 20, 36U << 20}) { // FAT16, FAT32
+        cut_disk disk(size);
+        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        std::uint64_t room = 0;
+        ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &room), 0);
+        disk.record();
+        const std::string part = pattern(256 << 10, 1);
+        const int file = fs_open("/hdd0/BIG", posix::RDWR | posix::CREAT, 0);
+        for (int i = 0; i < 10; ++i)
+            ASSERT_EQ(fs_write(file, part.data(), part.size()), std::int64_t(part.size()));
+        ASSERT_EQ(fs_fsync(file), 0);
+        ASSERT_EQ(fs_set_length(file, 5 << 18), 0);
+        ASSERT_EQ(fs_preallocate(file, 3 << 20), 0);
+        ASSERT_EQ(fs_close(file), 0);
+        fs_contig_request whole{3 << 20, 0, 0};
+        ASSERT_EQ(fs_control("/hdd0/WHOLE", FS_VOL_CREATE_CONTIG, &whole), 0);
+        ASSERT_EQ(fs_unlink("/hdd0/BIG"), 0);
+        fs_umount("/HDD0");
+        disk.rewind();
+        std::uint64_t most_lost = 0;
+        for (std::size_t written = 0; written < disk.written(); ++written) {
+            if (written % 61 != 0) { // there are thousands, and they are much alike
+                disk.pass_next();
+                continue;
+            }
+            disk.cut_behind_next([&] {
+                ++cuts_;
+                ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+                std::uint64_t used = 0;
+                for (const char *name : {"/hdd0/BIG", "/hdd0/WHOLE"}) {
+                    posix::stat_record found;
+                    if (fs_stat(name, &found) == 0) used += found.size;
+                }
+                std::uint64_t free = 0;
+                ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
+                most_lost = std::max(most_lost, room - free - used);
+                fs_umount("/HDD0");
+            });
         }
-        disk.cut_behind_next([&] {
-            ++cuts_;
-            ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
-            posix::stat_record big;
-            if (fs_stat("/hdd0/BIG", &big) != 0) big.size = 0;
-            std::uint64_t free = 0;
-            ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
-            most_lost = std::max(most_lost, room - free - big.size);
-            fs_umount("/HDD0");
-        });
+        EXPECT_LE(most_lost, 1U << 20);
     }
-    EXPECT_LE(most_lost, 1U << 20);
 }
 
 } // namespace

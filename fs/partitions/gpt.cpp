@@ -124,7 +124,11 @@ int load_gpt(dte *device, partition_info &info) {
     } else if (!backup) {
         write_copy(*disk, which::backup, *primary);
     }
-    return fill_from_entries(info, *primary, disk->block_size, disk->absolute_start, names);
+    status = fill_from_entries(info, *primary, disk->block_size, disk->absolute_start, names);
+    // On a disk these hold somebody else's data.
+    for (partition_entry &each : info.entries)
+        if (each.type == PART_LINUX) each.type = PART_OTHER;
+    return status;
 }
 
 } // namespace partitions

@@ -177,9 +177,10 @@ TEST_F(Partitions, AgreeWithSfdisk) {
         EXPECT_EQ(run("test $(sfdisk --dump " + image + " | grep -c 'size=') = 2"), 0);
 
         const std::string type = label == "gpt" ? "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7" : "c";
+        const std::string another = label == "gpt" ? "size=4MiB,type=linux" : "";
         ASSERT_EQ(run("printf 'label: " + label + "\\nsize=8MiB,type=" + type +
-                      "\\nsize=16MiB,type=" + type + "\\n' | sfdisk --quiet --wipe always " +
-                      image),
+                      "\\nsize=16MiB,type=" + type + "\\n" + another +
+                      "\\n' | sfdisk --quiet --wipe always " + image),
                   0);
         load(image);
         // Other PCs claim the largest disk there can be in a GPT's first sector.
@@ -187,8 +188,10 @@ TEST_F(Partitions, AgreeWithSfdisk) {
         partition_info info;
         ASSERT_EQ(load_partitions("DH0", &info), 0) << label;
         EXPECT_EQ(info.table, table);
-        ASSERT_EQ(info.entries.size(), 2U);
+        ASSERT_GE(info.entries.size(), 2U);
         EXPECT_EQ(info.entries[1].size, 16 * mib);
+        for (std::size_t i = 2; i < info.entries.size(); ++i)
+            EXPECT_EQ(info.entries[i].device, ""); // somebody's data
     }
     std::remove(image.c_str());
 }

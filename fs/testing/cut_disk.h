@@ -62,6 +62,7 @@ class cut_disk {
         flushes_.assign(1, 0);
     }
     std::size_t written() const { return writes_.size(); }
+    std::size_t flushed() const { return flushes_.size() - 1; }
 
     // Ends the recording and goes back to its start, as after a cut before the first write.
     void rewind();

@@ -16,6 +16,7 @@ namespace {
 constexpr std::uint64_t offset_unit = 65536;
 constexpr std::uint32_t smallest_file = 1024 * 1024;
 constexpr std::size_t files_in_folder = 64;
+constexpr std::size_t files_in_batch = 256 * files_in_folder;
 
 struct volume {
     std::uint64_t start = 0; // of the data on the device
@@ -52,18 +53,26 @@ std::size_t estimate_files(const fs_realm &realm, const volume &drive) {
     return std::min(room > other ? (room - other) / realm.filesize : 0, most_control_partitions);
 }
 
-int clear_header(const std::string &path) {
-    int status = 0;
-    const auto file = partition_file::open(path, posix::RDWR, &status);
-    constexpr std::array<std::uint8_t, par_sector> nothing{};
-    return file != nullptr ? file->write(0, nothing) : status;
+// Where the file begins on the drive; 0 when it can't tell.
+std::uint64_t address_of(const std::string &path) {
+    const posix::descriptor file(path, posix::RDONLY);
+    fs_file_location place;
+    const auto argument = reinterpret_cast<std::intptr_t>(&place);
+    return posix::fcntl(file.fd(), FS_FILE_LOCATION, argument) < 0 ? 0 : place.address;
 }
 
-int make_file(const fs_realm &realm, int number, std::uint64_t &address, const store_drive &drive,
-              bool new_realm) {
-    const std::string path = realm.file_path(number);
-    posix::stat_record record;
-    if (posix::stat(path.c_str(), &record) == 0) return new_realm ? clear_header(path) : 0;
+// Folders for the files from this one on, where they are missing.
+void make_folders(const fs_realm &realm, std::size_t first, std::size_t wanted) {
+    std::vector<std::string> names;
+    const std::size_t end = std::min(wanted, first + files_in_batch);
+    for (std::size_t file = first; file < end; file += files_in_folder)
+        names.push_back(str_printf("DIR%05zu", file / files_in_folder));
+    fs_control(realm.path.c_str(), FS_VOL_CREATE_FOLDERS, &names);
+}
+
+// A partition file that holds nothing, at or behind `address`, which moves on behind it.
+int make_file(const fs_realm &realm, const std::string &path, std::uint64_t &address,
+              const store_drive &drive) {
     fs_contig_request request{realm.filesize, address, 0};
     int status = fs_control(path.c_str(), FS_VOL_CREATE_CONTIG, &request);
     if (status == -OS_ENOENT) {
@@ -74,6 +83,28 @@ int make_file(const fs_realm &realm, int number, std::uint64_t &address, const s
     address = request.address + realm.filesize;
     // Whatever the place held before must not come back as video.
     return drive.clear_sector(request.address);
+}
+
+// The same for one that is there already.
+int clear_file(const fs_realm &realm, const std::string &path, std::uint64_t &address,
+               const store_drive &drive) {
+    const std::uint64_t begin = address_of(path);
+    if (begin == 0) return -OS_EIO;
+    address = begin + realm.filesize;
+    return drive.clear_sector(begin);
+}
+
+int provide_file(const fs_realm &realm, std::size_t number, std::uint64_t &address,
+                 const store_drive &drive, bool new_realm) {
+    const std::string path = realm.file_path(static_cast<int>(number));
+    posix::stat_record record;
+    const bool is_there = posix::stat(path.c_str(), &record) == 0;
+    if (is_there && !new_realm) return 0;
+    const bool is_known = number < realm.partitions.size();
+    if (is_there && (record.size == realm.filesize || (is_known && record.size > 0)))
+        return clear_file(realm, path, address, drive);
+    if (is_there) posix::unlink(path.c_str()); // a power cut left it half made
+    return make_file(realm, path, address, drive);
 }
 
 void show_progress(const fs_realm &realm, std::size_t files) {
@@ -108,12 +139,15 @@ int realm_build(fs_realm &realm, bool new_realm) {
     int status = 0;
     std::size_t made = 0;
     for (; made < wanted; ++made) {
-        status = make_file(realm, static_cast<int>(made), address, device, new_realm);
+        if (made % files_in_batch == 0) make_folders(realm, made, wanted);
+        status = provide_file(realm, made, address, device, new_realm);
         if (status < 0) break;
         store_set.build_done = static_cast<std::uint32_t>(made + 1);
     }
+    // With the mark the files are safe, too; without one, on a small drive, each was at once.
     if (device.flush() < 0 && status >= 0) status = -OS_EIO;
-    fs_control(realm.mount().c_str(), FS_VOL_MARK_CLEAN, nullptr);
+    const int unmarked = fs_control(realm.mount().c_str(), FS_VOL_MARK_CLEAN, nullptr);
+    if (unmarked < 0 && unmarked != -OS_ENOTSUP && status >= 0) status = unmarked;
     store_set.build_active = 0;
     realm.partitions.resize(std::max(realm.partitions.size(), made));
     log_printf(LOG_DEBUG, "FSIMAGEP: realm %s has %zu files, %s\n", realm.path.c_str(), made,

@@ -133,8 +133,9 @@ std::uint32_t latest_file(const fs_realm &realm) {
 }
 
 // A realm in which nothing was ever recorded, begun or not.
-int build_new(fs_realm &realm) {
+int build_new(fs_realm &realm, when_new what_then) {
     if (!realm.takes_writes()) return -OS_EACCES;
+    if (what_then == when_new::leave) return -OS_EAGAIN;
     // A line of its own says that building has begun: whatever the files hold then is no video.
     build_tree(realm.path.c_str());
     const int status = control_build(realm.path, {0, realm.filesize}, {});
@@ -143,12 +144,12 @@ int build_new(fs_realm &realm) {
 
 // Takes the control file's lines, and what is missing or damaged in it from the partitions.
 // `is_changed` when it has to be written anew.
-int read_control(fs_realm &realm, bool &is_changed) {
+int read_control(fs_realm &realm, when_new what_then, bool &is_changed) {
     control_contents found;
     int status = control_read(realm.path, &found, realm.takes_writes());
     if (status < 0 && status != -OS_ENOENT) return status;
     is_changed = status != 0 || found.is_doubtful;
-    if (status == 0 && found.is_unfinished()) return is_changed = true, build_new(realm);
+    if (status == 0 && found.is_unfinished()) return is_changed = true, build_new(realm, what_then);
 
     realm.header = found.header;
     if (found.header.file_size != 0) realm.filesize = found.header.file_size;
@@ -157,7 +158,7 @@ int read_control(fs_realm &realm, bool &is_changed) {
         std::size_t files = 0;
         status = count_files(realm, files);
         if (status < 0) return status;
-        if (files == 0 && count == 0) return build_new(realm);
+        if (files == 0 && count == 0) return build_new(realm, what_then);
         count = std::max(count, files);
     }
     realm.partitions.assign(count, {});
@@ -269,19 +270,19 @@ std::vector<int> recover_open_partitions(fs_realm &realm, bool can_write) {
 
 } // namespace
 
-int realm_load(fs_realm &realm) {
+int realm_load(fs_realm &realm, when_new what_then) {
     realm.partitions.clear();
     realm.header = {};
     realm.control = std::make_shared<realm_control>(control_file(), store_drive(realm.mount()));
     realm.is_protected = realm.control->drive.is_write_protected();
     bool is_new = false;
-    int status = read_control(realm, is_new);
+    int status = read_control(realm, what_then, is_new);
     if (status == 0 && realm.partitions.empty()) status = -OS_ENOSPC;
     if (status < 0) {
-        realm.reason = status == -OS_EBADFORMAT ? "Corrupted"
-                       : status == -OS_ENOSPC   ? "Realm create failed"
-                       : status == -OS_EACCES   ? "Not created"
-                                                : unreadable_realm;
+        realm.reason = status == -OS_EBADFORMAT                       ? "Corrupted"
+                       : status == -OS_ENOSPC                         ? "Realm create failed"
+                       : status == -OS_EAGAIN || status == -OS_EACCES ? uncreated_realm
+                                                                      : unreadable_realm;
         return status;
     }
     const bool can_write = realm.takes_writes();

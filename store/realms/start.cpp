@@ -41,7 +41,7 @@ os_mutex &realm_work() {
     return lock;
 }
 
-bool read_realm(int number) {
+bool read_realm(int number, when_new what_then = when_new::build) {
     fs_realm realm;
     {
         const store_state store;
@@ -53,13 +53,13 @@ bool read_realm(int number) {
         fs_get_phys_devname(volume.device, physical);
     realm.device = physical;
     log_printf(LOG_DEBUG, "FSIMAGEP: check configuration of realm: %s\n", realm.path.c_str());
-    const int status = realm_load(realm);
+    const int status = realm_load(realm, what_then);
     if (status < 0)
         log_printf(LOG_DEBUG, "FSIMAGEP: realm %s can't be used, %s: %s\n", realm.path.c_str(),
                    realm.reason.c_str(), os_error_text(-status));
     realm.enabled = status == 0;
     realm.errors = 0;
-    realm.failures = realm.enabled ? 0 : realm.failures + 1;
+    realm.failures = status == 0 || status == -OS_EAGAIN ? 0 : realm.failures + 1;
     if (!realm.enabled) {
         realm.partitions.clear();
         realm.control = nullptr;
@@ -178,6 +178,14 @@ void set_clock_forward() {
     clock_set(last);
 }
 
+// Whether it's new and its domain has nothing else to record into.
+bool is_needed_at_once(int number) {
+    const store_state store;
+    const fs_realm &realm = slot(*store, number);
+    return realm.reason == uncreated_realm && realm.takes_writes() &&
+           fs_domain_partitions(realm.domain) == 0;
+}
+
 int usable_realms() {
     const store_state store;
     return static_cast<int>(
@@ -202,7 +210,11 @@ int fs_init_realms(const char *config_path, bool set_clock) {
             if (!each.path.empty()) domains.push_back(rec_domain_number(each.domain));
     }
     check_required_record_domains(domains);
-    for (int number = 0; number < count; ++number) read_realm(number);
+    // Nobody waits for more new realms than recording needs to begin; those that are mounted are
+    // built later. What is there is read first: the oldest video is overwritten, wherever it is.
+    for (int number = 0; number < count; ++number) read_realm(number, when_new::leave);
+    for (int number = 0; number < count; ++number)
+        if (is_needed_at_once(number)) read_realm(number);
     if (hw_config.reserves_for_archives) fs_reserve_for_archives();
     if (set_clock) set_clock_forward();
     store_publish_figures();

@@ -39,6 +39,10 @@ class Telnet:
         self.type(command + "\r\n")
         return self.read_until(PROMPT)
 
+    def number(self, variable):
+        """What it holds now."""
+        return int(re.search(rf"\b{variable}, .*: (\d+)", self.run("svars"))[1])
+
     def choose(self, **settings):
         """Sets variables by a form, as an installer does."""
         with open(self.unit.path("nvd0/chosen.sfm"), "w") as form:

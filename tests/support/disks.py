@@ -1,0 +1,21 @@
+"""A disk that an installer adds to the unit."""
+from support.telnet import PROMPT
+
+
+def format_disk(console, device):
+    """What FDISK says in the end."""
+    console.type("fdisk\r\n")
+    for question, answer in ((b"Select a drive descriptor >> ", device), (b"Continue? ", "y"),
+                             (b"Continue(C)? ", "c")):
+        console.read_until(question)
+        console.type(answer + "\r\n")
+    return console.read_until(PROMPT)
+
+
+def record_on(console, folders, options=""):
+    """From the next start on."""
+    sections = (f"[partition {i}]\r\npath={folder}\r\n{options}" for i, folder in enumerate(folders))
+    with open(console.unit.path("nvd0/vidcfg.ini"), "w") as file:
+        file.writelines(sections)
+    console.run("md /mdd0/etc")
+    console.run("copy /nvd0/vidcfg.ini /mdd0/etc/vidcfg.ini")
