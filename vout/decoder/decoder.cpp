@@ -51,6 +51,7 @@ int clear(int channel, channel_state &state, int segment) {
     segment_state &one = segment_of(state, segment);
     stop_live(channel, one, segment);
     erase_lines(one);
+    begin_turn(channel, segment);
     const int answer = submit(make_request(channel, FSTO_CLEAR, segment, one.camera, one.place));
     one.shows = content::nothing;
     one.camera = 0;
@@ -148,7 +149,7 @@ int submit_picture(int channel, channel_state &state, int segment, const vout_se
     made->argument = argument;
     made->source = picture.source;
 
-    describe_picture(channel, state, one, picture);
+    describe_picture(channel, segment, state, picture);
     if (header.time > 0) display_time_of(channel, segment) = header.time;
     // From here on the picture may be gone.
     return submit(std::move(made)) == 0 ? 0 : not_accepted;
@@ -207,6 +208,7 @@ void update_live(int channel) {
     }
     draw_title(channel, *state);
     describe_live(channel, *state);
+    show_texts(channel, *state);
 }
 
 void update_private_areas(int channel) {
@@ -264,9 +266,7 @@ int live_image_fstore(int channel, int segment, int camera) {
     prepare(channel, *state, segment, content::live, camera, place);
     segment_state &one = segment_of(*state, segment);
     use_lens(channel, segment, one, false);
-    const int answer = submit_live(channel, one, segment);
-    describe_live(channel, *state);
-    return answer;
+    return submit_live(channel, one, segment);
 }
 
 int decode_image_fstore(int channel, int segment, const decoder_picture &picture, decoder_done done,

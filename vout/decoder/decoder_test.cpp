@@ -321,14 +321,21 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     const auto time = [](int x, int y) { return ink_in(40 + x, 32 + y + 240, 320, 16); };
 
     timer_set_wall_seconds(1'000'000);
+    const auto come = [] { // the first pictures that were asked for
+        for (fsto_request *each : std::exchange(framestore.waiting, {})) answer(each, 0);
+        kernel::settle();
+    };
     live_image_fstore(0, 1, 1);
+    kernel::settle();
+    EXPECT_EQ(name(320, 0), 0U) << "the picture before may still be seen";
+    come();
     EXPECT_GT(name(320, 0), 0U);
     EXPECT_GT(time(320, 0), 0U);
     EXPECT_EQ(name(0, 256), 0U);
     picture one(2);
     one.show(2);
+    come();
     EXPECT_GT(name(0, 256), 0U);
-    finish_all();
     one.header.flags = PIC_FROM_FILE;
     one.show(2);
     EXPECT_EQ(name(0, 256) + time(0, 256), 0U);
@@ -354,9 +361,11 @@ TEST_F(Decoder, NamesAndTimesStandOverThePictures) {
     constexpr int picture_in_picture = 8;
     decoder_set_layout(0, picture_in_picture);
     live_image_fstore(0, 0, 1);
+    come();
     EXPECT_GT(name(320, 0), 0U) << "beside the small picture";
     EXPECT_EQ(name(0, 0), 0U);
     live_image_fstore(0, 1, 2);
+    come();
     EXPECT_GT(name(0, 0), 0U);
     decoder_clear_channel(0);
 }

@@ -20,6 +20,12 @@ namespace decoder {
 
 enum class content { nothing, live, decoded };
 
+struct placed_text {
+    int column = 0;
+    int row = 0;
+    std::string text{};
+};
+
 struct segment_state {
     content shows = content::nothing;
     int camera = 0;
@@ -29,7 +35,9 @@ struct segment_state {
     fsto_lens lens{};        // of its camera
     fsto_lens used_lens{};   // as the framestore knows it
     bool shows_file = false; // as it is, without the lens
+    // Name and time, and what they say once the picture is there that they belong to.
     std::array<osd_line, 2> lines;
+    std::array<placed_text, 2> texts;
 };
 
 struct channel_state {
@@ -54,6 +62,7 @@ struct request {
     void *argument = nullptr;
     int source = -1;                // whose place among the pictures under way it holds; -1 none
     std::uint32_t serial = 0;       // of a live request
+    std::uint32_t turn = 0;         // of the segment, when it was made
     std::shared_ptr<os_sem> halted; // posted when it is over
 };
 std::unique_ptr<request> make_request(int channel, int operation, int segment, int camera,
@@ -64,6 +73,11 @@ int submit(std::unique_ptr<request> made, int repeats = 1);
 // At most two pictures of a source are under way. False when none was done for ten seconds.
 bool claim_source(int channel, int source);
 void release_source(int channel, int source);
+
+// The segment turns black: what is asked for from now on comes after it.
+void begin_turn(int channel, int segment);
+// Whether anything has come since.
+bool has_picture(int channel, int segment);
 
 // Makes the request the segment's live one: only its failures count from now on.
 void follow_live(request &made);
@@ -78,7 +92,7 @@ void post_camera_failure(int channel, int segment, int camera, std::uint32_t ser
 void post_private_areas_changed();
 void post_texts_changed();
 
-// A live picture that is back has its lens again, and its texts.
+// A live picture that is back has its lens again, and pictures that have come their texts.
 void update_live(int channel); // decoder.cpp
 // Live pictures are asked for anew where the settings say something else about their private areas.
 void update_private_areas(int channel); // decoder.cpp
@@ -97,9 +111,11 @@ void register_titles();
 // Where it has changed.
 void draw_title(int channel, channel_state &state);
 // The two lines over a picture.
-void describe_picture(int channel, const channel_state &state, segment_state &one,
+void describe_picture(int channel, int segment, channel_state &state,
                       const decoder_picture &picture);
 void describe_live(int channel, channel_state &state);
+// Those of segments that have their picture.
+void show_texts(int channel, channel_state &state);
 void erase_lines(segment_state &one);
 
 } // namespace decoder

@@ -22,20 +22,22 @@ os_sem &places_of(int channel, int source) {
     return all.at(static_cast<std::size_t>(channel)).free.at(static_cast<std::size_t>(source));
 }
 
-// Of each segment: which live request counts, and whether it was told that it gets no picture.
-struct live_state {
-    std::atomic<std::uint32_t> serial{0};
-    std::atomic<bool> has_failed{false};
+// Of each segment.
+struct segment_progress {
+    std::atomic<std::uint32_t> serial{0}; // of the live request that counts
+    std::atomic<bool> has_failed{false};  // it was told that it gets no picture
+    std::atomic<std::uint32_t> turn{0};   // how often it turned black
+    std::atomic<std::uint32_t> seen{0};   // the last turn that has brought a picture
 };
-std::array<std::array<live_state, most_vout_segments>, vout_framestores> live_states;
+std::array<std::array<segment_progress, most_vout_segments>, vout_framestores> all_progress;
 
-live_state &live_state_of(int channel, int segment) {
-    return live_states.at(static_cast<std::size_t>(channel)).at(static_cast<std::size_t>(segment));
+segment_progress &progress_of(int channel, int segment) {
+    return all_progress.at(static_cast<std::size_t>(channel)).at(static_cast<std::size_t>(segment));
 }
 
 void note_live_picture(const request &one) {
     const fsto_display &display = one.framestore.display;
-    live_state &state = live_state_of(one.channel, display.segment);
+    segment_progress &state = progress_of(one.channel, display.segment);
     if (state.serial != one.serial) return;
     if (one.framestore.status == FSTO_DONE && state.has_failed.exchange(false))
         post_texts_changed();
@@ -45,6 +47,12 @@ void note_live_picture(const request &one) {
                "%d\n",
                one.channel, display.segment, display.operation, one.framestore.status);
     post_camera_failure(one.channel, display.segment, display.camera, one.serial);
+}
+
+// A name that comes before its picture would stand over another camera's.
+void note_picture(const request &one) {
+    segment_progress &state = progress_of(one.channel, one.framestore.display.segment);
+    if (state.turn == one.turn && state.seen.exchange(one.turn) != one.turn) post_texts_changed();
 }
 
 // Runs in the framestore's task.
@@ -57,6 +65,8 @@ void complete(int, fsto_request *framestore) {
                    "DECODER: framestore %d request completed with error (operation %d), %s\n",
                    one->channel, display.operation, fsto_status_text(status));
     if (display.operation == FSTO_LIVE) note_live_picture(*one);
+    const bool is_picture = display.operation == FSTO_LIVE || display.operation == FSTO_DECOMPRESS;
+    if (is_picture && status == FSTO_DONE) note_picture(*one);
     if (!framestore->is_last) return;
     const std::unique_ptr<request> over(one);
     if (over->source >= 0) release_source(over->channel, over->source);
@@ -71,6 +81,7 @@ std::unique_ptr<request> make_request(int channel, int operation, int segment, i
                                       const vout_segment &place) {
     auto made = std::make_unique<request>();
     made->channel = channel;
+    made->turn = progress_of(channel, segment).turn;
     made->framestore.display = {
         .operation = operation,
         .camera = camera,
@@ -114,17 +125,26 @@ void release_source(int channel, int source) {
 }
 
 void follow_live(request &made) {
-    live_state &state = live_state_of(made.channel, made.framestore.display.segment);
+    segment_progress &state = progress_of(made.channel, made.framestore.display.segment);
     made.serial = ++state.serial;
     state.has_failed = false;
 }
 
+void begin_turn(int channel, int segment) {
+    ++progress_of(channel, segment).turn;
+}
+
+bool has_picture(int channel, int segment) {
+    const segment_progress &state = progress_of(channel, segment);
+    return state.seen == state.turn;
+}
+
 bool has_failed(int channel, int segment) {
-    return live_state_of(channel, segment).has_failed;
+    return progress_of(channel, segment).has_failed;
 }
 
 bool is_current(int channel, int segment, std::uint32_t serial) {
-    return live_state_of(channel, segment).serial == serial;
+    return progress_of(channel, segment).serial == serial;
 }
 
 } // namespace decoder

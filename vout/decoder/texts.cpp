@@ -51,15 +51,13 @@ std::string name_in(int layout, const caption &about) {
     return text;
 }
 
-// Where a segment has room for a line of text, and for how many letters.
-struct text_place {
+struct free_cells {
     int column;
-    int row;
-    std::size_t room;
+    std::size_t count;
 };
 
-// Beside segments that lie in front of it.
-text_place find_room(int channel, const channel_state &state, const vout_segment &own, int row) {
+// What a segment has for a line of text, beside segments that lie in front of it.
+free_cells find_room(int channel, const channel_state &state, const vout_segment &own, int row) {
     const vout_mode_geometry area = voutconfig_get_config(channel);
     const int y = row * cell_height - area.start_line;
     int x = own.x;
@@ -72,27 +70,32 @@ text_place find_room(int channel, const channel_state &state, const vout_segment
             other.y < y + cell_height && y < other.y + other.height)
             x = other.x + other.width;
     }
-    return {(area.start_pixel + x + cell_width - 1) / cell_width, row,
+    return {(area.start_pixel + x + cell_width - 1) / cell_width,
             static_cast<std::size_t>(std::max((own.x + own.width - x) / cell_width - 1, 0))};
 }
 
-void draw_lines(int channel, const channel_state &state, segment_state &one, const caption &about) {
-    if (channel != 0) return; // the text plane is the first monitor's
+void show(segment_state &one) {
+    const osd_layer layer = one.place.plane > 0 ? OSD_NAMES : OSD_NAMES_IN_FRONT;
+    for (std::size_t i = 0; i < one.lines.size(); ++i)
+        one.lines[i].show(layer, one.texts[i].column, one.texts[i].row, one.texts[i].text);
+}
+
+void describe(int channel, const channel_state &state, segment_state &one, const caption &about) {
     const vout_segment &place = one.place;
-    const osd_layer layer = place.plane > 0 ? OSD_NAMES : OSD_NAMES_IN_FRONT;
     const int y = voutconfig_get_config(channel).start_line + place.y;
-    const text_place top = find_room(channel, state, place, (y + cell_height - 1) / cell_height);
+    const int first_row = (y + cell_height - 1) / cell_height;
+    const free_cells top = find_room(channel, state, place, first_row);
     const std::string name = name_in(state.layout, about);
-    one.lines[0].show(layer, top.column, top.row, first_letters(name, top.room));
+    one.texts[0] = {top.column, first_row, std::string(first_letters(name, top.count))};
 
     // Within the segment, whose edges may lie within a row of text.
     const int last_row = (y + place.height) / cell_height - 1;
-    const text_place bottom = find_room(channel, state, place, last_row);
+    const free_cells bottom = find_room(channel, state, place, last_row);
     // Half a date would read as another one.
     constexpr std::size_t whole_time = 17;
-    const char *const format = bottom.room >= whole_time ? "%H:%M:%S %d/%m/%y" : "%H:%M:%S";
+    const char *const format = bottom.count >= whole_time ? "%H:%M:%S %d/%m/%y" : "%H:%M:%S";
     const std::string time = about.local_time > 0 ? time_text(about.local_time, format) : "";
-    one.lines[1].show(layer, bottom.column, bottom.row, first_letters(time, bottom.room));
+    one.texts[1] = {bottom.column, last_row, std::string(first_letters(time, bottom.count))};
 }
 
 // ---------------------------------------------------------------- settings
@@ -143,18 +146,23 @@ void draw_title(int channel, channel_state &state) {
                      (area.start_line + cell_height - 1) / cell_height + row, title);
 }
 
-void describe_picture(int channel, const channel_state &state, segment_state &one,
+// The text plane is the first monitor's.
+
+void describe_picture(int channel, int segment, channel_state &state,
                       const decoder_picture &picture) {
+    if (channel != 0) return;
+    segment_state &one = state.segments.at(static_cast<std::size_t>(segment));
     const pic_struct &header = *picture.header;
-    if ((header.flags & PIC_FROM_FILE) != 0) return draw_lines(channel, state, one, {});
+    if ((header.flags & PIC_FROM_FILE) != 0) return erase_lines(one);
     const std::string_view title(header.title, strnlen(header.title, sizeof header.title));
     const std::int64_t offset = std::int64_t{header.utc_offset} * 60;
-    draw_lines(channel, state, one,
-               {.site = picture.site != nullptr ? picture.site : "",
-                .camera = header.camera,
-                .title = title,
-                .kind = pic_is_jpeg(header) ? " (JPG)" : " (MPG)",
-                .local_time = header.time > 0 ? header.time + offset : 0});
+    describe(channel, state, one,
+             {.site = picture.site != nullptr ? picture.site : "",
+              .camera = header.camera,
+              .title = title,
+              .kind = pic_is_jpeg(header) ? " (JPG)" : " (MPG)",
+              .local_time = header.time > 0 ? header.time + offset : 0});
+    if (has_picture(channel, segment)) show(one);
 }
 
 void describe_live(int channel, channel_state &state) {
@@ -168,15 +176,22 @@ void describe_live(int channel, channel_state &state) {
             site = sys_unit_name();
             title = sys_camera_title(one.camera - 1);
         }
-        draw_lines(channel, state, one,
-                   {.site = site,
-                    .camera = one.camera,
-                    .title = title,
-                    .local_time = local_time_now(sys_utc_offset())});
+        describe(channel, state, one,
+                 {.site = site,
+                  .camera = one.camera,
+                  .title = title,
+                  .local_time = local_time_now(sys_utc_offset())});
     }
 }
 
+void show_texts(int channel, channel_state &state) {
+    for (int segment = 0; channel == 0 && segment < most_vout_segments; ++segment)
+        if (has_picture(channel, segment))
+            show(state.segments.at(static_cast<std::size_t>(segment)));
+}
+
 void erase_lines(segment_state &one) {
+    one.texts = {};
     for (osd_line &each : one.lines) each.hide();
 }
 

@@ -402,6 +402,27 @@ TEST_F(Framestore, NothingOlderIsSeenAfterAClear) {
     EXPECT_EQ(fsto_scale_reenqueue(0, 0), -1);
 }
 
+TEST_F(Framestore, ALensDoesntMixThePicturesOfTwoFields) {
+    DISP_BUFF *const picture = dispbuff_allocate_size(std::size_t{2} * width * height);
+    picture->width = width;
+    picture->lines = height;
+    picture->stride = 2 * width;
+    for (int y = 0; y < height; ++y)
+        std::memset(picture->img_buff + y * picture->stride, y % 2 == 0 ? 60 : 200,
+                    static_cast<std::size_t>(picture->stride));
+    fsto_set_substitute(0, 1, picture);
+    fsto_set_lens(0, 0, {.type = 1, .ratio = 2});
+    request live(FSTO_LIVE, 0, 1);
+    live.submit();
+    kernel::advance(500);
+    const auto seen = take_screen();
+    ASSERT_FALSE(seen.empty());
+    EXPECT_EQ(seen[0].colour[0], 60);
+    EXPECT_EQ(seen[0].quadrants, (std::array{60, 60, 60, 60}));
+    fsto_set_lens(0, 0, {});
+    fsto_set_substitute(0, 1, nullptr);
+}
+
 TEST_F(Framestore, LivePicturesAreHeldReplacedAndSubstituted) {
     request first(FSTO_LIVE, 0, 1);
     request held(FSTO_LIVE, 1, 2);

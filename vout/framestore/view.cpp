@@ -136,11 +136,13 @@ void paint_black(const image_descriptor &image, const disp_area &area) {
                                         std::ptrdiff_t{2} * (image.stride * y + x));
 }
 
-// Through a lens a private area has no straight sides: it is covered before.
+// Through a lens a private area has no straight sides: it is covered before. Lines of two fields
+// would be mixed, so that what moves has combs: one is enough.
 owned_image covered_copy(const image_descriptor &picture, const privacy_zone &zone) {
     owned_image copy(image_create(picture.width & ~1, picture.height, 0, image_format::ycc422i));
     if (copy == nullptr ||
-        warp_zoom(picture, *copy, warp_whole(picture, *copy), warp_fields::together) != 0)
+        warp_zoom(picture, *copy, warp_whole(picture, *copy),
+                  has_two_fields(picture) ? warp_fields::one : warp_fields::together) != 0)
         return nullptr;
     const place whole{.area = {.width = copy->width, .lines = copy->height}, .private_area = zone};
     paint_black(*copy, private_area_of(whole, *copy, *copy, 0));
@@ -152,7 +154,8 @@ int straighten(const raw_picture &picture, const place &where, const fsto_lens &
     static std::array<warp_state_ref, fsto_segments> states;
     const image_descriptor *from = &picture.image;
     owned_image copy;
-    if (from->format != image_format::ycc422i || !is_empty(where.private_area)) {
+    if (from->format != image_format::ycc422i || has_two_fields(*from) ||
+        !is_empty(where.private_area)) {
         copy = covered_copy(*from, where.private_area);
         if (copy == nullptr) return -1;
         from = copy.get();
