@@ -222,7 +222,8 @@ static void register_settings(monitor_settings &s, int monitors) {
          monitors * most_vout_segments, login_changed,
          "The logins of \"connections\", which come from there"},
         {"commands", texts, s.commands.rows(), longest_text, monitors, command_changed,
-         "What \"slaveip=\" connections of a monitor ask the other unit for"},
+         "What \"slaveip=\" connections of a monitor ask the other unit for; with \"xml=1&\" also "
+         "for its cameras' lenses, so that the pictures of a fish-eye are straightened"},
         {"audio_out_ip", texts | SV_NO_STORE, s.audio_out_ip.rows(), longest_text, monitors * 2,
          audio_ip_changed, "Where the sound of each audio output comes from"},
         {"layouts", words, s.layouts.data(), 4, monitors, update_needed,
