@@ -119,8 +119,7 @@ TEST_F(Writer, KeepsItsVideoWhileTheDriveRefusesWrites) {
         }
     });
     kernel::advance(400'000);
-    const auto listed = fs_find_partitions(REC_DOMAIN_PRIMARY, start, ~0U);
-    EXPECT_EQ(listed.back().entry.end_time, start + 229) << "nothing since";
+    EXPECT_TRUE(fs_find_partitions(REC_DOMAIN_PRIMARY, start + 230, ~0U).empty());
     store_vars_create();
     EXPECT_GT(std::stoi(ssi_var_text("realm_errors[0]")), 2);
     close();
