@@ -80,7 +80,7 @@ std::size_t partition_writer::waiting_bytes() const {
 }
 
 mask64 partition_writer::cameras() const {
-    constexpr std::uint32_t no_pictures = 1U << 1 | 1U << 4 | 1U << 5;
+    constexpr std::uint32_t no_pictures = 1U << 1 | 1U << 4 | 1U << 5 | 1U << 15;
     const auto now = growing_.lock();
     mask64 found = 0;
     for (unsigned kind = 0; kind < now->data.cameras.size(); ++kind)

@@ -189,7 +189,7 @@ vid_index_entry entry_of_index(const partition_index &index, std::uint32_t start
         if (!index.can_read(each)) continue;
         if (entry.entries++ == 0 && start_time == 0) entry.start_time = each.seconds;
         entry.end_time = std::max(entry.end_time, each.seconds);
-        if ((each.flags & (IDX_AUDIO | IDX_LAYOUT)) == 0)
+        if ((each.flags & (IDX_AUDIO | IDX_LAYOUT | IDX_SVARS)) == 0)
             mask64_set_bit(entry.cam_mask, each.camera & 0xFF);
     }
     return entry.entries != 0 ? entry : vid_index_entry();

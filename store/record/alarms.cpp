@@ -2,6 +2,7 @@
 // profile.
 #include "capture/pretrig/pretrig.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "store/profiles/profiles.h"
 #include "store/record/recorder.h"
 #include "sysvars/core/core.h"
@@ -91,5 +92,9 @@ void async_record(int camera, std::string_view resolution, std::string_view text
         log_printf(LOG_DEBUG, "RECORD: Async request on non-enabled camera %d\n", camera);
         return;
     }
-    primary->take_picture(camera, imgrequest_resolution_code(resolution, false, camera), text);
+    // Whoever wants a picture at once has an event.
+    const int code = stricmp(resolution, "REC") == 0
+                         ? profile_get_record_param(PROFILE_RESOLUTION, camera - 1, 1)
+                         : imgrequest_resolution_code(resolution, false, camera);
+    primary->take_picture(camera, code, text);
 }

@@ -1,9 +1,12 @@
 #include "store/record/record.h"
 
 #include "board/systemstate/systemstate.h"
+#include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
 #include "store/listeners/listeners.h"
 #include "store/profiles/profiles.h"
+#include "store/realms/config.h"
+#include "store/realms/settings.h"
 #include "store/testing/recording.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"
@@ -12,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -113,8 +117,9 @@ TEST_F(Record, AnEventShowsWhatWasBeforeIt) {
 }
 
 TEST_F(Record, APictureAtOnce) {
+    set_sysvar("global_event_unset_res[2]", "2"); // CIF
     const auto all = record(3000, [] {
-        async_record(3, "CIF", "Door forced");
+        async_record(3, "rec", "Door forced");
         async_record(9, "CIF", "no such camera");
     });
     ASSERT_EQ(count(all, 3, async), 1);
@@ -139,14 +144,14 @@ TEST_F(Record, TheProfileMayWantAStream) {
 }
 
 // As IP cameras send them: with padding, or cut off.
-void add_picture(std::size_t end_mark, int format = PIC_MODE_JPEG_422) {
+void add_picture(std::size_t end_mark, int format = PIC_MODE_JPEG_422, int camera = 4) {
     const img_ref held(imgrequest_alloc_image_structure());
     auto *const img = const_cast<img_struct *>(held.get());
     const auto data = img_make_room(img, "text", 3000);
     std::ranges::fill(data, std::uint8_t{0});
     if (end_mark != 0) data[end_mark] = 0xFF, data[end_mark + 1] = 0xD9;
     img_header(img)->vid_format = format;
-    img_header(img)->camera = 4;
+    img_header(img)->camera = camera;
     img_header(img)->request_tag = 77;
     img_header(img)->time = static_cast<std::int32_t>(timer_wall_seconds());
     EXPECT_EQ(record_add(REC_DOMAIN_ALL, img), 0);
@@ -173,6 +178,43 @@ TEST_F(Record, TellsServicesOfStoredText) {
     EXPECT_EQ(heard->picture->vid_format, PIC_MODE_XML);
     EXPECT_LT(buffqueue_read(queue, &heard, nullptr), 0) << "pictures are none of their business";
     EXPECT_EQ(fs_text_listener_remove(queue), 0);
+}
+
+void add_sound(std::uint32_t channel) {
+    const img_ref held(imgrequest_alloc_image_structure());
+    const auto room =
+        img_make_generic(const_cast<img_struct *>(held.get()), aud_header_size + 100, 0);
+    aud_header_store({.channel = channel, .length = 100, .seconds = timer_wall_seconds()},
+                     room.data());
+    EXPECT_EQ(record_add(REC_DOMAIN_ALL, held.get()), 0);
+}
+
+void set_domains(std::uint32_t cameras, std::uint32_t sounds) {
+    check_required_record_domains({1, 2});
+    store_set.cam_mask[0] = cameras;
+    store_set.aud_mask[0] = sounds;
+    parse_domain_file();
+    kernel::advance(3000);
+}
+
+// Variables are of the whole unit, and bear camera 1.
+TEST_F(Record, ADomainHasItsOwnCamerasAndSounds) {
+    set_domains(0b1100, 0b0010);
+    const std::uint32_t begin = timer_wall_seconds();
+    add_picture(0, PIC_MODE_SVARS, 1);
+    for (const std::uint32_t channel : {1, 2}) add_sound(channel);
+    kernel::advance(2000);
+    const fs_partition_id present = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
+    std::set<std::string> found;
+    for (const fs_record_info &each : *fs_list_records(present.realm, present.file)) {
+        const char *const kind = (each.flags & IDX_AUDIO) != 0   ? "sound "
+                                 : (each.flags & IDX_SVARS) != 0 ? "variables "
+                                                                 : "camera ";
+        if (each.seconds >= begin) found.insert(kind + std::to_string(each.camera + 1));
+    }
+    EXPECT_EQ(found, (std::set<std::string>{"camera 3", "camera 4", "sound 2", "variables 1"}));
+    set_domains(~0U, ~0U);
+    check_required_record_domains({1});
 }
 
 TEST_F(Record, MovesOnForThoseWhoCopy) {

@@ -25,6 +25,11 @@ std::uint32_t mode_of(const pic_struct &picture) {
     return (picture.flags & PIC_REQUEST_BITS) >> 5;
 }
 
+// Of the whole unit: they bear camera 1, also where that isn't recorded.
+bool is_variables(const pic_struct &picture) {
+    return picture.vid_format == PIC_MODE_SVARS || picture.vid_format == PIC_MODE_SVARS_ALL_CAMS;
+}
+
 bool is_text(const pic_struct &picture) {
     return picture.vid_format >= PIC_MODE_XML && picture.vid_format <= PIC_MODE_SVARS_ALL_CAMS;
 }
@@ -180,7 +185,7 @@ void recorder::store(const img_struct &img) {
     if (!img.generic.empty()) return store_other(img);
     if (mode_of(*img.picture) == async_mode) imgrequest_async_done();
     const int index = img.picture->camera - 1;
-    if (index >= 0 && index < std::ssize(answered_))
+    if (index >= 0 && index < std::ssize(answered_) && !is_text(*img.picture))
         answered_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
     if (img.data.empty()) return note_failure(*img.picture);
     store_picture(img);
@@ -189,7 +194,8 @@ void recorder::store(const img_struct &img) {
 void recorder::store_other(const img_struct &img) {
     const auto info = record_examine(img.generic);
     if (!info) return;
-    if (info->type == record_type::audio)
+    const mask64 sounds = rec_domain_audio(domain_);
+    if (info->type == record_type::audio && mask64_test_bit(sounds, unsigned(info->camera)))
         fs_write_audio(writer_, img.generic);
     else if (info->type == record_type::layout)
         fs_write_layout(writer_, img.generic);
@@ -197,16 +203,17 @@ void recorder::store_other(const img_struct &img) {
 
 void recorder::store_picture(const img_struct &img) {
     const int index = img.picture->camera - 1;
-    if (!mask64_test_bit(rec_domain_cameras(domain_), static_cast<unsigned>(index))) {
+    if (!is_variables(*img.picture) &&
+        !mask64_test_bit(rec_domain_cameras(domain_), static_cast<unsigned>(index))) {
         log_printf(LOG_DEBUG, "RECORD: camera %d not in this record domain\n", index + 1);
         return;
     }
-    if (mask64_test_bit(failed_, static_cast<unsigned>(index))) {
+    const bool has_text = is_text(*img.picture);
+    if (!has_text) latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
+    if (!has_text && mask64_test_bit(failed_, static_cast<unsigned>(index))) {
         log_printf(LOG_DEBUG, "RECORD: Camera %d restored\n", index + 1);
         failed_ &= ~(mask64{1} << static_cast<unsigned>(index));
     }
-    latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
-    const bool has_text = is_text(*img.picture);
     std::string changed;
     if (!has_text && pic_is_jpeg(*img.picture)) {
         const std::size_t length = jpeg_length(img.data);
