@@ -194,8 +194,8 @@ void recorder::store(const img_struct &img) {
 void recorder::store_other(const img_struct &img) {
     const auto info = record_examine(img.generic);
     if (!info) return;
-    const mask64 sounds = rec_domain_audio(domain_);
-    if (info->type == record_type::audio && mask64_test_bit(sounds, unsigned(info->camera)))
+    const auto channel = static_cast<unsigned>(info->camera);
+    if (info->type == record_type::audio && mask64_test_bit(rec_domain_audio(domain_), channel))
         fs_write_audio(writer_, img.generic);
     else if (info->type == record_type::layout)
         fs_write_layout(writer_, img.generic);
