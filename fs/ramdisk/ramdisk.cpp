@@ -3,19 +3,23 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <new>
 
 namespace {
 
 constexpr std::uint32_t sector = 512;
 constexpr ram_disk_size default_size{32, 2 * sector};
 
+struct free_memory {
+    void operator()(std::byte *memory) const { std::free(memory); }
+};
+
 struct ram_disk {
     os_mutex lock{"RAM_DSK"};
     bool installed = false;
-    std::unique_ptr<std::byte[]> storage;
+    std::unique_ptr<std::byte[], free_memory> storage;
     std::uint64_t capacity = 0;
     std::uint16_t changes = 0; // whoever mounted the old contents notices
 
@@ -35,7 +39,8 @@ struct ram_disk {
         }
         ++changes;
         storage.reset();
-        storage.reset(new (std::nothrow) std::byte[wanted]());
+        // Takes memory only where something is written, and no time to clear it.
+        storage.reset(static_cast<std::byte *>(std::calloc(wanted, 1)));
         capacity = storage != nullptr ? wanted : 0;
         return storage != nullptr;
     }

@@ -116,12 +116,12 @@ std::string_view host_of_connection(std::string_view connection) {
     return connection.substr(0, connection.find_first_of(";,"));
 }
 
-// "USER:PASSWORD@HOST/..."
-static std::optional<source_login> take_url_login(std::string &url) {
-    const std::string server(server_of(url));
+// "USER:PASSWORD@HOST" at `begin`
+static std::optional<source_login> take_server_login(std::string &text, std::size_t begin,
+                                                     const std::string &server) {
     const std::size_t end = server.rfind('@');
     if (end == server.npos) return std::nullopt;
-    url.erase(server_begin(url), end + 1);
+    text.erase(begin, end + 1);
     const std::string login = server.substr(0, end);
     const std::size_t colon = std::min(login.find(':'), end);
     return source_login{server.substr(end + 1), login.substr(0, colon),
@@ -129,8 +129,12 @@ static std::optional<source_login> take_url_login(std::string &url) {
 }
 
 std::optional<source_login> take_login(std::string &connection) {
-    if (!connection.starts_with(old_style)) return take_url_login(connection);
+    if (!connection.starts_with(old_style))
+        return take_server_login(connection, server_begin(connection),
+                                 std::string(server_of(connection)));
     const std::string_view host = host_of_connection(connection);
+    if (host.find('@') != host.npos)
+        return take_server_login(connection, old_style.size(), std::string(host));
     const std::size_t begin = old_style.size() + host.size();
     if (host.empty() || begin >= connection.size() || connection[begin] != ';') return std::nullopt;
     const std::size_t end = std::min(connection.find(',', begin), connection.size());

@@ -45,6 +45,7 @@ TEST(SourceText, NoLoginStaysInIt) {
         {"slaveip=10.0.0.7;guard;a;b,cam=2", "slaveip=10.0.0.7,cam=2", "a;b"},
         {"slaveip=10.0.0.7;guard;secret", "slaveip=10.0.0.7"},
         {"slaveip=10.0.0.7;guard,cam=2", "slaveip=10.0.0.7,cam=2"},
+        {"slaveip=guard:secret@10.0.0.7,cam=2", "slaveip=10.0.0.7,cam=2", "secret"},
         {"slaveip=10.0.0.7,dwell=5;cam=2", "slaveip=10.0.0.7,dwell=5;cam=2"},
         {"slaveip=10.0.0.7", "slaveip=10.0.0.7"},
         {"http://guard:a:b@10.0.0.7/a.cgi?cam=1", "http://10.0.0.7/a.cgi?cam=1", "a:b"},

@@ -30,10 +30,11 @@ void take_header(web_request &request, const std::string &line) {
         for (const char *scheme : {"Basic ", "Digest "})
             if (auto credentials = behind(*authorization, scheme))
                 request.credentials = std::move(credentials);
-        if (is_second) request.credentials = ""; // nobody's
-        if (!request.credentials)
+        if (is_second) request.credentials = "";                        // nobody's
+        const std::size_t scheme = authorization->find_first_of(" \t"); // what follows is secret
+        if (!request.credentials && scheme != std::string::npos)
             log_printf(LOG_DEBUG, "WEBPROC: Unsupported authorisation method %s\n",
-                       loggable(authorization->substr(0, authorization->find(' '))).c_str());
+                       loggable(authorization->substr(0, scheme)).c_str());
     } else if (auto length = behind(line, "Content-length:")) {
         request.content_length = *std::move(length);
     }

@@ -1,11 +1,18 @@
 #include "web/server/server.h"
 
+#include "board/eeprom/eeprom.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "tests/support/tcp_pair.h"
 #include "web/http/http.h"
 #include "web/realms/realms.h"
+#include "web/realms/webrealms.h"
+#include "web/server/files.h"
 #include "web/server/internal.h"
 #include "web/users/state.h"
 #include "web/users/users.h"
+
+#include <cstring>
 
 #include <gtest/gtest.h>
 
@@ -64,6 +71,30 @@ TEST(WebAccess, AFunctionIsToldOfTheCamerasThatItsUserMaySee) {
     }
     for (const auto &each : cases) EXPECT_EQ(ask(each.path), each.told) << each.path;
     EXPECT_NE(ask("wall.cgi", ann + ann).find("are invalid"), std::string::npos);
+}
+
+TEST(WebAccess, AnOpenPageShowsStrangersNothingThatNeedsALogin) {
+    cgi_add("told.cgi", camera_kind::neither, tell_cameras, cameras);
+    parse_web_realm_access("Web", "object=root");
+    const auto page_for = [](const char *user) {
+        const tcp_pair peers;
+        web_request request;
+        request.socket = peers.server;
+        request.user = user;
+        send_with_includes(request, "<b><!--#exec cgi=\"/told.cgi?cam=3\"--></b>");
+        return peers.heard();
+    };
+    EXPECT_EQ(page_for(http_no_user), "<b></b>");
+    EXPECT_NE(page_for("ann").find("0/3</b>"), std::string::npos);
+}
+
+TEST(WebAccess, RealmsCountAlsoWithoutTheirWebDrive) {
+    memfs::mount("/mdd0");
+    std::strcpy(eeprom_boot.appdrive, "mdd0");
+    std::strcpy(eeprom_boot.webdrive, "udd0");
+    fs_store_text("/mdd0/etc/secwebuser.ini", "[Guards]\nobject = towers\n");
+    EXPECT_EQ(web_server_init(), 0);
+    EXPECT_NE(find_web_realm("Guards"), nullptr);
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
+#include "web/realms/realms.h"
 #include "web/seclog/seclog.h"
 
 #include <algorithm>
@@ -28,6 +29,13 @@ directive parse(std::string_view text) {
             str_strip_chars(str_trim(argument), "\"")};
 }
 
+// A page that everybody may see doesn't show strangers what they would have to log in for.
+bool may_call(const web_request &request, std::string_view function) {
+    const realm_match match = realm_find(request.peer, std::string(function).c_str(), nullptr);
+    return match.result == access_result::allowed ||
+           (match.result == access_result::credentials_needed && request.user != http_no_user);
+}
+
 int run(const web_request &request, std::string_view call) {
     const std::size_t query = std::min(call.find('?'), call.size());
     const std::string_view path = call.substr(0, query);
@@ -36,6 +44,10 @@ int run(const web_request &request, std::string_view call) {
     if (entry == nullptr) {
         log_printf(LOG_DEBUG, "WEBPROC: SSI function <%s>not found\n", std::string(name).c_str());
         sec_log_access(request.peer, "SSI does not exist");
+        return 0;
+    }
+    if (!may_call(request, name)) {
+        sec_log_access(request.peer, "SSI forbidden access");
         return 0;
     }
     const http_inside_page inside(request.socket);

@@ -93,10 +93,11 @@ int web_server_init() {
          "Seconds after which a viewer who takes nothing is given up, 1 to 600"},
     };
     if (sv_register(SV_NETWORK, table) != 0) return 5;
-    // A unit whose realm file lies where older firmware looks for it must not stay open.
+    // A unit whose realm file lies where older firmware looks for it, or whose web drive is another
+    // one now, must not stay open.
     const std::string drive = hw_config.network_boot ? network_boot_drive : web_drive();
-    if (!realm_read_file(("/" + drive + "/etc/secwebuser").c_str()))
-        realm_read_file("/hdd0/etc/secwebuser");
+    for (const std::string &each : {drive, std::string("hdd0"), std::string(eeprom_boot.appdrive)})
+        if (realm_read_file(("/" + each + "/etc/secwebuser").c_str())) break;
     return 0;
 }
 

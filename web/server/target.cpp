@@ -96,6 +96,15 @@ bool has_login(std::string_view text) {
     return other_unit != text.npos && text.find(';', other_unit) != text.npos;
 }
 
+// Without what follows the "=", which some clients encode; nothing of a text without one.
+std::string hidden(std::string_view parameter) {
+    const std::size_t equals =
+        std::min({parameter.find('='), parameter.find("%3d"), parameter.find("%3D")});
+    const bool has_name = equals != parameter.npos;
+    return std::string(parameter.substr(0, has_name ? equals : 0)) + (has_name ? "=" : "") +
+           "********";
+}
+
 bool names_secret(std::string_view parameter, bool of_form) {
     constexpr std::array words{"pass", "pwd", "key", "pin=", "secret", "uninit"};
     const std::string text = str_lower_copy(http_url_decode(parameter));
@@ -215,9 +224,7 @@ std::string loggable(std::string_view request) {
     for (char before = '?'; !parts.query.empty(); before = '&') {
         const std::string_view each = next_parameter(parts.query, is_form);
         text += before;
-        text += names_secret(each, is_form)
-                    ? std::string(each.substr(0, each.find('='))) + "=********"
-                    : std::string(each);
+        text += names_secret(each, is_form) ? hidden(each) : std::string(each);
     }
     std::ranges::replace_if(text, is_control, ' ');
     return text;
