@@ -1,8 +1,10 @@
 #include "web/https/certificate.h"
 
+#include "runtime/timers/timers.h"
 #include "web/https/openssl.h"
 
 #include <array>
+#include <ctime>
 #include <memory>
 
 #include <arpa/inet.h>
@@ -20,7 +22,9 @@ namespace {
 using extension_owner = std::unique_ptr<X509_EXTENSION, released_by<X509_EXTENSION_free>>;
 
 constexpr int key_bits = 2048;
-constexpr long lifetime = 10L * 365 * 24 * 3600;
+constexpr long a_day = 24 * 3600;
+constexpr long lifetime = 10 * 365 * a_day;
+constexpr long lead = a_day; // the clocks of unit and browser differ
 
 std::string host_name() {
     std::array<char, 65> name{};
@@ -73,11 +77,11 @@ certificate_owner sign(EVP_PKEY *key) {
     if (certificate == nullptr) return nullptr;
     X509 *made = certificate.get();
     constexpr long version_3 = 2;
-    constexpr long a_day = 24 * 3600; // the clocks of unit and browser differ
+    const std::time_t now = timer_wall_seconds();
     const bool is_complete = X509_set_version(made, version_3) == 1 && set_serial(made) &&
                              name_certificate(made) &&
-                             X509_gmtime_adj(X509_getm_notBefore(made), -a_day) != nullptr &&
-                             X509_gmtime_adj(X509_getm_notAfter(made), lifetime) != nullptr &&
+                             ASN1_TIME_set(X509_getm_notBefore(made), now - lead) != nullptr &&
+                             ASN1_TIME_set(X509_getm_notAfter(made), now + lifetime) != nullptr &&
                              X509_set_pubkey(made, key) == 1 &&
                              add_extension(made, NID_subject_alt_name, alternative_names()) &&
                              add_extension(made, NID_ext_key_usage, "serverAuth") &&
@@ -85,10 +89,20 @@ certificate_owner sign(EVP_PKEY *key) {
     return is_complete ? std::move(certificate) : nullptr;
 }
 
+std::int64_t seconds_of(const ASN1_TIME *time) {
+    std::tm parts{};
+    return ASN1_TIME_to_tm(time, &parts) == 1 ? timegm(&parts) : 0;
+}
+
+bio_owner reader_of(const std::string &text) {
+    return bio_owner(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+}
+
 } // namespace
 
-std::string make_certificate() {
-    const key_owner key(EVP_RSA_gen(key_bits));
+std::string make_certificate(const std::string &before) {
+    key_owner key(PEM_read_bio_PrivateKey(reader_of(before).get(), nullptr, nullptr, nullptr));
+    if (key == nullptr) key.reset(EVP_RSA_gen(key_bits));
     const certificate_owner certificate = key != nullptr ? sign(key.get()) : nullptr;
     const bio_owner text(BIO_new(BIO_s_mem()));
     if (certificate == nullptr || text == nullptr ||
@@ -98,4 +112,15 @@ std::string make_certificate() {
     char *data = nullptr;
     const long length = BIO_get_mem_data(text.get(), &data);
     return {data, static_cast<std::size_t>(length)};
+}
+
+bool certificate_is_due(const std::string &text, std::int64_t now) {
+    const certificate_owner found(
+        PEM_read_bio_X509(reader_of(text).get(), nullptr, nullptr, nullptr));
+    if (found == nullptr) return false;
+    const std::int64_t first = seconds_of(X509_get0_notBefore(found.get()));
+    const std::int64_t last = seconds_of(X509_get0_notAfter(found.get()));
+    // Nobody else's lasts as many days.
+    const bool is_own = last - first == lead + lifetime && X509_self_signed(found.get(), 0) == 1;
+    return is_own && (now < first || now > last - 365 * a_day);
 }

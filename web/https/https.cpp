@@ -5,6 +5,8 @@
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/timers/timers.h"
 #include "web/https/certificate.h"
 #include "web/https/openssl.h"
 #include "web/server/server.h"
@@ -24,8 +26,15 @@
 
 namespace {
 
-// Made once, and shared by all connections.
-SSL_CTX *context = nullptr;
+// What new connections begin with.
+struct identity {
+    std::string text; // certificate and key
+    context_owner context;
+};
+os_guarded<identity> &served() {
+    static os_guarded<identity> only("HTTPS");
+    return only;
+}
 
 constexpr int patience_ms = 10'000;
 
@@ -46,11 +55,24 @@ std::string etc_file(const char *name) {
     return "/SAFE_UPD/" + std::string(eeprom_boot.appdrive) + "/etc/" + name;
 }
 
-// One that can't be read at this moment stays: people may have installed it.
-std::string new_certificate(const std::string &path) {
+// Before that the clock has lost its time, and no certificate of today would hold.
+constexpr std::uint32_t year_2020 = 1'577'836'800;
+
+bool is_due(const std::string &text) {
+    const std::uint32_t now = timer_wall_seconds();
+    return now >= year_2020 && certificate_is_due(text, now);
+}
+
+// The stored one, unless it ends soon. `present` is served until now.
+std::string find_certificate(const std::string &present) {
+    const std::string path = etc_file("server.pem");
+    const auto stored = fs_read_text(path.c_str());
+    const std::string before = stored ? *stored : present;
+    if (!before.empty() && !is_due(before)) return before;
     log_printf(LOG_DEBUG, "HTTPS: making a certificate for this unit\n");
-    std::string text = make_certificate();
-    if (text.empty() || !fs_is_missing(path.c_str())) return text;
+    std::string text = make_certificate(before);
+    // One that can't be read at this moment stays: people may have installed it.
+    if (text.empty() || (!stored && !fs_is_missing(path.c_str()))) return text;
     if (fs_store_text(path, text) != 0)
         log_printf(LOG_ERROR, "HTTPS: %s can't be stored, the next start makes another one\n",
                    path.c_str());
@@ -81,7 +103,26 @@ void use_dh_group(SSL_CTX *made) {
     log_printf(LOG_DEBUG, "HTTPS: dh1024.pem isn't used (%s)\n", last_error());
 }
 
+bool renew(identity &present) {
+    std::string text = find_certificate(present.text);
+    context_owner made(SSL_CTX_new(TLS_server_method()));
+    if (made == nullptr || !use_certificate(made.get(), text)) return false;
+    SSL_CTX_set_mode(made.get(), SSL_MODE_ENABLE_PARTIAL_WRITE |
+                                     SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
+                                     SSL_MODE_RELEASE_BUFFERS);
+    use_dh_group(made.get());
+    present = {std::move(text), std::move(made)};
+    return true;
+}
+
 // ---------------------------------------------------------------- a connection
+
+// Units run for years, so each one looks whether the certificate still holds.
+SSL *begin_session() {
+    const auto present = served().lock();
+    if (is_due(present->text)) renew(*present);
+    return SSL_new(present->context.get());
+}
 
 // Repeats a step of the session until the peer has answered. False when it failed.
 template <typename Step> bool complete(SSL *session, int socket, int patience, Step step) {
@@ -114,32 +155,22 @@ chain_owner make_chain(SSL *session) {
 } // namespace
 
 bool https_is_ready() {
-    return context != nullptr;
+    return served().lock()->context != nullptr;
 }
 
 bool https_init() {
-    const std::string path = etc_file("server.pem");
-    const auto stored = fs_read_text(path.c_str());
-    const std::string text = stored ? *stored : new_certificate(path);
-    context_owner made(SSL_CTX_new(TLS_server_method()));
-    if (made == nullptr || !use_certificate(made.get(), text)) {
-        log_printf(LOG_ERROR, "HTTPS: stays off, %s holds no certificate with its key (%s)\n",
-                   path.c_str(), last_error());
-        return false;
-    }
-    SSL_CTX_set_mode(made.get(), SSL_MODE_ENABLE_PARTIAL_WRITE |
-                                     SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
-                                     SSL_MODE_RELEASE_BUFFERS);
-    use_dh_group(made.get());
-    context = made.release();
-    return true;
+    const auto present = served().lock();
+    if (renew(*present)) return true;
+    log_printf(LOG_ERROR, "HTTPS: stays off, %s holds no certificate with its key (%s)\n",
+               etc_file("server.pem").c_str(), last_error());
+    return false;
 }
 
 void https_server(int socket, const daemon_entry &) {
     fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
     const int yes = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    SSL *session = SSL_new(context);
+    SSL *session = begin_session();
     if (session == nullptr) return;
     SSL_set_fd(session, socket); // the chain takes up the way to the socket from the session
     const chain_owner chain = make_chain(session);
