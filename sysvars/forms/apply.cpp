@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <unordered_set>
 
 namespace forms {
 
@@ -69,7 +70,7 @@ class form_reader {
         return !sysvars::has(variable, SV_READ_ONLY) &&
                (!is_function || variable.callback != nullptr);
     }
-    bool is_wanted(const sysvars::record &variable) const {
+    bool is_wanted(const sysvars::record &variable) {
         // A unit's form may set neither the clock nor the boot record.
         if (wanted_.from_peripheral && (variable.key == sysvars::name_key("current_julian") ||
                                         variable.key == sysvars::name_key("EEPROM_SAVE"))) {
@@ -77,7 +78,9 @@ class form_reader {
             return false;
         }
         switch (wanted_.which) {
-        case apply_to::late: return variable.awaits_load;
+        case apply_to::late: // no longer awaits it from its first line on
+            if (variable.awaits_load) late_.insert(&variable);
+            return late_.contains(&variable);
         case apply_to::one: return variable.key == sysvars::name_key(wanted_.name);
         default: return true;
         }
@@ -86,6 +89,7 @@ class form_reader {
     filter wanted_;
     std::vector<kept_line> *unknown_;
     std::string value_;
+    std::unordered_set<const sysvars::record *> late_;
     int set_ = 0;
 };
 
@@ -117,10 +121,48 @@ outcome apply(std::string_view text, const char *source, filter wanted,
     return {reader.set(), refused};
 }
 
+namespace {
+
+// The elements that a line sets, from the first to behind the last.
+struct reach {
+    int first = 0;
+    int end = 0;
+};
+
+reach reach_of(const kept_line &line) {
+    const std::string_view text = line.text;
+    const std::size_t equals = text.find('=');
+    int first = 0;
+    if (text.size() > line.name.size() && text[line.name.size()] == '[')
+        std::from_chars(&text[line.name.size() + 1], &text[equals], first);
+    std::string_view values = text.substr(equals + 1);
+    int end = first;
+    do {
+        ++end;
+        if (values.starts_with('"')) {
+            sysvars::take_quoted(values);
+        } else {
+            const std::size_t comma = values.find(',');
+            values = comma != values.npos ? values.substr(comma + 1) : std::string_view();
+        }
+    } while (!values.empty());
+    return {first, end};
+}
+
+// Nothing is left of what the old line says.
+bool replaces(const kept_line &line, const kept_line &old) {
+    if (stricmp(line.name, old.name) != 0) return false;
+    const reach now = reach_of(line);
+    const reach before = reach_of(old);
+    return now.first <= before.first && now.end >= before.end;
+}
+
+} // namespace
+
 void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added) {
     std::erase_if(kept, [&](const kept_line &old) {
-        return std::ranges::any_of(
-            added, [&](const kept_line &line) { return stricmp(line.name, old.name) == 0; });
+        return std::ranges::any_of(added,
+                                   [&](const kept_line &line) { return replaces(line, old); });
     });
     kept.insert(kept.end(), added.begin(), added.end());
 }

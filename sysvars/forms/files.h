@@ -19,6 +19,8 @@ inline constexpr char master_form[] = "/appdrive/frm_data/master.sfm";
 struct master_state {
     bool may_write = false;
     bool has_form = false; // one was found, or written since
+    // Neither form could be read, but one may be there: nothing takes its place.
+    bool is_unreadable = false;
     bool refusal_logged = false;
     bool times_compared = false;
     std::vector<kept_line> kept;

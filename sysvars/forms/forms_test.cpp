@@ -12,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -48,6 +49,7 @@ class FormFiles : public testing::Test {
     }
     void TearDown() override {
         memfs::the_volume().writes_left = -1;
+        memfs::the_volume().unreadable.clear();
         kernel::advance(1'000); // nothing is left to save
         sysvars::master_form_read = false;
     }
@@ -180,6 +182,22 @@ TEST_F(FormFiles, ADriveThatComesLateKeepsItsSettings) {
     EXPECT_NE(file(safevars).find("service_b=7\r\n"), std::string::npos);
 }
 
+TEST_F(FormFiles, SettingsThatCantBeReadAtTheStartAreLoadedOnceTheyCan) {
+    constexpr char stored[] = "frm_write_time=1\r\nnumber=6\r\n";
+    put_file(safevars, stored);
+    put_file(defaults, "number=3\r\n");
+    memfs::the_volume().unreadable = safevars;
+    sv_load_master();
+    EXPECT_EQ(*number, 3);
+    set_sysvar_changed("number", "4");
+    kernel::advance(10'000);
+    EXPECT_EQ(file(safevars), stored);
+    EXPECT_EQ(*number, 4);
+    memfs::the_volume().unreadable.clear();
+    kernel::advance(5'000);
+    EXPECT_EQ(*number, 6);
+}
+
 TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
     sv_load_master();
     set_sysvar_changed("number", "7");
@@ -205,18 +223,23 @@ TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {
         });
     };
     posix::mkdir("/appdrive/frm_data");
-    put_file("/frm_data/sfm1", "number=1\r\nother_a=2\r\nother_b=3\r\n"); // of old firmware
+    put_file("/frm_data/sfm1",
+             "number=1\r\nother_a=2\r\nother_b=3\r\nother_c[0]=1,2,3\r\n"); // of old firmware
     sv_load_master();
-    put_file("/frm_data/mine.sfm", "number=4\r\nother_b=5\r\nnumber[7]=1\r\n");
+    put_file("/frm_data/mine.sfm", "number=4\r\nother_b=5\r\nother_c[1]=5\r\nnumber[7]=1\r\n");
     const std::string said = command("parseform mine.sfm");
     EXPECT_NE(said.find("unknown variable other_b,"), std::string::npos) << said;
     EXPECT_NE(said.find("1 lines refused"), std::string::npos) << said;
     EXPECT_EQ(command("writeform"), "");
-    EXPECT_NE(file(safevars).find("\r\nother_a=2\r\nother_b=5\r\n"), std::string::npos)
+    EXPECT_TRUE(file(safevars).ends_with(
+        "\r\nother_a=2\r\nother_c[0]=1,2,3\r\nother_b=5\r\nother_c[1]=5\r\n"))
         << file(safevars);
     const std::int32_t *later = sv_create_numeric(SV_SYSTEM, "other_b", 1, 0);
     EXPECT_EQ(sv_load_specific(0, "other_b"), 0);
     EXPECT_EQ(*later, 5);
+    const std::int32_t *list = sv_create_numeric(SV_SYSTEM, "other_c", 3, 0);
+    sv_load_late();
+    EXPECT_THAT(std::span(list, 3), testing::ElementsAre(1, 5, 3));
 
     memfs::the_volume().writes_left = 0;
     EXPECT_NE(command("writeform").find("error writing"), std::string::npos);

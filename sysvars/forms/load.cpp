@@ -46,9 +46,15 @@ bool is_master_newer(master_state &state, std::uint32_t written) {
     return true;
 }
 
+std::optional<std::string> read_stored(master_state &state, const char *path) {
+    std::optional<std::string> text = fs_read_text(path);
+    state.is_unreadable |= !text && !fs_is_missing(path);
+    return text;
+}
+
 // The working form, if it is there, whole and not out of date.
 std::optional<form> find_safe_form(master_state &state) {
-    std::optional<std::string> text = fs_read_text(safe_form);
+    std::optional<std::string> text = read_stored(state, safe_form);
     if (!text) return std::nullopt;
     const std::optional<std::uint32_t> written = write_time(*text);
     if (written && !is_master_newer(state, *written)) return form{safe_form, std::move(*text)};
@@ -62,8 +68,10 @@ std::optional<form> find_safe_form(master_state &state) {
 }
 
 std::optional<form> find_form(master_state &state) {
+    state.is_unreadable = false;
     if (std::optional<form> safe = find_safe_form(state)) return safe;
-    if (std::optional<std::string> text = fs_read_text(master_form); text && !text->empty()) {
+    if (std::optional<std::string> text = read_stored(state, master_form); text && !text->empty()) {
+        state.is_unreadable = false;
         log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s/master.sfm\n", folder);
         write_file(safe_form, *text);
         return form{master_form, std::move(*text)};
@@ -112,13 +120,16 @@ void load_master(master_state &state) {
         sv_defer_save();
     }
     state.may_write = hw_config.keeps_form_files;
+    if (!state.is_unreadable) return;
+    log_printf(LOG_ERROR, "SYS_VARS: the stored settings can't be read, they are loaded later\n");
+    sv_defer_save(); // which does that, and keeps them until then
 }
 
 } // namespace
 
 bool load_form(master_state &state) {
     const std::optional<form> found = find_form(state);
-    state.has_form = found.has_value();
+    state.has_form = found.has_value() && !state.is_unreadable;
     const std::vector<kept_line> submitted_before = std::exchange(state.kept, {});
     if (found) apply(found->text, found->path.c_str(), {}, &state.kept);
     keep(state.kept, submitted_before);

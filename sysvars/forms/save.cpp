@@ -46,14 +46,25 @@ bool can_write(master_state &state) {
     return can;
 }
 
+// Quietly: it is asked again and again.
+bool is_readable(const master_state &state) {
+    const auto can_be_read = [](const char *path) {
+        return fs_read_text(path).has_value() || fs_is_missing(path);
+    };
+    return !state.is_unreadable || (can_be_read(safe_form) && can_be_read(master_form));
+}
+
 enum class save_result { written, has_to_wait, failed };
 
 save_result save_master() {
     const auto state = master().lock();
     if (!can_write(*state)) return save_result::has_to_wait;
-    // The drive may have come after the settings were needed: they aren't overwritten with
-    // defaults.
-    if (!state->has_form) load_form(*state);
+    // The drive may have come after the settings were needed, or could be read only then: they
+    // aren't overwritten with defaults.
+    if (!state->has_form) {
+        if (is_readable(*state)) load_form(*state);
+        if (state->is_unreadable) return save_result::failed;
+    }
     // Before the text is built: what changes meanwhile asks for the next save.
     os_event_flag_set(&sysvars::save_events, ~sysvars::save_master, OS_EVENT_AND);
     const std::int64_t begin = os_current_time();

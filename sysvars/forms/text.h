@@ -52,7 +52,8 @@ struct outcome {
 outcome apply(std::string_view text, const char *source, filter wanted,
               std::vector<kept_line> *unknown);
 
-// Puts newly read lines in the place of those that speak for the same variables.
+// Puts newly read lines behind the old ones, as readers apply them, and drops those that they
+// replace.
 void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added);
 
 // When the form was written; none in a text without that line, which is no whole form.
