@@ -54,6 +54,13 @@ TEST_F(BootWords, AQuietHourForgetsTheRestarts) {
     EXPECT_EQ(boot_word_read(BOOT_WORD_BOOT_COUNT), 1U);
 }
 
+TEST_F(BootWords, ANewUnitHasNotStartedBefore) {
+    boot_word_write(BOOT_WORD_LAST_BOOT_TIME, 0);
+    test_clock::seconds = 2'300'000'000; // 2042
+    EXPECT_EQ(check_reboot(), SAFE_MODE_NONE);
+    EXPECT_EQ(boot_word_read(BOOT_WORD_BOOT_COUNT), 0U);
+}
+
 TEST_F(BootWords, AnOperatorForcesSafeModeOnce) {
     boot_force_safe_mode();
     EXPECT_EQ(restart_after(1), SAFE_MODE_USER);

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::uint32_t initialised = 0x12345678;
 constexpr std::uint32_t forced = 240; // a count that only an operator's request sets
-constexpr std::uint32_t quick_seconds = 3601;
+constexpr std::int64_t quick_seconds = 3601;
 constexpr std::uint32_t default_limit = 15;
 
 std::uint32_t previous_start = 0;
@@ -67,8 +67,7 @@ int check_reboot() {
     }
     if (!counts) return SAFE_MODE_NONE;
     // A clock that went backwards counts as a quick restart: it may be the fault that restarts us.
-    if (static_cast<std::int32_t>(now - last) < static_cast<std::int32_t>(quick_seconds))
-        return count_quick_restart(count, limit);
+    if (std::int64_t{now} - last < quick_seconds) return count_quick_restart(count, limit);
     log_printf(LOG_DEBUG, "RTC_DRV: reset boot count\n");
     boot_clear_count();
     return SAFE_MODE_NONE;

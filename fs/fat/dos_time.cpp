@@ -23,7 +23,7 @@ std::int64_t rtfs_dos_to_time(dos_stamp stamp) {
     fields.tm_hour = stamp.time >> 11;
     fields.tm_min = stamp.time >> 5 & 63;
     fields.tm_sec = (stamp.time & 31) * 2;
-    constexpr int last_year = 2037 - 1900;
+    constexpr int last_year = 2105 - 1900; // the last that 32 bits hold whole
     return fields.tm_year > last_year ? -1 : timegm(&fields);
 }
 

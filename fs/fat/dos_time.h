@@ -13,7 +13,7 @@ struct dos_stamp {
 
 dos_stamp rtfs_dos_now();
 
-// Seconds since 1970 of the same figures, without regard to time zones; -1 after 2037.
+// Seconds since 1970 of the same figures, without regard to time zones; -1 after 2105.
 std::int64_t rtfs_dos_to_time(dos_stamp stamp);
 
 } // namespace fat

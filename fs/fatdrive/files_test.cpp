@@ -356,12 +356,14 @@ TEST_F(Files, ServeManyThreadsAtOnce) {
 
 TEST_F(Files, CarryTheUnitsTime) {
     start(4 << 20);
-    timer_set_wall_seconds(1'500'000'000);
     safe_config.utc_offset = -7200;
-    ASSERT_EQ(write_file("/hdd0/A", "a"), 0);
-    posix::stat_record status;
-    ASSERT_EQ(fs_stat("/hdd0/A", &status), 0);
-    EXPECT_EQ(status.modify_time, 1'500'000'000U - 7200);
+    for (const std::uint32_t now : {1'500'000'000U, 2'300'000'000U}) {
+        timer_set_wall_seconds(now);
+        ASSERT_EQ(write_file("/hdd0/A", "a"), 0);
+        posix::stat_record status;
+        ASSERT_EQ(fs_stat("/hdd0/A", &status), 0);
+        EXPECT_EQ(status.modify_time, now - 7200);
+    }
     timer_set_wall_seconds(0);
     safe_config.utc_offset = 0;
 }

@@ -9,6 +9,7 @@
 #include "web/motion/periods.h"
 
 #include <cstdlib>
+#include <limits>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -71,10 +72,10 @@ class answer {
 
   private:
     bool write(int camera, const char *state, std::uint32_t time, int offset) {
-        const char *const format = is_csv_ ? "%d, %d, %.32s, %d, %d\n"
-                                           : "\tthis[%d] = new activity_event(%d, %.32s, %d, %d)\n";
-        return http_printf(socket_, format, static_cast<int>(count_++), camera, state,
-                           static_cast<int>(time), offset) == 0;
+        const char *const format = is_csv_ ? "%d, %d, %.32s, %u, %d\n"
+                                           : "\tthis[%d] = new activity_event(%d, %.32s, %u, %d)\n";
+        return http_printf(socket_, format, static_cast<int>(count_++), camera, state, time,
+                           offset) == 0;
     }
 
     int socket_;
@@ -112,8 +113,10 @@ void list_activity(const http_request &request, answer &list) {
     if (control == nullptr || cameras == 0) return;
     const auto start =
         static_cast<std::uint32_t>(std::strtoul(request.value("time").c_str(), nullptr, 10));
-    const std::int64_t range = request.number("range");
+    const int range = request.number("range");
     const int direction = range < 0 ? -1 : 1;
+    // What pages send for all that there is.
+    const bool has_no_limit = range == std::numeric_limits<int>::max();
     if (fs_find_pic(control.get(), start, -1, 0, nullptr) < 0) return;
 
     const motion::masks masks(request.value("actmask"));
@@ -128,7 +131,7 @@ void list_activity(const http_request &request, answer &list) {
         const pic_struct picture = pic_header_load(std::span(head).first<pic_header_size>());
         const auto time = picture.time;
         const std::int64_t distance = (std::int64_t{time} - start) * direction;
-        if (distance > std::abs(range)) break;
+        if (distance > std::abs(std::int64_t{range}) && !has_no_limit) break;
         if (distance < 0 || picture.camera < 1 || picture.camera > most_cameras) continue;
         const auto text = std::min(static_cast<std::size_t>(std::max(picture.comment_length, 0)),
                                    head.size() - pic_header_size);

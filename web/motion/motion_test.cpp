@@ -54,6 +54,13 @@ TEST(Activity, ListsWhenSomethingMoved) {
     EXPECT_NE(none.find("\tthis[0] = new activity_event(0, ACT_NONE, 0, 0)\n"), std::string::npos);
     EXPECT_EQ(ask({{"time", begin}, {"format", "csv"}, {"listlength", "1"}}),
               "0, 1, Act_ON, " + at(10) + ", 3600\n");
+
+    constexpr std::uint32_t year_2042 = 2'300'000'000;
+    set_clock(year_2042);
+    fs_write_control *const later = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    EXPECT_EQ(fs_write_pic(later, picture(year_2042 - start, 1, true)), FS_WRITTEN);
+    fs_close_write(later);
+    EXPECT_NE(ask({{"format", "csv"}}).find("Act_ON, 2300000000, "), std::string::npos);
 }
 
 } // namespace
