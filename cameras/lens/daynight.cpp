@@ -52,9 +52,9 @@ void read_channel(std::uint32_t address, std::uint32_t command, sv_int &count) {
 // What is looked at now and then only.
 bool is_time_to_look() {
     constexpr std::uint32_t period_ms = 50'000;
-    static std::uint32_t next_look = timer_get_ticks();
-    if (!timer_deadline_passed(next_look)) return false;
-    next_look = timer_deadline(period_ms);
+    static std::uint32_t last_look = timer_get_ticks() - period_ms;
+    if (timer_ticks_since(last_look) < period_ms) return false;
+    last_look = timer_get_ticks();
     return true;
 }
 

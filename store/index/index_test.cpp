@@ -22,7 +22,7 @@ std::vector<std::uint8_t> picture(const std::string &comment, pic_struct header 
 TEST(Index, KeepsWhatAPictureSays) {
     std::string comment = "Actmask:0x0001,0x00A0";
     for (int group = 2; group < 16; ++group) comment += ",0x0000";
-    comment += "\r\nFrameNum: 00001234\r\n";
+    comment += "\r\nFrameNum: 123456789\r\n";
     pic_struct header{};
     header.camera = 3;
     header.vid_format = PIC_MODE_H264_I;
@@ -45,7 +45,7 @@ TEST(Index, KeepsWhatAPictureSays) {
     EXPECT_EQ(entry.flags, IDX_ALARM | IDX_I_FRAME | 0x100U | 0x800U | 0x10000U);
     EXPECT_EQ(entry.activity[0], 0x0001);
     EXPECT_EQ(entry.activity[1], 0x00A0);
-    EXPECT_EQ(entry.frame, 1234U);
+    EXPECT_EQ(entry.frame, 123'456'789U);
 }
 
 TEST(Index, KeepsTheOrderOfTime) {

@@ -4,6 +4,7 @@
 #include "runtime/numbers/numbers.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string_view>
 
 namespace {
@@ -29,15 +30,15 @@ void read_activity(std::string_view comment, std::array<std::uint16_t, 16> &acti
             static_cast<std::uint16_t>(mask64_from_hex(line.substr(first + group * step, 4)));
 }
 
+// Eight digits, and more once a camera has given as many pictures.
 std::uint32_t read_frame(std::string_view comment) {
     constexpr std::size_t first = 10;
+    const std::size_t at = comment.find(frame_name);
+    if (at == comment.npos || comment.size() - at < first + 8) return 0;
+    const std::string_view rest = comment.substr(at + first);
     std::uint32_t frame = 0;
-    const std::string_view line = line_at(comment, frame_name, first + 8);
-    for (const char digit : line.substr(std::min(first, line.size()))) {
-        if (digit < '0' || digit > '9') return 0;
-        frame = frame * 10 + static_cast<std::uint32_t>(digit - '0');
-    }
-    return frame;
+    const auto [end, error] = std::from_chars(rest.begin(), rest.end(), frame);
+    return error == std::errc() && end - rest.begin() >= 8 ? frame : 0;
 }
 
 std::uint32_t format_flags(std::int32_t format) {
