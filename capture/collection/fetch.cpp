@@ -6,6 +6,7 @@
 #include "cameras/resolution/resolution.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 
 #include <algorithm>
 #include <atomic>
@@ -152,8 +153,7 @@ void fetch_from_buffer(collection &one) {
     one.width = one.request.width;
     one.lines = one.request.height;
     one.stride = (one.width + 7) / 8 * 8 * 2;
-    one.seconds = timer_wall_seconds();
-    one.milliseconds = timer_get_ticks();
+    time_ms(&one.seconds, &one.milliseconds);
     shared.filled.send(&one);
 }
 

@@ -86,7 +86,7 @@ TEST_F(Pictures, EachCameraShowsItsOwnSceneInItsColours) {
                       std::string::npos);
             screen.play(file);
             ASSERT_EQ(screen.width(), camera % 2 == 0 ? 704 : 352);
-            for (int y = 0; y < screen.height(); y += 8)
+            for (int y = 0; y < screen.height() / 2; y += 8) // below, something moves
                 for (int n = 0; n < 3; ++n)
                     ASSERT_NEAR(screen.pixel(2, y)[n], wall[n], 20) << camera << " line " << y;
         }

@@ -6,6 +6,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 
 #include <algorithm>
 #include <atomic>
@@ -115,7 +116,10 @@ const img_struct *pick_oldest(seqcam_context *, std::span<const img_struct *cons
         return static_cast<std::int32_t>(one->timestamp - other->timestamp) < 0;
     };
     const img_struct *const oldest = *std::ranges::min_element(queued, is_older);
-    if (queued.size() < many && timer_ticks_since(oldest->timestamp) < rest) return nullptr;
+    std::uint32_t seconds = 0;
+    std::uint32_t now = 0;
+    time_ms(&seconds, &now);
+    if (queued.size() < many && now - oldest->timestamp < rest) return nullptr;
     return oldest;
 }
 

@@ -3,6 +3,7 @@
 #include "capture/sequence/turns.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 
 #include <gtest/gtest.h>
 
@@ -43,6 +44,13 @@ TEST(Turns, WaitForACameraThatNoCodecHasBegun) {
     EXPECT_FALSE(turns.started(2));
 }
 
+std::uint32_t now() {
+    std::uint32_t seconds = 0;
+    std::uint32_t milliseconds = 0;
+    time_ms(&seconds, &milliseconds);
+    return milliseconds;
+}
+
 class Sequence : public testing::Test {
   protected:
     static void SetUpTestSuite() {
@@ -62,7 +70,7 @@ class Sequence : public testing::Test {
                     if (stream.picture_count > 0) {
                         img_struct *const img = stream.pictures[0].img;
                         img_header(img)->camera = schedule.camera;
-                        img_header(img)->milliseconds = timer_get_ticks();
+                        img_header(img)->milliseconds = now();
                         img_make_room(img, "", 10);
                     }
                 EXPECT_EQ(imgrequest_distribute_images(0, schedule.number), 0);
@@ -110,8 +118,8 @@ TEST_F(Sequence, CanReadByTheTimeOfThePictures) {
         const img_ref held(img);
         buffqueue_write(seqcam_queue(context), img);
     };
-    add(3, timer_get_ticks() - 300);
-    add(2, timer_get_ticks() - 400);
+    add(3, now() - 300);
+    add(2, now() - 400);
     EXPECT_EQ(read(context), "23");
     pass(100);
     EXPECT_EQ(read(context), "1");

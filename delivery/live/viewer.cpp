@@ -13,7 +13,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
-#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 #include "web/realms/realms.h"
 
@@ -178,11 +178,13 @@ bool viewer::announce() {
 
 bool viewer::send_capabilities() {
     if (!wanted_.with_xml) return true;
+    std::uint32_t seconds = 0;
+    std::uint32_t milliseconds = 0;
+    time_ms(&seconds, &milliseconds);
     for (int camera = 1; camera <= most_cameras; ++camera) {
         const mask64 bit = mask64{1} << (camera - 1);
         if ((wanted_.cameras & bit) == 0) continue;
-        const std::string xml =
-            capability_str_to_xml(bit, timer_wall_seconds(), timer_get_ticks() % 1000);
+        const std::string xml = capability_str_to_xml(bit, seconds, milliseconds);
         if (picture_stream_send_xml(*stream_, camera, xml) == STREAM_GONE) return false;
     }
     return true;

@@ -1,6 +1,7 @@
 #include "platform/kernel/internal.h"
 
 #include <chrono>
+#include <cstdlib>
 
 #include <sched.h>
 #include <time.h>
@@ -17,7 +18,9 @@ constexpr int looks_before_napping = 50;
 struct {
     bool started = false;
     bool manual = false;
-    std::int64_t base_ns = 0;
+    std::int64_t first_ms = 0;
+    std::int64_t wall_ahead_ms = 0;
+    std::int64_t base_ns = 0; // Linux's time when the clock would have stood at 0
     std::atomic<std::int64_t> manual_ms{0};
     std::atomic<void (*)()> handler{nullptr};
 } the_clock;
@@ -26,6 +29,11 @@ std::int64_t linux_ns() {
     timespec now{};
     clock_gettime(CLOCK_MONOTONIC, &now);
     return std::int64_t{now.tv_sec} * 1'000'000'000 + now.tv_nsec;
+}
+
+std::int64_t number_from_environment(const char *name) {
+    const char *const text = std::getenv(name);
+    return text != nullptr ? std::strtoll(text, nullptr, 10) : 0;
 }
 
 int nap() {
@@ -64,11 +72,17 @@ std::int64_t now_ms() {
     return now_ns() / ns_per_ms;
 }
 
+std::int64_t first_ms() {
+    return the_clock.first_ms;
+}
+
 std::int64_t wall_ms() {
     constexpr std::int64_t test_begin = 1'700'000'000'000;
-    if (the_clock.manual) return test_begin + now_ms();
+    if (the_clock.manual)
+        return test_begin + the_clock.wall_ahead_ms + now_ms() - the_clock.first_ms;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count() +
+           the_clock.wall_ahead_ms;
 }
 
 void set_clock_interrupt(void (*handler)()) {
@@ -79,7 +93,9 @@ void start(bool manual_clock) {
     if (the_clock.started) return;
     the_clock.started = true;
     the_clock.manual = manual_clock;
-    the_clock.base_ns = linux_ns();
+    the_clock.first_ms = the_clock.manual_ms = number_from_environment("KARTO_UPTIME_MS");
+    the_clock.wall_ahead_ms = number_from_environment("KARTO_WALL_AHEAD_S") * 1000;
+    the_clock.base_ns = linux_ns() - the_clock.first_ms * ns_per_ms;
     start_deferred_thread();
     if (manual_clock) return;
     pthread_t clock_thread{};

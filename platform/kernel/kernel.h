@@ -32,7 +32,12 @@ inline constexpr int ms_per_tick = 10;
 inline constexpr std::int64_t forever = -1;
 
 // Milliseconds since the kernel started. All time-outs of this layer count them.
+//
+// What counts time wraps some day, and units run for years. With KARTO_UPTIME_MS in the environment
+// the clock starts with as many milliseconds instead of 0, and KARTO_WALL_AHEAD_S puts the host's
+// clock so many seconds ahead: a test or a scenario then passes such a day.
 std::int64_t now_ms();
+std::int64_t first_ms(); // what the clock started with
 
 // The same clock in nanoseconds, for the chip's free-running counter.
 std::int64_t now_ns();

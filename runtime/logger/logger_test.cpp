@@ -92,8 +92,7 @@ TEST_F(Logger, StampTellsTickAndThread) {
         &speaker, "speaker", [](std::intptr_t, void *) { size = log_printf(LOG_DEBUG, "hello\n"); },
         0, nullptr, &speaker, 0, 10);
     const std::string shown = device_text();
-    EXPECT_THAT(shown, testing::MatchesRegex("[0-9]*23: 'speaker' hello\r\n"));
-    EXPECT_EQ(shown.find(':'), 7U);
+    EXPECT_THAT(shown, testing::MatchesRegex("[0-9]{5,}23: 'speaker' hello\r\n"));
     EXPECT_EQ(size + 1, std::ssize(shown));
 
     static kernel::deferred_routine routine{
@@ -170,7 +169,7 @@ TEST_F(Logger, BacklogBeginsWithAWholeLine) {
     log_reader *const reader = logger_attach(LOG_USER);
     const std::string text = read_all(reader);
     EXPECT_GT(text.size(), 65'000U);
-    EXPECT_THAT(text, testing::MatchesRegex("0[^\n]*\n.*"));
+    EXPECT_THAT(text, testing::MatchesRegex("[0-9]{7,}: [^\n]*\n.*"));
     EXPECT_THAT(text, EndsWith("line 2999\r\n"));
     logger_detach(reader);
 }

@@ -100,7 +100,7 @@ std::uint32_t timer_wall_seconds() {
 std::uint32_t timer_wall_seconds_at(std::uint64_t count) {
     if (!wall_is_set) return 0;
     const std::int64_t wall_ms = static_cast<std::int64_t>(count) - wall_zero_count;
-    const std::int64_t within = static_cast<std::uint32_t>(count) % 1000;
+    const auto within = static_cast<std::int64_t>(count % 1000);
     return static_cast<std::uint32_t>((wall_ms - within + 500) / 1000);
 }
 

@@ -180,7 +180,7 @@ void timer_init() {
     static std::once_flag once;
     std::call_once(once, [] {
         pool.free.resize(200);
-        ticks = 1;
+        ticks = static_cast<std::uint64_t>(kernel::first_ms()) + 1;
         initialised = true;
         start_second_thread();
         kernel::set_clock_interrupt([] {

@@ -25,7 +25,7 @@ class Timers : public testing::Test {
     static void SetUpTestSuite() {
         EXPECT_EQ(timer_add_tick_callback([] {}), 2);
         timer_init();
-        EXPECT_EQ(timer_get_ticks(), 1U);
+        EXPECT_EQ(timer_get_ticks64(), static_cast<std::uint64_t>(kernel::first_ms()) + 1);
     }
     void TearDown() override {
         std::vector<timer_record> all(200);

@@ -10,6 +10,9 @@ constexpr std::uint16_t hours_mask = 0x3F;
 constexpr std::uint16_t half_hour = 0x40;
 constexpr std::uint16_t flags = 0x180;
 
+// The whole seconds that 32 bits of milliseconds hold.
+constexpr std::uint64_t round_ms = 4'294'967'000;
+
 } // namespace
 
 void time_record_set(time_record *record, std::uint32_t utc_seconds, std::int32_t utc_offset) {
@@ -46,5 +49,5 @@ std::int64_t local_time_now(std::int32_t utc_offset) {
 void time_ms(std::uint32_t *seconds, std::uint32_t *milliseconds) {
     const std::uint64_t count = timer_get_ticks64();
     *seconds = timer_wall_seconds_at(count);
-    *milliseconds = static_cast<std::uint32_t>(count);
+    *milliseconds = static_cast<std::uint32_t>(count % round_ms);
 }

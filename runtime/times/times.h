@@ -27,5 +27,6 @@ std::string time_text(std::int64_t seconds, const char *format);
 std::int64_t local_time_now(std::int32_t utc_offset);
 
 // The UTC seconds since 1970, and the free-running milliseconds, which modulo 1000 are those within
-// the second.
+// the second. So they begin anew after a whole second, 296 ms before timer_get_ticks does: compare
+// them only with each other.
 void time_ms(std::uint32_t *seconds, std::uint32_t *milliseconds);

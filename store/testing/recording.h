@@ -22,6 +22,7 @@ using record = std::vector<std::uint8_t>;
 inline constexpr std::uint32_t start = 1'700'000'000;
 
 inline void set_clock(std::uint32_t seconds) {
+    timer_init(); // whose count pictures take their times from
     timer_set_wall_seconds(seconds);
 }
 

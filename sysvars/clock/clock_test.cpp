@@ -40,7 +40,7 @@ TEST(Clock, CountsTheSecondsOfAllRuns) {
     timer_init();
     clock_start();
     kernel::advance(130'500);
-    EXPECT_EQ(safe_config.total_secs, 1130U);
+    EXPECT_EQ(safe_config.total_secs, kernel::first_ms() / 1000 + 1130);
     EXPECT_GE(boot_word_read(BOOT_WORD_TOTAL_SECS), 1120U); // for the next run
 }
 

@@ -1,5 +1,8 @@
 // Every test program's entry: the tests run in a thread of the kernel, with a clock that stands
 // still until a test moves it (kernel::advance). KARTO_REAL_CLOCK=1 lets it run by itself.
+//
+// It passes 2^32 ms after 1.3 seconds, as units do that run for weeks; KARTO_UPTIME_MS=0 starts it
+// with 0.
 #include "platform/kernel/kernel.h"
 
 #include <cstdlib>
@@ -10,6 +13,7 @@
 
 int main(int argc, char **argv) {
     testing::InitGoogleTest(&argc, argv);
+    setenv("KARTO_UPTIME_MS", "4294966000", 0);
     kernel::start(std::getenv("KARTO_REAL_CLOCK") == nullptr);
     kernel::thread_adopt("test", 21);
     // Debian's users lack the folder of the disk tools.

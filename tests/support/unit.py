@@ -49,10 +49,11 @@ def reserve_offset():
 
 
 class Unit:
-    def __init__(self, program, machine=None):
+    def __init__(self, program, machine=None, environment=None):
         self.program = os.path.abspath(program)
         self.home = tempfile.mkdtemp(prefix="karto-")
         self.offset, self.offset_mark = reserve_offset()
+        self.environment = {**os.environ, **(environment or {})}
         self.process = None
         self.text = ""
         self.news = threading.Condition()
@@ -70,7 +71,8 @@ class Unit:
         self.started = time.monotonic()
         self.process = subprocess.Popen(
             [self.program, "--home", self.home, "--port-offset", str(self.offset)],
-            stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+            env=self.environment, stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+            stderr=subprocess.STDOUT)
         threading.Thread(target=self._read, args=(self.process.stdout,), daemon=True).start()
 
     def _read(self, stream):
