@@ -10,6 +10,7 @@
 #include "fs/testing/memfs.h"
 #include "platform/chip/chip.h"
 #include "platform/dma/dma.h"
+#include "platform/imagers/imagers.h"
 #include "platform/imagers/internal.h"
 #include "platform/kernel/kernel.h"
 #include "platform/videoin/videoin.h"
@@ -23,6 +24,8 @@
 #include <atomic>
 #include <fstream>
 #include <mutex>
+#include <set>
+#include <string>
 
 #include <gtest/gtest.h>
 
@@ -39,6 +42,7 @@ const front_end front_ends[] = {
     {front_end_drivers[2], imagers::attach_mt9d131},
     {front_end_drivers[3], imagers::attach_ov10633},
 };
+static_assert(std::size(front_ends) == std::size(front_end_drivers), "each is tried");
 
 std::string home_path;
 
@@ -234,6 +238,15 @@ TEST(Tw9910Levels, FollowUsersAndCalibration) {
     tw9910_set_level(3, tw9910_level::contrast, 0);
     tw9910_set_level(3, tw9910_level::colour, 0);
     tw9910_set_level(3, tw9910_level::brightness, 0);
+}
+
+TEST(FrontEndTables, DriversAndChipsBelongTogether) {
+    const auto names = [](const auto &table) {
+        std::set<std::string> found;
+        for (const auto &each : table) found.insert(each.name);
+        return found;
+    };
+    EXPECT_EQ(names(front_end_drivers), names(imagers::chips()));
 }
 
 // One after the other: the board has one front end at a time.

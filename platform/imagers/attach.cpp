@@ -4,7 +4,20 @@
 #include "platform/imagers/internal.h"
 #include "platform/machine/machine.h"
 
+#include <string>
+
 namespace imagers {
+
+static constexpr front_end_chip all_chips[] = {
+    {"tw9910", [] { attach_tw9910(static_cast<int>(machine::number("board.cameras", 4))); }},
+    {"mt9v136", attach_mt9v136},
+    {"mt9d131", attach_mt9d131},
+    {"ov10633", attach_ov10633},
+};
+
+std::span<const front_end_chip> chips() {
+    return all_chips;
+}
 
 iris &lens() {
     static iris &only = *new iris; // moves until the process is gone
@@ -12,13 +25,10 @@ iris &lens() {
 }
 
 void attach() {
-    const std::string chip = machine::front_end();
-    if (chip == "tw9910")
-        return attach_tw9910(static_cast<int>(machine::number("board.cameras", 4)));
-    chip::attach_device(chip::pwm_base, 0x10, lens());
-    if (chip == "mt9v136") attach_mt9v136();
-    if (chip == "mt9d131") attach_mt9d131();
-    if (chip == "ov10633") attach_ov10633();
+    const std::string chosen = machine::front_end();
+    if (chosen != "tw9910") chip::attach_device(chip::pwm_base, 0x10, lens());
+    for (const front_end_chip &each : all_chips)
+        if (chosen == each.name) each.attach();
 }
 
 } // namespace imagers

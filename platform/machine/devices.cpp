@@ -1,5 +1,6 @@
 #include "platform/machine/machine.h"
 
+#include "platform/imagers/imagers.h"
 #include "platform/machine/internal.h"
 
 #include <algorithm>
@@ -17,7 +18,6 @@ namespace machine {
 namespace {
 
 constexpr std::string_view drive_section = "drives.";
-constexpr std::array front_ends = {"tw9910", "mt9v136", "mt9d131", "ov10633"};
 constexpr std::array transmitters = {"AD7523", "AD9889", "none"};
 constexpr std::array cameras = {"cameras.camera1", "cameras.camera2", "cameras.camera3",
                                 "cameras.camera4"};
@@ -77,7 +77,7 @@ std::vector<drive> drives() {
 
 bool check_cameras() {
     const std::string chip = front_end();
-    if (std::ranges::count(front_ends, chip) == 0)
+    if (std::ranges::none_of(imagers::chips(), [&](const auto &each) { return chip == each.name; }))
         return complain("machine file: board.front_end: unknown chip \"" + chip + "\"");
     for (const auto &[key, value] : entries()) {
         if (!key.starts_with("cameras.")) continue;
@@ -94,7 +94,7 @@ bool check_cameras() {
 }
 
 std::string front_end() {
-    return text("board.front_end", front_ends[0]);
+    return text("board.front_end", imagers::chips().front().name);
 }
 
 bool check_monitor() {

@@ -81,7 +81,7 @@ class image {
     bool write_protected_;
 };
 
-// The chip that the cameras come through: "tw9910", "mt9v136", "mt9d131" or "ov10633".
+// The chip that the cameras come through, one of imagers::chips().
 std::string front_end();
 
 // The local port that shows the monitor, the offset included; 0 without a monitor.
