@@ -139,11 +139,15 @@ std::uint32_t connection_limit() {
     return set != 0 ? set : usual_connections;
 }
 
-// One client alone doesn't lock out all others, by idle consoles for example.
+// The last places are for clients who have hardly any: a few that hold many, with idle consoles for
+// example, don't lock out all others.
 const char *reason_to_refuse(in_addr_t client) {
+    constexpr std::uint32_t enough_for_a_browser = 2; // a page and its pictures
     if (refuses) return "DAEMON: New connections temporarily disabled due to low resources\n";
     const std::uint32_t limit = connection_limit();
-    if (connections >= limit || connections_of(client) >= limit - limit / 8)
+    const std::uint32_t open = connections;
+    if (open >= limit ||
+        (open >= limit - limit / 8 && connections_of(client) >= enough_for_a_browser))
         return "DAEMON: Too many server threads in progress, reject cleanly\n";
     return nullptr;
 }

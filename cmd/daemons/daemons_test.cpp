@@ -130,7 +130,7 @@ TEST(Daemons, AThreadServesTheNextConnectionAndEndsWhenNoneComes) {
     EXPECT_TRUE(is_served(port));
 }
 
-TEST(Daemons, OneClientDoesNotLockOutTheOthers) {
+TEST(Daemons, ClientsWithManyConnectionsDoNotLockOutTheOthers) {
     static kernel::semaphore gate{0};
     daemon_entry idler;
     idler.name = "idler";
@@ -151,8 +151,11 @@ TEST(Daemons, OneClientDoesNotLockOutTheOthers) {
     int places = 0;
     while (places < 256 && enters(INADDR_LOOPBACK)) ++places;
     EXPECT_EQ(places, 224);
-    EXPECT_TRUE(enters(INADDR_LOOPBACK + 1));
-    for (int i = 0; i <= places; ++i) gate.post();
+    for (const in_addr_t other : {INADDR_LOOPBACK + 1, INADDR_LOOPBACK + 2}) {
+        for (int i = 0; i < 2; ++i, ++places) EXPECT_TRUE(enters(other));
+        EXPECT_FALSE(enters(other));
+    }
+    for (int i = 0; i < places; ++i) gate.post();
     kernel::settle();
     EXPECT_TRUE(enters(INADDR_LOOPBACK));
     gate.post();

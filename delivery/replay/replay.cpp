@@ -89,8 +89,8 @@ http_status serve(const http_request &request) {
         return HTTP_UNAVAILABLE;
     if (wanted.id == 0 || wanted.cameras == 0)
         return http_send_not_found(request.socket,
-                                   "A replay needs a number of its own and a camera: "
-                                   "replay_pic.cgi?id=1&cam=1");
+                                   "A replay needs a number of its own and a camera that you "
+                                   "may see: replay_pic.cgi?id=1&cam=1");
     if (!replay_choose_cipher(wanted, request))
         return http_send_not_found(request.socket, "This unit has no such cipher (crypto).");
     return play(wanted, request);
