@@ -73,6 +73,19 @@ TEST(WebAccess, AFunctionIsToldOfTheCamerasThatItsUserMaySee) {
     EXPECT_NE(ask("wall.cgi", ann + ann).find("are invalid"), std::string::npos);
 }
 
+// Browsers say so where they know that they aren't overheard: with HTTPS, and on the machine
+// itself.
+TEST(WebAccess, APageOfAnotherSiteShowsPicturesButDoesNotUseTheUnit) {
+    cgi_add("view.cgi", camera_kind::live, tell_cameras, cameras);
+    cgi_add("change.cgi", camera_kind::neither, tell_cameras, cameras);
+    const std::string other = ann + "sec-fetch-site: cross-site\r\n";
+    const std::string own = ann + "Sec-Fetch-Site: same-origin\r\n";
+    for (const char *path : {"change.cgi?cam=2", "x/zr_change.cgi?cam=2", "x.frm?a=b", "x.var?a"})
+        EXPECT_NE(ask(path, other), ask(path, own)) << path;
+    for (const char *path : {"view.cgi?cam=2", "change.cgi"}) // and a link
+        EXPECT_EQ(ask(path, other), ask(path, own)) << path;
+}
+
 TEST(WebAccess, AnOpenPageShowsStrangersNothingThatNeedsALogin) {
     cgi_add("told.cgi", camera_kind::neither, tell_cameras, cameras);
     parse_web_realm_access("Web", "object=root");

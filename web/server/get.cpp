@@ -44,6 +44,15 @@ bool run_cgi(const web_request &request) {
     return true;
 }
 
+// Somebody else's page can have a browser ask for anything, with the login of whoever looks at that
+// page. It may show pictures, but neither change the unit nor look into it.
+bool is_others_doing(const web_request &request) {
+    const web_target &target = request.target;
+    if (!request.comes_from_other_site || !target.has_query) return false;
+    const cgi_entry *const entry = cgi_find(target.name());
+    return entry != nullptr ? entry->shows == camera_kind::neither : target.is_form();
+}
+
 // A file of recorded video holds the pictures of all cameras.
 bool may_see_file(const web_request &request) {
     if (stricmp(request.target.extension(), "par") != 0) return true;
@@ -79,6 +88,10 @@ bool process_get_command(web_request &request) {
         return false;
     }
     if (!check_access(request, "GET")) return false;
+    if (is_others_doing(request)) {
+        forbid(request, "GET by a page of another site");
+        return false;
+    }
     if (is_cgi(target)) return run_cgi(request);
     if (target.has_query && target.is_form()) {
         if (stricmp(target.extension(), "frm") == 0) log_form(request);
