@@ -18,6 +18,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <optional>
+#include <string>
 
 namespace {
 
@@ -241,10 +243,12 @@ class console {
 
     void take_password() {
         ++session_.password_attempts;
-        const bool accepted = validate_user(session_.user, session_.line, session_.socket);
+        std::string realm;
+        const bool accepted = validate_user(session_.user, session_.line, session_.socket, &realm);
         std::memset(session_.line, 0, session_.length);
         useracc_log_login(session_.user, nullptr, session_.socket, accepted);
         if (accepted) {
+            visit_.emplace(realm, session_.user);
             vt_newline();
             enter_session();
             tn_printf("%s", banner);
@@ -260,6 +264,11 @@ class console {
     void run_command() {
         vt_newline();
         if (stricmp(session_.line, "QUIT") == 0) {
+            over_ = true;
+            return;
+        }
+        if (visit_ && visit_->is_over()) {
+            tn_printf("Your account has changed: log in again\r\n");
             over_ = true;
             return;
         }
@@ -279,6 +288,7 @@ class console {
     }
 
     console_session &session_;
+    std::optional<realm_visit> visit_; // of who had to log in
     bool over_ = false;
     bool entered_ = false;
     std::uint32_t last_input_ = 0;

@@ -71,6 +71,15 @@ TEST_F(Console, AsksForALoginWhereThereAreUsers) {
     EXPECT_EQ(converse("a\rb\ra\rb\ra\rb\ra\rshout\rquit\r").find("HEARD"), std::string::npos);
 }
 
+TEST_F(Console, ObeysNobodyWhoseAccountIsGone) {
+    tn_cmd_add(
+        "DISMISS", [](tn_session *) { return forget_accounts(true), 0; }, nullptr);
+    ASSERT_TRUE(add_upw("Serial", "ann = secret"));
+    const std::string answer = converse("ann\rsecret\rshout in\rdismiss\rshout out\rquit\r");
+    EXPECT_NE(answer.find("HEARD <shout in>"), std::string::npos);
+    EXPECT_EQ(answer.find("HEARD <shout out>"), std::string::npos);
+}
+
 TEST_F(Console, IsClosedUntilTheAccountsAreLoaded) {
     forget_accounts(false);
     const std::string answer = converse("shout\rx\rshout\rx\rshout\rx\rshout\r");

@@ -81,10 +81,16 @@ realm_visit::realm_visit(std::string realm, std::string user)
     if (const user_record *const record = find(held, realm_, user_)) hash_ = record->hash;
 }
 
-std::uint64_t realm_visit::cameras(camera_kind kind) const {
+bool realm_visit::is_over() const {
     const accounts held;
     const user_record *const record = find(held, realm_, user_);
-    if ((record != nullptr ? record->hash : "") != hash_) return 0;
+    return (record != nullptr ? record->hash : "") != hash_;
+}
+
+std::uint64_t realm_visit::cameras(camera_kind kind) const {
+    if (is_over()) return 0;
+    const accounts held;
+    const user_record *const record = find(held, realm_, user_);
     return list_string_to_mask64(cameras_of(record, realm_, user_, kind)) &
            list_string_to_mask64(shown_by(realm_, kind));
 }

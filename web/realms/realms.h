@@ -71,12 +71,14 @@ std::string http_digest_challenge(const ip_address &peer, const char *realm, con
 // so has the built-in login; who isn't there any more has none.
 std::string realm_user_cameras(const std::string &realm, const std::string &user, camera_kind kind);
 
-// A login that outlasts its request, as that of somebody who watches a camera for days.
+// A login that lasts, as that of somebody who watches a camera for days.
 class realm_visit {
   public:
     // The realm has just accepted the user, or nobody had to log in.
     realm_visit(std::string realm, std::string user);
-    // Those that he may see now: none once he was removed or has another password.
+    // He was removed, or has another password.
+    bool is_over() const;
+    // Those that he may see now: none once his visit is over.
     std::uint64_t cameras(camera_kind kind) const;
 
   private:
