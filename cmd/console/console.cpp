@@ -16,16 +16,19 @@
 #include "web/users/users.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstring>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace {
 
 constexpr std::size_t longest_line = 126;
 constexpr int longest_user = 31;
 constexpr int most_attempts = 3;
+constexpr int most_keys = 64 * 1024; // without a line that ends
 constexpr std::uint32_t patience_seconds = 900;
 constexpr int shortest_nap_ms = 10;
 constexpr int longest_nap_ms = 200;
@@ -48,6 +51,14 @@ constexpr const char *banner =
     " Type 'EscM\\help' to list the MCI commands\r\n"
     "\r\n"
     " \r\n";
+
+// Any page can have a browser send lines of its choice to a port, with a request's head before
+// them.
+bool is_from_browser(std::string_view line) {
+    constexpr std::array beginnings{"GET /", "HEAD /", "POST /", "Host:"};
+    return std::ranges::any_of(
+        beginnings, [&](std::string_view each) { return strnicmp(line, each, each.size()) == 0; });
+}
 
 class console {
   public:
@@ -142,6 +153,12 @@ class console {
             upload_check();
             return;
         }
+        // Nobody types that. Hundreds of such peers would take the processor from the cameras.
+        if (!is_serial() && ++keys_ > most_keys) {
+            log_printf(LOG_DEBUG, "TN_CMD: no line in %d bytes, closing server\n", most_keys);
+            over_ = true;
+            return;
+        }
         if (key == TELNET_IAC && !is_serial()) {
             take_protocol();
             return;
@@ -224,6 +241,12 @@ class console {
     // ------------------------------------------------------------ a whole line
 
     void enter() {
+        keys_ = 0;
+        if (is_from_browser(session_.line)) {
+            log_printf(LOG_DEBUG, "TN_CMD: a browser isn't an operator, closing server\n");
+            over_ = true;
+            return;
+        }
         switch (session_.state) {
         case login::wants_name: take_name(); break;
         case login::wants_password: take_password(); break;
@@ -294,6 +317,7 @@ class console {
     std::uint32_t last_input_ = 0;
     int nap_ = shortest_nap_ms;
     int previous_ = 0; // the last key that was typed
+    int keys_ = 0;     // since the last line
 };
 
 int help(tn_session *session) {

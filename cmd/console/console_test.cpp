@@ -80,6 +80,13 @@ TEST_F(Console, ObeysNobodyWhoseAccountIsGone) {
     EXPECT_EQ(answer.find("HEARD <shout out>"), std::string::npos);
 }
 
+TEST_F(Console, ObeysNoPageThatABrowserShows) {
+    for (const std::string &path : {std::string("/"), "/" + std::string(200, 'a')}) {
+        const std::string request = "POST " + path + " HTTP/1.1\r\nHost: localhost:8023\r\n\r\n";
+        EXPECT_EQ(converse(request + "shout\r\nquit\r\n").find("HEARD"), std::string::npos);
+    }
+}
+
 TEST_F(Console, IsClosedUntilTheAccountsAreLoaded) {
     forget_accounts(false);
     const std::string answer = converse("shout\rx\rshout\rx\rshout\rx\rshout\r");
