@@ -28,7 +28,7 @@ namespace {
 constexpr std::size_t longest_line = 126;
 constexpr int longest_user = 31;
 constexpr int most_attempts = 3;
-constexpr int most_keys = 64 * 1024; // without a line that ends
+constexpr int most_keys = 8192; // in a minute, without a line that ends
 constexpr std::uint32_t patience_seconds = 900;
 constexpr int shortest_nap_ms = 10;
 constexpr int longest_nap_ms = 200;
@@ -141,6 +141,16 @@ class console {
         nap_ = std::min(nap_ + 1, longest_nap_ms);
     }
 
+    // Nobody types that. Hundreds of such peers would take the processor from the cameras.
+    bool is_flood() {
+        constexpr std::uint32_t minute = 60'000;
+        if (timer_ticks_since(counted_since_) > minute) {
+            counted_since_ = timer_get_ticks();
+            keys_ = 0;
+        }
+        return ++keys_ > most_keys;
+    }
+
     void take(int key) {
         last_input_ = timer_get_ticks();
         nap_ = shortest_nap_ms;
@@ -153,9 +163,8 @@ class console {
             upload_check();
             return;
         }
-        // Nobody types that. Hundreds of such peers would take the processor from the cameras.
-        if (!is_serial() && ++keys_ > most_keys) {
-            log_printf(LOG_DEBUG, "TN_CMD: no line in %d bytes, closing server\n", most_keys);
+        if (!is_serial() && is_flood()) {
+            log_printf(LOG_DEBUG, "TN_CMD: %d bytes without a line, closing server\n", most_keys);
             over_ = true;
             return;
         }
@@ -318,6 +327,7 @@ class console {
     int nap_ = shortest_nap_ms;
     int previous_ = 0; // the last key that was typed
     int keys_ = 0;     // since the last line
+    std::uint32_t counted_since_ = 0;
 };
 
 int help(tn_session *session) {
