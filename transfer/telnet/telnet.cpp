@@ -53,7 +53,7 @@ int t_server_open_streams(int socket) {
                    os_error(), os_error_text(os_error()));
         return -1;
     }
-    std::setvbuf(input, nullptr, _IONBF, 0);
+    std::setvbuf(input, nullptr, _IOFBF, 1024);
     std::FILE *output = posix::fopen(path.c_str(), "w");
     if (output == nullptr) {
         log_printf(LOG_DEBUG, "T_SERVER: Error opening %s for write (errno=%d/%s)\n", path.c_str(),
