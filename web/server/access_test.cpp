@@ -80,7 +80,8 @@ TEST(WebAccess, APageOfAnotherSiteShowsPicturesButDoesNotUseTheUnit) {
     cgi_add("change.cgi", camera_kind::neither, tell_cameras, cameras);
     const std::string other = ann + "sec-fetch-site: cross-site\r\n";
     const std::string own = ann + "Sec-Fetch-Site: same-origin\r\n";
-    for (const char *path : {"change.cgi?cam=2", "x/zr_change.cgi?cam=2", "x.frm?a=b", "x.var?a"})
+    for (const char *path : {"change.cgi?cam=2", "x/zr_change.cgi?cam=2", "x.frm?a=b", "x.var?a",
+                             "view.cgi?%73laveip=10.0.0.1"})
         EXPECT_NE(ask(path, other), ask(path, own)) << path;
     for (const char *path : {"view.cgi?cam=2", "change.cgi"}) // and a link
         EXPECT_EQ(ask(path, other), ask(path, own)) << path;

@@ -50,7 +50,10 @@ bool is_others_doing(const web_request &request) {
     const web_target &target = request.target;
     if (!request.comes_from_other_site || !target.has_query) return false;
     const cgi_entry *const entry = cgi_find(target.name());
-    return entry != nullptr ? entry->shows == camera_kind::neither : target.is_form();
+    if (entry == nullptr) return target.is_form();
+    if (entry->shows == camera_kind::neither) return true;
+    const auto given = parse_query(target.query); // it may name the guard's monitor
+    return std::ranges::find(given, "slaveip", &web_parameter::name) != given.end();
 }
 
 // A file of recorded video holds the pictures of all cameras.
