@@ -21,8 +21,8 @@ std::uint32_t fs_longest_partition();
 // jumps ahead is believed after a day, so that it can be set right before all video is gone.
 std::uint32_t fs_judging_time(store_data &store);
 
-// The partitions that a write-once run has begun: the last ones in the order of overwriting. With
-// the list locked.
+// The partitions that a write-once run has begun: those that are known, and from before the unit's
+// start the last ones in the order of overwriting. With the list locked.
 class write_once_run {
   public:
     write_once_run(store_data &store, rec_domain domain);
@@ -37,7 +37,7 @@ class write_once_run {
     std::optional<overwrite_order> first_;
 };
 // With the list locked: a domain's writer has begun another partition.
-void fs_note_begun(store_data &store, rec_domain domain);
+void fs_note_begun(store_data &store, rec_domain domain, fs_partition &partition);
 
 // Starts the task that erases by age. Once, after the realms were read.
 void fs_protect_start();

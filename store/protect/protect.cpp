@@ -78,10 +78,12 @@ struct marking {
     bool is_full = false; // not all of it can be protected
 };
 
-// Into the one that is being written comes whatever is recorded next.
-bool reaches_into(const store_data &store, const tlist_entry &each, const vid_index_entry &entry,
+// Into the one that is being written comes whatever is recorded next. Before its first record it
+// holds what will be overwritten.
+bool reaches_into(store_data &store, const tlist_entry &each, const vid_index_entry &entry,
                   std::uint32_t start, std::uint32_t end) {
-    const bool goes_on = each.id == store.writing[REC_DOMAIN_PRIMARY] && end > timer_wall_seconds();
+    const bool goes_on = each.id == store.writing[REC_DOMAIN_PRIMARY] &&
+                         store.find(each.id)->growing != nullptr && end > timer_wall_seconds();
     return entry.start_time != 0 && entry.start_time <= end && (goes_on || entry.end_time >= start);
 }
 

@@ -7,6 +7,7 @@
 #include "store/services/services.h"
 #include "store/testing/recording.h"
 
+#include <algorithm>
 #include <array>
 
 #include <gtest/gtest.h>
@@ -129,6 +130,19 @@ TEST_F(Protect, AnEventUpToItsEnd) {
     }
 }
 
+// The next partition is open and still holds what was recorded there long ago.
+TEST_F(Protect, NothingOldForAnEventThatBegins) {
+    record_hours(REC_DOMAIN_PRIMARY, 8);
+    set_clock(start + 9 * hour);
+    EXPECT_EQ(fs_protect(start + 9 * hour, start + 10 * hour, fs_protect_for_ever),
+              FS_PROTECT_NOTHING);
+    EXPECT_EQ(fs_count_protected(), 0);
+    ASSERT_EQ(fs_write_pic(writers_[0], make_picture(8, start + 9 * hour)), FS_WRITTEN);
+    EXPECT_EQ(fs_count_protected(), 1);
+    EXPECT_EQ(read_all(), numbers(1, 7));
+    fs_protect(start, start + 10 * hour, 0);
+}
+
 TEST_F(Protect, ErasesWhatIsTooOld) {
     record_hours(REC_DOMAIN_PRIMARY, 6);
     EXPECT_EQ(fs_protect(start, start, fs_protect_for_ever), 0);
@@ -186,6 +200,41 @@ TEST_F(Protect, CountsWhatAWriteOnceRunHasLeft) {
     }
     EXPECT_EQ(fs_write_once_files_to_go(2), 2);
     fs_set_write_once(0, -1);
+}
+
+// The clock was set back by two hours in between, and has long passed that time again.
+TEST_F(Protect, KeepsAWriteOnceRunAmongOthersOfItsTime) {
+    record_hours(REC_DOMAIN_PRIMARY, 5);
+    fs_set_write_once(start + 4 * hour + hour / 2, 0);
+    std::uint32_t number = 5;
+    for (const std::uint32_t half_hours : {9, 10, 5, 7, 9, 11, 13, 15, 17, 19}) {
+        if (fs_write_once_files_to_go(-1) == 0) break;
+        const std::uint32_t time = start + half_hours * hour / 2;
+        set_clock(time);
+        ASSERT_EQ(fs_write_pic(writers_[0], make_picture(number++, time)), FS_WRITTEN);
+        ASSERT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
+    }
+    std::vector<int> found = read_all();
+    std::ranges::sort(found);
+    EXPECT_EQ(found, numbers(5, 12));
+    fs_set_write_once(0, -1);
+}
+
+// A card from elsewhere can be read here, and was recorded at the same time.
+TEST_F(Protect, KeepsAWriteOnceRunBesideAReadOnlyRealm) {
+    record_hours(REC_DOMAIN_SECONDARY, 6);
+    record_hours(REC_DOMAIN_PRIMARY, 5);
+    const auto set_up = [](rec_domain domain, bool read_only) {
+        const store_state store;
+        store->realms[1].domain = domain;
+        store->realms[1].read_only = read_only;
+        store->rebuild_lists();
+    };
+    set_up(REC_DOMAIN_PRIMARY, true);
+    fs_set_write_once(start + 2 * hour, 3);
+    EXPECT_EQ(fs_write_once_files_to_go(-1), 5);
+    fs_set_write_once(0, -1);
+    set_up(REC_DOMAIN_SECONDARY, false);
 }
 
 } // namespace

@@ -13,13 +13,18 @@
 write_once_run::write_once_run(store_data &store, rec_domain domain)
     : store_(store), now_(timer_wall_seconds()) {
     if (domain != REC_DOMAIN_PRIMARY || store.run.begun <= 0) return;
-    std::vector<overwrite_order> all;
-    for (const tlist_entry &each : store.list(domain))
-        all.push_back(store.order_of(each, domain, now_));
-    if (all.empty()) return;
-    const std::size_t own = std::min(static_cast<std::size_t>(store.run.begun), all.size());
-    const auto first = all.end() - static_cast<std::ptrdiff_t>(own);
-    std::ranges::nth_element(all, first);
+    std::vector<overwrite_order> others;
+    int unknown = store.run.begun;
+    for (const tlist_entry &each : store.list(domain)) {
+        if (store.find(each.id)->is_of_run)
+            --unknown;
+        else if (store.realm_of(each.id)->can_be_written())
+            others.push_back(store.order_of(each, domain, now_));
+    }
+    if (unknown <= 0 || others.empty()) return;
+    const std::size_t own = std::min(static_cast<std::size_t>(unknown), others.size());
+    const auto first = others.end() - static_cast<std::ptrdiff_t>(own);
+    std::ranges::nth_element(others, first);
     first_ = *first;
     const std::uint32_t set_back = store.set_back[REC_DOMAIN_PRIMARY];
     const bool may_be_earlier = set_back != 0 && store.run.begun != fs_all_begun;
@@ -27,13 +32,15 @@ write_once_run::write_once_run(store_data &store, rec_domain domain)
 }
 
 bool write_once_run::holds(const tlist_entry &each) const {
-    return first_ && each.start_time != 0 &&
-           store_.order_of(each, REC_DOMAIN_PRIMARY, now_) >= *first_ &&
-           store_.find(each.id)->entry.end_time >= since_;
+    const fs_partition &partition = *store_.find(each.id);
+    return partition.is_of_run || (first_ && each.start_time != 0 &&
+                                   store_.order_of(each, REC_DOMAIN_PRIMARY, now_) >= *first_ &&
+                                   partition.entry.end_time >= since_);
 }
 
-void fs_note_begun(store_data &store, rec_domain domain) {
+void fs_note_begun(store_data &store, rec_domain domain, fs_partition &partition) {
     int &begun = store.run.begun;
+    partition.is_of_run = domain == REC_DOMAIN_PRIMARY && begun >= 0;
     if (domain != REC_DOMAIN_PRIMARY || begun < 0 || begun == fs_all_begun) return;
     boot_word_write(BOOT_WORD_RUN_COUNT, BOOT_RUN_COUNTS | static_cast<std::uint32_t>(++begun));
 }
@@ -41,6 +48,10 @@ void fs_note_begun(store_data &store, rec_domain domain) {
 void fs_set_write_once(std::uint32_t since, int begun) {
     const store_state store;
     store->run = {since, begun, true};
+    for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY))
+        store->find(each.id)->is_of_run = false;
+    fs_partition *const present = store->find(store->writing[REC_DOMAIN_PRIMARY]);
+    if (present != nullptr) present->is_of_run = begun > 0 && present->growing != nullptr;
     if (begun >= 0 && begun != fs_all_begun)
         boot_word_write(BOOT_WORD_RUN_COUNT, BOOT_RUN_COUNTS | static_cast<std::uint32_t>(begun));
 }

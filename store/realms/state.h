@@ -27,6 +27,7 @@ struct fs_partition {
     // Another number means that the video that was there is gone.
     std::uint32_t generation = 0;
     partition_use use = partition_use::idle;
+    bool is_of_run = false; // begun by the write-once run, since the unit started
     // While it is written, and until what closes it is safe on the drive.
     shared_index growing;
 };

@@ -96,7 +96,7 @@ bool enter_partition(const taken &partition, std::uint32_t time) {
     found->growing = partition->writer->index();
     store->move_in_list(partition->id, partition->before.entry.start_time);
     note_clock(*store, partition->id, time);
-    fs_note_begun(*store, domain);
+    fs_note_begun(*store, domain, *found);
     return true;
 }
 
