@@ -1,6 +1,6 @@
 // The private areas of this unit's cameras: what nobody is to see of them. The settings
 // "privacy_zone_..." say where they are, every picture's text tells it to whoever shows the picture
-// later or elsewhere, and monitors cover it (vout/decoder, vout/framestore).
+// later or elsewhere, and monitors cover it (vout/display).
 //
 // Created before "stored settings". Cameras count from 1. Any thread.
 #pragma once
