@@ -67,15 +67,26 @@ void check_progress(recorder &one) {
     restart();
 }
 
+// Whoever relies on the recordings hears that every drive for them is gone. Once, until one is
+// there.
+void check_room(const recorder &one, bool &told) {
+    const bool has_none = one.cameras() != 0 && fs_domain_partitions(one.domain()) == 0;
+    if (has_none && !told)
+        critical_system_warning("Warning: Nothing is recorded, no drive can be used");
+    told = has_none;
+}
+
 void check(std::uint32_t, void *) {
     static int seconds = 0;
     static std::array<mask64, rec_domains> told{};
+    static std::array<bool, rec_domains> told_of_room{};
     if (++seconds % check_seconds != 0 || system_up_state() != SYSTEM_UP) return;
     for (int domain = 0; domain < rec_domains; ++domain) {
         recorder *const one = recorder_of(domain);
         if (!one->is_running() || record_is_paused()) continue;
         check_cameras(*one, told.at(static_cast<std::size_t>(domain)));
         check_progress(*one);
+        check_room(*one, told_of_room.at(static_cast<std::size_t>(domain)));
     }
 }
 

@@ -3,6 +3,7 @@
 #include "board/systemstate/systemstate.h"
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
+#include "runtime/logger/logger.h"
 #include "store/listeners/listeners.h"
 #include "store/profiles/profiles.h"
 #include "store/realms/config.h"
@@ -215,6 +216,23 @@ TEST_F(Record, ADomainHasItsOwnCamerasAndSounds) {
     EXPECT_EQ(found, (std::set<std::string>{"camera 3", "camera 4", "sound 2", "variables 1"}));
     set_domains(~0U, ~0U);
     check_required_record_domains({1});
+}
+
+TEST_F(Record, SaysWhenNoDriveIsLeft) {
+    log_init("/tool/nil");
+    log_enable_output(1);
+    log_reader *const errors = logger_attach(LOG_ERROR);
+    in_task([] { fs_umount("/HDD0"); });
+    kernel::advance(125'000);
+    std::string told(4096, '\0');
+    told.resize(static_cast<std::size_t>(logger_try_read(errors, told.data(), told.size())));
+    logger_detach(errors);
+    const std::size_t warning = told.find("Nothing is recorded");
+    EXPECT_NE(warning, told.npos);
+    EXPECT_EQ(warning, told.rfind("Nothing is recorded")) << "once";
+    in_task([] { fs_mount("DC0", "/HDD0", "FAT"); });
+    kernel::advance(5000);
+    EXPECT_FALSE(record(3000).empty());
 }
 
 TEST_F(Record, MovesOnForThoseWhoCopy) {

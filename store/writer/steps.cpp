@@ -3,6 +3,7 @@
 #include "store/writer/taken.h"
 
 #include "cameras/capabilities/capabilities.h"
+#include "runtime/errorlog/errorlog.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
@@ -158,6 +159,8 @@ static void release(const taken &partition, bool is_closed) {
     if (is_closed ? errors > 2 : errors == 2)
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected %s of realm %d on path %s\n",
                    is_closed ? "recovery" : "failure", partition->id.realm, realm.path.c_str());
+    if (!is_closed && errors == 2)
+        critical_system_warning(("Warning: Drive refuses recordings, " + realm.path).c_str());
 }
 
 // The cameras as they are now; stored with every partition.

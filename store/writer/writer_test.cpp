@@ -2,6 +2,7 @@
 
 #include "fs/testing/cut_disk.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
 #include "store/protect/protect.h"
 #include "store/realms/settings.h"
 #include "store/services/services.h"
@@ -111,6 +112,9 @@ TEST_F(Writer, OverwritesTheOldestAfterTheClockWasSetBack) {
 // A card at its end refuses whatever is written, and still has what was recorded.
 TEST_F(Writer, KeepsItsVideoWhileTheDriveRefusesWrites) {
     write_pictures(230);
+    log_init("/tool/nil");
+    log_enable_output(1);
+    log_reader *const errors = logger_attach(LOG_ERROR);
     disk_.writes_left = 0;
     in_task([&] {
         for (std::uint32_t number = 0; number < 300; ++number) {
@@ -122,6 +126,12 @@ TEST_F(Writer, KeepsItsVideoWhileTheDriveRefusesWrites) {
     EXPECT_TRUE(fs_find_partitions(REC_DOMAIN_PRIMARY, start + 230, ~0U).empty());
     store_vars_create();
     EXPECT_GT(std::stoi(ssi_var_text("realm_errors[0]")), 2);
+    std::string told(4096, '\0');
+    told.resize(static_cast<std::size_t>(logger_try_read(errors, told.data(), told.size())));
+    logger_detach(errors);
+    const std::size_t warning = told.find("Drive refuses recordings, /hdd0/video");
+    EXPECT_NE(warning, told.npos) << "an operator must hear of it";
+    EXPECT_EQ(warning, told.rfind("Drive refuses")) << "once";
     close();
     std::vector<int> found = read_all();
     ASSERT_GE(found.size(), 230U);
