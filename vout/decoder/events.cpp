@@ -55,7 +55,9 @@ void serve(std::intptr_t, void *) {
         const event_list now = std::exchange(*events().lock(), {});
         for (int channel = 0; channel < vout_framestores && now.changes != 0; ++channel) {
             if ((now.changes & private_areas_bit) != 0) update_private_areas(channel);
-            if ((now.changes & texts_bit) != 0) update_live(channel);
+            if ((now.changes & texts_bit) == 0) continue;
+            if (channel == 0) wait_for_pictures(channel); // the texts are the first monitor's
+            update_live(channel);
         }
         for (const camera_failure &each : now.failures) report(each);
     }

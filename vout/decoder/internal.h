@@ -76,6 +76,8 @@ void release_source(int channel, int source);
 
 // The segment turns black: what is asked for from now on comes after it.
 void begin_turn(int channel, int segment);
+// Until the monitor shows those that have come. Only then has_picture() knows of them.
+void wait_for_pictures(int channel);
 // Whether anything has come since.
 bool has_picture(int channel, int segment);
 

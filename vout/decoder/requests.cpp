@@ -3,6 +3,9 @@
 
 #include "cameras/iproc/iproc.h"
 #include "runtime/logger/logger.h"
+#include "vout/display/display.h"
+
+#include <algorithm>
 
 namespace decoder {
 
@@ -27,7 +30,8 @@ struct segment_progress {
     std::atomic<std::uint32_t> serial{0}; // of the live request that counts
     std::atomic<bool> has_failed{false};  // it was told that it gets no picture
     std::atomic<std::uint32_t> turn{0};   // how often it turned black
-    std::atomic<std::uint32_t> seen{0};   // the last turn that has brought a picture
+    std::atomic<std::uint32_t> filled{0}; // the last turn that has brought a picture
+    std::atomic<std::uint32_t> seen{0};   // the last one whose picture is on the monitor
 };
 std::array<std::array<segment_progress, most_vout_segments>, vout_framestores> all_progress;
 
@@ -52,7 +56,7 @@ void note_live_picture(const request &one) {
 // A name that comes before its picture would stand over another camera's.
 void note_picture(const request &one) {
     segment_progress &state = progress_of(one.channel, one.framestore.display.segment);
-    if (state.turn == one.turn && state.seen.exchange(one.turn) != one.turn) post_texts_changed();
+    if (state.turn == one.turn && state.filled.exchange(one.turn) != one.turn) post_texts_changed();
 }
 
 // Runs in the framestore's task.
@@ -132,6 +136,16 @@ void follow_live(request &made) {
 
 void begin_turn(int channel, int segment) {
     ++progress_of(channel, segment).turn;
+}
+
+void wait_for_pictures(int channel) {
+    auto &segments = all_progress.at(static_cast<std::size_t>(channel));
+    std::array<std::uint32_t, most_vout_segments> filled{};
+    std::ranges::transform(segments, filled.begin(), [](auto &each) { return each.filled.load(); });
+    const auto is_seen = [](const auto &each, std::uint32_t turn) { return each.seen == turn; };
+    if (std::ranges::equal(segments, filled, is_seen)) return;
+    display_wait_shown();
+    for (std::size_t i = 0; i < filled.size(); ++i) segments[i].seen = filled[i];
 }
 
 bool has_picture(int channel, int segment) {

@@ -20,6 +20,7 @@ using namespace displaying;
 std::atomic<int> requested{VOUT_SAFE};
 std::atomic<bool> running{false};
 std::atomic<bool> text_changed{false};
+std::atomic<std::uint32_t> frames_begun{0};
 os_guarded<display_size> current_size("display size");
 os_sem started;
 
@@ -66,6 +67,7 @@ void show_frames(int standard) {
     int updates = 0;
     while (standard == standard_now()) {
         const image_descriptor &frame = wait_for_frame();
+        ++frames_begun;
         const bool missed = frame_was_missed();
         const bool text = text_changed.exchange(false);
         const bool other = follow_lone_picture();
@@ -145,6 +147,13 @@ int display_enqueue(int port, DISP_BUFF *buffer, int segment, int field) {
     if (field == DISPLAY_FIELD_1) buffer->display_mode = buffer->display_mode | only_field_1;
     enqueue(*buffer, segment);
     return 0;
+}
+
+void display_wait_shown() {
+    constexpr std::uint32_t frames = 2; // the next one has it, and is shown when another one begins
+    constexpr int patience = 100;       // ticks
+    const std::uint32_t now = frames_begun;
+    for (int i = 0; running && frames_begun - now < frames && i < patience; ++i) OS_SLEEP(1);
 }
 
 void display_request_refresh() {

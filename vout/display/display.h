@@ -31,6 +31,9 @@ int display_enqueue(int port, DISP_BUFF *buffer, int segment, int field);
 // display takes the record.
 void display_show_alone(DISP_BUFF *buffer);
 
+// Waits until the monitor has what is due of all that was given to the display before.
+void display_wait_shown();
+
 // An area of the segment that is covered beside those of the pictures themselves; none: all 0.
 void display_set_privacy_zone(int segment, const disp_area &area);
 

@@ -420,4 +420,23 @@ TEST_F(Display, FieldsStayApartOnlyWhereTheMonitorHasTwo) {
     EXPECT_EQ(luma(10, 11), 200);
 }
 
+// Names wait for their pictures.
+TEST_F(Display, TellsWhenAPictureIsThere) {
+    for (int moment = 0; moment < frame_ms; moment += 7) {
+        static std::atomic<bool> is_there;
+        is_there = false;
+        pass(moment);
+        display_enqueue(0, make_picture(100, 80, {0, 0, 100, 80}, 200), 0, DISPLAY_ANY_FIELD);
+        in_task([] {
+            display_wait_shown();
+            is_there = true;
+        });
+        for (int n = 0; !is_there && n < 4 * frame_ms; ++n) pass(1);
+        EXPECT_TRUE(is_there);
+        pass(frame_ms); // until the monitor has read it
+        EXPECT_EQ(luma(50, 40), 200) << moment;
+        show_black();
+    }
+}
+
 } // namespace
