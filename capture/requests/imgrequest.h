@@ -127,6 +127,10 @@ struct attachment_settings {
     std::uint32_t stream_options = 0; // of a stream from elsewhere
 };
 
+// How long a queue must be for somebody who may leave `pictures` unread: those that codecs are
+// still at have places of their own.
+int imgrequest_queue_size(int pictures);
+
 // Null when it can't be done. Pictures come from the next collection on, a key picture first.
 imgrequest_attachment *imgrequest_attach_to_requester(int handle,
                                                       const attachment_settings &settings);

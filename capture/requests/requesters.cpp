@@ -1,4 +1,5 @@
 // Requesters and their attachments: who wants pictures, and into which queues.
+#include "board/hwconfig/hwconfig.h"
 #include "capture/requests/internal.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -105,6 +106,10 @@ int imgrequest_set_camera_mask(int handle, mask64 cameras) {
 }
 
 // ---------------------------------------------------------------- attachments
+
+int imgrequest_queue_size(int pictures) {
+    return pictures + most_collections * std::max(hw_config.codecs, 1) + 1;
+}
 
 imgrequest_attachment *imgrequest_attach_to_requester(int handle,
                                                       const attachment_settings &settings) {

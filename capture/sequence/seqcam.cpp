@@ -1,6 +1,5 @@
 #include "capture/sequence/seqcam.h"
 
-#include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
 #include "capture/sequence/turns.h"
 #include "runtime/logger/logger.h"
@@ -130,11 +129,6 @@ std::span<const img_struct *const> look_at_queue(seqcam_context &context) {
 
 // ---------------------------------------------------------------- making
 
-// Collections that are being compressed have places of their own.
-int queue_entries(int asked) {
-    return asked + most_collections * std::max(hw_config.codecs, 1) + 1;
-}
-
 bool connect(seqcam_context &context) {
     const seqcam_parameters &parameters = context.parameters;
     context.requester =
@@ -143,7 +137,7 @@ bool connect(seqcam_context &context) {
         log_printf(LOG_DEBUG, "SEQCAM: Couldn't create requester\n");
         return false;
     }
-    context.queue = buffqueue_create(queue_entries(parameters.queue_size));
+    context.queue = buffqueue_create(imgrequest_queue_size(parameters.queue_size));
     if (context.queue < 0) {
         log_printf(LOG_DEBUG, "SEQCAM: Couldn't create buffqueue\n");
         return false;

@@ -26,7 +26,7 @@ std::unique_ptr<live_source> live_source::open(const live_request &wanted, int b
 
 bool live_source::attach(const live_request &wanted, int buffers) {
     OS_EVENT_FLAG_CREATE(&events_, "DISP_PIC");
-    queue_ = buffqueue_create(buffers);
+    queue_ = buffqueue_create(imgrequest_queue_size(buffers));
     if (queue_ < 0) return false;
     queued_.resize(static_cast<std::size_t>(buffqueue_size(queue_)));
     is_video_ = wanted.format == picture_format::mp4 || wanted.format == picture_format::asf;
