@@ -38,7 +38,7 @@ void hw_config_detect() {
             ? 1
             : static_cast<int>(std::clamp<std::int64_t>(machine::number("board.cameras", 4), 0, 4));
     hw_config.codecs =
-        static_cast<int>(std::clamp<std::int64_t>(machine::number("board.codecs", 1), 1, 16));
+        static_cast<int>(std::clamp<std::int64_t>(machine::number("board.codecs", 4), 1, 16));
     hw_config.ethernet_ports =
         static_cast<int>(std::clamp<std::int64_t>(machine::number("board.network_ports", 1), 0, 2));
     hw_config.drive_settle_seconds = static_cast<int>(machine::number("board.drive_settle", 5));

@@ -47,7 +47,7 @@ class Pictures : public testing::Test {
         free_memory = free_picture_memory();
     }
     void TearDown() override {
-        kernel::advance(500);
+        kernel::advance(1000);
         EXPECT_EQ(raw_memory_in_use(), 0);
         EXPECT_EQ(free_picture_memory(), free_memory);
     }
@@ -273,7 +273,7 @@ TEST_F(Pictures, ACodecThatCantBeReadFailsItsPicturesOnly) {
         .read = [](int, const std::byte *from, std::span<std::uint8_t> to) {
             std::memcpy(to.data(), from, to.size());
         }};
-    EXPECT_EQ(common_compress_add_funcs(1, copies), -1) << "there is one codec";
+    EXPECT_EQ(common_compress_add_funcs(hw_config.codecs, copies), -1) << "there is no such codec";
     for (const codec_functions &functions : {codec_functions(), copies}) {
         EXPECT_EQ(common_compress_add_funcs(0, functions), 0);
         const watched_stream stream({.camera = 1, .interval = 100, .target = 30'000});

@@ -15,7 +15,7 @@ front_end = tw9910
 ; The analogue camera inputs, up to 4. A sensor is one camera.
 cameras = 4
 ; The coprocessors that compress pictures.
-codecs = 1
+codecs = 4
 ; Network ports, 1 or 2.
 network_ports = 1
 ; Seconds that the drives take to settle after power-on.

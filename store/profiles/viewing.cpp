@@ -69,8 +69,8 @@ void create_transmission_settings() {
         int bit_rate;
     };
     constexpr step_defaults defaults[] = {
-        {"hi", RES_4CIF, 60, 80, 1'000'000},
-        {"med", RES_CIF, 80, 80, 400'000},
+        {"hi", RES_4CIF, 40, 40, 1'000'000},
+        {"med", RES_CIF, 40, 40, 400'000},
         {"lo", RES_QCIF, 200, 160, 100'000},
     };
     for (std::size_t step = 0; step < steps; ++step) {
