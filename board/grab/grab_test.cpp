@@ -37,7 +37,7 @@ class Grab : public testing::Test {
     }
     void SetUp() override {
         camera_on_port = 1;
-        videoin::plug(videoin::pal, videoin::test_picture);
+        videoin::plug(0, videoin::pal, videoin::test_picture);
         start(grab_mode_frames);
     }
     static void start(int mode) {
@@ -110,14 +110,14 @@ TEST_F(Grab, GoesOnWhenBuffersOrTheSignalComeBack) {
     for (const caller &each : holders)
         if (index++ >= served) cgrab_release(each.request.buffer);
 
-    videoin::plug(videoin::pal, nullptr);
+    videoin::plug(0, videoin::pal, {});
     kernel::advance(300);
     caller patient(1), next(1);
     cgrab_request(&patient.request); // may still get the last picture
     cgrab_request(&next.request);
     kernel::advance(500);
     EXPECT_EQ(next.calls, 0);
-    videoin::plug(videoin::pal, videoin::test_picture);
+    videoin::plug(0, videoin::pal, videoin::test_picture);
     kernel::advance(500);
     EXPECT_EQ(next.calls, 1);
     EXPECT_EQ(next.request.status, GRAB_DONE);

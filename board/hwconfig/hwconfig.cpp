@@ -33,10 +33,8 @@ int get_num_cameras() {
 void hw_config_detect() {
     hw_config.front_end = machine::front_end();
     hw_config.image_sensors = hw_config.front_end != "tw9910";
-    hw_config.camera_inputs =
-        hw_config.image_sensors
-            ? 1
-            : static_cast<int>(std::clamp<std::int64_t>(machine::number("board.cameras", 4), 0, 4));
+    hw_config.camera_inputs = machine::camera_inputs();
+    hw_config.decoders = machine::decoders();
     hw_config.codecs =
         static_cast<int>(std::clamp<std::int64_t>(machine::number("board.codecs", 4), 1, 16));
     hw_config.ethernet_ports =

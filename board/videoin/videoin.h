@@ -1,5 +1,5 @@
-// The video-input port driver: takes fields or frames from the port into memory, one or two at a
-// time, and tells when each is there.
+// The driver of the video-input ports: takes fields or frames from a port into memory, one or two at
+// a time, and tells when each is there.
 //
 // Collecting works in every context. Buffers come from the chip's arena.
 #pragma once
@@ -7,14 +7,13 @@
 #include <cstddef>
 #include <cstdint>
 
-// What the board says about its port; set before vi_setup_port.
+// What the board says about its ports; set before vi_setup_port.
 struct vi_board {
-    int ports = 1; // the driver serves boards with one
-    // Written to the port's control register. Bit 17: the port runs on from field to field and two
+    int ports = 4;
+    // Written to a port's control register. Bit 17: the port runs on from field to field and two
     // collections may be queued. Bit 14: it counts lines of whole frames.
     std::uint32_t control = 1U << 17 | 1U << 14;
-    unsigned dma_channel = 2;
-    bool crops = false;
+    bool crops = false; // port 0
     int line_offset = 0; // where the picture begins in the signal
     int pixel_offset = 0;
     int extra_lines = 0;
@@ -30,7 +29,7 @@ struct vi_front_end {
 };
 void vi_set_front_end(const vi_front_end &calls);
 
-// 0; -1 for a port that the driver doesn't serve. Later calls change nothing.
+// 0; -1 for a port that the board hasn't got. Later calls change nothing.
 int vi_setup_port(int port);
 
 struct vi_result {
@@ -44,11 +43,14 @@ struct vi_result {
 using vi_callback = void (*)(int port, const vi_result &result);
 int vi_set_callback(int port, vi_callback callback);
 
+// Counts the port's fields while it collects, also those that are missing without a signal.
+std::uint32_t vi_fields_passed(int port);
+
 // Collects the next field: `lines` lines of `pixels` pixels, two bytes each, the next one
 // `line_bytes` further on. 0, -1 for bad parameters, -2 when as many as possible are queued, -3
 // when DMA refuses.
 int vi_start_collect(int port, std::byte *buffer, int line_bytes, int lines, int pixels);
-// The same for `size` bytes as they come, or fewer where the front end tells their end.
+// The same for `size` bytes as they come, or fewer where the front end tells their end (port 0).
 int vi_start_linear_collect(int port, std::byte *buffer, std::size_t size);
 
 // Stops the port; its collections are over and not reported. 0, -1 for a bad port, -4 when there is

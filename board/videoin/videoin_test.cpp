@@ -38,7 +38,7 @@ class VideoinDriver : public testing::Test {
     void SetUp() override {
         arrivals.clear();
         std::memset(buffer, 0xee, 2 * 288 * line_bytes);
-        videoin::plug(videoin::pal, videoin::test_picture);
+        videoin::plug(0, videoin::pal, videoin::test_picture);
         kernel::advance(40 - kernel::now_ms() % 40); // a frame begins
     }
     void TearDown() override { vi_abort_collect(0); }
@@ -78,7 +78,7 @@ TEST_F(VideoinDriver, RefusesWhatDmaCannotDo) {
         std::byte *to;
         int bytes, lines, width, status;
     } cases[] = {
-        {1, buffer, 1440, 1, 720, -1},     {0, nullptr, 1440, 1, 720, -1},
+        {4, buffer, 1440, 1, 720, -1},     {0, nullptr, 1440, 1, 720, -1},
         {0, buffer + 2, 1440, 1, 720, -1}, {0, buffer, 1442, 1, 720, -1},
         {0, buffer, 1440, 1, 719, -1},     {0, buffer, 1436, 1, 720, -1},
         {0, elsewhere, 64, 1, 32, -3},
@@ -87,16 +87,16 @@ TEST_F(VideoinDriver, RefusesWhatDmaCannotDo) {
         EXPECT_EQ(vi_start_collect(each.port, each.to, each.bytes, each.lines, each.width),
                   each.status);
     EXPECT_EQ(vi_abort_collect(0), -4);
-    EXPECT_EQ(vi_abort_collect(1), -1);
+    EXPECT_EQ(vi_abort_collect(4), -1);
 }
 
 TEST_F(VideoinDriver, AnAbortedCollectionIsOverAndTheNextOneWorks) {
-    videoin::plug(videoin::pal, nullptr);
+    videoin::plug(0, videoin::pal, {});
     EXPECT_EQ(vi_start_collect(0, buffer, line_bytes, 288, pixels), 0);
     kernel::advance(200);
     EXPECT_TRUE(arrivals.empty());
     EXPECT_EQ(vi_abort_collect(0), 0);
-    videoin::plug(videoin::ntsc, videoin::test_picture);
+    videoin::plug(0, videoin::ntsc, videoin::test_picture);
     kernel::advance(100);
     EXPECT_EQ(luma(0, 0), 0xee);
 
@@ -110,7 +110,7 @@ TEST_F(VideoinDriver, AnAbortedCollectionIsOverAndTheNextOneWorks) {
 TEST_F(VideoinDriver, ACollectionThatBeginsAmidAFieldWaitsForTheNextOne) {
     static bool restarted;
     restarted = false;
-    videoin::plug(videoin::pal, [](std::uint32_t field, unsigned line, std::span<std::byte> to) {
+    videoin::plug(0, videoin::pal, [](std::int64_t field, unsigned line, std::span<std::byte> to) {
         videoin::test_picture(field, line, to);
         if (line != 100 || std::exchange(restarted, true)) return;
         EXPECT_EQ(vi_abort_collect(0), 0);
@@ -131,7 +131,7 @@ TEST_F(VideoinDriver, LinearDataFillTheBufferOrEndEarly) {
     std::vector<std::byte> line(2 * pixels);
     for (std::size_t at = 0; at < size; at += line.size()) {
         const auto number = static_cast<unsigned>(at / line.size());
-        videoin::test_picture(std::to_integer<unsigned>(buffer[3]), number, line);
+        videoin::test_picture(std::to_integer<int>(buffer[3]), number, line);
         ASSERT_EQ(std::memcmp(buffer + at, line.data(), std::min(line.size(), size - at)), 0) << at;
     }
     EXPECT_EQ(buffer[size], std::byte{0xee});

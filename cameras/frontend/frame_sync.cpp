@@ -5,6 +5,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 
+#include <array>
 #include <utility>
 
 namespace {
@@ -15,31 +16,45 @@ struct edge_event {
     dmsd_handler handler = nullptr;
 };
 
-// Changed with interrupts masked.
-edge_event begins{DMSD_FIELD, GPIO_RISING};
-edge_event ends{DMSD_DATA_END, GPIO_FALLING};
-int enabled_edges = GPIO_NO_EDGE;
-os_interrupt interrupt;
+// Of one decoder. Changed with interrupts masked.
+struct sync_line {
+    int decoder = 0;
+    edge_event begins{DMSD_FIELD, GPIO_RISING};
+    edge_event ends{DMSD_DATA_END, GPIO_FALLING};
+    int enabled_edges = GPIO_NO_EDGE;
+    os_interrupt interrupt;
+};
+std::array<sync_line, chip::frame_sync_pin.size()> lines;
+
+int pin_of(int decoder) {
+    return static_cast<int>(chip::frame_sync_pin.at(static_cast<std::size_t>(decoder)));
+}
 
 edge_event *find(int decoder, int event) {
-    if (decoder != 0) return nullptr;
-    for (edge_event *each : {&begins, &ends})
+    if (decoder < 0 || decoder >= static_cast<int>(lines.size())) return nullptr;
+    sync_line &line = lines[static_cast<std::size_t>(decoder)];
+    for (edge_event *each : {&line.begins, &line.ends})
         if (each->number == event) return each;
     return nullptr;
 }
 
-void service(os_interrupt *) {
-    const edge_event &happened = gpio_read(chip::frame_sync_pin) != 0 ? begins : ends;
-    if ((enabled_edges & happened.edge) != 0 && happened.handler != nullptr) happened.handler(0);
+void service(os_interrupt *interrupt) {
+    const sync_line &line = *static_cast<const sync_line *>(interrupt->data);
+    const edge_event &happened = gpio_read(pin_of(line.decoder)) != 0 ? line.begins : line.ends;
+    if ((line.enabled_edges & happened.edge) != 0 && happened.handler != nullptr)
+        happened.handler(line.decoder);
 }
 
 } // namespace
 
-void frame_sync_init() {
+void frame_sync_init(int decoder) {
+    sync_line &line = lines.at(static_cast<std::size_t>(decoder));
+    os_interrupt &interrupt = line.interrupt;
     if (interrupt.service != nullptr) return;
-    const auto vector = static_cast<unsigned>(gpio_irq_vector(chip::frame_sync_pin));
-    gpio_irq_edges(chip::frame_sync_pin, GPIO_NO_EDGE);
-    OS_INTERRUPT_CREATE(&interrupt, "VSYNC", vector, 10, service, nullptr, nullptr);
+    line.decoder = decoder;
+    const auto vector = static_cast<unsigned>(gpio_irq_vector(pin_of(decoder)));
+    gpio_irq_edges(pin_of(decoder), GPIO_NO_EDGE);
+    OS_INTERRUPT_CREATE(&interrupt, "VSYNC", vector, 10, service, nullptr, &line);
     os_interrupt_attach(&interrupt);
     os_interrupt_unmask(vector);
 }
@@ -54,7 +69,8 @@ int frame_sync_control(int decoder, int event, int enable) {
     kernel::interrupt_mask masked;
     const edge_event *const found = find(decoder, event);
     if (found == nullptr) return 0;
-    enabled_edges = enable != 0 ? enabled_edges | found->edge : enabled_edges & ~found->edge;
-    gpio_irq_edges(chip::frame_sync_pin, enabled_edges);
+    int &edges = lines[static_cast<std::size_t>(decoder)].enabled_edges;
+    edges = enable != 0 ? edges | found->edge : edges & ~found->edge;
+    gpio_irq_edges(pin_of(decoder), edges);
     return 1;
 }

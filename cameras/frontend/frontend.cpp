@@ -23,16 +23,18 @@ struct installed_driver {
 std::array<installed_driver, 4> drivers;
 int board_type = DMSD_BOARD_UNKNOWN;
 
-const dmsd_ops *find_driver(int camera) {
-    const auto number = static_cast<std::uint8_t>(camera);
+// The driver of camera 0 serves all decoders of the board.
+const dmsd_ops *find_driver(int decoder) {
+    const bool is_there = decoder >= 0 && decoder < hw_config.decoders;
+    const auto number = static_cast<std::uint8_t>(is_there ? 0 : decoder);
     const std::uint32_t bit = number < 32 ? 1U << number : 0;
     const auto *const found = std::ranges::find_if(
         drivers, [bit](const auto &each) { return (each.cameras & bit) != 0; });
     return found != drivers.end() ? found->ops : nullptr;
 }
 
-const dmsd_ops *driver_for(int camera, const char *operation) {
-    const dmsd_ops *const ops = find_driver(camera);
+const dmsd_ops *driver_for(int decoder, const char *operation) {
+    const dmsd_ops *const ops = find_driver(decoder);
     if (ops == nullptr)
         log_printf(LOG_DEBUG, "DMSD_DRV: Error, no DMSD functions installed (%s)\n", operation);
     return ops;

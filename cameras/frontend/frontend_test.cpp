@@ -37,7 +37,7 @@ struct front_end {
     bool is_sensor() const { return driver.lens != nullptr; }
 };
 const front_end front_ends[] = {
-    {front_end_drivers[0], [] { imagers::attach_tw9910(4); }},
+    {front_end_drivers[0], imagers::attach_tw9910},
     {front_end_drivers[1], imagers::attach_mt9v136},
     {front_end_drivers[2], imagers::attach_mt9d131},
     {front_end_drivers[3], imagers::attach_ov10633},

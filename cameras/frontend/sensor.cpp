@@ -149,7 +149,7 @@ static void install(const sensor_driver &driver, int standard) {
     tn_cmd_add("DMSD_RESET", reset_command, "Reset sensor\r\n");
     tn_cmd_add("DMSD_LOADCFG", load_config_command, "Load camera config file\r\n");
     driver.add_commands();
-    frame_sync_init();
+    frame_sync_init(0);
     port_takes_all(driver.width, driver.height);
 }
 

@@ -1,176 +1,69 @@
-// The engine works in deferred routines only, which run one at a time: nothing here needs a lock,
-// except what the port and the front end tell from their interrupts.
-//
 // The port takes two collections at a time, so that the next field has a place before the present
 // one is complete. What arrives too early after a switch, or out of turn, is dropped, and its
 // request is served anew.
-#include "cameras/grab/internal.h"
+#include "cameras/grab/engine.h"
 
 #include "board/hwconfig/hwconfig.h"
-#include "board/videoin/videoin.h"
-#include "cameras/frontend/frontend.h"
 #include "platform/chip/chip.h"
 #include "platform/kernel/kernel.h"
-#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
-#include "runtime/times/times.h"
 
 #include <algorithm>
-#include <atomic>
-#include <deque>
-#include <optional>
 #include <utility>
 
 namespace grabbing {
 
 namespace {
 
-constexpr std::size_t port_places = 2;
 // A request that asks for more lines than a field has would never get them.
 constexpr int most_tries = 25;
 
 constexpr std::uint32_t ticks_per_ms = 1000 * chip::ticks_per_us;
 
-std::uint32_t ms_since(std::uint32_t ticks) {
-    return (chip::hw_ticks() - ticks) / ticks_per_ms;
+} // namespace
+
+void arrived_fields::put(const vi_result &field) {
+    kernel::interrupt_mask masked;
+    if (count_ < fields_.size()) fields_[count_++] = field;
 }
 
-// A field that the port was asked for.
-struct collection {
-    img_grab *request = nullptr;
-    bool second = false;  // of its frame
-    bool last = false;    // of its request
-    bool dropped = false; // only its memory is still in use
-};
-
-struct arrival {
-    std::uint32_t field;
-    std::uint32_t began;
-    int status;
-};
-
-// What interrupt routines leave for the engine.
-class event_box {
-  public:
-    void put(const arrival &field) {
-        kernel::interrupt_mask masked;
-        if (count_ < fields_.size()) fields_[count_++] = field;
-    }
-    std::optional<arrival> take() {
-        kernel::interrupt_mask masked;
-        if (count_ == 0) return {};
-        const arrival first = fields_[0];
-        std::move(fields_.begin() + 1, fields_.end(), fields_.begin());
-        --count_;
-        return first;
-    }
-    void clear() {
-        kernel::interrupt_mask masked;
-        count_ = 0;
-    }
-
-  private:
-    std::array<arrival, port_places + 1> fields_{};
-    std::size_t count_ = 0;
-};
-
-class engine {
-  public:
-    bool start(int standard);
-    void take(img_grab *request);
-    void withdraw(img_grab *request);
-    void measured();
-
-  private:
-    enum class step { ready, selecting, formatting, measuring };
-
-    void attend();
-    void serve();
-    bool serve_next();
-
-    void prepare(const img_grab &request);
-    void set_window(const img_grab &request);
-    void prepared(int status);
-    bool shows_camera_of(const img_grab &request) const { return camera_ == request.camera; }
-    bool shows_window_of(const img_grab &request) const;
-
-    bool collect(img_grab *request);
-    void field_arrived(const arrival &field);
-    bool has_settled(const arrival &field);
-    void serve_again();
-    void empty_port();
-    bool give_up(img_grab *request, int result);
-    void watch_signal();
-    void signal_lost();
-
-    void measure(const img_grab &request);
-    void stop_measuring();
-
-    void finish(img_grab *request, int result);
-    template <typename Test> void finish_all(int result, Test which);
-    void halt(img_grab *request);
-
-    int standard_ = 0;
-    dmsd_settling times_;
-
-    std::deque<img_grab *> waiting_;
-    std::deque<img_grab *> active_; // the port was asked for at least one of their fields
-    std::deque<collection> port_;
-    bool open_ = false;           // the last active request lacks its second field
-    bool expects_second_ = false; // the field after those in the port
-
-    step step_ = step::ready;
-    int camera_ = 0;      // that the front end shows; 0 none
-    int next_camera_ = 0; // that it switches to
-    dmsd_format window_;
-    bool settled_ = false;
-    std::uint32_t settle_ms_ = 0;
-    std::uint32_t switched_at_ = 0;
-    std::uint32_t last_news_ = 0; // when the port was started or told something
-    bool watched_ = false;
-} the_engine;
-
-std::atomic<void (*)(int, bool)> signal_watcher{nullptr};
-event_box arrivals;
-constexpr int no_answer = 1;
-std::atomic<int> front_end_answer{no_answer};
-std::atomic<int> fields_seen{0};
-os_interrupt events;
-
-void front_end_done(void *, int status) {
-    front_end_answer = status != 0 ? -1 : 0;
-    OS_INTERRUPT_POST_HISR(&events);
+std::optional<vi_result> arrived_fields::take() {
+    kernel::interrupt_mask masked;
+    if (count_ == 0) return {};
+    const vi_result first = fields_[0];
+    std::move(fields_.begin() + 1, fields_.end(), fields_.begin());
+    --count_;
+    return first;
 }
 
-void port_done(int, const vi_result &result) {
-    arrivals.put({result.field, result.began, result.status});
-    OS_INTERRUPT_POST_HISR(&events);
+void arrived_fields::clear() {
+    kernel::interrupt_mask masked;
+    count_ = 0;
 }
 
 // ---------------------------------------------------------------- requests
 
-bool engine::start(int standard) {
-    standard_ = standard;
-    if (dmsd_probe(0, standard) != 0) {
+bool engine::start(int decoder, int standard) {
+    if (decoder_ >= 0) return true;
+    if (dmsd_probe(decoder, standard) != 0) {
         log_printf(LOG_DEBUG, "IMG_GRAB: dmsd_init failed\n");
         return false;
     }
-    dmsd_decoder_output_enable(0, 1);
+    dmsd_decoder_output_enable(decoder, 1);
     dmsd_get_settling_details(&times_);
-    if (vi_setup_port(0) != 0) return false;
-    OS_INTERRUPT_CREATE(
-        &events, "GRAB_CALLBACKS", os_no_vector, 10, nullptr,
-        [](os_interrupt *, std::uint32_t) { the_engine.attend(); }, nullptr);
-    vi_set_callback(0, port_done);
-    dmsd_int_attach(0, DMSD_FIELD, [](int) { ++fields_seen; });
-    log_printf(LOG_DEBUG, "IMG_GRAB: Initialised %d grab engines. Accounted for %d decoders\n", 1,
-               hw_config.decoders);
+    if (vi_setup_port(decoder) != 0) return false;
+    standard_ = standard;
+    decoder_ = decoder;
+    vi_set_callback(decoder, [](int port, const vi_result &result) {
+        engine_at(port).arrivals_.put(result);
+        wake_engines();
+    });
+    dmsd_int_attach(decoder, DMSD_FIELD, [](int shown) { ++engine_at(shown).fields_seen_; });
     return true;
 }
 
 void engine::take(img_grab *request) {
-    if (request->operation == IMG_GRAB_HALT) return halt(request);
     waiting_.push_back(request);
     serve();
 }
@@ -183,21 +76,6 @@ void engine::withdraw(img_grab *request) {
     serve();
 }
 
-void engine::finish(img_grab *request, int result) {
-    request->result = result;
-    request->tries = 0;
-    time_ms(&request->seconds, &request->milliseconds);
-    {
-        kernel::interrupt_mask masked;
-        request->in_use = false;
-    }
-    const bool tells_signal = request->operation != IMG_GRAB_HALT &&
-                              (result == IMG_GRAB_DONE || result == IMG_GRAB_NO_SIGNAL);
-    if (const auto watcher = signal_watcher.load(); tells_signal && watcher != nullptr)
-        watcher(request->camera, result == IMG_GRAB_DONE);
-    request->callback(request);
-}
-
 // Of those that wait.
 template <typename Test> void engine::finish_all(int result, Test which) {
     std::deque<img_grab *> rest;
@@ -207,18 +85,17 @@ template <typename Test> void engine::finish_all(int result, Test which) {
     for (img_grab *each : ended) finish(each, result);
 }
 
-void engine::halt(img_grab *request) {
+void engine::halt() {
     empty_port();
     if (step_ == step::measuring) stop_measuring();
     finish_all(IMG_GRAB_ABANDONED, [](const img_grab &) { return true; });
-    finish(request, IMG_GRAB_DONE);
 }
 
 // ---------------------------------------------------------------- what is done next
 
 void engine::attend() {
-    while (const auto field = arrivals.take()) field_arrived(*field);
-    if (const int status = front_end_answer.exchange(no_answer); status != no_answer)
+    while (const auto field = arrivals_.take()) field_arrived(*field);
+    if (const int status = front_end_answer_.exchange(no_answer); status != no_answer)
         prepared(status);
     serve();
 }
@@ -270,19 +147,25 @@ bool engine::shows_window_of(const img_grab &request) const {
     return window_of(request) == window_;
 }
 
+void engine::front_end_done(void *self, int status) {
+    static_cast<engine *>(self)->front_end_answer_ = status != 0 ? -1 : 0;
+    wake_engines();
+}
+
 void engine::prepare(const img_grab &request) {
     next_camera_ = request.camera;
     settle_ms_ = 0;
     if (shows_camera_of(request)) return set_window(request);
     step_ = step::selecting;
-    dmsd_select_input_cb(0, request.camera - 1, front_end_done, nullptr);
+    dmsd_select_input_cb(decoder_, request.camera - 1, front_end_done, this);
 }
 
 // With it the decoder gets the levels of its input.
 void engine::set_window(const img_grab &request) {
     step_ = step::formatting;
     window_ = window_of(request);
-    dmsd_set_image_format_cb(0, standard_, request.camera - 1, &window_, front_end_done, nullptr);
+    dmsd_set_image_format_cb(decoder_, standard_, request.camera - 1, &window_, front_end_done,
+                             this);
 }
 
 void engine::prepared(int status) {
@@ -303,7 +186,7 @@ void engine::prepared(int status) {
 }
 
 // The field must have begun after that, however late we hear of it.
-bool engine::has_settled(const arrival &field) {
+bool engine::has_settled(const vi_result &field) {
     constexpr std::uint32_t latest = 200 * ticks_per_ms; // of one that began before the switch
     if (!settled_)
         settled_ = field.began - switched_at_ + latest >= latest + settle_ms_ * ticks_per_ms;
@@ -319,26 +202,26 @@ bool engine::collect(img_grab *request) {
     // The second field alone comes in the place that the first one had.
     const std::size_t place = second || request->fields == IMG_GRAB_SECOND_FIELD ? 1 : 0;
     std::byte *const buffer = request->buffers[whole ? 0 : place];
-    const int status =
-        request->operation == IMG_GRAB_COMPRESSED
-            ? vi_start_linear_collect(0, buffer,
-                                      static_cast<std::size_t>(request->line_bytes) *
-                                          static_cast<std::size_t>(request->lines))
-            : vi_start_collect(0, buffer, request->line_bytes, request->lines, request->pixels);
+    const int status = request->operation == IMG_GRAB_COMPRESSED
+                           ? vi_start_linear_collect(decoder_, buffer,
+                                                     static_cast<std::size_t>(request->line_bytes) *
+                                                         static_cast<std::size_t>(request->lines))
+                           : vi_start_collect(decoder_, buffer, request->line_bytes, request->lines,
+                                              request->pixels);
     if (status != 0) return give_up(request, IMG_GRAB_BAD_REQUEST);
     open_ = !whole && !second && request->fields != IMG_GRAB_FIRST_FIELD;
-    if (port_.empty()) last_news_ = chip::hw_ticks();
+    if (port_.empty()) last_news_ = vi_fields_passed(decoder_);
     port_.push_back({request, second, !open_});
     expects_second_ = !whole && !second;
     watch_signal();
     return true;
 }
 
-void engine::field_arrived(const arrival &field) {
+void engine::field_arrived(const vi_result &field) {
     if (port_.empty()) return;
     const collection done = port_.front();
     port_.pop_front();
-    last_news_ = chip::hw_ticks();
+    last_news_ = vi_fields_passed(decoder_);
     if (done.dropped) return;
     img_grab &request = *done.request;
     if (field.status != 0) {
@@ -373,8 +256,8 @@ void engine::serve_again() {
 
 // Afterwards nothing is written to anybody's buffer.
 void engine::empty_port() {
-    if (!port_.empty()) vi_abort_collect(0);
-    arrivals.clear();
+    if (!port_.empty()) vi_abort_collect(decoder_);
+    arrivals_.clear();
     serve_again();
     port_.clear();
 }
@@ -389,18 +272,24 @@ bool engine::give_up(img_grab *request, int result) {
 
 // ---------------------------------------------------------------- lost signals
 
-void engine::watch_signal() {
-    if (watched_) return;
-    const auto look = [](void *) {
-        the_engine.watched_ = false;
-        the_engine.signal_lost();
-    };
-    watched_ = timer_call_after(times_.timeout_ms, look, nullptr) == 0;
+// By the port's own count: on a busy machine fields come late, and nothing is wrong with the
+// camera.
+bool engine::waits_in_vain() const {
+    const auto patience = static_cast<std::uint32_t>(times_.timeout_ms / times_.field_ms);
+    return vi_fields_passed(decoder_) - last_news_ >= patience;
 }
 
-void engine::signal_lost() {
+void engine::watch_signal() {
+    if (is_watched_) return;
+    const auto look = [](void *self) { static_cast<engine *>(self)->look_for_signal(); };
+    is_watched_ = timer_call_after(times_.timeout_ms, look, this) == 0;
+}
+
+void engine::look_for_signal() {
+    is_watched_ = false;
+    attend(); // what has come may not have been heard yet
     if (port_.empty()) return;
-    if (ms_since(last_news_) < static_cast<std::uint32_t>(times_.timeout_ms)) return watch_signal();
+    if (!waits_in_vain()) return watch_signal();
     empty_port();
     const int camera = std::exchange(camera_, 0);
     finish_all(IMG_GRAB_NO_SIGNAL,
@@ -410,48 +299,37 @@ void engine::signal_lost() {
 
 // ---------------------------------------------------------------- tests of a camera
 
-void time_is_over(void *) {
-    the_engine.measured();
-}
-
 void engine::measure(const img_grab &request) {
     constexpr int second_ms = 1000;
     step_ = step::measuring;
-    fields_seen = 0;
-    dmsd_int_control(0, DMSD_FIELD, 1);
+    fields_seen_ = 0;
+    last_news_ = vi_fields_passed(decoder_);
+    dmsd_int_control(decoder_, DMSD_FIELD, 1);
     timer_call_after(request.operation == IMG_GRAB_VIDEO_RATE ? second_ms : times_.timeout_ms,
-                     time_is_over, nullptr);
+                     time_is_over, this);
+}
+
+void engine::time_is_over(void *self) {
+    static_cast<engine *>(self)->measured();
 }
 
 void engine::stop_measuring() {
-    timer_cancel_callback(time_is_over, nullptr);
-    dmsd_int_control(0, DMSD_FIELD, 0);
+    timer_cancel_callback(time_is_over, this);
+    dmsd_int_control(decoder_, DMSD_FIELD, 0);
     step_ = step::ready;
 }
 
 void engine::measured() {
+    if (fields_seen_ == 0 && !waits_in_vain()) {
+        timer_call_after(times_.timeout_ms, time_is_over, this);
+        return;
+    }
     stop_measuring();
     img_grab *const request = waiting_.front();
     waiting_.pop_front();
-    request->field_rate = fields_seen;
-    finish(request, fields_seen > 0 ? IMG_GRAB_DONE : IMG_GRAB_NO_SIGNAL);
+    request->field_rate = fields_seen_;
+    finish(request, fields_seen_ > 0 ? IMG_GRAB_DONE : IMG_GRAB_NO_SIGNAL);
     serve();
 }
 
-} // namespace
-
-bool start_engine(int standard) {
-    return the_engine.start(standard);
-}
-void take_request(img_grab *request) {
-    the_engine.take(request);
-}
-void withdraw_request(img_grab *request) {
-    the_engine.withdraw(request);
-}
-
 } // namespace grabbing
-
-void img_grab_watch(void (*watcher)(int camera, bool has_signal)) {
-    grabbing::signal_watcher = watcher;
-}

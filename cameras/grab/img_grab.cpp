@@ -97,7 +97,7 @@ template <void (*function)(img_grab *)> bool post(img_grab *request) {
 static void keep_trying(std::intptr_t standard, void *) {
     constexpr int ticks_between = 1000;
     do OS_SLEEP(ticks_between);
-    while (!grabbing::start_engine(static_cast<int>(standard)));
+    while (!grabbing::start_engines(static_cast<int>(standard)));
     is_initialised = true;
 }
 
@@ -105,7 +105,7 @@ int img_grab_init(int standard) {
     if (standard != 0 && standard != 1) return -1;
     if (is_initialised) return 0;
     iproc_init();
-    if (!grabbing::start_engine(standard)) {
+    if (!grabbing::start_engines(standard)) {
         create_task("GRAB_START", keep_trying, standard, nullptr, 8192, 6);
         return -1;
     }

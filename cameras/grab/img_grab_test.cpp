@@ -1,3 +1,5 @@
+// On a board with a decoder for each camera; the program runs itself once more for one decoder that
+// they share.
 #include "cameras/grab/img_grab.h"
 
 #include "cameras/iproc/iproc.h"
@@ -7,7 +9,10 @@
 #include "tests/support/in_task.h"
 #include "tests/support/power.h"
 
+#include <atomic>
+#include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -19,6 +24,13 @@
 namespace {
 
 constexpr int line_bytes = 1440;
+
+// Names the number of decoders for which the program was started.
+constexpr const char *variable = "KARTO_TEST_DECODERS";
+int decoders() {
+    const char *const chosen = std::getenv(variable);
+    return chosen != nullptr ? std::atoi(chosen) : 4;
+}
 
 // A request with its memory, which counts its answers.
 struct picture {
@@ -58,7 +70,8 @@ struct picture {
 class Grab : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        static test_home home("[cameras]\ncamera1 = scene\ncamera2 = scene\ncamera3 = scene\n"
+        static test_home home("[board]\ndecoders = " + std::to_string(decoders()) +
+                              "\n[cameras]\ncamera1 = scene\ncamera2 = scene\ncamera3 = scene\n"
                               "camera4 = picture wall.ppm\n");
         photo = home.path() + "/wall.ppm";
         std::ofstream(photo) << "P3 2 2 255  250 0 0  250 0 0  250 0 0  250 0 0\n";
@@ -106,11 +119,15 @@ TEST_F(Grab, APictureStandsStillHoweverLateItsFieldsAreServed) {
     }
 }
 
-TEST_F(Grab, OneCameraIsGrabbedAtItsSignalsPace) {
+// All at the same time, where they have decoders of their own.
+TEST_F(Grab, CamerasAreGrabbedAtTheirSignalsPace) {
     for (const int fields : {IMG_GRAB_BOTH_FIELDS, IMG_GRAB_FIRST_FIELD, IMG_GRAB_SECOND_FIELD}) {
-        picture two[] = {{1, fields}, {1, fields}};
-        two[0].result_after(200);
-        for (picture &each : two) {
+        std::deque<picture> pictures;
+        for (int camera = 1; camera <= decoders(); ++camera) {
+            pictures.emplace_back(camera, fields).result_after(200);
+            pictures.emplace_back(camera, fields);
+        }
+        for (picture &each : pictures) {
             each.answers = 0;
             each.request.callback = [](img_grab *done) {
                 auto &self = *static_cast<picture *>(done->context);
@@ -119,9 +136,37 @@ TEST_F(Grab, OneCameraIsGrabbedAtItsSignalsPace) {
             EXPECT_EQ(img_grab_request(&each.request, 1), 0);
         }
         kernel::advance(1000);
-        EXPECT_NEAR(two[0].answers + two[1].answers, 25, 1) << fields;
+        for (std::size_t n = 0; n < pictures.size(); n += 2)
+            EXPECT_NEAR(pictures[n].answers + pictures[n + 1].answers, 25, 1) << fields;
         kernel::advance(4000);
     }
+}
+
+// A busy machine runs the port's thread late.
+TEST_F(Grab, ACameraWhoseFieldsComeLateHasntFailed) {
+    static std::atomic<bool> is_busy;
+    static kernel::semaphore go_on;
+    is_busy = true;
+    videoin::plug(0, videoin::pal,
+                  [](std::int64_t field, unsigned line, std::span<std::byte> pixels) {
+                      if (is_busy.exchange(false)) go_on.wait();
+                      videoin::test_picture(field, line, pixels);
+                  });
+    picture late(1);
+    ASSERT_EQ(img_grab_request(&late.request, 1), 0);
+    kernel::advance(1000);
+    EXPECT_EQ(late.answers, 0);
+    go_on.post();
+    kernel::advance(200);
+    EXPECT_EQ(late.answers, 1);
+    EXPECT_EQ(late.request.result, IMG_GRAB_DONE);
+
+    in_task([] { // the decoder is plugged in again
+        constexpr unsigned standard = 0x1c;
+        const std::uint8_t pal = 1;
+        EXPECT_EQ(i2c_put_wait(chip::video_decoder_address[0], 1, standard, 1, &pal), 0);
+    });
+    kernel::advance(100);
 }
 
 TEST_F(Grab, AWindowIsThatPartOfThePicture) {
@@ -241,6 +286,17 @@ TEST_F(Grab, RefusesWhatMakesNoSense) {
                   each.buffers[1] = nullptr;
               }),
               0);
+}
+
+// In the same run the signal's fields outgrow 32 bits, which they do after 994 days.
+TEST(OneDecoder, DoesTheSame) {
+    if (std::getenv(variable) != nullptr) return;
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    const std::int64_t start_ms = (std::int64_t{1} << 32) * 20 - 500;
+    const std::string command = "KARTO_UPTIME_MS=" + std::to_string(start_ms) + " " + variable +
+                                "=1 '" + program + "' >&2";
+    const kernel::outside_kernel it_may_take_a_while;
+    EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
 } // namespace

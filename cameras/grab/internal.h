@@ -5,10 +5,10 @@
 
 namespace grabbing {
 
-// False when the front end or the port can't be used.
-bool start_engine(int standard);
+// False when the front end or a port can't be used.
+bool start_engines(int standard);
 
-// The engine's work runs in deferred routines, one at a time: call these there.
+// The engines' work runs in deferred routines, one at a time: call these there.
 void take_request(img_grab *request);
 void withdraw_request(img_grab *request);
 

@@ -84,7 +84,11 @@ void write32(std::uint32_t address, std::uint32_t value) {
 std::uint32_t hw_ticks() {
     static std::atomic<std::uint32_t> looks{0};
     const std::uint32_t stepped = kernel::clock_is_manual() ? ++looks : 0;
-    return static_cast<std::uint32_t>(kernel::now_ns() * ticks_per_us / 1000) + stepped;
+    return hw_ticks_at(kernel::now_ns()) + stepped;
+}
+
+std::uint32_t hw_ticks_at(std::int64_t ns) {
+    return static_cast<std::uint32_t>(ns / 1000 * ticks_per_us + ns % 1000 * ticks_per_us / 1000);
 }
 
 void attach_device(std::uint32_t base, std::uint32_t size, device &model) {

@@ -26,6 +26,8 @@ void write32(std::uint32_t address, std::uint32_t value);
 // each look moves it on by one count, so that a busy wait ends.
 std::uint32_t hw_ticks();
 inline constexpr std::uint32_t ticks_per_us = 48;
+// What it shows at that moment of the kernel's clock.
+std::uint32_t hw_ticks_at(std::int64_t ns);
 
 // A block of registers. Models guard themselves; an interrupt that one raises while it answers is
 // served when the access is over. `width` is 1, 2 or 4 bytes.

@@ -15,8 +15,9 @@ inline constexpr std::uint32_t pll_base = 0x001250c0;
 // hw_ticks() as a register.
 inline constexpr std::uint32_t tick_counter = 0x00125e50;
 
-inline constexpr std::uint32_t video_in_base = 0x00126000;
-inline constexpr unsigned video_in_dma_channel = 2;
+inline constexpr std::array<std::uint32_t, 4> video_in_base = {0x00126000, 0x00126100, 0x00126200,
+                                                               0x00126300};
+inline constexpr std::array<unsigned, 4> video_in_dma_channel = {2, 3, 4, 6};
 
 inline constexpr std::uint32_t video_out_base = 0x00127500;
 inline constexpr unsigned video_out_vector = 7;
@@ -45,12 +46,17 @@ inline constexpr unsigned dma_vector =
 
 // ---------------------------------------------------------------- what the board connects to pins
 
-// Of the camera front end. Frame sync is high while a picture comes.
-inline constexpr unsigned frame_sync_pin = 40;
-inline constexpr unsigned imager_reset_pin = 41; // low resets
+// Of the camera front end: a sensor, or a video decoder before each video-input port. Frame sync is
+// high while a picture comes.
+inline constexpr std::array<unsigned, 4> frame_sync_pin = {40, 44, 45, 46};
+inline constexpr unsigned imager_reset_pin = 41; // of all; low resets
 inline constexpr unsigned imager_power_down_pin = 42;
 inline constexpr unsigned infrared_cut_pin = 43; // high: the filter is before the sensor
 
 inline constexpr unsigned transmitter_pin = 39; // by which the HDMI transmitter interrupts
+
+// ---------------------------------------------------------------- addresses on the I2C bus
+
+inline constexpr std::array<std::uint8_t, 4> video_decoder_address = {0x88, 0x8a, 0x8c, 0x8e};
 
 } // namespace chip

@@ -9,7 +9,7 @@
 namespace imagers {
 
 static constexpr front_end_chip all_chips[] = {
-    {"tw9910", [] { attach_tw9910(static_cast<int>(machine::number("board.cameras", 4))); }},
+    {"tw9910", attach_tw9910},
     {"mt9v136", attach_mt9v136},
     {"mt9d131", attach_mt9d131},
     {"ov10633", attach_ov10633},

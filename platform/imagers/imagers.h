@@ -1,5 +1,5 @@
-// The board's camera front end, between the cameras and the video-input port: a video decoder with
-// four inputs, or an image sensor. The machine file says which.
+// The board's camera front end, between the cameras and the video-input ports: video decoders with the
+// cameras at their inputs, or an image sensor. The machine file says which.
 #pragma once
 
 #include <span>
@@ -13,7 +13,7 @@ struct front_end_chip {
 // All that there are; the first one is the default.
 std::span<const front_end_chip> chips();
 
-// Connects it with the I2C bus, the port and the cameras. After chip::power_on.
+// Connects it with the I2C bus, the ports and the cameras. After chip::power_on.
 void attach();
 
 } // namespace imagers

@@ -5,7 +5,7 @@
 
 namespace imagers {
 
-void attach_tw9910(int inputs);
+void attach_tw9910();
 void attach_mt9v136();
 void attach_mt9d131();
 void attach_ov10633();

@@ -23,11 +23,11 @@ void sensor::connect(sensor &only, std::uint8_t address) {
     const videoin::standard signal = {only.size_.height, only.size_.width, picture_ns,
                                       picture_ns * 9 / 10};
     videoin::plug(
-        signal,
-        [](std::uint32_t, unsigned line, std::span<std::byte> pixels) {
+        0, signal,
+        [](std::int64_t, unsigned line, std::span<std::byte> pixels) {
             the_sensor->paint(line, pixels);
         },
-        [](std::uint32_t picture) { return the_sensor->begin_picture(picture); });
+        [](std::int64_t picture) { return the_sensor->begin_picture(picture); });
 }
 
 void sensor::wake_up() {
@@ -51,7 +51,7 @@ void sensor::write(std::uint32_t number, std::uint32_t value) {
     value_written(place_of(number), value);
 }
 
-bool sensor::begin_picture(std::uint32_t number) {
+bool sensor::begin_picture(std::int64_t number) {
     std::unique_lock hold(lock_);
     wake_up();
     shown_ = how_it_looks();

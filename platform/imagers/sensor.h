@@ -47,7 +47,7 @@ class sensor : public register_chip {
     void wake_up();
 
     // The port's side; its thread only.
-    bool begin_picture(std::uint32_t number);
+    bool begin_picture(std::int64_t number);
     void paint(unsigned line, std::span<std::byte> pixels);
 
     // By the pin; the sensor finds itself reset when somebody turns to it.

@@ -1,9 +1,10 @@
-// The TW9910 video decoder: four analogue inputs, one of which becomes the port's signal.
+// The TW9910 video decoders: one of four analogue inputs becomes the signal of each one's port.
 #include "platform/cameras/cameras.h"
 #include "platform/imagers/internal.h"
 #include "platform/imagers/levels.h"
 #include "platform/imagers/registers.h"
 #include "platform/kernel/kernel.h"
+#include "platform/machine/machine.h"
 #include "platform/videoin/videoin.h"
 
 #include <algorithm>
@@ -20,11 +21,10 @@ constexpr std::int64_t lock_ns = 30'000'000;
 
 class tw9910 : public register_chip {
   public:
-    static constexpr std::uint8_t address = 0x88;
-
-    explicit tw9910(int inputs) : register_chip(1, 1) {
-        for (int n = 0; n < 4; ++n)
-            cameras_[static_cast<std::size_t>(n)] = n < inputs ? cameras::open(n + 1) : nullptr;
+    // A camera is connected to the input of its number at one of the board's decoders.
+    tw9910(unsigned port, unsigned decoders, unsigned cameras) : register_chip(1, 1), port_(port) {
+        for (unsigned n = port; n < std::min<std::size_t>(cameras, cameras_.size()); n += decoders)
+            cameras_[n] = cameras::open(static_cast<int>(n) + 1);
         registers_[identity] = 0x5b;
         registers_[horizontal_active] = 720 & 0xff;
         registers_[high_bits] = 720 >> 8;
@@ -32,8 +32,18 @@ class tw9910 : public register_chip {
         registers_[blue_gain] = registers_[red_gain] = 128;
     }
 
+    void plug(const videoin::standard &signal) {
+        videoin::plug(
+            port_, signal,
+            [this](std::int64_t field, unsigned line, std::span<std::byte> pixels) {
+                paint(field, line, pixels);
+            },
+            [this](std::int64_t field) { return begin_field(field); });
+    }
+
+  private:
     // The port's side; its thread only.
-    bool begin_field(std::uint32_t field) {
+    bool begin_field(std::int64_t field) {
         std::unique_lock hold(lock_);
         seen_ = registers_;
         const std::int64_t switched = switched_ns_;
@@ -63,7 +73,7 @@ class tw9910 : public register_chip {
         return look(input_of(seen_));
     }
 
-    void paint(std::uint32_t field, unsigned line, std::span<std::byte> pixels) {
+    void paint(std::int64_t field, unsigned line, std::span<std::byte> pixels) {
         const videoin::standard &signal = standard();
         cameras::view *const seen = line < lines_before_ ? before_ : now_;
         unsigned row = line + first_line();
@@ -76,7 +86,6 @@ class tw9910 : public register_chip {
         levels_.apply(pixels);
     }
 
-  private:
     enum place : std::uint8_t {
         identity = 0x00,
         status = 0x01,
@@ -133,8 +142,7 @@ class tw9910 : public register_chip {
         if (number == chosen_standard) plug(value == 1 ? videoin::pal : videoin::ntsc);
     }
 
-    void plug(const videoin::standard &signal);
-
+    const unsigned port_;
     std::array<std::unique_ptr<cameras::view>, 4> cameras_;
     std::mutex lock_;
     register_file registers_{};
@@ -150,23 +158,16 @@ class tw9910 : public register_chip {
     level_table levels_;
 };
 
-tw9910 *decoder;
-
-void tw9910::plug(const videoin::standard &signal) {
-    videoin::plug(
-        signal,
-        [](std::uint32_t field, unsigned line, std::span<std::byte> pixels) {
-            decoder->paint(field, line, pixels);
-        },
-        [](std::uint32_t field) { return decoder->begin_field(field); });
-}
-
 } // namespace
 
-void attach_tw9910(int inputs) {
-    decoder = new tw9910(inputs); // answers until the process is gone
-    chip::board_i2c().attach(tw9910::address, *decoder);
-    videoin::plug(videoin::pal, nullptr); // until the driver has chosen a standard
+void attach_tw9910() {
+    const auto count = static_cast<unsigned>(machine::decoders());
+    const auto inputs = static_cast<unsigned>(machine::camera_inputs());
+    for (unsigned n = 0; n < count; ++n) {
+        auto *const decoder = new tw9910(n, count, inputs); // answers until the process is gone
+        chip::board_i2c().attach(chip::video_decoder_address[n], *decoder);
+        videoin::plug(n, videoin::pal, {}); // until the driver has chosen a standard
+    }
 }
 
 } // namespace imagers

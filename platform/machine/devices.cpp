@@ -97,6 +97,19 @@ std::string front_end() {
     return text("board.front_end", imagers::chips().front().name);
 }
 
+static std::int64_t number_unless_sensor(const char *name) {
+    constexpr int usual = 4;
+    return front_end() == "tw9910" ? number(name, usual) : 1;
+}
+
+int decoders() {
+    return static_cast<int>(std::clamp<std::int64_t>(number_unless_sensor("board.decoders"), 1, 4));
+}
+
+int camera_inputs() {
+    return static_cast<int>(std::clamp<std::int64_t>(number_unless_sensor("board.cameras"), 0, 4));
+}
+
 bool check_monitor() {
     const std::string chip = transmitter();
     if (std::ranges::count(transmitters, chip) == 0)

@@ -83,6 +83,9 @@ class image {
 
 // The chip that the cameras come through, one of imagers::chips().
 std::string front_end();
+// Of an image sensor there is one, and it is the only camera.
+int decoders();
+int camera_inputs();
 
 // The local port that shows the monitor, the offset included; 0 without a monitor.
 int monitor_port();

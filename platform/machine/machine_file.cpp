@@ -14,6 +14,8 @@ const char *const default_machine_file =
 front_end = tw9910
 ; The analogue camera inputs, up to 4. A sensor is one camera.
 cameras = 4
+; The video decoders that they share, 1 to 4: with one for each camera all give 25 pictures a second.
+decoders = 4
 ; The coprocessors that compress pictures.
 codecs = 4
 ; Network ports, 1 or 2.
