@@ -151,6 +151,7 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
 
 int imgrequest_detach_from_requester(int handle, imgrequest_attachment *attachment) {
     requester_ref owner;
+    attachment_ref gone; // its filter may still be asked, until `calls` is free
     std::vector<collection_request> dropped;
     bool was_last = false;
     {
@@ -168,7 +169,7 @@ int imgrequest_detach_from_requester(int handle, imgrequest_attachment *attachme
         was_last = owner->attachments.size() == 1;
         if (was_last) dropped = drop_pending(*all, *owner);
         const auto place = place_of(*owner, attachment);
-        const attachment_ref gone = *place;
+        gone = *place;
         owner->attachments.erase(place);
         if (gone->reserved > 0) buffqueue_free_reserved_space(gone->settings.queue, gone->reserved);
         gone->flags = ATTACH_DISABLED; // for whoever waits for room in its queue

@@ -4,6 +4,7 @@
 #include "runtime/heap/heap.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
+#include "tests/support/in_task.h"
 
 #include <gtest/gtest.h>
 
@@ -359,6 +360,29 @@ TEST_F(Requests, StreamsFromElsewhereReachWhoeverWantsThem) {
     ASSERT_GT(buffqueue_read(users[1].queue, &img, nullptr), 0);
     EXPECT_STREQ(img->picture->alarm_text, "") << "that text was the other one's";
     EXPECT_EQ(users[2].read(), "");
+}
+
+// The address sanitizer sees what is written to his attachment afterwards.
+TEST_F(Requests, AUserMayLeaveWhileHisFilterIsAsked) {
+    static kernel::semaphore answer;
+    static std::atomic<bool> has_left;
+    wisher asks;
+    const int queue = buffqueue_create(8);
+    imgrequest_attachment *const attachment = imgrequest_attach_to_requester(
+        asks.handle, {.queue = queue,
+                      .filter = [](const collection_request *, void *, void *, const pic_struct *) {
+                          answer.wait();
+                          return 1;
+                      }});
+    kernel::advance(40);
+    in_task([this] { codec_.work(); });
+    in_task([&] { has_left = imgrequest_detach_from_requester(asks.handle, attachment) == 0; });
+    EXPECT_FALSE(has_left);
+    answer.post();
+    kernel::settle();
+    EXPECT_TRUE(has_left);
+    EXPECT_EQ(buffqueue_entries(queue), 0);
+    buffqueue_delete(queue);
 }
 
 TEST_F(Requests, AStreamWaitsForAUserWhoWantsEveryPicture) {
