@@ -14,7 +14,8 @@ MACHINE = SMALL_MACHINE + "[cameras]\n" + "".join(
     f"camera{n} = picture {n}.png\n" for n in range(1, len(COLOURS) + 1))
 
 # Milliseconds after a start, or seconds since 1970.
-POINTS = {"2^31 ms": ("uptime", 2**31), "2^32 ms": ("uptime", 2**32), "19 January 2038": ("date", 2**31)}
+POINTS = {"2^31 ms": ("uptime", 2**31), "2^32 ms": ("uptime", 2**32), "2^32 fields": ("uptime", 2**32 * 20),
+          "19 January 2038": ("date", 2**31)}
 
 
 def start_before(what, seconds):
