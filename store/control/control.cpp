@@ -28,27 +28,35 @@ std::string line_of(const control_header &header) {
                              header.file_no, header.last_write, header.index_size, version.data()));
 }
 
+// Older units don't look behind the cameras.
 std::string line_of(const vid_index_entry &entry) {
-    return padded(str_printf("%u, %u, %u, %u, %016llX", entry.start_time, entry.end_time,
-                             entry.expiry_time, entry.entries,
-                             static_cast<unsigned long long>(entry.cam_mask)));
+    std::string text =
+        str_printf("%u, %u, %u, %u, %016llX", entry.start_time, entry.end_time, entry.expiry_time,
+                   entry.entries, static_cast<unsigned long long>(entry.cam_mask));
+    if (entry.set_backs != 0) text += " " + std::to_string(entry.set_backs);
+    return padded(std::move(text));
 }
 
 // ---------------------------------------------------------------- reading
 
-// Five numbers, the last one perhaps in hexadecimal digits. Older units wrote times beyond 2038 as
-// negative numbers.
-bool read_numbers(std::string_view line, const char *format, std::array<long long, 5> &numbers) {
+// Five numbers, the last one perhaps in hexadecimal digits, and in newer lines a sixth. Older units
+// wrote times beyond 2038 as negative numbers.
+bool read_numbers(std::string_view line, const char *format, std::array<long long, 6> &numbers) {
     const std::string text(line.substr(0, line.find('\n')));
     return std::sscanf(text.c_str(), format, &numbers[0], &numbers[1], &numbers[2], &numbers[3],
-                       &numbers[4]) == 5;
+                       &numbers[4], &numbers[5]) >= 5;
 }
 
 bool read_entry(std::string_view line, const char *format, vid_index_entry &entry) {
-    std::array<long long, 5> numbers{};
+    std::array<long long, 6> numbers{};
     if (!read_numbers(line, format, numbers)) return false;
     const auto word = [&](std::size_t i) { return static_cast<std::uint32_t>(numbers[i]); };
-    entry = {word(0), word(1), word(2), word(3), static_cast<mask64>(numbers[4])};
+    entry = {word(0),
+             word(1),
+             word(2),
+             word(3),
+             static_cast<mask64>(numbers[4]),
+             static_cast<std::uint8_t>(std::clamp<long long>(numbers[5], 0, most_set_backs))};
     // An entry that ends before it begins is none.
     return entry.entries == 0 || entry.end_time >= entry.start_time;
 }
@@ -81,7 +89,7 @@ int read_bytes(const std::string &path, std::string &bytes) {
 }
 
 bool read_header(std::string_view line, const char *format, control_header &header) {
-    std::array<long long, 5> numbers{};
+    std::array<long long, 6> numbers{};
     if (!read_numbers(line, format, numbers) || numbers[0] < 0 || numbers[1] <= 0) return false;
     const auto word = [&](std::size_t i) { return static_cast<std::uint32_t>(numbers[i]); };
     header = {word(0), word(1), word(2), word(3), word(4)};
@@ -126,7 +134,7 @@ int control_read(const std::string &folder, control_contents *contents, bool may
     const bool has_header =
         read_header(text.substr(0, line_size), "%lld,%lld,%lld,%lld,%lld", contents->header);
     for (std::size_t at = line_size; at + line_size <= text.size(); at += line_size)
-        add_line(text.substr(at, line_size), "%lld,%lld,%lld,%lld,%llx", *contents);
+        add_line(text.substr(at, line_size), "%lld,%lld,%lld,%lld,%llx%lld", *contents);
     contents->is_doubtful = !has_header || contents->header.nfiles != contents->entries.size();
     return 0;
 }

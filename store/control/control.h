@@ -24,6 +24,8 @@ constexpr std::uint32_t vid_last_protected(std::uint32_t expiry_time) {
     return expiry_time == VID_PROTECTED_FOR_EVER ? ~std::uint32_t{0} : expiry_time;
 }
 
+inline constexpr std::uint8_t most_set_backs = 9;
+
 // One partition's line. Seconds since 1970.
 struct vid_index_entry {
     std::uint32_t start_time = 0; // of its first record; 0: it holds nothing
@@ -31,6 +33,7 @@ struct vid_index_entry {
     std::uint32_t expiry_time = 0; // a vid_protection, or protected until then
     std::uint32_t entries = 0;     // records; 0 with a start time: it is being written
     mask64 cam_mask = 0;
+    std::uint8_t set_backs = 0; // how often the clock was set back since it began
 
     bool is_open() const { return start_time != 0 && entries == 0; }
     bool is_protected(std::uint32_t now) const {

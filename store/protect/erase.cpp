@@ -70,6 +70,27 @@ void erase_older(std::uint64_t age, rec_domain domain, bool force) {
     if (count != 0) log_printf(LOG_DEBUG, "FSIMAGEP: %d partitions invalidated\n", count);
 }
 
+// After the clock was set back the lines of older partitions tell it. A large store has many:
+// others write theirs in between.
+void store_set_back(rec_domain domain) {
+    constexpr std::size_t at_once = 500;
+    std::vector<fs_partition_id> lines;
+    {
+        const store_state store;
+        if (!std::exchange(store->tells_set_back[static_cast<std::size_t>(domain)], false)) return;
+        for (const tlist_entry &each : store->list(domain))
+            if (store->find(each.id)->entry.set_backs != 0 &&
+                store->find(each.id)->growing == nullptr &&
+                store->realm_of(each.id)->can_be_written())
+                lines.push_back(each.id);
+    }
+    for (std::size_t i = 0; i < lines.size(); i += at_once) {
+        const auto first = lines.begin() + static_cast<std::ptrdiff_t>(i);
+        const auto count = static_cast<std::ptrdiff_t>(std::min(at_once, lines.size() - i));
+        control_store({first, first + count});
+    }
+}
+
 void bg_erase_task(std::intptr_t, void *) {
     constexpr std::int64_t pause = 12'000;
     std::uint32_t last_day = 0;
@@ -78,6 +99,7 @@ void bg_erase_task(std::intptr_t, void *) {
         const std::uint32_t today = fs_judging_time(*store_state()) / day;
         const bool is_new_day = std::exchange(last_day, today) != today;
         for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+            store_set_back(domain);
             if (is_new_day) erase_older(std::uint64_t{store_set.max_video_age} * day, domain, true);
             erase_older(store_set.unprotected_video_age, domain, false);
         }

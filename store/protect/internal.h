@@ -32,7 +32,6 @@ class write_once_run {
 
   private:
     store_data &store_;
-    const std::uint32_t now_;
     std::uint32_t since_ = 0;
     std::optional<overwrite_order> first_;
 };

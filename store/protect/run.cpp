@@ -3,15 +3,13 @@
 
 #include "board/bootwords/bootwords.h"
 #include "runtime/logger/logger.h"
-#include "runtime/timers/timers.h"
 #include "store/protect/internal.h"
 
 #include <algorithm>
 
 // Of what was erased or taken out of the unit nothing is left to keep, although it was counted:
 // what ended before the run isn't its own.
-write_once_run::write_once_run(store_data &store, rec_domain domain)
-    : store_(store), now_(timer_wall_seconds()) {
+write_once_run::write_once_run(store_data &store, rec_domain domain) : store_(store) {
     if (domain != REC_DOMAIN_PRIMARY || store.run.begun <= 0) return;
     std::vector<overwrite_order> others;
     int unknown = store.run.begun;
@@ -19,23 +17,22 @@ write_once_run::write_once_run(store_data &store, rec_domain domain)
         if (store.find(each.id)->is_of_run)
             --unknown;
         else if (store.realm_of(each.id)->can_be_written())
-            others.push_back(store.order_of(each, domain, now_));
+            others.push_back(store.order_of(each));
     }
     if (unknown <= 0 || others.empty()) return;
     const std::size_t own = std::min(static_cast<std::size_t>(unknown), others.size());
     const auto first = others.end() - static_cast<std::ptrdiff_t>(own);
     std::ranges::nth_element(others, first);
     first_ = *first;
-    const std::uint32_t set_back = store.set_back[REC_DOMAIN_PRIMARY];
-    const bool may_be_earlier = set_back != 0 && store.run.begun != fs_all_begun;
-    since_ = may_be_earlier ? std::min(set_back, store.run.since) : store.run.since;
+    const bool tells_time = !store.was_set_back[REC_DOMAIN_PRIMARY];
+    since_ = tells_time || store.run.begun == fs_all_begun ? store.run.since : 0;
 }
 
 bool write_once_run::holds(const tlist_entry &each) const {
     const fs_partition &partition = *store_.find(each.id);
-    return partition.is_of_run || (first_ && each.start_time != 0 &&
-                                   store_.order_of(each, REC_DOMAIN_PRIMARY, now_) >= *first_ &&
-                                   partition.entry.end_time >= since_);
+    return partition.is_of_run ||
+           (first_ && each.start_time != 0 && store_.order_of(each) >= *first_ &&
+            partition.entry.end_time >= since_);
 }
 
 void fs_note_begun(store_data &store, rec_domain domain, fs_partition &partition) {

@@ -21,26 +21,36 @@ fs_partition *store_data::find(fs_partition_id id) {
     return &realm->partitions[static_cast<std::size_t>(id.file)];
 }
 
-overwrite_order store_data::order_of(const tlist_entry &each, rec_domain domain,
-                                     std::uint32_t now) const {
-    const std::uint32_t back = set_back[static_cast<std::size_t>(domain)];
-    const std::uint32_t start = each.start_time;
-    if (back == 0 || start == 0) return {0, start};
-    return {start < back ? 0 : start > now ? 1 : 2, start};
+overwrite_order store_data::order_of(const tlist_entry &each) {
+    return {each.start_time != 0 ? most_set_backs + 1 - find(each.id)->entry.set_backs : 0,
+            each.start_time};
+}
+
+void store_data::note_set_back(fs_partition_id id, std::uint32_t time) {
+    const rec_domain domain = realm_of(id)->domain;
+    for (fs_realm &realm : realms)
+        if (realm.enabled && realm.domain == domain) realm.header.last_write = time;
+    for (const tlist_entry &each : list(domain)) {
+        std::uint8_t &set_backs = find(each.id)->entry.set_backs;
+        if (each.start_time != 0 && each.id != id && set_backs < most_set_backs) ++set_backs;
+    }
+    const auto index = static_cast<std::size_t>(domain);
+    was_set_back[index] = tells_set_back[index] = true;
 }
 
 void store_data::rebuild_lists() {
     for (auto &each : lists) each.clear();
-    set_back = {};
+    was_set_back = {};
     for (int number = 0; number < fs_most_realms; ++number) {
         const fs_realm &realm = realms[static_cast<std::size_t>(number)];
         if (!realm.enabled) continue;
         auto &sorted = lists[static_cast<std::size_t>(realm.domain)];
-        for (std::size_t file = 0; file < realm.partitions.size(); ++file)
-            sorted.push_back(
-                {realm.partitions[file].entry.start_time, {number, static_cast<int>(file)}});
-        auto &noted = set_back[static_cast<std::size_t>(realm.domain)];
-        noted = std::max(noted, realm.header.last_write);
+        bool &set_back = was_set_back[static_cast<std::size_t>(realm.domain)];
+        for (std::size_t file = 0; file < realm.partitions.size(); ++file) {
+            const vid_index_entry &entry = realm.partitions[file].entry;
+            sorted.push_back({entry.start_time, {number, static_cast<int>(file)}});
+            set_back |= entry.set_backs != 0;
+        }
     }
     for (auto &each : lists) std::ranges::sort(each);
 }

@@ -5,6 +5,7 @@
 #include "fs/api/api.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
+#include "runtime/timers/timers.h"
 #include "store/realms/settings.h"
 #include "store/services/services.h"
 
@@ -268,6 +269,22 @@ std::vector<int> recover_open_partitions(fs_realm &realm, bool can_write) {
     return recovered;
 }
 
+// Lines that don't tell that the clock was set back, since an older unit or one without power then
+// wrote them: what began before the recording went on, and what lies in the future unless the clock
+// is wrong now, is older than the rest.
+void note_older_set_back(fs_realm &realm) {
+    const std::uint32_t went_on = realm.header.last_write;
+    if (went_on == 0 || realm.header.file_no >= realm.partitions.size()) return;
+    const std::uint32_t now = timer_wall_seconds();
+    const bool is_clock_right = realm.partitions[realm.header.file_no].entry.start_time <= now;
+    for (fs_partition &each : realm.partitions) {
+        vid_index_entry &entry = each.entry;
+        const bool is_older =
+            entry.start_time < went_on || (entry.start_time > now && is_clock_right);
+        if (entry.start_time != 0 && entry.set_backs == 0 && is_older) entry.set_backs = 1;
+    }
+}
+
 } // namespace
 
 int realm_load(fs_realm &realm, when_new what_then) {
@@ -287,6 +304,7 @@ int realm_load(fs_realm &realm, when_new what_then) {
     }
     const bool can_write = realm.takes_writes();
     const std::vector<int> recovered = recover_open_partitions(realm, can_write);
+    note_older_set_back(realm);
     if (can_write && is_new) status = realm_write_control(realm);
     realm.control->file = control_file(realm.path);
     if (can_write && !recovered.empty()) {

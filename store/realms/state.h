@@ -83,8 +83,8 @@ struct tlist_entry {
     bool operator==(const tlist_entry &) const = default;
 };
 
-// What is overwritten first. After the clock was set back, recordings from before bear times that
-// are still to come: they are older than what was recorded since.
+// What is overwritten first. Recordings from before the clock was set back are older than what was
+// recorded since, whatever times they bear.
 struct overwrite_order {
     int era = 0;
     std::uint32_t start = 0;
@@ -94,8 +94,9 @@ struct overwrite_order {
 struct store_data {
     std::array<fs_realm, fs_most_realms> realms;
     std::array<std::vector<tlist_entry>, rec_domains> lists;
-    // Where a domain's recording went on when the clock was set back; 0: never.
-    std::array<std::uint32_t, rec_domains> set_back{};
+    // The clock was set back since some partition of the domain began; their lines have to tell it.
+    std::array<bool, rec_domains> was_set_back{};
+    std::array<bool, rec_domains> tells_set_back{};
     std::array<std::uint32_t, rec_domains> last_start{}; // of the partition written last
     std::array<fs_partition_id, rec_domains> writing{};
     // What is recorded up to a time is protected until another one.
@@ -126,7 +127,9 @@ struct store_data {
         return lists[static_cast<std::size_t>(domain)];
     }
 
-    overwrite_order order_of(const tlist_entry &each, rec_domain domain, std::uint32_t now) const;
+    overwrite_order order_of(const tlist_entry &each);
+    // Recording goes on at an earlier time than before, in this partition.
+    void note_set_back(fs_partition_id id, std::uint32_t time);
 
     // After realms came or went.
     void rebuild_lists();

@@ -17,9 +17,8 @@ bool may_overwrite(const vid_index_entry &entry, std::uint32_t now) {
 // With `tries_failed`, also in realms whose drive refused the last partitions.
 fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool tries_failed) {
     constexpr int most_errors = 2;
-    const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t judging = fs_judging_time(store);
-    const bool is_list_in_order = store.set_back[static_cast<std::size_t>(domain)] == 0;
+    const bool is_list_in_order = !store.was_set_back[static_cast<std::size_t>(domain)];
     const write_once_run run(store, domain);
     fs_partition_id best;
     overwrite_order best_order{};
@@ -30,7 +29,7 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
             !may_overwrite(partition.entry, judging) || run.keeps(each) ||
             (realm.errors > most_errors && !tries_failed))
             continue;
-        const overwrite_order order = store.order_of(each, domain, now);
+        const overwrite_order order = store.order_of(each);
         if (best && order >= best_order) continue;
         best = each.id;
         best_order = order;

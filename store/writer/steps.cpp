@@ -15,16 +15,15 @@
 
 namespace {
 
-// The clock was set back when a partition begins before the one that was written before it. Every
-// realm of the domain notes it, since the order of overwriting depends on it.
+// The clock was set back when a partition begins long before the one that was written before it. A
+// little earlier may be a record that comes late.
 void note_clock(store_data &store, fs_partition_id id, std::uint32_t time) {
-    const rec_domain domain = store.realm_of(id)->domain;
-    const auto index = static_cast<std::size_t>(domain);
-    const std::uint32_t previous = std::exchange(store.last_start[index], time);
-    if (time >= previous) return;
-    store.set_back[index] = time;
-    for (fs_realm &realm : store.realms)
-        if (realm.enabled && realm.domain == domain) realm.header.last_write = time;
+    constexpr std::uint32_t lateness = 60;
+    const auto domain = static_cast<std::size_t>(store.realm_of(id)->domain);
+    const std::uint32_t previous = std::exchange(store.last_start[domain], time);
+    if (previous <= lateness || time >= previous - lateness) return;
+    store.note_set_back(id, time);
+    fs_protection_changed(); // the task that it wakes stores the lines
 }
 
 std::uint32_t next_start(const store_data &store, rec_domain domain, int position) {

@@ -109,6 +109,28 @@ TEST_F(Writer, OverwritesTheOldestAfterTheClockWasSetBack) {
     EXPECT_EQ(found.back(), 229);
 }
 
+// New recordings bear the times of old ones, also behind a restart.
+TEST_F(Writer, KnowsOldFromNewWhenTheirTimesAreTheSame) {
+    write_pictures(230);
+    set_clock(start + 10);
+    for (std::uint32_t number = 1000; number < 1150; ++number) {
+        if (number == 1045) {
+            close();
+            fs_umount("/HDD0");
+            mount();
+            kernel::settle();
+            open();
+        }
+        EXPECT_EQ(fs_write_pic(wc_, make_picture(number, timer_wall_seconds())), FS_WRITTEN);
+        kernel::advance(1000);
+    }
+    std::vector<int> found = read_all();
+    std::ranges::sort(found);
+    std::vector<int> expected = numbers(153, 229);
+    std::ranges::copy(numbers(1000, 1149), std::back_inserter(expected));
+    EXPECT_EQ(found, expected);
+}
+
 // A card at its end refuses whatever is written, and still has what was recorded.
 TEST_F(Writer, KeepsItsVideoWhileTheDriveRefusesWrites) {
     write_pictures(230);
