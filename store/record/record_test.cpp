@@ -206,8 +206,10 @@ TEST_F(Record, ADomainHasItsOwnCamerasAndSounds) {
     for (const std::uint32_t channel : {1, 2}) add_sound(channel);
     kernel::advance(2000);
     const fs_partition_id present = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
+    const auto records = fs_list_records(present.realm, present.file);
+    ASSERT_TRUE(records);
     std::set<std::string> found;
-    for (const fs_record_info &each : *fs_list_records(present.realm, present.file)) {
+    for (const fs_record_info &each : *records) {
         const char *const kind = (each.flags & IDX_AUDIO) != 0   ? "sound "
                                  : (each.flags & IDX_SVARS) != 0 ? "variables "
                                                                  : "camera ";
