@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """A private area is on no picture of the monitor, not even on the first after a change of layout: the
-camera sees a blue wall with a red picture on it, which is covered."""
+camera sees a blue wall with a green picture on it, which is covered."""
 import subprocess
 import sys
 import threading
@@ -12,16 +12,17 @@ from support.unit import SMALL_MACHINE, Unit
 unit = Unit(sys.argv[1], SMALL_MACHINE +
             "[cameras]\ncamera1 = picture wall.png\ncamera2 = picture wall.png\n")
 subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:s=720x576", "-vf",
-                "drawbox=iw*3/8:ih*3/8:iw/4:ih/4:red:fill", "-frames:v", "1",
+                "drawbox=iw*3/8:ih*3/8:iw/4:ih/4:lime:fill", "-frames:v", "1",
                 unit.path("wall.png")], check=True)
 choose = start_console(unit).choose
 
 pictures = 0
-showing = {"red": 0, "blue": 0}
+showing = {"green": 0, "blue": 0}
 
 
 def watch():
-    """Looks at all that the monitor shows; letters are neither red nor blue."""
+    """Looks at all that the monitor shows. Neither its letters are green or blue, nor is the sign of a
+    camera that fails, as on a busy computer."""
     global pictures
     width, height = 180, 144
     monitor = subprocess.Popen(
@@ -30,7 +31,7 @@ def watch():
         stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
     while len(picture := monitor.stdout.read(width * height * 3)) == width * height * 3:
         pixels = list(zip(picture[0::3], picture[1::3], picture[2::3]))
-        showing["red"] += any(red > 150 and green < 90 and blue < 90 for red, green, blue in pixels)
+        showing["green"] += any(green > 150 and red < 90 and blue < 90 for red, green, blue in pixels)
         showing["blue"] += any(blue > 150 and green < 90 and red < 90 for red, green, blue in pixels)
         pictures += 1
 
@@ -52,11 +53,11 @@ def wait_until_gone(colour):
 
 
 threading.Thread(target=watch, daemon=True).start()
-wait_for("red")  # nothing is private yet
+wait_for("green")  # nothing is private yet
 choose(**{f"privacy_zone_{corner}[0]": f"{value},{value}"
           for corner, value in [("tlx", 333), ("tly", 333), ("brx", 667), ("bry", 667)]})
-wait_until_gone("red")
-showing["red"] = 0
+wait_until_gone("green")
+showing["green"] = 0
 choose(**{f"connections[{segment}]": f"127.0.0.1/{source}" for segment, source in
           enumerate(["imgtext.cgi?cam=1", "display_pic.cgi?cam=2", "imgtext.cgi?cam=2",
                      "display_pic.cgi?format=mp4&cam=2"])})
@@ -64,4 +65,4 @@ for layout in (1, 0, 3, 1, 8, 0, 4, 2):
     choose(layouts=layout)
     wait_for("blue")
     time.sleep(0.4)
-unit.expect(showing["red"] == 0, f"{showing['red']} of {pictures} pictures show what is private")
+unit.expect(showing["green"] == 0, f"{showing['green']} of {pictures} pictures show what is private")
