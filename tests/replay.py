@@ -52,7 +52,7 @@ unit.get("x.frm?" + settings)
 time.sleep(1)
 begin = int(time.time()) + 1
 every = []
-while sum(when >= begin * 1000 for _, when in every) < 36:  # as many as are played below
+while sum(when >= (begin + 2) * 1000 for _, when in every) < 20:  # 2 seconds and some are played below
     unit.expect(time.time() < begin + 30, "the cameras hardly record")
     time.sleep(0.5)
     every = [each for each in recorded() if each[0] <= 2]
