@@ -78,7 +78,8 @@ const fs_filesys_entry *fs_find_type(std::string_view name) {
 
 std::vector<const fs_filesys_entry *> fs_types() {
     std::vector<const fs_filesys_entry *> all;
-    for (const auto &each : *types().lock()) all.push_back(each.get());
+    const auto held = types().lock();
+    for (const auto &each : *held) all.push_back(each.get());
     return all;
 }
 

@@ -150,7 +150,10 @@ TEST_F(Monitors, ShareAConnectionToTheSameSource) {
     EXPECT_EQ(vout_connection_count(), 2);
 
     // New places would be black until the next key picture of a stream that has others.
-    for (const auto &each : *vout_connections.lock()) each->has_predicted = true;
+    {
+        const auto held = vout_connections.lock();
+        for (const auto &each : *held) each->has_predicted = true;
+    }
     const auto before = *vout_connections.lock();
     connect(0, "slaveip=127.0.0.1:1,cam=1");
     connect(1, "slaveip=127.0.0.1:1,cam=2");
