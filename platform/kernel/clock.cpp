@@ -23,6 +23,7 @@ struct {
     std::int64_t base_ns = 0; // Linux's time when the clock would have stood at 0
     std::atomic<std::int64_t> manual_ms{0};
     std::atomic<void (*)()> handler{nullptr};
+    std::atomic<void (*)()> device{nullptr};
 } the_clock;
 
 std::int64_t linux_ns() {
@@ -45,6 +46,10 @@ void clock_interrupt() {
     if (auto *handler = the_clock.handler.load()) run_in_context(context::interrupt, handler);
 }
 
+void serve_device() {
+    if (auto *work = the_clock.device.load()) work();
+}
+
 // Waking up is what the clock costs, so it does that once a tick. The handler sees every
 // millisecond all the same, as it does after a late wake-up.
 void *clock_main(void *) {
@@ -53,6 +58,7 @@ void *clock_main(void *) {
         const timespec until{due / 1'000'000'000, due % 1'000'000'000};
         clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr);
         for (const std::int64_t now = now_ms(); served < now; ++served) clock_interrupt();
+        serve_device();
     }
     return nullptr;
 }
@@ -89,6 +95,10 @@ void set_clock_interrupt(void (*handler)()) {
     the_clock.handler = handler;
 }
 
+void set_clock_device(void (*work)()) {
+    the_clock.device = work;
+}
+
 void start(bool manual_clock) {
     if (the_clock.started) return;
     the_clock.started = true;
@@ -122,6 +132,7 @@ void advance(std::int64_t ms) {
     for (; ms > 0; --ms) {
         ++the_clock.manual_ms;
         clock_interrupt();
+        serve_device();
         wake_overdue(the_clock.manual_ms);
         settle();
     }

@@ -49,6 +49,11 @@ std::int64_t wall_ms();
 // software timers own it.
 void set_clock_interrupt(void (*handler)());
 
+// The machine's side: for a device that has something to do every few milliseconds, but not exactly
+// then. The clock's thread, which wakes up anyway, calls it once a tick (a manual clock every
+// millisecond). One device.
+void set_clock_device(void (*work)());
+
 // Starts the clock and the thread that runs deferred routines. Once, before any other thread.
 // With `manual` time stands still until `advance` moves it, and a test decides what time it is.
 void start(bool manual_clock = false);

@@ -97,6 +97,7 @@ monitor &the_monitor() {
 class port : public chip::device {
   public:
     std::uint32_t read(std::uint32_t offset, unsigned) override {
+        if (offset == offset_of(watched_register)) return the_monitor().is_watched() ? 1 : 0;
         std::lock_guard hold(lock_);
         return registers_.at(offset / 4);
     }
@@ -114,6 +115,16 @@ class port : public chip::device {
         if (runs()) start();
         the_monitor().set_signal(runs());
         changed_.post();
+    }
+
+    // Somebody looks from now on.
+    void wake() { changed_.post(); }
+
+    // While nobody looks, a thread that wakes for each field would cost more than the field.
+    void serve_unwatched() {
+        std::unique_lock hold(lock_);
+        if (runs() && !is_sending_ && due_ <= kernel::now_ns() && !the_monitor().is_watched())
+            next_field(hold);
     }
 
   private:
@@ -135,11 +146,13 @@ class port : public chip::device {
         for (;;) {
             std::unique_lock hold(lock_);
             const std::int64_t left = due_ - kernel::now_ns();
-            if (runs() && left <= 0) {
+            const bool is_mine = runs() && the_monitor().is_watched();
+            if (is_mine && !is_sending_ && left <= 0) {
                 next_field(hold);
                 continue;
             }
-            const std::int64_t wait_ms = runs() ? (left + 999'999) / 1'000'000 : kernel::forever;
+            const std::int64_t wait_ms =
+                is_mine ? std::max<std::int64_t>((left + 999'999) / 1'000'000, 1) : kernel::forever;
             hold.unlock();
             changed_.wait(wait_ms);
         }
@@ -153,6 +166,7 @@ class port : public chip::device {
         if (const std::int64_t late = kernel::now_ns() - due_; late > 0)
             due_ += late / (2 * field_ns) * (2 * field_ns);
 
+        is_sending_ = true;
         kernel::interrupt_hold until_both_planes_are_free;
         if (begun_) {
             if (!send(hold)) at(underflow_register) = 1;
@@ -160,6 +174,7 @@ class port : public chip::device {
             at(field_register) = is(interlaced) && second_ ? 1 : 0;
         }
         begun_ = true;
+        is_sending_ = false;
         const bool tells = (at(interrupt_register) & enable) != 0;
         hold.unlock();
         if (tells) kernel::interrupt_raise(chip::video_out_vector);
@@ -209,11 +224,17 @@ class port : public chip::device {
     std::array<std::uint32_t, 16> registers_{};
     kernel::thread *thread_ = nullptr;
     kernel::semaphore changed_;
-    std::int64_t due_ = 0;              // when the next field begins
-    bool begun_ = false;                // a field is on its way
+    std::int64_t due_ = 0; // when the next field begins
+    bool begun_ = false;   // a field is on its way
+    bool is_sending_ = false;
     bool second_ = false;               // of two; counted for whole pictures, too
-    std::unique_ptr<picture> building_; // the thread's
+    std::unique_ptr<picture> building_; // of whoever sends
 };
+
+port &the_port() {
+    static port &model = *new port; // its thread runs until the process is gone
+    return model;
+}
 
 } // namespace
 
@@ -226,14 +247,15 @@ std::array<std::uint8_t, 3> picture::pixel(unsigned x, unsigned y) const {
 
 void attach() {
     [[maybe_unused]] static const bool once = [] {
-        static port &model = *new port; // its thread runs until the process is gone
-        chip::attach_device(chip::video_out_base, 0x40, model);
+        chip::attach_device(chip::video_out_base, 0x40, the_port());
+        kernel::set_clock_device([] { the_port().serve_unwatched(); });
         return true;
     }();
 }
 
 viewer::viewer(std::function<void()> on_change) : changed(std::move(on_change)) {
     the_monitor().add(*this);
+    the_port().wake();
 }
 viewer::~viewer() {
     the_monitor().remove(*this);

@@ -2,8 +2,8 @@
 // raises its interrupt; what its two DMA channels then hold ready, a picture and a plane of text,
 // it takes from memory and sends to the monitor.
 //
-// The monitor is a picture on a local port (server.cpp). Nobody copies a picture while nobody
-// looks.
+// The monitor is a picture on a local port (server.cpp). While nobody looks, no picture is copied, and
+// fields begin with the clock's next tick.
 #pragma once
 
 #include "platform/chip/map.h"
@@ -43,6 +43,9 @@ inline constexpr std::uint32_t underflow_register = chip::video_out_base + 0x18;
 inline constexpr std::uint32_t plane_register = chip::video_out_base + 0x20;
 enum plane : std::uint32_t { shown = 1 };
 inline constexpr std::uint32_t plane_origin_register = chip::video_out_base + 0x24;
+
+// 1 while somebody looks at the monitor behind the port.
+inline constexpr std::uint32_t watched_register = chip::video_out_base + 0x28;
 
 // ---------------------------------------------------------------- the machine's side
 

@@ -1,5 +1,6 @@
 // Live pictures: each camera that is shown somewhere is collected once, as fast as it comes, and
-// its pictures go to all segments that show it.
+// its pictures go to all segments that show it. While nobody looks at the monitor, one a second
+// keeps it fresh.
 #include "vout/framestore/internal.h"
 
 #include "board/hwconfig/hwconfig.h"
@@ -8,6 +9,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "vout/port/port.h"
 
 #include <atomic>
 #include <utility>
@@ -24,6 +26,7 @@ constexpr std::uint32_t patience_ms = 3000;
 
 struct camera {
     seqcam_context *collector = nullptr; // "FSTO_BG" has it
+    int interval = 0;                    // of the collector
     std::atomic<std::uint32_t> last_news{0};
 };
 std::array<camera, most_collected_cameras> cameras;
@@ -78,16 +81,16 @@ void look_at_queue(seqcam_context *collector) {
 
 // ---------------------------------------------------------------- who is collected
 
-void start_collecting(int number) {
+void start_collecting(int number, int interval) {
     constexpr int queue_size = 4;
     camera &one = cameras[number - 1];
-    one.last_news = timer_get_ticks();
+    one.interval = interval;
     register_stream_handler_func(number, monitor_stream, take_picture);
     one.collector = seqcam_init({.sequence = mask64{1} << (number - 1),
                                  .priority = last_priority,
                                  .queue_size = queue_size,
                                  .resolution = RES_4CIF,
-                                 .interval = hw_config.ntsc ? 33 : 40,
+                                 .interval = interval,
                                  .stream = monitor_stream,
                                  .drop_and_restart = true,
                                  .hook = look_at_queue});
@@ -98,6 +101,16 @@ void stop_collecting(int number) {
     register_stream_handler_func(number, monitor_stream, nullptr);
 }
 
+// Milliseconds from one picture to the next.
+int interval_now() {
+    constexpr int kept_fresh = 1000;
+    constexpr std::uint32_t rest_ms = 5000; // somebody who looks now and then sees movement
+    static std::uint32_t last_look = timer_get_ticks() - rest_ms;
+    if (vo_is_watched(0) == 1) last_look = timer_get_ticks();
+    if (timer_ticks_since(last_look) >= rest_ms) return kept_fresh;
+    return hw_config.ntsc ? 33 : 40;
+}
+
 mask64 shown_cameras() {
     mask64 shown = 0;
     const auto all = shared().lock();
@@ -106,17 +119,27 @@ mask64 shown_cameras() {
     return shown;
 }
 
+void follow_request(int number, bool is_shown, int interval) {
+    camera &one = cameras[number - 1];
+    if (one.collector != nullptr && (!is_shown || one.interval != interval))
+        stop_collecting(number);
+    if (!is_shown) {
+        one.interval = 0;
+        return;
+    }
+    if (one.interval == 0) one.last_news = timer_get_ticks(); // it gets its time to begin
+    if (one.collector == nullptr) start_collecting(number, interval);
+    if (timer_ticks_since(one.last_news) > patience_ms)
+        live_collection_callback(number, nullptr, FSTO_NO_SIGNAL);
+}
+
 void follow_requests(std::intptr_t, void *) {
     for (;;) {
         const mask64 shown = shown_cameras();
-        for (int number = 1; number <= most_collected_cameras; ++number) {
-            camera &one = cameras[number - 1];
-            const bool is_shown = mask64_test_bit(shown, static_cast<unsigned>(number - 1));
-            if (is_shown && one.collector == nullptr) start_collecting(number);
-            if (!is_shown && one.collector != nullptr) stop_collecting(number);
-            if (is_shown && timer_ticks_since(one.last_news) > patience_ms)
-                live_collection_callback(number, nullptr, FSTO_NO_SIGNAL);
-        }
+        const int interval = interval_now();
+        for (int number = 1; number <= most_collected_cameras; ++number)
+            follow_request(number, mask64_test_bit(shown, static_cast<unsigned>(number - 1)),
+                           interval);
         if (shown != 0)
             os_sem_timedwait(&changes, os_ticks_per_second());
         else

@@ -2,6 +2,7 @@
 
 #include "board/dma/dma.h"
 #include "platform/chip/chip.h"
+#include "platform/videoout/videoout.h"
 #include "runtime/sync/sync.h"
 #include "vout/config/config.h"
 #include "vout/port/internal.h"
@@ -48,6 +49,10 @@ const vo_raster *vo_raster_of(int standard) {
 
 vo_device *vo_get_device(int number) {
     return number == 0 ? &device : nullptr;
+}
+
+int vo_is_watched(int number) {
+    return number == 0 && chip::read32(videoout::watched_register) != 0 ? 1 : 0;
 }
 
 const vo_ops *vo_register_ops(int number, const vo_ops *ops) {

@@ -86,6 +86,9 @@ int vo_start_output(int device, std::byte *buff0, std::byte *buff1, int bytes_pe
 int vo_start_output_osd(int device, std::byte *buff0, std::byte *buff1, int bytes_per_line,
                         std::byte *osd, int osd_line_bytes);
 
+// Whether somebody looks at the monitor: 1 or 0.
+int vo_is_watched(int device);
+
 // Called with interrupts masked after each field that was shown, with the field's number.
 int vo_set_frame_hook(int device, void (*hook)(int device, int field));
 
