@@ -5,6 +5,9 @@
 #include "platform/kernel/kernel.h"
 
 #include <algorithm>
+#include <deque>
+#include <mutex>
+#include <utility>
 #include <vector>
 
 namespace dsp {
@@ -31,6 +34,20 @@ class both_cores : public chip::device {
     }
     void wake() { work_.post(); }
 
+    // On the thread of whoever posted it. He hands calls to their contexts himself, since waking a
+    // thread in between would take as long as many of these calls. The rest is the cores' thread's.
+    void take_messages() {
+        {
+            std::lock_guard hold(taking_);
+            if (running_)
+                for (core_link &link : links_)
+                    while (const std::optional<message> content = link.take())
+                        if (!hand_over(link, *content)) left_.emplace_back(&link, *content);
+            if (running_ && left_.empty()) return;
+        }
+        wake();
+    }
+
   private:
     void release(bool on) {
         running_ = false;
@@ -47,8 +64,7 @@ class both_cores : public chip::device {
             work_.wait(patience());
             if (booting_.exchange(false)) boot();
             if (!running_) continue;
-            for (core_link &link : links_)
-                while (const std::optional<message> content = link.take()) handle(link, *content);
+            for (const auto &[link, content] : take_left()) handle(*link, content);
             serve_due();
         }
     }
@@ -58,9 +74,31 @@ class both_cores : public chip::device {
         const std::optional<std::uint32_t> found = check_firmware(start_);
         if (!found) return;
         version = *found;
-        for (core_link &link : links_) link.open();
-        running_ = true;
+        {
+            std::lock_guard hold(taking_);
+            left_.clear();
+            for (core_link &link : links_) link.open();
+            running_ = true;
+        }
+        take_messages(); // that were posted meanwhile
         write_log("DSP: firmware started\n");
+    }
+
+    std::deque<std::pair<core_link *, message>> take_left() {
+        std::lock_guard hold(taking_);
+        return std::exchange(left_, {});
+    }
+
+    static bool hand_over(core_link &link, const message &content) {
+        if (content.kind != message_kind::call || rule.load() != nullptr) return false;
+        const std::span<std::byte> bytes = request_at(content.request);
+        const std::optional<std::uint32_t> number =
+            bytes.empty() ? std::nullopt : context_of_call(bytes);
+        context *const where = number ? find_context(*number) : nullptr;
+        if (where == nullptr) return false;
+        const held_request request = {0, &link, content.request, false};
+        where->post([request] { serve(request, false); });
+        return true;
     }
 
     void handle(core_link &link, message content) {
@@ -119,10 +157,11 @@ class both_cores : public chip::device {
     std::atomic<bool> running_{false};
     kernel::thread *thread_ = nullptr;
     kernel::semaphore work_;
-    // The rest belongs to the thread.
+    std::mutex taking_; // of messages
+    std::deque<std::pair<core_link *, message>> left_;
     std::array<core_link, 2> links_ = {core_link{core_dsp, ring_to_dsp, ring_from_dsp},
                                        core_link{core_sap, ring_to_sap, ring_from_sap}};
-    std::vector<held_request> held_;
+    std::vector<held_request> held_; // the thread's
 };
 
 both_cores &the_cores() {
@@ -134,6 +173,9 @@ both_cores &the_cores() {
 
 void wake_cores() {
     the_cores().wake();
+}
+void take_messages() {
+    the_cores().take_messages();
 }
 std::uint32_t running_version() {
     return version;

@@ -37,6 +37,8 @@ mailboxes &the_mailboxes();
 
 // Work for the cores.
 void wake_cores();
+// A message for them was posted.
+void take_messages();
 
 // Does what the request asks for, if a row of the table serves it.
 call_result serve_from_table(std::span<std::byte> request);

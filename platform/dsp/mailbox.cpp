@@ -49,7 +49,7 @@ void mailboxes::post(unsigned ring) {
     switch (ring) {
     case ring_from_dsp: kernel::interrupt_raise(mailbox::vector_from_dsp); break;
     case ring_from_sap: kernel::interrupt_raise(mailbox::vector_from_sap); break;
-    default: wake_cores(); break;
+    default: take_messages(); break;
     }
 }
 

@@ -4,7 +4,18 @@
 #include <chrono>
 #include <cstdio>
 
+#include <sched.h>
+
 namespace bench {
+
+// For processor time: cores that wake each other add some, more on some machines than on others.
+// Before any other thread begins.
+inline void use_one_core() {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(static_cast<std::size_t>(sched_getcpu()), &one);
+    sched_setaffinity(0, sizeof one, &one);
+}
 
 // Seconds that one call of `work` takes.
 template <typename Work> double seconds(Work &&work) {

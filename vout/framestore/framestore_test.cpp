@@ -5,12 +5,14 @@
 #include "cameras/resolution/resolution.h"
 #include "pictures/codecs/codecs.h"
 #include "pictures/dispbuff/dispbuff.h"
+#include "platform/videoout/videoout.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/cameras.h"
 #include "tests/support/home.h"
 #include "tests/support/viewer.h"
 #include "vout/display/display.h"
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <filesystem>
@@ -119,6 +121,7 @@ class Framestore : public testing::Test {
             << "P3 2 2 255  250 0 0  250 0 0  250 0 0  250 0 0\n";
         wall = home.path() + "/wall.ppm";
         start_cameras();
+        chip::write32(videoout::watched_register, 1); // nobody else says so here
         fsto_channel_register(0, &fsto_cw_ops);
         fsto_request early{.display = {.operation = FSTO_HALT}};
         EXPECT_EQ(fsto_submit_request(0, &early, 1), -2);
@@ -232,6 +235,24 @@ TEST_F(Framestore, EachSegmentDecodesItsOwnStream) {
     request(FSTO_HALT).finish();
     EXPECT_EQ(request(replay[2], 1).finish(), std::vector{-4}) << "some may have been left out";
     EXPECT_TRUE(take_screen().empty());
+}
+
+TEST_F(Framestore, OnePictureASecondIsEnoughWhileNobodyLooks) {
+    request live(FSTO_LIVE, 0, 1);
+    live.submit(fsto_endless);
+    const auto pictures_in = [&](int ms) {
+        const std::size_t before = live.statuses.size();
+        kernel::advance(ms);
+        return static_cast<int>(live.statuses.size() - before);
+    };
+    chip::write32(videoout::watched_register, 0);
+    EXPECT_GE(pictures_in(4000), 90) << "he may look again";
+    kernel::advance(2500);
+    EXPECT_NEAR(pictures_in(8000), 8, 1);
+    chip::write32(videoout::watched_register, 1);
+    kernel::advance(1100);
+    EXPECT_GE(pictures_in(1000), 24);
+    EXPECT_EQ(std::ranges::count(live.statuses, 0), std::ssize(live.statuses));
 }
 
 TEST_F(Framestore, CamerasAreFollowedAtFullRateUntilTheyAreHalted) {
