@@ -1,5 +1,5 @@
-// The driver of the video-input ports: takes fields or frames from a port into memory, one or two at
-// a time, and tells when each is there.
+// The driver of the video-input ports: takes fields or frames from a port into memory, one or two
+// at a time, and tells when each is there.
 //
 // Collecting works in every context. Buffers come from the chip's arena.
 #pragma once
@@ -13,7 +13,7 @@ struct vi_board {
     // Written to a port's control register. Bit 17: the port runs on from field to field and two
     // collections may be queued. Bit 14: it counts lines of whole frames.
     std::uint32_t control = 1U << 17 | 1U << 14;
-    bool crops = false; // port 0
+    bool crops = false;  // port 0
     int line_offset = 0; // where the picture begins in the signal
     int pixel_offset = 0;
     int extra_lines = 0;

@@ -293,8 +293,8 @@ TEST(OneDecoder, DoesTheSame) {
     if (std::getenv(variable) != nullptr) return;
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     const std::int64_t start_ms = (std::int64_t{1} << 32) * 20 - 500;
-    const std::string command = "KARTO_UPTIME_MS=" + std::to_string(start_ms) + " " + variable +
-                                "=1 '" + program + "' >&2";
+    const std::string command =
+        "KARTO_UPTIME_MS=" + std::to_string(start_ms) + " " + variable + "=1 '" + program + "' >&2";
     const kernel::outside_kernel it_may_take_a_while;
     EXPECT_EQ(std::system(command.c_str()), 0);
 }

@@ -1,5 +1,5 @@
-// The board's camera front end, between the cameras and the video-input ports: video decoders with the
-// cameras at their inputs, or an image sensor. The machine file says which.
+// The board's camera front end, between the cameras and the video-input ports: video decoders with
+// the cameras at their inputs, or an image sensor. The machine file says which.
 #pragma once
 
 #include <span>

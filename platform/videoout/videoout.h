@@ -2,8 +2,8 @@
 // raises its interrupt; what its two DMA channels then hold ready, a picture and a plane of text,
 // it takes from memory and sends to the monitor.
 //
-// The monitor is a picture on a local port (server.cpp). While nobody looks, no picture is copied, and
-// fields begin with the clock's next tick.
+// The monitor is a picture on a local port (server.cpp). While nobody looks, no picture is copied,
+// and fields begin with the clock's next tick.
 #pragma once
 
 #include "platform/chip/map.h"
