@@ -177,6 +177,7 @@ void wake_all(int standard) {
 
 void set_colour_killer(int level) {
     for (video_decoder &each : present_decoders()) {
+        if (!each.is_initialised) continue; // is told again once it is
         want(each, colour_killer, level);
         send_changes(each);
     }
