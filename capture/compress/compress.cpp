@@ -9,12 +9,14 @@
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/record_queue.h"
 
+#include <algorithm>
 #include <atomic>
 
 namespace {
 
 constexpr std::size_t usual_ring = 2 << 20;
-constexpr int spare_requests = 10;
+// Of a collection, for recording and for viewers of every level.
+constexpr int most_coded_streams = 8;
 
 struct {
     collection_calls source{};
@@ -70,7 +72,10 @@ void hand_pictures_over(std::intptr_t, void *) {
 // ---------------------------------------------------------------- start
 
 bool create_queues() {
-    const auto count = static_cast<std::size_t>(hw_config.max_outstanding_grabs + spare_requests);
+    // A slow machine codes pictures later, but leaves none out: all that codecs may have find a
+    // place.
+    const auto count = static_cast<std::size_t>(std::max(hw_config.codecs, 1) * most_collections *
+                                                most_coded_streams);
     if (compression.empty.create("empty_pic_q", count) != 0 ||
         compression.to_code.create("compress_q", count) != 0 ||
         compression.to_hand_over.create("host_write_q", count) != 0)

@@ -1,5 +1,6 @@
 #include "capture/compress/compress.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
 #include "pictures/bitstream/bitstream.h"
 #include "tests/support/coprocessor.h"
@@ -109,6 +110,7 @@ schedule_stream stream_of(int resolution, int compression, int target) {
 class Compress : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        hw_config.codecs = 1;
         ASSERT_EQ(start_coprocessor(), 0);
         // While the unit starts the coprocessor may be too busy to answer. Pictures come later.
         dsp::set_fate_rule([](auto) { return dsp::fate{.lost = true}; });
@@ -232,7 +234,7 @@ TEST_F(Compress, SinglePicturesAreCodedForThoseWhoHaveARawOne) {
 }
 
 TEST_F(Compress, AUserWhoStallsLosesPicturesAndNothingElse) {
-    constexpr int pictures = 40;
+    constexpr int pictures = 50; // more than find a place
     std::vector<pic_info> requests;
     for (int n = 0; n < pictures; ++n)
         requests.push_back(request_for({{1, stream_of(RES_CIF, COMPRESS_JPEG, 10'000)}}));

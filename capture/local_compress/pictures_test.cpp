@@ -286,6 +286,32 @@ TEST_F(Pictures, ACodecThatCantBeReadFailsItsPicturesOnly) {
     }
 }
 
+// A slow coprocessor makes everything later: recording, too, but it misses nothing.
+TEST_F(Pictures, NoneIsLeftOutWhenCodingIsSlow) {
+    dsp::set_fate_rule([](auto) { return dsp::fate{.delay_ms = 10}; });
+    {
+        std::deque<watched_stream> streams;
+        std::deque<viewer> viewers;
+        for (const int camera : {1, 2, 3, 4})
+            for (const int stream : {1, 2, 3}) {
+                streams.emplace_back(collection_request{.camera = camera,
+                                                        .stream = stream,
+                                                        .interval = 40,
+                                                        .resolution = RES_QCIF,
+                                                        .target = 5000});
+                viewers.emplace_back(streams.back(), 200);
+            }
+        kernel::advance(5000);
+        for (viewer &each : viewers) {
+            const std::vector<img_ref> pictures = each.read();
+            EXPECT_GT(pictures.size(), 5U);
+            for (const img_ref &picture : pictures) EXPECT_GT(picture->picture->size, 0);
+        }
+    }
+    dsp::set_fate_rule(nullptr);
+    kernel::advance(2000);
+}
+
 TEST_F(Pictures, ViewersWhoComeGoAndStallLeaveEverythingAsItWas) {
     const watched_stream stream({.camera = 1,
                                  .interval = 40,
