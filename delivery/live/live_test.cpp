@@ -135,6 +135,19 @@ TEST_F(Live, AsManyPicturesAsWantedAreSent) {
     EXPECT_TRUE(brief.is_served());
 }
 
+TEST_F(Live, EveryCameraComesAtItsFullRate) {
+    // Several pictures are on their way at a time.
+    dsp::set_fate_rule([](auto) { return dsp::fate{.delay_ms = 10}; });
+    for (const char *cameras : {"1", "7"}) {
+        viewer watching(std::string("txmode=binary&seq=") + cameras);
+        watching.cameras(1000);
+        const auto seen = watching.cameras(2000);
+        EXPECT_NEAR(std::ranges::count(seen, 1), 50, 2) << cameras;
+        EXPECT_NEAR(std::ranges::count(seen, 3), *cameras == '7' ? 50 : 0, 2);
+    }
+    dsp::set_fate_rule(nullptr);
+}
+
 TEST_F(Live, SeveralCamerasComeTogetherOrOneAfterTheOther) {
     const auto together = viewer("txmode=binary&seq=5").cameras(2000);
     EXPECT_GE(std::ranges::count(together, 1), 3);

@@ -113,5 +113,8 @@ TEST(Chip, TheCounterFollowsTheClock) {
     const std::uint32_t before = chip::hw_ticks();
     kernel::advance(20);
     EXPECT_NEAR(chip::hw_ticks() - before, 960000, 1000);
+    constexpr std::int64_t ten_years = 10 * 365 * std::int64_t{86'400} * 1'000'000'000;
+    EXPECT_EQ(chip::hw_ticks_at(ten_years + 1'000'000) - chip::hw_ticks_at(ten_years - 1'000'000),
+              96'000U);
     EXPECT_GT(chip::read32(0x00125e50) - before, 960000u);
 }
