@@ -1,0 +1,51 @@
+// Relays: the unit's own, those of boards on the peripheral bus, and named devices that other
+// services add. Ten global outputs follow the state of the system onto relays of the installer's
+// choice.
+//
+// Any thread, once "relays" has started. Relays count from 1.
+#pragma once
+
+#include "runtime/numbers/numbers.h"
+
+#include <cstdint>
+#include <string>
+
+// What drives an output of a device, from 0. 0 or a negative status. May wait.
+using relay_drive_function = int (*)(void *device, int output, bool on);
+
+struct relay_device {
+    std::string name;
+    std::string description = "Ext relay";
+    std::string host;
+    int outputs = 0;
+    relay_drive_function drive = nullptr;
+    void *device = nullptr;
+};
+// The count of outputs; 0 before the start, -1 when the device is there, -2 when its host changed.
+int relay_add_device(const relay_device &device);
+
+// Drives an output, from 0, after `delay_ms`, and the other way after `pulse_ms` more (0: stays).
+// 0, or -1 when there is no such output, or no room to end the pulse.
+[[nodiscard]] int drive_named_relay(const std::string &device, int output, bool on,
+                                    std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
+
+// A relay by its number, through all boards. 0 or -1.
+int relay_set(int relay, bool on);
+mask64 relay_states();
+
+// ---------------------------------------------------------------- global outputs
+
+enum global_relay : int {
+    GRELAY_ALARM,
+    GRELAY_MOTION,
+    GRELAY_FAULT,
+    GRELAY_STATE,
+    GRELAY_DOOR,
+    GRELAY_OVERRIDE,
+    GRELAY_CAMERA_MASKING,
+    GRELAY_HEALTH,
+    GRELAY_NO_HEALTH,
+    GRELAY_DRIVE_FAULT,
+    GRELAY_COUNT,
+};
+void grelay_set(int output, bool on);

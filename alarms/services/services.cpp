@@ -1,0 +1,3 @@
+#include "alarms/services/services.h"
+
+alarm_services alarm_calls;

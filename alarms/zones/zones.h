@@ -1,0 +1,67 @@
+// Zones: conditions over detectors, motion and the system's own inputs. What a zone does when it
+// becomes active stands in its mode: events, recording, relays, reports and more.
+//
+// Zones 1 to 32 follow their inputs; handlers raise further ones by message. Any thread.
+#pragma once
+
+#include "runtime/numbers/numbers.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+enum zone_mode : std::uint32_t {
+    ZONE_EVENT = 0x1,
+    ZONE_RECORD_RATE = 0x2,
+    ZONE_RECORD_PROFILE = 0x4,
+    ZONE_REPORT = 0x8,
+    ZONE_EVENT_ALWAYS = 0x10,
+    ZONE_PICTURES = 0x20,
+    ZONE_PROTECT = 0x40,
+    ZONE_PTZ = 0x80,
+    ZONE_RELAYS = 0x100,
+    ZONE_SOUND = 0x200,
+    ZONE_PICTURE_REPORT = 0x800,
+    ZONE_SPOT_MONITOR = 0x1000,
+    ZONE_SETS_SYSTEM = 0x8000,
+    ZONE_ENTRY_INITIATOR = 0x20000,
+    ZONE_SELECTS_CAMERA = 0x40000,
+    ZONE_OVERRIDES_SYSTEM = 0x80000,
+    ZONE_WHILE_UNSET = 0x100000,
+    ZONE_WHILE_SET = 0x200000,
+    ZONE_WHILE_OVERRIDE = 0x400000,
+    ZONE_OVERLAY = 0x800000,
+    ZONE_STATUS_FLAG = 0x1000000,
+    ZONE_MAIL = 0x2000000,
+    ZONE_NOT_WHILE_SETTING = 0x8000000,
+    ZONE_SYSTEM_DOWN = 0x20000000,
+};
+
+std::uint32_t zones_active();
+std::string zone_title(int zone);
+
+void zone_set_active(int zone, int value = 1);
+void zone_clear(int zone);
+// After whatever zones depend on has changed; `changed` names detectors that may have been short.
+void zone_reevaluate_all(std::uint32_t changed = 0);
+
+// An input of the zones that services set, from 0.
+void zone_set_system_input(int input, bool on);
+
+// Services that see things themselves raise a zone through their handler ("Analytics", "ANPR",
+// "Keyword", "AlmRecv"...). What isn't given comes from the handler's settings.
+struct zone_request {
+    bool active = true;
+    int primary_camera = 0; // from 1
+    mask64 cameras = 0;
+    std::uint32_t duration = 0; // seconds
+    std::string title;
+    std::string level;
+    std::string response_ip;
+    int relay = 0;
+    std::string relay_name;
+    int message_id = 0;
+};
+// 0, or -1 when there is no such handler or no room.
+int zone_gen_trigger_direct(const zone_request &request, std::string_view text,
+                            std::string_view handler);

@@ -1,0 +1,27 @@
+// The way to the cameras: the serial lines that are assigned to telemetry, and a sender for each.
+//
+// Any thread. A script is queued and goes out by itself, one camera after the other on each line.
+#pragma once
+
+#include "runtime/numbers/numbers.h"
+#include "telemetry/lines/script.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+// Ports count from 0 and are COM 1 up. Which protocol each is set to is the registry's to know.
+mask64 tlm_ports_of(int protocol);
+
+// Sends what an operation said for a camera, from 0, on every port of the protocol. A new moving
+// frame takes the place of the camera's old one; `ends_motion` ends it without another.
+// TLM_SUCCESS, TLM_NO_PORT, TLM_OUT_QUEUE_FULL or TLM_COMMS_FAILURE.
+int tlm_send(int protocol, int camera, const tlm_script &script, bool ends_motion);
+
+// One question and its answer, with the line to itself. The reader gets every byte that comes, and
+// says when the answer is whole; the whole of it must be there in time.
+// TLM_SUCCESS, TLM_TIMEOUT, or as tlm_send.
+using tlm_answer_reader = bool (*)(std::vector<std::uint8_t> &answer);
+int tlm_exchange(int port, std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
+                 tlm_answer_reader is_whole, std::vector<std::uint8_t> &answer);

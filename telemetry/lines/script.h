@@ -1,0 +1,39 @@
+// What a driver's operation says: frames for its camera, in order. The driver only fills this;
+// telemetry/lines sends it on every port of the protocol, keeps the pauses and repeats what has to
+// be repeated, so that one camera's pause delays no other line.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string>
+#include <vector>
+
+class tlm_script {
+  public:
+    struct step {
+        std::vector<std::uint8_t> frame; // nothing: only the pause
+        std::uint32_t pause_ms = 0;      // before the next step
+        std::uint32_t repeat_ms = 0;     // goes out again at this interval
+    };
+
+    void send(std::span<const std::uint8_t> frame) {
+        steps_.push_back({{frame.begin(), frame.end()}, 0, 0});
+    }
+    void send(std::initializer_list<std::uint8_t> frame) { steps_.push_back({frame, 0, 0}); }
+    // The frame of a camera that moves: it is repeated until the camera's next moving frame or
+    // stop, preset or tour.
+    void repeat(std::span<const std::uint8_t> frame, std::uint32_t interval_ms) {
+        steps_.push_back({{frame.begin(), frame.end()}, 0, interval_ms});
+    }
+    void pause(std::uint32_t milliseconds) {
+        if (steps_.empty()) steps_.emplace_back();
+        steps_.back().pause_ms += milliseconds;
+    }
+
+    const std::vector<step> &steps() const { return steps_; }
+    bool is_empty() const { return steps_.empty(); }
+
+  private:
+    std::vector<step> steps_;
+};

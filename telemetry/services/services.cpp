@@ -1,0 +1,3 @@
+#include "telemetry/services/services.h"
+
+telemetry_services telemetry_calls;
