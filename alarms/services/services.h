@@ -45,8 +45,11 @@ struct alarm_services {
     bool (*bus_input_changed)(int device, int input) = [](int, int) { return false; };
     int (*bus_drive_output)(int device, int output, bool on) = [](int, int, bool) { return -1; };
     int (*bus_output)(int device, int output) = [](int, int) { return -1; };
-    // A virtual relay, for as long as pulses are extended.
-    int (*bus_pulse)(int output) = [](int) { return -1; };
+    // A virtual output, and after so many milliseconds the other way; 0: it stays. A new pulse
+    // takes the place of the one before.
+    int (*bus_pulse)(int output, bool on, std::uint32_t ms) = [](int, bool, std::uint32_t) {
+        return -1;
+    };
 
     // The active detectors, for other units that watch this one. Must not wait.
     void (*tell_streams)(std::uint32_t active_detectors) = [](std::uint32_t) {};
