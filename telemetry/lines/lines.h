@@ -7,6 +7,7 @@
 #include "telemetry/lines/script.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -22,6 +23,6 @@ int tlm_send(int protocol, int camera, const tlm_script &script, bool ends_motio
 // One question and its answer, with the line to itself. The reader gets every byte that comes, and
 // says when the answer is whole; the whole of it must be there in time.
 // TLM_SUCCESS, TLM_TIMEOUT, or as tlm_send.
-using tlm_answer_reader = bool (*)(std::vector<std::uint8_t> &answer);
+using tlm_answer_reader = std::function<bool(std::vector<std::uint8_t> &answer)>;
 int tlm_exchange(int port, std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-                 tlm_answer_reader is_whole, std::vector<std::uint8_t> &answer);
+                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);

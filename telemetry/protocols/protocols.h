@@ -9,6 +9,7 @@
 #include "telemetry/lines/script.h"
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 // ---------------------------------------------------------------- results
@@ -72,7 +73,9 @@ struct tlm_camera {
     int address = 0;  // on the line, from 0: the alias table and `telm_offset` are in it
     std::uint32_t motion = 0;
     int pan_speed = 0, tilt_speed = 0, zoom_speed = 15, focus_speed = 15; // 0 to 15
-    int fixed_zoom_speed = 0; // of the setting: -1 no zoom speeds, 0 as asked
+    int fixed_zoom_speed = 0;    // of the setting: -1 no zoom speeds, 0 as asked
+    int patrol = 0, autopan = 0; // what runs while the operation is called, 0 for none
+    bool menu_open = false;
 };
 
 // ---------------------------------------------------------------- drivers
@@ -155,7 +158,9 @@ struct tlm_ops {
     tlm_operation relative_pan_tilt = tlm_unsupported;
     tlm_operation relative_zoom = tlm_unsupported;
     tlm_operation set_origin = tlm_unsupported;
-    tlm_operation write_variable = tlm_unsupported; // text: "name=value"
+    tlm_operation write_variable = tlm_unsupported;                        // text: "name=value"
+    int (*read_variable)(const tlm_request &request, std::string &value) = // text: its name
+        [](const tlm_request &, std::string &) -> int { return TLM_UNSUPPORTED; };
 
     // The driver's own settings, registered with those of the telemetry.
     void (*register_variables)() = [] {};
