@@ -12,8 +12,10 @@
 #include <span>
 #include <vector>
 
-// Ports count from 0 and are COM 1 up. Which protocol each is set to is the registry's to know.
+// Ports count from 0 and are COM 1 up. Protocol 0 is none.
 mask64 tlm_ports_of(int protocol);
+int tlm_port_protocol(int port);
+void tlm_set_port_protocol(int port, int protocol); // the manager's, which tells the cameras
 
 // Sends what an operation said for a camera, from 0, on every port of the protocol. A new moving
 // frame takes the place of the camera's old one; `ends_motion` ends it without another.

@@ -31,9 +31,22 @@ class tlm_script {
         steps_.back().pause_ms += milliseconds;
     }
 
+    // For cameras that take few commands a second: this one's next script leaves `gap_ms` later,
+    // and then only the newest that waits. A frame that tells the whole motion gives way only to
+    // another one, so that no command swallows a stop.
+    enum class waiting { in_turn, newest_command, newest_motion };
+    void only_newest(waiting what, std::uint32_t gap_ms) {
+        waiting_ = what;
+        gap_ms_ = gap_ms;
+    }
+
     const std::vector<step> &steps() const { return steps_; }
     bool is_empty() const { return steps_.empty(); }
+    waiting how_it_waits() const { return waiting_; }
+    std::uint32_t gap_ms() const { return gap_ms_; }
 
   private:
     std::vector<step> steps_;
+    waiting waiting_ = waiting::in_turn;
+    std::uint32_t gap_ms_ = 0;
 };
