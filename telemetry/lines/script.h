@@ -15,6 +15,7 @@ class tlm_script {
         std::vector<std::uint8_t> frame; // nothing: only the pause
         std::uint32_t pause_ms = 0;      // before the next step
         std::uint32_t repeat_ms = 0;     // goes out again at this interval
+        bool names_nobody = false;       // so that any other frame on the line ends its repeating
     };
 
     void send(std::span<const std::uint8_t> frame) {
@@ -25,6 +26,10 @@ class tlm_script {
     // stop, preset or tour.
     void repeat(std::span<const std::uint8_t> frame, std::uint32_t interval_ms) {
         steps_.push_back({{frame.begin(), frame.end()}, 0, interval_ms});
+    }
+    // A byte that keeps whoever moved last on the line moving, until the line's next frame.
+    void repeat_for_line(std::uint8_t byte, std::uint32_t interval_ms) {
+        steps_.push_back({{byte}, 0, interval_ms, true});
     }
     void pause(std::uint32_t milliseconds) {
         if (steps_.empty()) steps_.emplace_back();
