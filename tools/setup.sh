@@ -1,5 +1,6 @@
 #!/bin/sh
-# Installs the Debian packages that building and testing need, where they are missing.
+# setup.sh [packages]: installs the Debian packages that the build needs, and these, where they are
+# missing.
 set -eu
 here=$(dirname "$0")
 missing=
