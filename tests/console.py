@@ -19,7 +19,9 @@ time.sleep(0.2)
 
 
 def threads():
-    return Telnet(unit).run("threads").count("<Thread: srv23")
+    console = Telnet(unit)
+    console.read_until(PROMPT)
+    return console.run("threads").count("<Thread: srv23")
 
 
 # ---------------------------------------------------------------- the terminal of `make run`
