@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "cmd/daemons/connections.h"
 #include "cmd/daemons/handlers.h"
+#include "cmd/datacapture/datacapture.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "net/firewall/firewall.h"
@@ -28,6 +29,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -76,6 +78,14 @@ std::vector<daemon_entry> built_in_daemons() {
 
 // ---------------------------------------------------------------- a listener
 
+// Equipment that was switched off says no goodbye. Connections inherit this from their listener.
+void notice_dead_peers(int listener) {
+    const int yes = 1;
+    const int idle_seconds = 60;
+    setsockopt(listener, SOL_SOCKET, SO_KEEPALIVE, &yes, sizeof yes);
+    setsockopt(listener, IPPROTO_TCP, TCP_KEEPIDLE, &idle_seconds, sizeof idle_seconds);
+}
+
 // The listening socket, or -1 with errno.
 int listen_on(int port, int backlog) {
     log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", port);
@@ -86,6 +96,7 @@ int listen_on(int port, int backlog) {
     }
     const int yes = 1;
     setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    notice_dead_peers(socket);
     sockaddr_in own{};
     own.sin_family = AF_INET;
     own.sin_port = htons(static_cast<std::uint16_t>(port));
@@ -244,8 +255,10 @@ int daemon_start(const daemon_entry &entry) {
 int daemon_manager_init(const char *ini_path) {
     load_settings();
     std::vector<daemon_entry> daemons = built_in_daemons();
-    for (daemon_entry &each : daemon_parse_ini(read_ini(ini_path), most_daemons - daemons.size()))
+    for (daemon_entry &each : daemon_parse_ini(read_ini(ini_path), most_daemons - daemons.size())) {
+        data_capture_prepare(each);
         daemons.push_back(std::move(each));
+    }
     add_secondary_web(daemons);
 
     const std::vector<int> blocked = blocked_ports();

@@ -21,7 +21,6 @@
 #include <vector>
 
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 namespace rstext {
@@ -124,16 +123,7 @@ struct ethernet_server {
 constexpr std::size_t most_ethernet_servers = 32;
 std::vector<ethernet_server> ethernet_servers; // the task's own
 
-// A till that was switched off says no goodbye.
-void notice_dead_peer(int socket) {
-    const int yes = 1;
-    const int idle_seconds = 60;
-    setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &yes, sizeof yes);
-    setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idle_seconds, sizeof idle_seconds);
-}
-
 void serve_connection(int socket, const daemon_entry &entry) {
-    notice_dead_peer(socket);
     text_feed feed({source_kind::ethernet, static_cast<std::uint32_t>(entry.port)});
     std::array<std::uint8_t, 1024> bytes{};
     for (;;) {

@@ -1,0 +1,128 @@
+#include "cmd/datacapture/fields.h"
+#include "cmd/datacapture/handlers.h"
+#include "cmd/datacapture/reader.h"
+
+#include "fs/posix/descriptor.h"
+#include "runtime/bytes/bytes.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "store/record/record.h"
+#include "sysvars/core/core.h"
+#include "web/server/target.h"
+
+#include <array>
+
+namespace {
+
+constexpr int no_delimiter = -1;
+
+std::string_view first_word(std::string_view text) {
+    text = str_trim_left(text);
+    return text.substr(0, text.find_first_of(white_space));
+}
+
+// What a picture can show of a packet.
+std::string picture_text(std::string_view packet) {
+    constexpr std::size_t longest = 32;
+    std::string text(packet.substr(0, std::min(longest, packet.find('\0'))));
+    for (char &each : text)
+        if (static_cast<unsigned char>(each) < ' ') each = ' ';
+    return std::string(str_trim(text));
+}
+
+class path_service {
+  public:
+    explicit path_service(const daemon_entry &entry)
+        : entry_(entry), is_text_(entry.input_format == "text"),
+          size_(static_cast<std::size_t>(entry.total_field_size)) {}
+
+    void run(packet_reader &reader) {
+        std::string packet;
+        while (reader.read(packet, is_text_ ? entry_.delim : no_delimiter) ==
+               packet_reader::outcome::whole) {
+            take(packet);
+            if (!entry_.persistent) return;
+        }
+    }
+
+  private:
+    void take(std::string &packet) {
+        output_.clear();
+        if (entry_.channel >= 0) output_ += {0, 0, 0, static_cast<char>(entry_.channel)};
+        if (is_text_)
+            take_text(packet);
+        else
+            take_binary(packet);
+        if (!entry_.path2.empty()) capture_write(entry_.path2, packet);
+    }
+
+    void take_text(std::string &packet) {
+        if (static_cast<unsigned char>(packet.back()) == entry_.delim) packet.back() = '\n';
+        const std::string &filter = entry_.filter_text;
+        if (filter.empty()) {
+            deliver(packet, size_);
+            return;
+        }
+        const std::size_t found = packet.find(filter);
+        if (found == std::string::npos) {
+            log_printf(LOG_DEBUG, "DAEMON: Skipping rawpkt = %s\n", loggable(packet).c_str());
+            return;
+        }
+        log_printf(LOG_DEBUG, "DAEMON: Match on rawpkt = %s\n", loggable(packet).c_str());
+        if (entry_.timestamp) {
+            std::array<char, 4> time{};
+            bytes::store_le32(time.data(), timer_wall_seconds());
+            output_.append(time.data(), time.size());
+        }
+        deliver(first_word(std::string_view(packet).substr(found + filter.size())),
+                size_ - filter.size());
+    }
+
+    void take_binary(const std::string &packet) {
+        if (!entry_.little_endian) {
+            deliver(packet, size_);
+            return;
+        }
+        std::string reversed = packet;
+        reverse_numbers(reversed, entry_.fields);
+        deliver(reversed, size_);
+    }
+
+    // Behind the prefix, filled up with zeros to `length`.
+    void deliver(std::string_view data, std::size_t length) {
+        const std::size_t prefix = output_.size();
+        output_ += data;
+        output_.resize(prefix + length);
+        const bool is_raw = entry_.output_format == "binary" || entry_.output_format == "text";
+        capture_write(entry_.path1, is_raw
+                                        ? output_
+                                        : fields_as_text(std::string_view(output_).substr(prefix),
+                                                         entry_.fields));
+        if (entry_.picevent) record_picture(picture_text(data));
+    }
+
+    void record_picture(const std::string &text) const {
+        log_printf(LOG_DEBUG, "DAEMON:async_record on channel %d at time %s, ALARMSTR=<%s>\n",
+                   entry_.channel, time_text(local_time_now(sys_utc_offset()), "%c").c_str(),
+                   loggable(text).c_str());
+        async_record(entry_.channel, "REC", text);
+    }
+
+    const daemon_entry &entry_;
+    const bool is_text_;
+    const std::size_t size_; // of a packet
+    std::string output_;
+};
+
+} // namespace
+
+void path_server(int socket, const daemon_entry &entry) {
+    log_printf(LOG_DEBUG, "DAEMON: Starting path_server, total field size = %d\n",
+               entry.total_field_size);
+    packet_reader reader(socket, static_cast<std::size_t>(entry.total_field_size));
+    path_service(entry).run(reader);
+    log_printf(LOG_DEBUG, "DAEMON: Closing path_server\n");
+}
