@@ -9,6 +9,11 @@
 #include <cstdint>
 #include <string>
 
+// The settings, before the stored ones are read.
+void reporting_vars_create();
+// Starts "ADIAL".
+void alm_dial_init();
+
 void report_detector_repetitive(int detector);
 void report_detector_stuck(int detector);
 void report_detector_tamper(int detector, bool open_circuit);

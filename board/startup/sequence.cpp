@@ -5,6 +5,7 @@
 #include "board/startup/startup.h"
 #include "board/startup/steps/steps.h"
 
+#include "alarms/reporting/reporting.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
 #include "cameras/camfail/camfail.h"
@@ -102,7 +103,7 @@ constexpr startup_step steps[] = {
     {"general variables", create_general_variables},
     {"local user drivers"},
     {"SNMP variables"},
-    {"alarm responder"},
+    {"alarm responder", reporting_vars_create},
     {"audio driver", audio_codec_start},
     {"stored settings",
      [] {
@@ -124,7 +125,7 @@ constexpr startup_step steps[] = {
     {"relays"},
     {"Modbus"},
     {"alarms"},
-    {"alarm reporting"},
+    {"alarm reporting", alm_dial_init},
     {"mail"},
     {"archiving"},
     {"web camera uploads"},
