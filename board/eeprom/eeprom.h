@@ -23,6 +23,12 @@ struct eeprom_serial_port {
     char handshake[8];
 };
 
+struct eeprom_dial_up {
+    char phone[21];
+    eeprom_address address; // of the alarm receiving centre
+    char modem[11];
+};
+
 // Texts end within their field. Fields that only other modules understand are kept for them.
 struct eeprom_boot_data {
     std::uint32_t word;
@@ -32,14 +38,29 @@ struct eeprom_boot_data {
     eeprom_address eth0_ip;
     eeprom_address eth0_gateway;
     eeprom_address eth0_mask;
-    std::array<std::uint8_t, 36> dial_up[3];
+    eeprom_dial_up dial_up[3];    // PPP ports 1 to 3
     eeprom_serial_port serial[3]; // ports 1 to 3
-    std::uint8_t console_access;  // bits 0-1 the debug port, bits 2-3 telnet
+
+    // The alarm receiving centre.
+    char arc_profile[32];
+    char arc_id[32]; // what it knows this unit as
+    char arc_host[32];
+    std::uint16_t arc_port;
+    std::array<std::uint8_t, 6> account; // a name and a site, three characters each
+
+    std::uint8_t console_access; // bits 0-1 the debug port, bits 2-3 telnet
+    std::uint16_t options;       // bit 0: drives lose their power at a restart
+    std::uint32_t camera_hd_mode;
+    std::uint8_t spot_monitor;
+    std::uint8_t framestore; // 0 none, 1 PRQA, 2 PRQB, 3 PRQC
+    std::uint8_t raw_alarm;  // not both of these
+    std::uint8_t bs8418;
     std::uint8_t serial_usage[9]; // ports 1 to 9
     char serial_usage_name[4][9]; // ports 1 to 4
     std::int16_t setting;
+    char time_zone[9];
     char serial_number[7];
-    char application[5];
+    char application[9];
     eeprom_address eth1_ip;
     eeprom_address eth1_gateway;
     eeprom_address eth1_mask;
@@ -67,12 +88,19 @@ struct eeprom_cal_data {
     char machine_serial[20];
     char pcb_serial[21];
     char production_texts[2][21];
-    char production_notes[4][10];
-    std::array<std::uint8_t, 4> production_bytes;
-    std::uint8_t video_standard; // 1 NTSC, else PAL
+    char operator_id[10];
+    char first_calibration[10]; // "31122026"
+    char last_calibration[10];
+    char test_jig[10];
+    std::uint8_t test_stage;
+    std::uint8_t calibrations;
+    std::array<std::uint8_t, 2> build_options; // the low byte first
+    std::uint8_t video_standard;               // 1 NTSC, else PAL
     std::uint8_t cameras;
     eeprom_mac eth0_mac;
     std::uint8_t max_reboots; // quick restarts before safe mode; 0: 15
+    char user_name[23];
+    std::uint32_t last_change; // of engineering
     std::uint8_t setting_316;
     std::int16_t setting_320;
     std::int16_t setting_322;
@@ -84,8 +112,8 @@ struct eeprom_cal_data {
 extern eeprom_boot_data eeprom_boot;
 extern eeprom_cal_data eeprom_cal;
 
-// What the setting commands change until they are told to save. Whoever changes a record in use
-// changes its pending copy too, or the next save would undo it.
+// What commands change until it is saved (sysvars/pending). Whoever changes a record in use changes
+// its pending copy too, or the next save would undo it.
 extern eeprom_boot_data eeprom_boot_pending;
 extern eeprom_cal_data eeprom_cal_pending;
 

@@ -14,6 +14,9 @@ struct decoder {
     void operator()(std::size_t at, std::uint32_t &value) const {
         value = bytes::load_le32(data + at);
     }
+    void operator()(std::size_t at, std::uint16_t &value) const {
+        value = bytes::load_le16(data + at);
+    }
     void operator()(std::size_t at, std::int16_t &value) const {
         value = static_cast<std::int16_t>(bytes::load_le16(data + at));
     }
@@ -34,6 +37,9 @@ struct encoder {
     void operator()(std::size_t at, std::uint8_t value) const { data[at] = value; }
     void operator()(std::size_t at, std::uint32_t value) const {
         bytes::store_le32(data + at, value);
+    }
+    void operator()(std::size_t at, std::uint16_t value) const {
+        bytes::store_le16(data + at, value);
     }
     void operator()(std::size_t at, std::int16_t value) const {
         bytes::store_le16(data + at, static_cast<std::uint16_t>(value));
@@ -58,6 +64,13 @@ void serial_port_fields(Codec field, std::size_t at, Port &port) {
     field(at + 20, port.handshake);
 }
 
+template <typename Codec, typename Port>
+void dial_up_fields(Codec field, std::size_t at, Port &port) {
+    field(at, port.phone);
+    field(at + 21, port.address);
+    field(at + 25, port.modem);
+}
+
 template <typename Codec, typename Record> void boot_fields(Codec field, Record &record) {
     field(0, record.word);
     field(4, record.site_name);
@@ -67,13 +80,25 @@ template <typename Codec, typename Record> void boot_fields(Codec field, Record 
     field(64, record.eth0_gateway);
     field(68, record.eth0_mask);
     for (std::size_t n = 0; n < 3; ++n) {
-        field(72 + 36 * n, record.dial_up[n]);
+        dial_up_fields(field, 72 + 36 * n, record.dial_up[n]);
         serial_port_fields(field, 180 + 28 * n, record.serial[n]);
     }
+    field(264, record.arc_profile);
+    field(296, record.arc_id);
+    field(328, record.arc_host);
     field(361, record.console_access);
+    field(362, record.account);
     field(368, record.nvrdrive);
+    field(376, record.arc_port);
+    field(378, record.options);
+    field(380, record.camera_hd_mode);
+    field(384, record.spot_monitor);
+    field(385, record.framestore);
+    field(386, record.raw_alarm);
+    field(387, record.bs8418);
     for (std::size_t port = 0; port < 9; ++port) field(393 + port, record.serial_usage[port]);
     field(414, record.setting);
+    field(416, record.time_zone);
     field(425, record.serial_number);
     field(432, record.application);
     field(441, record.appdrive);
@@ -101,12 +126,19 @@ template <typename Codec, typename Record> void cal_fields(Codec field, Record &
     field(4, record.machine_serial);
     field(24, record.pcb_serial);
     for (std::size_t n = 0; n < 2; ++n) field(45 + 21 * n, record.production_texts[n]);
-    for (std::size_t n = 0; n < 4; ++n) field(87 + 10 * n, record.production_notes[n]);
-    field(127, record.production_bytes);
+    field(87, record.operator_id);
+    field(97, record.first_calibration);
+    field(107, record.last_calibration);
+    field(117, record.test_jig);
+    field(127, record.test_stage);
+    field(128, record.calibrations);
+    field(129, record.build_options);
     field(131, record.video_standard);
     field(132, record.cameras);
     field(133, record.eth0_mac);
     field(139, record.max_reboots);
+    field(140, record.user_name);
+    field(164, record.last_change);
     field(316, record.setting_316);
     field(320, record.setting_320);
     field(322, record.setting_322);

@@ -23,6 +23,7 @@
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "vout/audiocodec/audiocodec.h"
@@ -38,7 +39,7 @@ template <int phase> void hardware_phase() {
 
 constexpr startup_step steps[] = {
     {"scheduler", begin_services},
-    {"command-language save task"},
+    {"command-language save task", pending_init},
     {"core variables", core_variables_init}, // before any other service creates variables
     {"file layer", [] { fs_init(); }},
     {"coprocessor", hardware_phase<2>},

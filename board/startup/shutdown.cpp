@@ -3,17 +3,96 @@
 #include "board/bootwords/bootwords.h"
 #include "board/systemstate/systemstate.h"
 #include "platform/kernel/kernel.h"
+#include "platform/kernel/process.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/threads/threads.h"
 
-void unit_shut_down() {
+#include <atomic>
+#include <mutex>
+
+namespace {
+
+constexpr std::size_t stack_size = 32 * 1024;
+constexpr int priority = 9;
+constexpr std::uint32_t was_shut_down = 100;
+
+std::atomic<bool> is_ended_from_outside{false};
+
+// Whoever comes second waits for the first one's work.
+void store_everything() {
     constexpr std::int64_t patience_ms = 10'000;
+    static std::atomic<bool> has_begun{false};
     static kernel::semaphore done;
     const auto store = [](std::intptr_t, void *) {
-        set_system_up_state(SYSTEM_STOPPING, "The program was ended");
-        boot_clear_count(); // no failure
         shutdown_hooks_run(0);
         done.post();
     };
-    if (create_task("shutdown", store, 0, nullptr, 32 * 1024, 9) != nullptr) done.wait(patience_ms);
+    if (!has_begun.exchange(true) &&
+        create_task("shutdown", store, 0, nullptr, stack_size, priority) == nullptr)
+        store(0, nullptr);
+    done.wait(patience_ms);
+    done.post();
+}
+
+// ---------------------------------------------------------------- on command
+
+struct {
+    std::mutex lock;
+    bool has_begun = false;
+    bool is_waiting = false;
+    unit_end end = unit_end::restart;
+    kernel::semaphore at_once;
+} way_down;
+
+unit_end last_word() {
+    const std::lock_guard hold(way_down.lock);
+    way_down.is_waiting = false;
+    return way_down.end;
+}
+
+void go_down(std::intptr_t delay_seconds, void *) {
+    constexpr int reply_seconds = 1; // it goes out meanwhile
+    if (delay_seconds > 0) way_down.at_once.wait(delay_seconds * 1000);
+    const unit_end end = last_word();
+    OS_SLEEP(reply_seconds * os_ticks_per_second());
+    if (end == unit_end::halt) {
+        kernel::process_ask_to_end();
+        return;
+    }
+    boot_word_write(BOOT_WORD_SHUTDOWN_CODE, was_shut_down);
+    store_everything();
+    if (is_ended_from_outside) return;
+    log_printf(LOG_DEBUG, "MAIN: restarting...\r\n");
+    os_restart();
+}
+
+} // namespace
+
+bool unit_go_down(unit_end end, const char *reason, int delay_seconds) {
+    {
+        const std::lock_guard hold(way_down.lock);
+        if (way_down.has_begun) {
+            if (delay_seconds > 0 || !way_down.is_waiting) return false;
+            way_down.is_waiting = false;
+            way_down.end = end;
+            way_down.at_once.post();
+            return true;
+        }
+        way_down.has_begun = true;
+        way_down.is_waiting = delay_seconds > 0;
+        way_down.end = end;
+    }
+    set_system_up_state(SYSTEM_STOPPING, reason);
+    if (create_task("going down", go_down, delay_seconds, nullptr, stack_size, priority) == nullptr)
+        go_down(0, nullptr);
+    return true;
+}
+
+void unit_shut_down() {
+    is_ended_from_outside = true;
+    if (system_up_state() != SYSTEM_STOPPING)
+        set_system_up_state(SYSTEM_STOPPING, "The program was ended");
+    store_everything();
 }

@@ -1,6 +1,6 @@
 // How the unit comes up: from the program's entry over Application_Initialize, which brings the
 // board, the logger and the stored records into a known state, to the main initialisation, which
-// starts every service in one fixed order (sequence.cpp).
+// starts every service in one fixed order (sequence.cpp). And the one way in which it goes down.
 #pragma once
 
 // The program's entry, once the machine below is there. Returns at once; the unit lives on in
@@ -9,6 +9,19 @@ void unit_main();
 
 // Returns when every service has been started.
 void unit_wait_until_started();
+
+// ---------------------------------------------------------------- going down
+
+enum class unit_end {
+    restart,
+    halt, // the program ends, as with SIGTERM
+};
+
+// For commands, scripts and upgrades, from any thread. Recording stops now, and the caller can
+// still answer its user: a second after `delay_seconds` everything is stored and the unit ends.
+// A unit that goes down already does so as it was told first; only a call without a delay ends
+// an earlier wait. False when nothing came of the call.
+bool unit_go_down(unit_end end, const char *reason, int delay_seconds = 0);
 
 // Somebody ends the program: stops recording, and stores what isn't stored yet. Takes ten seconds
 // at most.

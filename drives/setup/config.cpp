@@ -9,6 +9,7 @@
 #include "runtime/threads/errors.h"
 #include "sysvars/registry/sysvars.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <initializer_list>
@@ -163,20 +164,26 @@ void drv_default_log_drives() {
         log_printf(LOG_DEBUG, "DRIVES: %s not set, defaulting to data_drive\n", name);
         std::memcpy(drive, eeprom_boot.datadrive, sizeof drive);
     };
+    const sv_guard others_set_them;
     set_default(eeprom_boot.dbasedrive, "dbase_drive");
     set_default(eeprom_boot.logdrive, "log_drive");
+    std::ranges::copy(eeprom_boot.dbasedrive, eeprom_boot_pending.dbasedrive);
+    std::ranges::copy(eeprom_boot.logdrive, eeprom_boot_pending.logdrive);
     eeprom_write_boot(eeprom_boot);
 }
 
 void drv_set_role_drives(const char *data, const char *application, const char *temporary) {
-    const auto set = [](char(&drive)[8], const char *name) {
+    const auto set = [](char(eeprom_boot_data::*drive)[8], const char *name) {
         if (name == nullptr) return;
         std::string plain(name);
         std::erase_if(plain, [](char c) { return c == '/' || c == '\\' || c == ':'; });
-        std::memset(drive, 0, sizeof drive);
-        plain.copy(drive, sizeof drive - 1);
+        for (eeprom_boot_data *each : {&eeprom_boot, &eeprom_boot_pending}) {
+            std::ranges::fill(each->*drive, '\0');
+            plain.copy(each->*drive, sizeof(each->*drive) - 1);
+        }
     };
-    set(eeprom_boot.datadrive, data);
-    set(eeprom_boot.appdrive, application);
-    set(eeprom_boot.tempdrive, temporary);
+    const sv_guard others_set_them;
+    set(&eeprom_boot_data::datadrive, data);
+    set(&eeprom_boot_data::appdrive, application);
+    set(&eeprom_boot_data::tempdrive, temporary);
 }

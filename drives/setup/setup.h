@@ -53,6 +53,8 @@ bool config_ramdisk(int disk, std::uint32_t pages, std::uint32_t sectors_per_pag
 // Its sectors, also told by the variable "ramdisk_size"; 0 when there is no such disk.
 std::uint32_t drv_ramdisk_blocks(int disk);
 
+// Whether there is such a drive ("mdd0"), which the role of the application drive needs.
+bool drv_is_mounted(const std::string &drive);
 // 0 when the drive ("mdd0") is mounted and answers.
 int drv_root_ioctl(const char *drive);
 // Gives the database and log drives that nobody chose the data drive's name.

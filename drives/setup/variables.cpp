@@ -12,6 +12,7 @@
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
 #include "sysvars/forms/forms.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
@@ -37,34 +38,16 @@ const char *no_text() {
     return "";
 }
 
-// The roles are kept in the boot record, which is there before any setting can be read.
-void store_role(const sv_change &change) {
-    const auto *const role = static_cast<const char *>(change.variable->value);
-    const std::ptrdiff_t place = role - reinterpret_cast<const char *>(&eeprom_boot);
-    std::memcpy(reinterpret_cast<char *>(&eeprom_boot_pending) + place, role,
-                sizeof eeprom_boot.appdrive);
-    eeprom_write_boot(eeprom_boot);
-}
-
-bool is_mounted(const std::string &drive) {
-    const std::string mount = "/" + drive;
-    return std::ranges::any_of(fs_get_mount_list(), [&](const fs_mount_record &each) {
-        return !each.device.empty() && stricmp(each.mount_point, mount) == 0;
-    });
-}
-
 // Without its application drive the unit has neither accounts nor settings, and its next start
 // waits for it in vain. The other roles may name a drive that comes later.
-char application_drive[sizeof eeprom_boot.appdrive];
-
 void choose_application_drive(const sv_change &change) {
-    if (!is_mounted(eeprom_boot.appdrive)) {
-        std::ranges::copy(application_drive, eeprom_boot.appdrive);
-        sv_refuse();
+    if (drv_is_mounted(eeprom_boot.appdrive)) {
+        pending_store_variable(change);
         return;
     }
-    std::ranges::copy(eeprom_boot.appdrive, application_drive);
-    store_role(change);
+    strncpy_term(eeprom_boot.appdrive,
+                 hw_config.network_boot ? network_boot_drive : eeprom_boot_pending.appdrive);
+    sv_refuse();
 }
 
 // The disk is cleared at each start, so that all of it is taken from the machine's memory.
@@ -78,21 +61,25 @@ void limit_ramdisk(const sv_change &change) {
 void register_drives() {
     constexpr int role = SV_STRING | SV_NO_STORE;
     constexpr int size = 8;
-    std::ranges::copy(eeprom_boot.appdrive, application_drive);
     const sv_definition table[] = {
         {"default_file_name", SV_STRING | SV_NO_STORE | SV_READ_ONLY, default_file_name,
          sizeof default_file_name, 1, nullptr, "Always empty; clients ask for it"},
         {"app_drive", role, eeprom_boot.appdrive, size, 1, choose_application_drive,
          "Drive of the application; it has to be there"},
-        {"data_drive", role, eeprom_boot.datadrive, size, 1, store_role, "Drive of the recordings"},
-        {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, store_role,
+        {"data_drive", role, eeprom_boot.datadrive, size, 1, pending_store_variable,
+         "Drive of the recordings"},
+        {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, pending_store_variable,
          "Drive of the PC applications"},
-        {"log_drive", role, eeprom_boot.logdrive, size, 1, store_role, "Drive of the log files"},
-        {"dbase_drive", role, eeprom_boot.dbasedrive, size, 1, store_role,
+        {"log_drive", role, eeprom_boot.logdrive, size, 1, pending_store_variable,
+         "Drive of the log files"},
+        {"dbase_drive", role, eeprom_boot.dbasedrive, size, 1, pending_store_variable,
          "Drive of the event database"},
-        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, store_role, "Drive that FTP users see"},
-        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, store_role, "Drive of the flash"},
-        {"web_drive", role, eeprom_boot.webdrive, size, 1, store_role, "Drive of the web pages"},
+        {"ftp_drive", role, eeprom_boot.ftpdrive, size, 1, pending_store_variable,
+         "Drive that FTP users see"},
+        {"nvr_drive", role, eeprom_boot.nvrdrive, size, 1, pending_store_variable,
+         "Drive of the flash"},
+        {"web_drive", role, eeprom_boot.webdrive, size, 1, pending_store_variable,
+         "Drive of the web pages"},
         {"disk_string", SV_F_STRING | SV_READ_ONLY, sv_function(no_text), 0, 1, nullptr,
          "Always empty; clients ask for it"},
         {"ramdisk_size", SV_UNSIGNED | SV_INDEXED, ramdisk_kib.data(), 4, 2, limit_ramdisk,
@@ -152,6 +139,13 @@ void register_vidcfgs(const std::vector<vidcfg> &list) {
 }
 
 } // namespace
+
+bool drv_is_mounted(const std::string &drive) {
+    const std::string mount = "/" + drive;
+    return std::ranges::any_of(fs_get_mount_list(), [&](const fs_mount_record &each) {
+        return !each.device.empty() && stricmp(each.mount_point, mount) == 0;
+    });
+}
 
 std::string drv_vidcfg_path() {
     const std::string named = etc_path("vidcfg/" + std::string(video_disk_config) + ".ini");

@@ -8,6 +8,7 @@
 #include "net/ipv4/ipv4.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 
 namespace zrnet {
@@ -18,15 +19,6 @@ autoip_settings autoip;
 namespace {
 
 // ---------------------------------------------------------------- in the boot record
-
-void store_addresses(const sv_change &) {
-    for (const auto field :
-         {&eeprom_boot_data::eth0_ip, &eeprom_boot_data::eth0_gateway, &eeprom_boot_data::eth0_mask,
-          &eeprom_boot_data::eth1_ip, &eeprom_boot_data::eth1_gateway, &eeprom_boot_data::eth1_mask,
-          &eeprom_boot_data::dns_primary, &eeprom_boot_data::dns_secondary})
-        eeprom_boot_pending.*field = eeprom_boot.*field;
-    eeprom_write_boot(eeprom_boot);
-}
 
 struct stored_address {
     const char *number; // each is there as a number and as a text
@@ -115,8 +107,9 @@ void create_early_settings() {
 void create_settings() {
     for (const stored_address &each : stored_addresses) {
         const sv_definition table[] = {
-            {each.number, SV_IP | SV_NO_STORE, each.value.data(), 4, 1, store_addresses, each.help},
-            {each.text, SV_IP_STRING | SV_NO_STORE, each.value.data(), 4, 1, store_addresses,
+            {each.number, SV_IP | SV_NO_STORE, each.value.data(), 4, 1, pending_store_variable,
+             each.help},
+            {each.text, SV_IP_STRING | SV_NO_STORE, each.value.data(), 4, 1, pending_store_variable,
              each.help},
         };
         sv_register(SV_NETWORK, table);

@@ -158,6 +158,10 @@ int process_wait_for_end() {
     return signal;
 }
 
+void process_ask_to_end() {
+    kill(getpid(), SIGTERM);
+}
+
 void process_end(int signal) {
     on_ending_signal(signal);
     _exit(1);

@@ -19,6 +19,8 @@ void process_on_leave(void (*put_back)());
 void process_hold_ending();
 // Returns with the signal that wants the process to end. The next one ends it at once.
 int process_wait_for_end();
+// As a SIGTERM from outside.
+void process_ask_to_end();
 // Ends the process as the signal would have.
 [[noreturn]] void process_end(int signal);
 

@@ -104,6 +104,22 @@ void sv_mark_changed(const char *name) {
     sv_commit();
 }
 
+void sv_mark_storage_changed(const void *storage, std::size_t size) {
+    const auto begin = reinterpret_cast<std::uintptr_t>(storage);
+    {
+        sv_guard guard;
+        for (sysvars::record *each : sysvars::by_name()) {
+            const auto value = reinterpret_cast<std::uintptr_t>(each->value);
+            const auto length = static_cast<std::uintptr_t>(each->element_size) *
+                                static_cast<unsigned>(each->n_elements);
+            if (value >= begin + size || value + length <= begin) continue;
+            sysvars::mark_changed(*each);
+            sysvars::want_save(*each);
+        }
+    }
+    sv_commit();
+}
+
 // ---------------------------------------------------------------- changes from interrupt routines
 
 namespace {

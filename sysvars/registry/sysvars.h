@@ -223,6 +223,8 @@ sysvar_entry *find_sysvar(const char *name, int *index = nullptr);
 // After a module changed its own storage: readers are told and a stored variable is saved.
 void sv_mark_changed(const char *name);
 void sv_mark_dirty(const char *name); // saved, nobody is told
+// The same as sv_mark_changed for every variable whose value lies in there.
+void sv_mark_storage_changed(const void *storage, std::size_t size);
 // The same as sv_mark_changed for interrupt routines: 0, or -1 when too many changes wait.
 int sv_post_change(const char *name);
 // Wakes the readers of changes (sysvars/notify).
