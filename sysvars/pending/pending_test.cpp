@@ -2,6 +2,7 @@
 
 #include "board/eeprom/internal.h"
 #include "runtime/servant/servant.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "tests/support/clock.h"
 #include "tests/support/home.h"
@@ -21,6 +22,7 @@ class Pending : public testing::Test {
             return true;
         }();
         ASSERT_TRUE(has_begun);
+        timer_set_wall_seconds(test_clock::seconds);
         eeprom_forget();
         eeprom_default_boot(&eeprom_boot);
         eeprom_default_cal(&eeprom_cal);
