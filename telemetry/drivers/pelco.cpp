@@ -107,7 +107,7 @@ int send_motion(const tlm_request &request, tlm_script &script) {
         script.repeat(bytes, repeat_ms);
     else
         script.send(bytes);
-    script.only_newest(tlm_script::waiting::newest_motion, gap_ms);
+    script.paced(tlm_script::waiting::newest_motion, gap_ms);
     return TLM_SUCCESS;
 }
 
@@ -115,7 +115,9 @@ int send_command(const tlm_camera &camera, opcode code, int value, tlm_script &s
     const auto bytes = frame(camera, {0, code, 0, std::uint8_t(value)});
     if (bytes.empty()) return TLM_BAD_PARAMETER;
     script.send(bytes);
-    script.only_newest(tlm_script::waiting::newest_command, gap_ms);
+    script.paced(code == op_goto_preset ? tlm_script::waiting::newest_position
+                                        : tlm_script::waiting::in_turn,
+                 gap_ms);
     return TLM_SUCCESS;
 }
 

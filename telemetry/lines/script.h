@@ -36,12 +36,12 @@ class tlm_script {
         steps_.back().pause_ms += milliseconds;
     }
 
-    // For cameras that take few commands a second: this one's next script leaves `gap_ms` later,
-    // and then only the newest that waits. A frame that tells the whole motion gives way only to
-    // another one, so that no command swallows a stop.
-    enum class waiting { in_turn, newest_command, newest_motion };
-    void only_newest(waiting what, std::uint32_t gap_ms) {
-        waiting_ = what;
+    // For cameras that take few commands a second: this one's next script leaves `gap_ms` later.
+    // Those that still wait then and say no more than a newer one needn't go out any more: a frame
+    // that tells the whole motion gives way to another such frame, a position to both.
+    enum class waiting { in_turn, newest_position, newest_motion };
+    void paced(waiting how, std::uint32_t gap_ms) {
+        waiting_ = how;
         gap_ms_ = gap_ms;
     }
 

@@ -1,0 +1,165 @@
+// One line's sender: scripts in their order, and between them the frames of cameras that move.
+#include "telemetry/lines/internal.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "telemetry/protocols/protocols.h"
+
+#include <algorithm>
+#include <limits>
+#include <string>
+#include <utility>
+
+namespace telemetry_lines {
+
+namespace {
+
+constexpr std::size_t most_waiting = 64;
+constexpr std::size_t room_for_stops =
+    64; // a camera that can't be stopped is worse than one that can't be started
+constexpr std::int64_t close_after_ms = 5000;
+
+using waiting = tlm_script::waiting;
+
+bool makes_pointless(const waiting_script &newer, const waiting_script &older) {
+    if (newer.camera != older.camera) return false;
+    const waiting now = newer.script.how_it_waits();
+    switch (older.script.how_it_waits()) {
+    case waiting::newest_motion: return now == waiting::newest_motion;
+    case waiting::newest_position: return now != waiting::in_turn;
+    case waiting::in_turn: break;
+    }
+    return false;
+}
+
+} // namespace
+
+// ---------------------------------------------------------------- for everybody
+
+int line::queue(waiting_script &&script) {
+    {
+        const auto scripts = waiting_.lock();
+        std::erase_if(*scripts, [&script](const waiting_script &older) {
+            return makes_pointless(script, older);
+        });
+        const std::size_t most = most_waiting + (script.ends_motion ? room_for_stops : 0);
+        if (scripts->size() >= most) return TLM_OUT_QUEUE_FULL;
+        scripts->push_back(std::move(script));
+    }
+    wake_sender();
+    return TLM_SUCCESS;
+}
+
+int line::exchange(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
+                   const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer) {
+    constexpr int nap_ms = 10;
+    answer.clear();
+    wake_sender(); // it closes the port afterwards
+    const os_mutex_guard hold(wire_);
+    device_.drop_input();
+    if (const int result = device_.write(frame); result != TLM_SUCCESS || !is_whole) return result;
+    const std::int64_t end = kernel::now_ms() + timeout_ms;
+    for (;;) {
+        const std::size_t before = answer.size();
+        device_.read(answer);
+        if (answer.size() > before && is_whole(answer)) return TLM_SUCCESS;
+        if (kernel::now_ms() >= end) return TLM_TIMEOUT;
+        if (answer.size() == before) kernel::thread_sleep(nap_ms);
+    }
+}
+
+// ---------------------------------------------------------------- the sender
+
+void line::wake_sender() {
+    if (!has_sender_.exchange(true)) start_sender();
+    work_.post();
+}
+
+void line::start_sender() {
+    constexpr std::size_t stack_size = 16384;
+    constexpr int priority = 9;
+    create_task(("TLM_COM" + std::to_string(port_ + 1)).c_str(),
+                [](std::intptr_t, void *argument) { static_cast<line *>(argument)->run(); }, 0,
+                this, stack_size, priority);
+}
+
+void line::run() {
+    for (;;) {
+        const bool was_woken = work_.wait(time_to_wait());
+        if (waiting_script next; take(next))
+            send(next);
+        else if (!repeat() && !was_woken && repeated_.empty())
+            close_if_idle();
+    }
+}
+
+// Until the next script or frame is due.
+std::int64_t line::time_to_wait() {
+    std::int64_t due = std::numeric_limits<std::int64_t>::max();
+    {
+        const auto scripts = waiting_.lock();
+        for (const waiting_script &each : *scripts) due = std::min(due, next_ms_.at(each.camera));
+    }
+    for (const repeated_frame &each : repeated_) due = std::min(due, each.due_ms);
+    if (due == std::numeric_limits<std::int64_t>::max())
+        return device_.is_open() ? close_after_ms : kernel::forever;
+    return std::max<std::int64_t>(due - kernel::now_ms(), 0);
+}
+
+void line::close_if_idle() {
+    const os_mutex_guard hold(wire_);
+    if (waiting_.lock()->empty()) device_.close();
+}
+
+bool line::take(waiting_script &next) {
+    const auto scripts = waiting_.lock();
+    const auto found = std::ranges::find_if(*scripts, [this](const waiting_script &each) {
+        return next_ms_.at(each.camera) <= kernel::now_ms();
+    });
+    if (found == scripts->end()) return false;
+    next = std::move(*found);
+    scripts->erase(found);
+    return true;
+}
+
+void line::send(const waiting_script &next) {
+    const os_mutex_guard hold(wire_);
+    const auto &steps = next.script.steps();
+    const bool moves = std::ranges::any_of(steps, &tlm_script::step::repeat_ms);
+    if (moves || next.ends_motion)
+        std::erase_if(repeated_, [&next](const auto &each) { return each.camera == next.camera; });
+    for (const tlm_script::step &step : steps) {
+        if (!step.frame.empty()) put(next.camera, step);
+        if (step.repeat_ms != 0)
+            repeated_.push_back({next.camera, step, kernel::now_ms() + step.repeat_ms});
+        if (step.pause_ms != 0) kernel::thread_sleep(step.pause_ms);
+    }
+    next_ms_.at(next.camera) = kernel::now_ms() + next.script.gap_ms();
+}
+
+// One at a time: a stop that waits goes first.
+bool line::repeat() {
+    if (!is_telemetry(port_)) repeated_.clear();
+    const auto found = std::ranges::find_if(
+        repeated_, [](const repeated_frame &each) { return each.due_ms <= kernel::now_ms(); });
+    if (found == repeated_.end()) return false;
+    const os_mutex_guard hold(wire_);
+    found->due_ms = kernel::now_ms() + found->step.repeat_ms;
+    const repeated_frame frame = *found;
+    put(frame.camera, frame.step);
+    return true;
+}
+
+void line::put(int camera, const tlm_script::step &step) {
+    if (!step.names_nobody)
+        std::erase_if(repeated_, [](const auto &each) { return each.step.names_nobody; });
+    if (tlm_verbose()) {
+        std::string bytes;
+        for (const std::uint8_t byte : step.frame) bytes += str_printf(" %02x", byte);
+        log_printf(LOG_DEBUG, "TLM_LINE: COM%d, camera %d:%s\n", port_ + 1, camera + 1,
+                   bytes.c_str());
+    }
+    device_.write(step.frame);
+}
+
+} // namespace telemetry_lines
