@@ -25,6 +25,7 @@ EXCEPTIONS = [  # who, what, why
     ("board/startup/", "", "its tables start every service"),
     ("board/tooldev/table.cpp", "", 'names every device under "/tool"'),
     ("platform/", "runtime/bytes/", "byte orders, which stand on nothing else"),
+    ("platform/", "runtime/text/", "lists of numbers, which stand on nothing else either"),
     ("sysvars/rstext/", "cmd/daemons/", "tills also connect over TCP, where the daemons listen"),
 ]
 

@@ -26,6 +26,7 @@
 #include "sysvars/pending/pending.h"
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
+#include "telemetry/cbus/cbus.h"
 #include "vout/audiocodec/audiocodec.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
@@ -89,6 +90,7 @@ constexpr startup_step steps[] = {
     {"error log"},
     {"network services"},
     {"telemetry variables"},
+    {"peripheral bus settings", cbus_settings_init},
     {"camera detection", cam_detect_start},
     {"camera failure settings", camfail_init},
     {"image store", create_image_store},
@@ -114,7 +116,7 @@ constexpr startup_step steps[] = {
     {"telemetry"},
     {"BASIC"},
     {"scripts"},
-    {"peripheral bus"},
+    {"peripheral bus", cbus_start},
     {"start-up script", run_startup_script},
     {"late settings", sv_load_late},
     {"recordings", start_image_store},

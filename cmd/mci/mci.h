@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <span>
 #include <string>
+#include <vector>
 
 // Runs one message without its line end. 0, or nonzero when it failed; the reply says why.
 int process_mci_msg(const char *message);
@@ -37,10 +38,13 @@ int mci_ok();                                   // ESC "P\OK"
 int mci_refuse(int result, const char *reason); // ESC "P\NOK\" and the reason; returns `result`
 void mci_reply(const char *format, ...) __attribute__((format(printf, 1, 2))); // ESC "P\" ...
 
+// Services add theirs while they start. Name and help must live as long as the program.
+void mci_cmd_add(const mci_command &command);
+
 void mci_help_screen();
 
 // The commands, in the order in which they are searched.
-std::span<const mci_command> mci_command_table();
+std::vector<mci_command> mci_command_table();
 std::span<const mci_command> mci_set_table();
 std::span<const mci_command> mci_enquire_table();
 std::span<const mci_command> mci_help_table();

@@ -1,6 +1,7 @@
 // The commands of the machine command language and their help screens.
 #include "cmd/mci/mci.h"
 
+#include "runtime/sync/guarded.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
@@ -109,10 +110,19 @@ constexpr mci_command enquire_table[] = {
     {"SYS_VAR", enquire_variable, "show the value of a system variable"},
 };
 
+os_guarded<std::vector<mci_command>> added_commands("MCI_COMMANDS");
+
 } // namespace
 
-std::span<const mci_command> mci_command_table() {
-    return command_table;
+void mci_cmd_add(const mci_command &command) {
+    added_commands.lock()->push_back(command);
+}
+
+std::vector<mci_command> mci_command_table() {
+    std::vector<mci_command> all(std::begin(command_table), std::end(command_table));
+    const auto added = added_commands.lock();
+    all.insert(all.end(), added->begin(), added->end());
+    return all;
 }
 std::span<const mci_command> mci_set_table() {
     return set_table;
@@ -134,4 +144,5 @@ void mci_help_screen() {
     };
     vt_newline();
     for (const char *line : lines) tn_printf("%s\r\n", line);
+    list("", *added_commands.lock());
 }

@@ -33,6 +33,10 @@ inline constexpr unsigned i2c_vector = 23;
 inline constexpr std::array<std::uint32_t, 3> uart_base = {0x0012b000, 0x0012b100, 0x0012b200};
 inline constexpr std::array<unsigned, 3> uart_vector = {24, 25, 26};
 
+// The serial port behind the RS-485 line of the peripheral bus, whose transceiver turns by itself.
+inline constexpr std::uint32_t bus_uart_base = 0x0012b300;
+inline constexpr unsigned bus_uart_vector = 27;
+
 inline constexpr std::uint32_t watchdog_base = 0x0012c000;
 
 // Four enable registers from +0, the set-up register at +0x10, the priority table from +0x40.

@@ -1,3 +1,4 @@
+#include "platform/busline/boards.h"
 #include "platform/chip/clock_chip.h"
 #include "platform/chip/gpio.h"
 #include "platform/chip/i2c.h"
@@ -33,6 +34,7 @@ struct board {
     i2c_controller controller{bus, i2c_vector};
     watchdog dog{{kernel::process_restart, watchdog_has_bitten, note_watchdog_bite}};
     std::array<uart, 3> uarts{uart(uart_vector[0]), uart(uart_vector[1]), uart(uart_vector[2])};
+    uart bus_uart{bus_uart_vector};
 };
 
 board &the_board() {
@@ -60,6 +62,11 @@ void power_on() {
         attach_device(uart_base[n], 0x100, here.uarts[n]);
         connect_serial_line(here.uarts[n], machine::serial(static_cast<int>(n)), names[n]);
     }
+    attach_device(bus_uart_base, 0x100, here.bus_uart);
+    if (machine::has_bus_boards())
+        busline::connect_boards(here.bus_uart);
+    else
+        connect_serial_line(here.bus_uart, machine::bus_line(), "bus");
 }
 
 } // namespace chip

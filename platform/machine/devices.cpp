@@ -157,9 +157,9 @@ bool check_network() {
     return true;
 }
 
-serial_line serial(int uart) {
-    const std::string name = "com" + std::to_string(uart + 1);
-    const std::string what = text("serial." + name, "none");
+namespace {
+
+serial_line find_line(const std::string &name, const std::string &what) {
     if (what == "standard") return {line_kind::standard, 0, {}};
     if (what == "terminal") return {line_kind::pseudo_terminal, 0, home() + "/" + name};
     if (what.starts_with("tcp ")) {
@@ -170,6 +170,27 @@ serial_line serial(int uart) {
     if (what != "none")
         complain("machine file: serial." + name + ": unknown line \"" + what + "\"");
     return {};
+}
+
+} // namespace
+
+serial_line serial(int uart) {
+    const std::string name = "com" + std::to_string(uart + 1);
+    return find_line(name, text("serial." + name, "none"));
+}
+
+constexpr std::string_view bus_boards = "boards";
+
+static std::string bus_entry() {
+    return text("serial.bus", bus_boards);
+}
+
+serial_line bus_line() {
+    return has_bus_boards() ? serial_line{} : find_line("bus", bus_entry());
+}
+
+bool has_bus_boards() {
+    return bus_entry() == bus_boards;
 }
 
 } // namespace machine

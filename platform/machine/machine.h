@@ -108,6 +108,9 @@ struct serial_line {
 };
 // The line behind port COM1 (0), COM2 (1) or COM3 (2).
 serial_line serial(int uart);
+// The line of the peripheral bus, unless the boards are on it that platform/busline plays.
+serial_line bus_line();
+bool has_bus_boards();
 
 // ---------------------------------------------------------------- flash and battery memory
 

@@ -69,6 +69,10 @@ hdd0 = 8G
 com1 = terminal
 com2 = standard
 com3 = terminal
+; The peripheral bus: "boards", an input board at address 96 and a relay board at 160; "terminal";
+; "none". The files "bus96" and "bus160" in the unit's folder list the closed contacts and the relays
+; that are on, as in "1-3,7". While the unit runs, a board is unplugged by moving its file away.
+bus = boards
 
 [flash]
 ; The sizes of the partitions in which the unit keeps its start-up records, and the key with which it

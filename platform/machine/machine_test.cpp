@@ -41,12 +41,14 @@ TEST(Machine, DefaultMachineHasWhatAUnitNeeds) {
 }
 
 TEST(Machine, ReadsWhatTheFileSays) {
-    const test_home home("# mine\n[serial]\r\ncom1 = tcp 3001\ncom2=none\ncom3 = modem\n"
-                         "[drives]\nusb0 = 64K\n[a]\nbig = 3G\nodd = 12 apples\n[battery]\n"
-                         "delivered = blank\n");
+    const test_home home(
+        "# mine\n[serial]\r\ncom1 = tcp 3001\ncom2=none\ncom3 = modem\n"
+        "bus = terminal\n[drives]\nusb0 = 64K\n[a]\nbig = 3G\nodd = 12 apples\n[battery]\n"
+        "delivered = blank\n");
     EXPECT_EQ(machine::serial(0).port, 3001);
     EXPECT_EQ(machine::serial(1).kind, machine::line_kind::none);
     EXPECT_EQ(machine::serial(2).kind, machine::line_kind::none);
+    EXPECT_EQ(machine::bus_line().link, home.path() + "/bus");
     ASSERT_EQ(machine::drives().size(), 1U);
     EXPECT_EQ(machine::drives()[0].size, 65536U);
     EXPECT_EQ(machine::number("a.big"), 3LL << 30);

@@ -1,0 +1,107 @@
+// How the unit finds its place on the bus when it starts.
+#include "telemetry/cbus/internal.h"
+
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
+
+namespace cbus {
+
+namespace {
+
+// The only address at which a video recorder may be master.
+constexpr int master_address = 16;
+
+constexpr bool is_recorder(int type) {
+    return type >= 33 && type <= 39;
+}
+
+device look_at(int address) {
+    return (*devices.lock())[static_cast<std::size_t>(address)];
+}
+
+bool is_free(int address) {
+    if (!is_address(address)) return false;
+    constexpr int looks = 10;
+    const int ticks = os_ticks_per_second() / 7;
+    const std::uint32_t before = look_at(address).reports;
+    request_status(static_cast<std::uint8_t>(address), true);
+    for (int n = 0; n < looks; ++n) {
+        OS_SLEEP(ticks);
+        if (look_at(address).reports != before) return false;
+    }
+    return true;
+}
+
+// The wanted one, else one of its sixteen, else any.
+std::uint8_t find_free_address(int wanted) {
+    if (is_free(wanted)) return static_cast<std::uint8_t>(wanted);
+    const int block = wanted & 0xf0;
+    for (int n = 0; n < 16; ++n)
+        if (block + n != wanted && is_free(block + n)) return static_cast<std::uint8_t>(block + n);
+    for (int address = 1; is_address(address); ++address)
+        if ((address & 0xf0) != block && is_free(address))
+            return static_cast<std::uint8_t>(address);
+    return no_address;
+}
+
+// Asks everybody until nobody new answers.
+void find_devices(std::uint16_t channel) {
+    announce_devices(false);
+    for (int before = -1; before != count_devices();) {
+        before = count_devices();
+        send(build(channel, everybody, message_type::request_status));
+        OS_SLEEP(os_ticks_per_second() / 2);
+    }
+    announce_devices(true);
+}
+
+void read_inputs() {
+    constexpr int tries = 2;
+    constexpr int looks = 2;
+    constexpr int ticks = 10;
+    for (int address = 1; is_address(address); ++address) {
+        const auto is_done = [address] {
+            const device now = look_at(address);
+            return now.type == 0 || now.inputs_known;
+        };
+        for (int n = 0; n < tries * looks && !is_done(); ++n) {
+            if (n % looks == 0) request_inputs(static_cast<std::uint8_t>(address));
+            OS_SLEEP(ticks);
+        }
+    }
+}
+
+bool has_other_master(int own) {
+    constexpr int controller = 32;
+    constexpr int gateway = 128;
+    const auto all = devices.lock();
+    const int type_at_master = (*all)[master_address].type;
+    return is_recorder(type_at_master) ||
+           std::any_of(all->begin(), all->begin() + own, [](const device &each) {
+               return each.type == controller || each.type == gateway;
+           });
+}
+
+} // namespace
+
+std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master) {
+    forget_keyboard();
+    set_own_address(channel, no_address);
+    const std::uint8_t address = find_free_address(wanted);
+    set_own_address(channel, address);
+    bool is_master = address != no_address && as_master && wanted == master_address;
+    if (is_master) {
+        find_devices(channel);
+        read_inputs();
+        is_master = !has_other_master(address);
+    }
+    set_own_mode(has_started | (is_master ? 0U : +is_not_master) |
+                 (address == no_address ? +has_no_address : 0U));
+    acknowledge_broadcasts(channel, is_master);
+    log_printf(LOG_DEBUG, "CBUS: address %d%s\n", address, is_master ? ", master" : "");
+    return address;
+}
+
+} // namespace cbus
