@@ -10,6 +10,10 @@
 #include <cstdint>
 #include <string>
 
+// The settings, before the stored ones are read; later the relays, which are off then.
+void relays_settings_init();
+void relays_start();
+
 // What drives an output of a device, from 0. 0 or a negative status. May wait.
 using relay_drive_function = int (*)(void *device, int output, bool on);
 
@@ -22,15 +26,17 @@ struct relay_device {
     void *device = nullptr;
 };
 // The count of outputs; 0 before the start, -1 when the device is there, -2 when its host changed.
+// "wdog" is there from the start, and takes what drives it from whoever adds it.
 int relay_add_device(const relay_device &device);
 
 // Drives an output, from 0, after `delay_ms`, and the other way after `pulse_ms` more (0: stays).
-// 0, or -1 when there is no such output, or no room to end the pulse.
+// 0, or -1 when there is no such output, or no room to end the pulse. What was still to come for
+// the output is forgotten.
 [[nodiscard]] int drive_named_relay(const std::string &device, int output, bool on,
                                     std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 
-// A relay by its number, through all boards. 0 or -1.
-int relay_set(int relay, bool on);
+// The same for a relay by its number, through all boards.
+int relay_set(int relay, bool on, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 mask64 relay_states();
 
 // ---------------------------------------------------------------- global outputs
@@ -48,4 +54,5 @@ enum global_relay : int {
     GRELAY_DRIVE_FAULT,
     GRELAY_COUNT,
 };
+// Returns at once.
 void grelay_set(int output, bool on);

@@ -10,6 +10,11 @@
 #include <string>
 #include <string_view>
 
+// The settings, before the stored ones are read.
+void zones_settings_init();
+// Starts "ZONE_ACT" and "ZONE_GEN". After relays, before detectors.
+void zones_start();
+
 enum zone_mode : std::uint32_t {
     ZONE_EVENT = 0x1,
     ZONE_RECORD_RATE = 0x2,
@@ -44,6 +49,9 @@ void zone_set_active(int zone, int value = 1);
 void zone_clear(int zone);
 // After whatever zones depend on has changed; `changed` names detectors that may have been short.
 void zone_reevaluate_all(std::uint32_t changed = 0);
+
+// For "ALARM", which looks at the zones after each change and once a second.
+void zones_evaluate(std::uint32_t shorts);
 
 // An input of the zones that services set, from 0.
 void zone_set_system_input(int input, bool on);

@@ -5,6 +5,7 @@
 #include "board/startup/startup.h"
 #include "board/startup/steps/steps.h"
 
+#include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
@@ -98,7 +99,7 @@ constexpr startup_step steps[] = {
     {"video ciphers", rep_cipher_vars_init},
     {"live pictures", live_init},
     {"replay", rep_serv_init},
-    {"relay variables"},
+    {"relay variables", relays_settings_init},
     {"LED box settings"},
     {"radar settings"},
     {"microbus settings"},
@@ -106,7 +107,7 @@ constexpr startup_step steps[] = {
     {"general variables", create_general_variables},
     {"local user drivers"},
     {"SNMP variables"},
-    {"alarm responder", reporting_vars_create},
+    {"alarm responder", create_alarm_settings},
     {"audio driver", audio_codec_start},
     {"stored settings",
      [] {
@@ -122,12 +123,12 @@ constexpr startup_step steps[] = {
     {"recordings", start_image_store},
     {"serial settings", ser_set_all},
     {"IP watchdog", announce_watchdog},
-    {"zones"},
+    {"zones", start_zones},
     {"hardware phase 4", hardware_phase<4>},
     {"I/O expanders"},
-    {"relays"},
+    {"relays", relays_start},
     {"Modbus"},
-    {"alarms"},
+    {"alarms", start_alarms},
     {"alarm reporting", alm_dial_init},
     {"mail"},
     {"archiving"},

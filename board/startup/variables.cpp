@@ -86,12 +86,6 @@ constexpr kept_variable kept_variables[] = {
     {"notice_2", text | shown, 64, 1, "Copyright notice"},
     {"notice_3", text | shown, 64, 1, "Copyright notice"},
 
-    {"alarm_title", text | SV_INDEXED, 32, 32, "Names of the alarms"},
-    {"alm_address", number | SV_INDEXED, 4, 32, "Where each alarm input comes from"},
-    {"alm_active", number | SV_INDEXED | SV_NO_STORE, 4, 2, "Mask of the active alarms"},
-    {"alm_rec_duration", number | SV_INDEXED, 4, 32, "Seconds by which an alarm is extended"},
-    {"alm_sense", number | SV_INDEXED, 4, 2, "Mask of the inputs that alarm when they open"},
-    {"alm_test", number | SV_NO_STORE, 4, 1, "Alarm under test"},
     {"vibration_lo", number, 4, 1, "Vibration below which nothing is reported"},
     {"vibration_hi", number, 4, 1, "Vibration above which an alarm is raised"},
 

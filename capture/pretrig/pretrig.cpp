@@ -20,7 +20,6 @@
 namespace {
 
 constexpr int cameras = 32;
-constexpr int recording_codec = 1; // only this one's cameras have buffers
 
 // What the header of a picture from before an event says, beside the events' own pictures.
 enum run_marks : std::uint32_t {
@@ -30,7 +29,11 @@ enum run_marks : std::uint32_t {
     run_last = 0x200,
 };
 
-using picture_run = std::deque<img_ref>;
+struct kept_picture {
+    img_ref picture;
+    std::uint64_t since; // milliseconds since the start
+};
+using picture_run = std::deque<kept_picture>;
 
 os_guarded<std::array<picture_run, cameras>> &buffers() {
     static os_guarded<std::array<picture_run, cameras>> all("pretrig");
@@ -39,12 +42,21 @@ os_guarded<std::array<picture_run, cameras>> &buffers() {
 std::array<std::atomic<int>, 2> queues{-1, -1};
 
 std::array<sv_int, cameras> wanted_pictures;
+std::array<std::atomic<int>, cameras> wanted_seconds{};
 sv_int save_last_image;
 
-std::size_t capacity(int index) {
-    const bool has_buffer = wanted_pictures[index] > 0 &&
-                            imgrequest_default_codec_for_camera(index + 1) == recording_codec;
-    return has_buffer ? static_cast<std::size_t>(wanted_pictures[index]) : 0;
+bool has_buffer(int index) {
+    return (wanted_pictures[index] > 0 || wanted_seconds[index] > 0) &&
+           imgrequest_default_codec_for_camera(index + 1) >= 0;
+}
+
+// As many as the setting says, and as many as the alarms need.
+bool is_too_long(int index, const picture_run &run) {
+    if (run.empty()) return false;
+    if (!has_buffer(index)) return true;
+    const auto least = static_cast<std::size_t>(std::max(wanted_pictures[index].load(), 0));
+    const std::uint64_t age = timer_get_ticks64() - run.front().since;
+    return run.size() > least && age >= static_cast<std::uint64_t>(wanted_seconds[index]) * 1000;
 }
 
 // Pictures for events leave live ones half of the pictures' memory, however many are wanted.
@@ -59,16 +71,14 @@ void fit_buffers() {
     const auto all = buffers().lock();
     for (int index = 0; index < cameras; ++index) {
         picture_run &run = (*all)[index];
-        if (run.empty()) continue;
-        const std::size_t most = capacity(index);
-        while (run.size() > most) run.pop_front();
+        while (is_too_long(index, run)) run.pop_front();
     }
 }
 
 const sv_definition settings[] = {
     {"rec_prof_pretrig_pictures", SV_SIGNED | SV_INDEXED, wanted_pictures.data(), 4, cameras,
      [](const sv_change &) { fit_buffers(); },
-     "Pictures of each camera that are kept for events; 0: none. Codec 2 has them"},
+     "Pictures of each camera that are kept for events, beside those that zones need"},
     {"rep_save_last_image", SV_SIGNED, &save_last_image, 4, 1, nullptr,
      "Kept for clients; nothing depends on it"},
 };
@@ -100,11 +110,11 @@ void archive(int camera) {
     constexpr int pause_after = 100; // the recording has live pictures to store as well
     const std::uint32_t begin = timer_get_ticks();
     int sent = 0;
-    for (const img_ref &each : run) {
+    for (const kept_picture &each : run) {
         std::uint32_t marks = run_picture;
         if (run.size() > 1 && &each == &run.front()) marks |= run_first;
         if (run.size() > 1 && &each == &run.back()) marks |= run_last;
-        send(each, marks);
+        send(each.picture, marks);
         if (++sent % pause_after == 0) OS_SLEEP(os_ticks_per_second() / 5);
     }
     log_printf(LOG_DEBUG, "PRETRIG_CODEC: Total pretrig pictures %d sent to host(%u mS)\n", sent,
@@ -129,18 +139,23 @@ void pretrig_init() {
 }
 
 bool pretrig_has_buffer(int camera) {
-    return camera >= 1 && camera <= cameras && capacity(camera - 1) > 0;
+    return camera >= 1 && camera <= cameras && has_buffer(camera - 1);
 }
 
 int pretrig_codec_data_write(const img_ref &picture) {
     const int index = picture->picture->camera - 1;
-    const std::size_t most = index >= 0 && index < cameras ? capacity(index) : 0;
-    if (most == 0) return -1;
+    if (index < 0 || index >= cameras || !has_buffer(index)) return -1;
     const auto all = buffers().lock();
     picture_run &run = (*all)[index];
-    run.push_back(picture);
-    while (run.size() > most || (run.size() > 1 && takes_too_much_memory())) run.pop_front();
+    run.push_back({picture, timer_get_ticks64()});
+    while (is_too_long(index, run) || (run.size() > 1 && takes_too_much_memory())) run.pop_front();
     return 0;
+}
+
+void pretrig_keep_seconds(int camera, int seconds) {
+    if (camera < 1 || camera > cameras) return;
+    wanted_seconds[camera - 1] = seconds;
+    fit_buffers();
 }
 
 std::size_t pretrig_bytes_held(mask64 wanted) {
@@ -148,8 +163,8 @@ std::size_t pretrig_bytes_held(mask64 wanted) {
     const auto all = buffers().lock();
     for (int index = 0; index < cameras; ++index)
         if (mask64_test_bit(wanted, index))
-            for (const img_ref &each : (*all)[index])
-                bytes += each->comment.size() + each->data.size();
+            for (const kept_picture &each : (*all)[index])
+                bytes += each.picture->comment.size() + each.picture->data.size();
     return bytes;
 }
 

@@ -1,5 +1,5 @@
-// Pre-trigger buffers: the last pictures of cameras that the unit's second codec compresses, for
-// events that want to show what was before them.
+// Pre-trigger buffers: the last pictures of each camera that an event may want to show from before
+// it.
 //
 // Pictures are held, not copied; only those that an event asks for are, since they get headers of
 // their own. Any thread may call.
@@ -12,6 +12,9 @@
 
 // Creates the settings and the task "Archiver". Once, before "stored settings".
 void pretrig_init();
+
+// Pictures of the camera are kept for so long, in addition to those that the setting asks for.
+void pretrig_keep_seconds(int camera, int seconds);
 
 // Whether pictures of the camera are kept, as the settings are now.
 bool pretrig_has_buffer(int camera);

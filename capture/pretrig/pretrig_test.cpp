@@ -5,6 +5,7 @@
 #include "pictures/buffqueue/buffqueue.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/heap/heap.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <string>
@@ -31,6 +32,7 @@ int keep(int camera, char name, std::size_t size = 100) {
 class Pretrig : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        timer_init();
         hw_config.cameras = 4;
         hw_config.codecs = 2;
         ASSERT_EQ(imgrequest_init(), 0);
@@ -80,11 +82,22 @@ TEST_F(Pretrig, LivePicturesKeepMemoryHoweverManyAreWanted) {
     set_sysvar("rec_prof_pretrig_pictures[1]", "0");
 }
 
-TEST_F(Pretrig, OnlyCamerasOfTheSecondCodecHaveBuffers) {
-    EXPECT_EQ(keep(1, 'a'), -1);
+TEST_F(Pretrig, EachCameraKeepsWhatItsAlarmsNeed) {
     EXPECT_EQ(keep(4, 'a'), -1) << "none are wanted";
     EXPECT_EQ(keep(0, 'a'), -1);
     EXPECT_EQ(pretrig_archive(33), -1);
+    EXPECT_EQ(keep(1, 'a'), 0) << "whichever codec it has";
+    EXPECT_EQ(archive(1), "a65 ");
+
+    pretrig_keep_seconds(4, 2);
+    for (const char name : {'a', 'b', 'c', 'd', 'e'}) {
+        EXPECT_EQ(keep(4, name), 0);
+        kernel::advance(600);
+    }
+    EXPECT_EQ(archive(4), "b321 c65 d65 e577 ") << "those of two seconds before the last one";
+    keep(4, 'f');
+    pretrig_keep_seconds(4, 0);
+    EXPECT_EQ(pretrig_bytes_held(8), 0U);
 }
 
 TEST_F(Pretrig, ChangedSettingsForgetPictures) {
@@ -93,7 +106,7 @@ TEST_F(Pretrig, ChangedSettingsForgetPictures) {
     EXPECT_EQ(pretrig_bytes_held(2), 104U);
     EXPECT_EQ(archive(2), "c65 ");
     keep(2, 'd');
-    set_sysvar("rec_chan[1]", "1");
+    set_sysvar("rec_prof_pretrig_pictures[1]", "0");
     EXPECT_EQ(pretrig_bytes_held(2), 0U);
 }
 

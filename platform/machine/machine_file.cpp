@@ -46,6 +46,13 @@ camera4 = scene
 ; while the unit runs.
 light = 100
 
+[alarms]
+; The terminals of the board, up to 32 of each. While the unit runs, a file "contacts" in the unit's
+; folder lists the contacts that are closed, as "2" or "1-3,7"; the unit lists in a file "relays" those
+; that are on.
+contacts = 24
+relays = 4
+
 [monitor]
 ; The monitor is a moving picture on this port, the port offset added: http://localhost:8090/ for any
 ; browser, and /still.png there for one exact picture. 0 for no monitor.

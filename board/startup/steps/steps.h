@@ -38,6 +38,11 @@ void boot_over_network();
 // ---------------------------------------------------------------- web
 void start_access_control(); // and the pages that belong to no service
 
+// ---------------------------------------------------------------- alarms
+void create_alarm_settings();
+void start_zones();
+void start_alarms();
+
 // ---------------------------------------------------------------- vout
 void configure_monitors();
 

@@ -1,0 +1,33 @@
+// What the parts of this module share.
+#pragma once
+
+#include "alarms/relays/relays.h"
+
+#include <optional>
+#include <vector>
+
+namespace relays {
+
+std::vector<relay_device> devices();
+std::optional<relay_device> find_device(const std::string &name);
+
+// The relays that there are now; boards on the bus come and go.
+mask64 present();
+void look_for_boards();
+// Of the unit itself, or of the panel's board where there is one.
+int own_relays();
+
+// "NR_PULSE" has something to do: settings and global outputs only note what they want.
+void wake();
+
+void create_global_settings();
+void follow_globals(); // for "NR_PULSE"
+
+void create_relay_settings();
+void serve_relay_settings(); // for "NR_PULSE"
+
+int drive_own(int output, bool on); // from 0
+
+void add_commands();
+
+} // namespace relays

@@ -1,0 +1,346 @@
+// "ZONE_ACT": what an active zone does beside recording. It may wait for a drive, a line or a
+// network, and what must not come late comes first.
+#include "alarms/zones/internal.h"
+
+#include "alarms/events/events.h"
+#include "alarms/reporting/reporting.h"
+#include "alarms/services/services.h"
+#include "alarms/setstate/setstate.h"
+#include "board/eeprom/eeprom.h"
+#include "board/systemstate/systemstate.h"
+#include "board/watchdog/watchdog.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "store/protect/protect.h"
+#include "store/record/record.h"
+#include "sysvars/errlog/errlog.h"
+#include "vout/statusline/statusline.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+
+namespace zones {
+
+namespace {
+
+// Alarm counters of the network's management.
+enum counter : int { COUNT_ZONE = 4, COUNT_HANDLER_ZONE = 19 };
+
+constexpr std::uint32_t second = 1000;
+
+struct job {
+    activation_ptr zone;
+    bool begins = false;
+};
+std::mutex jobs_lock; // guards the queue
+std::deque<job> jobs;
+os_sem work;
+
+// Contacts that chatter while a drive hangs fill no memory.
+void add_job(const activation_ptr &zone, bool begins) {
+    constexpr std::size_t most_waiting = 2000;
+    if (zone->is_left_out) return;
+    {
+        const std::lock_guard hold(jobs_lock);
+        zone->is_left_out = begins && jobs.size() >= most_waiting;
+        if (!zone->is_left_out) jobs.push_back({zone, begins});
+    }
+    if (zone->is_left_out)
+        errlog_printf("Zone %d (%s) is only recorded: too many wait", zone->zone,
+                      zone->title.c_str());
+    os_sem_post(&work);
+}
+
+// ---------------------------------------------------------------- pictures that wait for a camera
+
+struct late_picture {
+    std::uint64_t due;
+    int camera;
+    std::string title;
+};
+std::deque<late_picture> late_pictures; // of "ZONE_ACT"
+
+void take_pictures(const activation &zone) {
+    for (int camera = 1; camera <= 64; ++camera) {
+        if ((zone.cameras >> (camera - 1) & 1) == 0) continue;
+        const auto move = std::ranges::find_if(zone.presets, [&](const preset_move &each) {
+            return each.camera == camera && each.preset > 0;
+        });
+        const int delay = move == zone.presets.end() ? 0 : std::clamp(move->delay, 0, 600);
+        constexpr std::size_t most_late = 32;
+        if (delay == 0 || late_pictures.size() >= most_late)
+            async_record(camera, "REC", zone.title);
+        else
+            late_pictures.push_back(
+                {timer_get_ticks64() + std::uint64_t{second} * delay, camera, zone.title});
+    }
+}
+
+void take_late_pictures() {
+    std::erase_if(late_pictures, [](const late_picture &each) {
+        if (each.due > timer_get_ticks64()) return false;
+        async_record(each.camera, "REC", each.title);
+        return true;
+    });
+}
+
+// ---------------------------------------------------------------- protection
+
+// Up to its end, however long it lasts: a minute more each time.
+void protect(activation &zone) {
+    constexpr std::uint32_t ahead = 60;
+    const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t end =
+        zone.has_ended ? std::max(zone.time + zone.duration, now) : now + zone.duration + 2 * ahead;
+    zone.protected_until = timer_get_ticks64() + ahead * second;
+    log_printf(LOG_DEBUG,
+               "ZONES: update_alarm_protection() for zone %d, alarm_time %u, duration %u (expiry "
+               "time %u)\n",
+               zone.zone, zone.time, zone.duration, now + zone.protection);
+    if (fs_protect(zone.time - std::min(zone.before, zone.time), end, now + zone.protection) ==
+        FS_PROTECT_FAILED)
+        errlog_printf("Zone %d: its pictures couldn't be protected", zone.zone);
+}
+
+void extend_protections() {
+    for (const activation_ptr &each : active_ones())
+        if ((each->mode & ZONE_PROTECT) != 0 && each->protected_until != 0 &&
+            each->protected_until <= timer_get_ticks64())
+            protect(*each);
+}
+
+// ---------------------------------------------------------------- the event
+
+db_event event_of(const activation &zone) {
+    db_event event;
+    event.time = zone.time;
+    event.utc_offset = zone.utc_offset;
+    event.camera =
+        static_cast<std::uint32_t>(zone.event_camera > 0 ? zone.event_camera : zone.camera);
+    event.name = utf8_cut(zone.event_title.empty() ? zone.title : zone.event_title, 32);
+    event.text = utf8_cut(zone.handler, 24);
+    event.type = EVENT_ZONE_ALARM;
+    event.pre_seconds = zone.before;
+    event.post_seconds = zone.duration;
+    event.status = EVENT_INITIALISED;
+    return event;
+}
+
+void store_event(activation &zone) {
+    zone.event = dbase_new_event();
+    if (zone.event == 0 || dbase_update_event(zone.event, event_of(zone), true) < 0)
+        errlog_printf("Zone %d (%s): its event couldn't be stored", zone.zone, zone.title.c_str());
+}
+
+// Its length is known now.
+void close_event(const activation &zone) {
+    if (zone.event == 0) return;
+    db_event event;
+    event.post_seconds = std::max(
+        zone.duration, static_cast<std::uint32_t>((timer_get_ticks64() - zone.begin) / second));
+    event.status = EVENT_INITIALISED | EVENT_CLOSED;
+    dbase_update_event(zone.event, event);
+}
+
+// ---------------------------------------------------------------- messages
+
+bool is_armed() {
+    return system_state_profile() != 0;
+}
+
+void report(const activation &zone, bool is_entry_route) {
+    zone_report told;
+    told.zone = zone.zone;
+    told.title = zone.title;
+    told.level = zone.level;
+    told.camera = zone.camera;
+    told.cameras = zone.cameras;
+    told.detectors = zone.detectors;
+    told.time = zone.time;
+    told.is_entry_route = is_entry_route;
+    told.metadata = zone.text;
+    for (const preset_move &each : zone.presets)
+        if (each.preset > 0 && told.preset.empty()) told.preset = std::to_string(each.preset);
+    report_zone(told);
+}
+
+void send_mail(const activation &zone) {
+    alarm_mail mail;
+    mail.address = zone.mail_address;
+    mail.subject = zone.mail_subject.empty() ? "Alarm-Report" : zone.mail_subject;
+    std::string site;
+    {
+        const sv_guard held;
+        site = sys_unit_name();
+    }
+    mail.body = zone.mail_body.empty()
+                    ? str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nResponse-Area: "
+                                 "%s<br>\r\n",
+                                 site.c_str(), zone.camera, zone.title.c_str())
+                    : zone.mail_body;
+    mail.picture = zone.mail_picture;
+    mail.picture_name = mail.picture.empty() ? "" : "alarm.jpg";
+    if (alarm_calls.send_mail(mail) < 0) errlog_printf("Zone %d: no mail could be sent", zone.zone);
+}
+
+void send_sms(const activation &zone) {
+    char enabled[12] = "";
+    if (sv_sysvar_value("sms_enable", enabled, sizeof enabled) != 0) return;
+    const auto ways = static_cast<std::uint32_t>(std::strtoul(enabled, nullptr, 0));
+    if (ways == 0) return;
+    constexpr std::uint32_t in_plain_text = 0x100;
+    const std::string text =
+        (ways & in_plain_text) != 0
+            ? str_printf(
+                  "ALARM, %s, %s %+05d, ", zone.title.c_str(),
+                  time_text(std::int64_t{zone.time} + zone.utc_offset, "%H:%M:%S %d-%m-%Y").c_str(),
+                  zone.utc_offset / 36)
+            : str_printf("ALARM?%s&%d", zone.title.c_str(), zone.zone);
+    if (alarm_calls.send_sms(text) < 0)
+        errlog_printf("Zone %d: no text message could be sent", zone.zone);
+}
+
+void upload(const activation &zone) {
+    constexpr int port = 21;
+    if (zone.upload_file.empty()) return;
+    if (alarm_calls.upload({zone.upload_host, zone.upload_user, zone.upload_password,
+                            zone.upload_folder, zone.upload_file, port}) < 0)
+        errlog_printf("Zone %d: %s couldn't be sent", zone.zone, zone.upload_file.c_str());
+}
+
+void run_script(const activation &zone) {
+    if (zone.script.empty()) return;
+    log_printf(LOG_DEBUG, "ZONES: active cscript %s. zone %d\n", zone.script.c_str(), zone.zone);
+    const std::string path = "/" + std::string(eeprom_boot.appdrive) + "/qnc/zones/" + zone.script;
+    if (!is_script_name(zone.script) || alarm_calls.run_script(path, std::to_string(zone.zone)) < 0)
+        log_printf(LOG_ERROR, "ZONES: Failed to run %s as a background task\n",
+                   zone.script.c_str());
+}
+
+// ---------------------------------------------------------------- cameras and monitors
+
+void move_cameras(const activation &zone) {
+    for (const preset_move &each : zone.presets) {
+        if (each.camera < 1 || each.camera > 64 || each.preset < 1 || each.preset > 99) continue;
+        if (alarm_calls.telemetry_keys(str_printf("*2%02d~", each.camera)) < 0 ||
+            alarm_calls.telemetry_keys(str_printf("*9%02d~", each.preset)) < 0)
+            log_printf(LOG_ERROR, "ZONES: camera %d can't be moved to preset %d\n", each.camera,
+                       each.preset);
+    }
+}
+
+std::array<int, most> overlays = [] {
+    std::array<int, most> none{};
+    none.fill(-1);
+    return none;
+}();
+
+void show_overlay(const activation &zone, bool on) {
+    if ((zone.mode & ZONE_OVERLAY) == 0 || zone.zone > most) return;
+    int &message = overlays.at(static_cast<std::size_t>(zone.zone - 1));
+    if (message >= 0) status_line_remove_message(message);
+    message = on ? status_line_add_message("Alarm: " + zone.title, -1) : -1;
+}
+
+// The next time it comes up again.
+void take_system_down() {
+    constexpr std::uint32_t shut_down = 100;
+    if (system_up_state() == SYSTEM_UP) {
+        log_printf(LOG_DEBUG, "ZONES: zone_system_down, system_running, marking system down.\n");
+        set_system_up_state(SYSTEM_STOPPING, "ZONE action marking system down");
+    } else {
+        log_printf(LOG_DEBUG, "ZONES: zone_system_down, system not running, restarting.\r\n");
+        wdog_restart(shut_down);
+    }
+}
+
+// ---------------------------------------------------------------- the thread
+
+void begin(const activation_ptr &zone) {
+    activation &own = *zone;
+    const std::uint32_t mode = own.mode;
+    log_printf(LOG_DEBUG, "ZONES: Process Zone %d/%s (%s) active, mode %08X\n", own.zone,
+               own.handler.c_str(), own.title.c_str(), mode);
+    const bool is_entry_route = (mode & ZONE_ENTRY_INITIATOR) != 0 && is_armed();
+    if (is_entry_route) {
+        log_printf(LOG_DEBUG, "ZONES: log entry initiator on zone %d\n", own.zone);
+        system_entry_begins();
+    }
+    if ((mode & ZONE_RELAYS) != 0) switch_relays_on(zone);
+    if ((mode & ZONE_SOUND) != 0 && own.sound > 0 &&
+        alarm_calls.play_message(own.sound, own.sound_channel, own.sound_volume) < 0)
+        log_printf(LOG_ERROR, "ZONES: message %d can't be played\n", own.sound);
+    move_cameras(own);
+    if ((mode & ZONE_SELECTS_CAMERA) != 0 && own.camera != 0)
+        alarm_calls.telemetry_keys(str_printf("*2%02d~", own.camera));
+    if ((mode & ZONE_STATUS_FLAG) != 0) sys_state_bit_set(own.camera - 1, true);
+    show_overlay(own, true);
+    alarm_calls.count(own.zone < handler_zones ? COUNT_ZONE : COUNT_HANDLER_ZONE);
+
+    if ((mode & ZONE_PICTURES) != 0) take_pictures(own);
+    if ((mode & ZONE_EVENT) != 0) store_event(own);
+    if ((mode & (ZONE_REPORT | ZONE_ENTRY_INITIATOR)) != 0) report(own, is_entry_route);
+    if ((mode & ZONE_PROTECT) != 0) protect(own);
+    run_script(own);
+    send_sms(own);
+    if ((mode & ZONE_MAIL) != 0) send_mail(own);
+    upload(own);
+    if ((mode & ZONE_SYSTEM_DOWN) != 0) take_system_down();
+}
+
+void end(const activation_ptr &zone) {
+    activation &own = *zone;
+    log_printf(LOG_DEBUG, "ZONES: Process zone %d (%s) clear\n", own.zone, own.title.c_str());
+    if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
+    if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
+        sys_state_bit_set(own.camera - 1, false);
+    show_overlay(own, false);
+    close_event(own);
+    if ((own.mode & ZONE_PROTECT) != 0) protect(own);
+}
+
+void run(std::intptr_t, void *) {
+    for (;;) {
+        os_sem_timedwait(&work, os_ticks_per_second());
+        take_late_pictures();
+        extend_protections();
+        for (;;) {
+            job next;
+            {
+                const std::lock_guard hold(jobs_lock);
+                if (jobs.empty()) break;
+                next = jobs.front();
+                jobs.pop_front();
+            }
+            next.begins ? begin(next.zone) : end(next.zone);
+        }
+    }
+}
+
+} // namespace
+
+void start_actions() {
+    OS_SEM_CREATE(&work, "zone_act", 0);
+    create_task("ZONE_ACT", run, 0, nullptr, 0x4000, 10);
+}
+
+void begin_actions(const activation_ptr &zone) {
+    add_job(zone, true);
+}
+
+void end_actions(const activation_ptr &zone) {
+    add_job(zone, false);
+}
+
+bool is_script_name(std::string_view name) {
+    return !name.empty() && name.front() != '.' &&
+           name.find_first_of("/\\:") == std::string_view::npos;
+}
+
+} // namespace zones

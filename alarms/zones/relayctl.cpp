@@ -1,0 +1,94 @@
+// The relays of zones. Those of other devices may fail for a while and are tried again, each zone
+// in a thread of its own.
+#include "alarms/zones/internal.h"
+
+#include "alarms/relays/relays.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/errlog/errlog.h"
+
+#include <algorithm>
+
+namespace zones {
+
+namespace {
+
+enum relay_mode : std::uint32_t { ALTERNATE = 0, FALL_BACK = 1, BOTH = 2 };
+
+int drive(const relay_output &relay, bool on, std::uint32_t pulse_ms = 0,
+          std::uint32_t delay_ms = 0) {
+    if (relay.number < 1) return -1;
+    if (relay.device.empty() || stricmp(relay.device, "local") == 0)
+        return relay_set(relay.number, on, pulse_ms, delay_ms);
+    return drive_named_relay(relay.device, relay.number - 1, on, pulse_ms, delay_ms);
+}
+
+bool is_elsewhere(const relay_output &relay) {
+    return !relay.device.empty() && stricmp(relay.device, "local") != 0;
+}
+
+// One attempt; `done` remembers which of the two are on.
+bool attempt(const activation &zone, std::uint32_t number, std::array<bool, 2> &done) {
+    const bool has_second = zone.relays[1].number > 0;
+    const auto switch_on = [&](std::size_t which) {
+        if (!done[which])
+            done[which] =
+                drive(zone.relays[which], true, zone.relay_duration, zone.relay_delay) == 0;
+        return done[which];
+    };
+    if (zone.relay_mode == BOTH) {
+        const bool first = switch_on(0);
+        return (!has_second || switch_on(1)) && first;
+    }
+    const bool takes_second =
+        has_second &&
+        (zone.relay_mode == ALTERNATE ? number % 2 == 1
+                                      : number >= std::max(zone.relay_first_attempts, 1U));
+    return switch_on(takes_second ? 1 : 0);
+}
+
+void try_until_driven(std::intptr_t, void *argument) {
+    const std::unique_ptr<activation_ptr> own(static_cast<activation_ptr *>(argument));
+    const activation &zone = **own;
+    std::array<bool, 2> done{};
+    const std::uint32_t attempts = std::clamp(zone.relay_attempts, 1U, 1000U);
+    for (std::uint32_t number = 0; number < attempts && !zone.has_ended; ++number) {
+        if (number > 0) OS_SLEEP(os_ticks_per_second());
+        if (attempt(zone, number, done)) {
+            log_printf(LOG_DEBUG, "ZONES: relays driven successfully, terminate task\n");
+            // It may have ended in between, when nothing was on yet.
+            if (zone.has_ended) switch_relays_off(*own);
+            return;
+        }
+    }
+    if (!zone.has_ended)
+        errlog_printf("Zone %d: its relay couldn't be driven in %u attempts", zone.zone, attempts);
+}
+
+} // namespace
+
+void switch_relays_on(const activation_ptr &zone) {
+    if (is_elsewhere(zone->relays[0]) || is_elsewhere(zone->relays[1])) {
+        auto own = std::make_unique<activation_ptr>(zone);
+        const std::string name = "relay_ctrl" + std::to_string(zone->zone);
+        if (create_task(name.c_str(), try_until_driven, 0, own.get(), 0x4000, 10) != nullptr)
+            (void)own.release();
+        else
+            errlog_printf("Zone %d: its relay isn't driven, no task is left", zone->zone);
+        return;
+    }
+    for (const relay_output &each : zone->relays)
+        if (each.number > 0 && drive(each, true, zone->relay_duration, zone->relay_delay) != 0)
+            errlog_printf("Zone %d: relay %d couldn't be driven", zone->zone, each.number);
+}
+
+// A pulse ends by itself; what another zone needs stays on.
+void switch_relays_off(const activation_ptr &zone) {
+    if (zone->relay_duration != 0) return;
+    for (const relay_output &each : zone->relays)
+        if (each.number > 0 && !is_relay_needed(each)) drive(each, false);
+}
+
+} // namespace zones

@@ -1,0 +1,25 @@
+#include "board/startup/steps/steps.h"
+
+#include "alarms/detectors/detectors.h"
+#include "alarms/reporting/reporting.h"
+#include "alarms/setstate/setstate.h"
+#include "alarms/zones/zones.h"
+#include "board/hwconfig/hwconfig.h"
+
+void create_alarm_settings() {
+    reporting_vars_create();
+    detectors_settings_init();
+    zones_settings_init();
+    setstate_settings_init();
+}
+
+void start_zones() {
+    if (safe_mode == SAFE_MODE_NONE) zones_start();
+}
+
+// The detectors come last: from then on an alarm does all that is set up for it.
+void start_alarms() {
+    if (safe_mode != SAFE_MODE_NONE) return;
+    setstate_start();
+    detectors_start();
+}
