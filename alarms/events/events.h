@@ -1,13 +1,16 @@
 // The event database: what happened on this unit, and when. Events stand in "dbase/alarm.dbf" on
 // the drive of the database; the oldest ones go first.
 //
-// Any thread may call, except where it says so: callers wait until "DATABASE" has stored their
-// event.
+// Any thread may call. Callers wait until their event survives a power cut. While the drive is away
+// nothing is stored, and they are told so.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <cstdio>
 #include <string>
 #include <string_view>
+#include <vector>
 
 enum event_type : std::uint32_t {
     EVENT_ZONE_ALARM = 0x1,
@@ -28,6 +31,8 @@ enum event_status : std::uint32_t {
     EVENT_ARCHIVED = 0x8,
 };
 
+inline constexpr std::uint32_t EVENT_AWAITS_ARCHIVE = 1;
+
 struct db_event {
     std::uint32_t time = 0;      // UTC, seconds
     std::int32_t utc_offset = 0; // seconds
@@ -39,18 +44,78 @@ struct db_event {
     std::uint32_t post_seconds = 0;
     std::uint32_t pre_seconds = 0;
     std::uint32_t status = 0;
-    std::uint32_t archive = 0; // 0 no, 1 awaiting, else when
+    std::uint32_t archive = 0; // 0 no, EVENT_AWAITS_ARCHIVE, else when it was
 };
 
-// Reserves an event of this moment; 0 when it wasn't stored.
+// ---------------------------------------------------------------- storing
+
+// Reserves an event of this moment, for those who learn more of it later. Its id, or 0 when it
+// wasn't stored.
 std::uint64_t dbase_new_event();
 
 // Fills or changes an event: fields that are 0 or empty stay as they are. `full` also takes time
-// and offset. Below 0 when the event wasn't changed.
+// and offset. Below 0 when the event wasn't changed. An id of 32 bits is completed.
 int dbase_update_event(std::uint64_t id, const db_event &event, bool full = false);
 
-// Both at once, for an event of the system itself ("System set (TIMER)"). Its id, or 0.
+// Both at once; without a time it is of this moment. Its id, or 0.
+std::uint64_t dbase_add_event(const db_event &event);
+// The same for an event of the system itself ("System set (TIMER)").
 std::uint64_t dbase_add_system_event(std::string_view name);
 
-// An event for whoever mustn't wait for the drive: it takes its way through a pipe.
+// An event for whoever mustn't wait for the drive: it takes its way through the pipe
+// "/tool/spipe/dbase", which also takes lines of others (docs/formats/event-database.md).
 void database_write(std::string_view name, int camera);
+
+// ---------------------------------------------------------------- reading
+
+struct stored_event {
+    std::uint64_t id = 0;
+    std::uint32_t created = 0; // UTC, seconds; `event.time` may differ
+    bool is_expired = false;   // its pictures are gone, and it will be soon
+    db_event event;
+};
+
+enum event_search : int {
+    EVENT_EXACT = 1,
+    EVENT_AFTER = 2, // the next later one; with id 0 the oldest of all
+    EVENT_AT_OR_AFTER = 3,
+    EVENT_BEFORE = 4,
+    EVENT_AT_OR_BEFORE = 5,
+};
+// The id of the event found, or 0. Expired ones are found, too.
+std::uint64_t dbase_read_event(std::uint64_t id, stored_event *found,
+                               event_search search = EVENT_EXACT);
+std::uint64_t dbase_read_event_by_time(std::uint32_t time, stored_event *found,
+                                       event_search search);
+
+// Events created between two times, both included, in the order of their ids. After a clock was set
+// back they may be older than those before them.
+struct event_query {
+    std::uint32_t from = 0;
+    std::uint32_t to = ~std::uint32_t{0};
+    bool newest_first = false;
+    std::uint64_t behind = 0; // go on behind this one; 0: begin
+};
+// At most `most`; ask again behind the last one until none is left.
+std::vector<stored_event> dbase_read_events(const event_query &query, std::size_t most = 256);
+
+// ---------------------------------------------------------------- as text
+
+// All events, a few lines each.
+void dbase_print_events(std::FILE *stream, bool with_expired);
+// One line, with the names under which an archive keeps the event; false when there is none.
+struct event_names {
+    std::string time;   // "235959"
+    std::string file;   // "235959_1.txt"
+    std::string folder; // "31Dec2026"
+};
+bool dbase_event_text(std::FILE *stream, std::uint64_t id, event_names *names);
+
+// ---------------------------------------------------------------- upkeep
+
+// Empties it.
+void dbase_reset_all();
+
+// Opens the database and creates its settings, pages and commands. Once, before the stored settings
+// are loaded.
+void dbase_start();

@@ -5,6 +5,7 @@
 #include "board/startup/startup.h"
 #include "board/startup/steps/steps.h"
 
+#include "alarms/events/events.h"
 #include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
 #include "board/dma/dma.h"
@@ -87,7 +88,7 @@ constexpr startup_step steps[] = {
     {"HTTPS", [] { https_init(); }},
     {"daemons", start_daemons},
     {"debug paths"},
-    {"event database"},
+    {"event database", dbase_start},
     {"error log"},
     {"network services"},
     {"telemetry variables"},

@@ -1,0 +1,48 @@
+// Inside alarms/events: the one open database, and who keeps it in order.
+#pragma once
+
+#include "alarms/events/ring.h"
+#include "runtime/sync/guarded.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+// Must not be held while the image store is asked, which resets the database while it works.
+class event_database {
+  public:
+    void use(const std::string &path) { path_ = path; }
+    // Null while the drive is away. Every call may find it back.
+    event_ring *open();
+    // For a change that failed: null when the drive is still away.
+    event_ring *open_again();
+    void close() { ring_.close(); }
+
+  private:
+    bool try_to_open();
+    bool replace_file(bool converts);
+
+    std::string path_;
+    event_ring ring_;
+    std::optional<std::uint64_t> next_try_; // milliseconds
+};
+os_guarded<event_database> &the_database();
+
+// Reads the events of a file of the older style into a new database.
+bool convert_older(const std::string &path, event_ring &ring);
+
+// Before the ring is searched by time; the database must not be held.
+void dbase_learn_times();
+
+// What operators set, and see.
+struct dbase_settings {
+    sv_word max{0}, next{0}, reset{0}, total{0};
+    sv_word cleans_now{0}, never_expires{0}, days_kept{31};
+};
+extern dbase_settings dbase_set;
+void dbase_show(const event_ring &ring);
+
+void pipe_start();
+void pages_start();
+void commands_start();
