@@ -91,7 +91,7 @@ constexpr startup_step steps[] = {
     {"event database", dbase_start},
     {"error log"},
     {"network services"},
-    {"telemetry variables"},
+    {"telemetry variables", create_telemetry_variables},
     {"peripheral bus settings", cbus_settings_init},
     {"camera detection", cam_detect_start},
     {"camera failure settings", camfail_init},
@@ -115,7 +115,7 @@ constexpr startup_step steps[] = {
          keep_settings_of_missing_services();
          sv_load_master(); // the scripts below work with them
      }},
-    {"telemetry"},
+    {"telemetry", start_telemetry},
     {"BASIC"},
     {"scripts"},
     {"peripheral bus", cbus_start},

@@ -1,5 +1,6 @@
 #include "platform/cameras/cameras.h"
 
+#include "platform/cameras/dome.h"
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
 
@@ -36,12 +37,16 @@ std::optional<double> read_light(const std::string &text) {
 
 } // namespace
 
-std::unique_ptr<view> open(int camera) {
+static std::unique_ptr<view> open_plain(int camera) {
     const std::string entry = machine::text("cameras.camera" + std::to_string(camera), "none");
     if (entry == "scene") return make_scene(camera);
     if (entry.starts_with("picture ")) return make_film(path_behind(entry, 8), false);
     if (entry.starts_with("video ")) return make_film(path_behind(entry, 6), true);
     return std::make_unique<unplugged>();
+}
+
+std::unique_ptr<view> open(int camera) {
+    return through_dome(camera, open_plain(camera));
 }
 
 double daylight() {

@@ -1,4 +1,5 @@
 #include "platform/busline/boards.h"
+#include "platform/cameras/dome.h"
 #include "platform/chip/clock_chip.h"
 #include "platform/chip/gpio.h"
 #include "platform/chip/i2c.h"
@@ -60,7 +61,8 @@ void power_on() {
     constexpr std::array names = {"com1", "com2", "com3"};
     for (std::size_t n = 0; n < here.uarts.size(); ++n) {
         attach_device(uart_base[n], 0x100, here.uarts[n]);
-        connect_serial_line(here.uarts[n], machine::serial(static_cast<int>(n)), names[n]);
+        connect_serial_line(here.uarts[n], machine::serial(static_cast<int>(n)), names[n],
+                            cameras::domes_on(names[n]));
     }
     attach_device(bus_uart_base, 0x100, here.bus_uart);
     if (machine::has_bus_boards())

@@ -65,7 +65,8 @@ int open_standard_output() {
 
 class line_end {
   public:
-    line_end(uart &port, const machine::serial_line &line) : port_(port), kind_(line.kind) {
+    line_end(uart &port, const machine::serial_line &line, serial_listener overhears)
+        : port_(port), kind_(line.kind), overhears_(std::move(overhears)) {
         wake_ = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
         port.connect([this] { eventfd_write(wake_, 1); });
         ready_ = wake_ >= 0 && open_line(line);
@@ -87,6 +88,7 @@ class line_end {
 
     uart &port_;
     const line_kind kind_;
+    const serial_listener overhears_;
     int wake_ = -1;
     int listener_ = -1;
     int input_ = -1;
@@ -192,6 +194,7 @@ void line_end::send() {
         while (const std::size_t more = port_.take({&bytes[count], bytes.size() - count}))
             count += more;
         if (count == 0) return;
+        if (overhears_) overhears_({bytes.data(), count});
         write_out(bytes.data(), count);
         port_.sent();
     }
@@ -249,9 +252,10 @@ void line_end::run() {
 
 } // namespace
 
-void connect_serial_line(uart &port, const machine::serial_line &line, const char *name) {
+void connect_serial_line(uart &port, const machine::serial_line &line, const char *name,
+                         serial_listener overhears) {
     if (line.kind == line_kind::none) return;
-    auto end = std::make_unique<line_end>(port, line);
+    auto end = std::make_unique<line_end>(port, line, std::move(overhears));
     if (!end->is_ready()) {
         std::fprintf(stderr, "karto: %s can't be connected: %s\n", name, std::strerror(errno));
         return;

@@ -27,6 +27,18 @@ bool is_view(std::string_view text) {
            text.starts_with("video ");
 }
 
+// A dome is named as its camera: "dome1".
+bool is_dome(std::string_view key) {
+    constexpr std::string_view prefix = "cameras.dome";
+    return key.starts_with(prefix) &&
+           std::ranges::count(cameras, "cameras.camera" + std::string(key.substr(prefix.size()))) >
+               0;
+}
+
+bool is_line(std::string_view text) {
+    return text == "com1" || text == "com2" || text == "com3" || text == "none";
+}
+
 bool is_percentage(const std::string &text) {
     char *end = nullptr;
     return std::strtod(text.c_str(), &end) >= 0 && end != text.c_str();
@@ -84,6 +96,9 @@ bool check_cameras() {
         if (key == "cameras.light") {
             if (!is_percentage(value))
                 return complain("machine file: " + key + ": no number \"" + value + "\"");
+        } else if (is_dome(key)) {
+            if (!is_line(value))
+                return complain("machine file: " + key + ": unknown line \"" + value + "\"");
         } else if (std::ranges::count(cameras, key) == 0) {
             return complain("machine file: " + key + ": there is no such camera");
         } else if (!is_view(value)) {

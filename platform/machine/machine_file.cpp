@@ -42,6 +42,9 @@ camera1 = scene
 camera2 = scene
 camera3 = scene
 camera4 = scene
+; A dome that turns the camera: it hears Pelco-D on this serial port, at the camera's number. The
+; README says how to steer it. "none": the camera is fixed.
+dome1 = com3
 ; Percent of daylight. A number in a file "light" in the unit's folder holds instead, and may change
 ; while the unit runs.
 light = 100

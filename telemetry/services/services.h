@@ -13,11 +13,22 @@ struct telemetry_ip_camera {
     int channel = 1; // its number on its server
 };
 
+// A camera of a closed network behind this unit, which another unit steers.
+struct telemetry_proxy_camera {
+    std::string address; // where that unit can be reached now
+    int channel = 0;     // the camera's there, from 1
+};
+
 struct telemetry_services {
     // False when the camera isn't one of the network.
     bool (*ip_camera)(int camera, telemetry_ip_camera *found) = [](int, telemetry_ip_camera *) {
         return false;
     };
+    // Whether this unit passes keys on to closed networks instead of steering cameras itself, and
+    // where each of those cameras is. False when nothing is known of it.
+    bool (*is_proxy)() = [] { return false; };
+    bool (*proxy_camera)(int camera, telemetry_proxy_camera *found) =
+        [](int, telemetry_proxy_camera *) { return false; };
     // Fetches a page of the camera, in the background, with its login. 0 or -1.
     int (*ip_request)(int camera, const std::string &request) = [](int, const std::string &) {
         return -1;

@@ -51,5 +51,9 @@ void start_consoles();
 void start_daemons();
 void guard_connections();
 
+// ---------------------------------------------------------------- telemetry
+void create_telemetry_variables();
+void start_telemetry();
+
 // ---------------------------------------------------------------- qnc
 void run_startup_script();

@@ -1,0 +1,77 @@
+// The console's commands.
+#include "runtime/commands/commands.h"
+#include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/registry/sysvars.h"
+#include "telemetry/frontend/internal.h"
+#include "telemetry/manager/manager.h"
+
+#include <cstdio>
+
+namespace telemetry_frontend {
+
+namespace {
+
+int send_keys(tn_session *session) {
+    std::array<char, 256> keys{};
+    if (std::sscanf(session->line, "%*s %255s", keys.data()) != 1) {
+        tn_printf("Usage: tlmcmd <*command>\r\n");
+        return 0;
+    }
+    tn_printf(telem_local_chars_send(keys.data()) == 0 ? "OK\r\n" : "Telemetry isn't running\r\n");
+    return 0;
+}
+
+int steer(tn_session *session) {
+    constexpr int look_again_ms = 1000;
+    const int keyboard = telem_new_keyboard();
+    tn_printf(">>>>>Telemetry test mode\r\n>>>>>Ctrl-D to exit\r\n\n");
+    std::fflush(OS_THREAD_STDOUT_GET());
+    for (int key = 0; key != end_of_keys && key != tn_gone; key = tn_getc()) {
+        if (key == tn_nothing) {
+            tn_wait_input(session->socket, look_again_ms);
+        } else if (key != 0) {
+            const char typed = static_cast<char>(key);
+            telem_keys_from(keyboard, {&typed, 1});
+            std::fputc(key, OS_THREAD_STDOUT_GET());
+            std::fflush(OS_THREAD_STDOUT_GET());
+        }
+    }
+    telem_keys_from(keyboard, {&end_of_keys, 1});
+    tn_printf("\r\n\n");
+    log_printf(LOG_DEBUG, "TELEM: exit telemetry mode function\n");
+    return 0;
+}
+
+int switch_debug(tn_session *session) {
+    int on = 0;
+    if (std::sscanf(session->line, "%*s %d", &on) != 1) {
+        tn_printf("No parameter specified (1:Debug On, 0:Debug Off)\r\n");
+        return 0;
+    }
+    tn_printf("%s telemetry debug messages\r\n", on != 0 ? "Enabling" : "Disabling");
+    set_sysvar("tlm_verbose_debug", on != 0 ? "1" : "0");
+    return 0;
+}
+
+int show_status(tn_session *session) {
+    int camera = 0;
+    if (std::sscanf(session->line, "%*s %d", &camera) != 1) {
+        tn_printf("Usage: TLM_CAM_STATUS <camera number>\r\n");
+        return 0;
+    }
+    tlm_status_dump(camera - 1);
+    return 0;
+}
+
+} // namespace
+
+void add_commands() {
+    tn_cmd_add("TLMCMD", send_keys, "Send Telemetry commands to local controller\r\n");
+    tn_cmd_add("TLMMODE", steer, "Send all keys to telemetry, Ctrl-D to quit\r\n");
+    tn_cmd_add("TLMDEBUG", switch_debug, "Telemetry debug messages on (1), off (0)\r\n");
+    tn_cmd_add("TLM_CAM_STATUS", show_status, "Show a camera's current telemetry context\r\n");
+}
+
+} // namespace telemetry_frontend
