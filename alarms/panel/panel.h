@@ -1,7 +1,9 @@
 // The alarm-panel board on a serial line: inputs, relays, tones, recorded messages, bell, strobe
-// and door. Devices have numbers, and some of them are the unit's own.
+// and door. Devices have numbers, and some of them are the unit's own. The board is on the port
+// whose usage is "Enhanced Communicator".
 //
-// Any thread; only the drive calls may wait, and only for memory. "COMMS" speaks with the board.
+// Any thread; no call waits for the board. What it shall do while its line is cut it does when it
+// is back. "COMMS" speaks with it.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +12,18 @@ enum panel_device : int {
     PANEL_OWN_INPUTS = 1,
     PANEL_OWN_OUTPUT = 2,
     PANEL_RELAYS = 3,
-    PANEL_INPUTS = 4, // 4 to 6: three banks of sixteen
-    PANEL_AUDIO = 7,
-    PANEL_MESSAGE = 8,
+    PANEL_INPUTS = 4,  // 4 to 6: three banks of eight, their tamper contacts in the upper half
+    PANEL_AUDIO = 7,   // output n: tone n, its value the loudness
+    PANEL_MESSAGE = 8, // outputs 1 to 4: the recorded messages
     PANEL_STU = 9,
-    PANEL_AUX = 10,
+    PANEL_AUX = 10, // bell, strobe, power, TA, STU, door LED, door relay
     PANEL_SUPERVISION = 11,
     PANEL_VIRTUAL = 15,
 };
+
+// Registers the settings; before the stored ones are read.
+void panel_settings_init();
+void panel_start();
 
 bool comms_board_is_connected();
 
@@ -28,6 +34,8 @@ int comms_report_tamper(int device, int input);
 int comms_input_changed(int device, int input);
 int comms_tamper_changed(int device, int input);
 
+// As the board has confirmed it.
 int comms_output_state(int device, int output);
+// 0, or -1 where there is no such output or no board.
 int comms_drive_outputs(int device, std::uint16_t bits);
 int comms_drive_output(int device, int output, int value);

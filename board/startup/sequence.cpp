@@ -6,6 +6,7 @@
 #include "board/startup/steps/steps.h"
 
 #include "alarms/events/events.h"
+#include "alarms/panel/panel.h"
 #include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
 #include "board/dma/dma.h"
@@ -100,6 +101,7 @@ constexpr startup_step steps[] = {
     {"video ciphers", rep_cipher_vars_init},
     {"live pictures", live_init},
     {"replay", rep_serv_init},
+    {"alarm-panel board settings", panel_settings_init},
     {"relay variables", relays_settings_init},
     {"LED box settings"},
     {"radar settings"},
@@ -126,7 +128,7 @@ constexpr startup_step steps[] = {
     {"IP watchdog", announce_watchdog},
     {"zones", start_zones},
     {"hardware phase 4", hardware_phase<4>},
-    {"I/O expanders"},
+    {"I/O expanders", panel_start},
     {"relays", relays_start},
     {"Modbus"},
     {"alarms", start_alarms},

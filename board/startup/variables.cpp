@@ -97,7 +97,6 @@ constexpr kept_variable kept_variables[] = {
     {"system_current_pps", number | shown, 4, 1, "Pictures a second"},
     {"rec_bitmaps_mask", number | SV_INDEXED, 4, 2, "Cameras recorded with their bitmaps"},
 
-    {"communicator", text | SV_NO_STORE, 32, 1, "Status of the alarm communicator"},
     {"modem1", text, 64, 1, "First modem"},
     {"modem2", text, 64, 1, "Second modem"},
     {"modem3", text, 64, 1, "Third modem"},
