@@ -22,7 +22,7 @@
 
 namespace detectors {
 
-std::atomic<std::uint32_t> omit_request{0}, restore_request{0};
+std::atomic<std::uint32_t> omit_request{0}, restore_request{0}, read_again{0};
 
 namespace {
 
@@ -269,6 +269,7 @@ void watcher::check_tamper(int index) {
 
 void watcher::tick() {
     int last = 0;
+    changed_ |= read_again.exchange(0);
     for (int index = 0; index < most; ++index) {
         detector &own = at(index);
         if (read(own.where) != no_reading) last = index + 1;
@@ -301,6 +302,7 @@ void watcher::tick() {
         }
     }
     settings.contacts = static_cast<std::uint32_t>(last);
+    must_look_at_zones_ = true; // some end by themselves
 }
 
 // ---------------------------------------------------------------- the thread

@@ -57,6 +57,7 @@ enum request : std::uint32_t {
 };
 void ask(std::uint32_t requests);
 extern std::atomic<std::uint32_t> omit_request, restore_request;
+extern std::atomic<std::uint32_t> read_again; // with the next second
 
 // ---------------------------------------------------------------- inputs
 

@@ -34,6 +34,13 @@ const char *omit_states() {
     return text.c_str();
 }
 
+void test_alarm(const sv_change &) {
+    const std::uint32_t detector = alarm_test;
+    if (detector < 1 || detector > most) return;
+    detectors_simulate(static_cast<int>(detector), 1);
+    read_again |= 1U << (detector - 1);
+}
+
 void restore_all(const char *) {
     restore_request = ~0U;
     ask(REQUEST_OMIT);
@@ -139,12 +146,8 @@ void detectors_settings_init() {
          "Seconds in alarm after which each detector is omitted; 0: never"},
         {"alm_tamper", shown, &settings.tampered, 4, 1, nullptr,
          "Mask of the detectors whose line was cut or shorted"},
-        {"alm_test", request, &alarm_test, 4, 1,
-         [](const sv_change &change) {
-             detectors_simulate(static_cast<int>(std::min<std::int64_t>(change.number, most + 1)),
-                                1);
-         },
-         "Raises the alarm of this detector, as if its contact had closed"},
+        {"alm_test", request, &alarm_test, 4, 1, test_alarm,
+         "Raises the alarm of this detector for a moment, as if its contact had closed"},
         {"alm_type", SV_UNSIGNED, &settings.supervised, 4, 1, configure,
          "Mask of the inputs whose lines are watched for cuts and shorts"},
         {"detector_state", shown, &settings.closed, 4, 1, nullptr,

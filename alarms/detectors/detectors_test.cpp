@@ -1,0 +1,106 @@
+#include "alarms/detectors/detectors.h"
+
+#include "alarms/testing/alarm_unit.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_alarms;
+
+constexpr std::int64_t minute = 60'000;
+
+class Detectors : public testing::Test {
+  protected:
+    static void SetUpTestSuite() { start(); }
+    void SetUp() override { set("alm_enable", "4294967295"); }
+    void TearDown() override {
+        close_contacts("");
+        for (const char *name : {"alm_rec_duration", "alm_repeat_limit", "alm_stuck_time"})
+            set(name + std::string("[1]"), "0");
+        set("alm_omit_reset", "1");
+        pass(2100);
+        EXPECT_EQ(detectors_active(), 0U);
+    }
+};
+
+TEST_F(Detectors, AContactAlarmsAndItsPulseIsExtended) {
+    set("alm_rec_duration[1]", "5");
+    close_contacts("2");
+    EXPECT_EQ(detectors_active(), 2U);
+    EXPECT_EQ(value("detector_state"), "2");
+    close_contacts("");
+    EXPECT_EQ(detectors_closed(), 0U);
+    pass(4000);
+    EXPECT_EQ(detectors_active(), 2U);
+    pass(2100);
+    EXPECT_EQ(detectors_active(), 0U);
+
+    set("alm_enable", "1");
+    close_contacts("1-2,99");
+    EXPECT_EQ(detectors_active(), 1U);
+    EXPECT_EQ(detectors_closed(), 3U);
+}
+
+TEST_F(Detectors, OpenContactsAlarmWhereTheyRestClosed) {
+    close_contacts("1-3");
+    set("alm_sense[0]", "7");
+    pass(1100);
+    EXPECT_EQ(detectors_active(), 0U);
+    std::ofstream(home().path() + "/contacts").close(); // a shell that hasn't written yet
+    pass(100);
+    EXPECT_EQ(detectors_active(), 0U);
+    close_contacts("1,3");
+    EXPECT_EQ(detectors_active(), 2U);
+    set("alm_sense[0]", "0");
+}
+
+// Setting the clock ahead makes nobody stuck.
+TEST_F(Detectors, AStuckOneIsOmittedUntilItOpens) {
+    set("alm_stuck_time[1]", "60");
+    close_contacts("2");
+    timer_set_wall_seconds(timer_wall_seconds() + 86400 * 365);
+    pass(minute / 2);
+    EXPECT_EQ(detectors_active(), 2U);
+    pass(minute / 2 + 1100);
+    EXPECT_EQ(detectors_active(), 0U);
+    EXPECT_EQ(detectors_stuck(), 2U);
+    close_contacts("");
+    EXPECT_EQ(detectors_stuck(), 0U);
+    close_contacts("2");
+    EXPECT_EQ(detectors_active(), 2U);
+    timer_set_wall_seconds(sunday);
+}
+
+TEST_F(Detectors, OneThatCallsTooOftenIsOmittedForAnHour) {
+    set("alm_repeat_limit[1]", "5");
+    for (const bool is_fifth : {false, false, false, false, true}) {
+        close_contacts("2");
+        EXPECT_EQ(detectors_active(), is_fifth ? 0U : 2U);
+        close_contacts("");
+        pass(1100);
+    }
+    EXPECT_EQ(detectors_repetitive(), 2U);
+    pass(60 * minute);
+    EXPECT_EQ(detectors_repetitive(), 0U);
+    close_contacts("2");
+    EXPECT_EQ(detectors_active(), 2U);
+}
+
+TEST_F(Detectors, OperatorsOmitSimulateAndRestore) {
+    close_contacts("2,3");
+    set("alm_omit_detector", "6");
+    EXPECT_EQ(detectors_active(), 0U);
+    EXPECT_TRUE(value("alm_omit_string").starts_with("0 ,4 ,4 ,0"));
+    set("alm_restore_detector", "2");
+    pass(10);
+    EXPECT_EQ(detectors_active(), 2U) << "its contact is still closed";
+    for (const char *detector : {"0", "33", "4000000000", "4"}) set("alm_test", detector);
+    pass(10);
+    EXPECT_EQ(detectors_active(), 10U);
+    EXPECT_EQ(detectors_read_input(1, 2), 1);
+    EXPECT_EQ(detectors_read_input(1, 32), 0xFFFF);
+    EXPECT_EQ(detectors_read_input(-1, 0), 0xFFFF);
+}
+
+} // namespace

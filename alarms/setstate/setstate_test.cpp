@@ -1,0 +1,162 @@
+#include "alarms/setstate/setstate.h"
+
+#include "alarms/setstate/internal.h"
+#include "alarms/testing/alarm_unit.h"
+#include "board/bootwords/bootwords.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_alarms;
+
+constexpr std::uint32_t hour = 3600;
+constexpr std::uint32_t day = 24 * hour;
+
+void set_clock(std::uint32_t time) {
+    timer_set_wall_seconds(time);
+    pass(1100);
+}
+
+class State : public testing::Test {
+  protected:
+    static void SetUpTestSuite() { start(); }
+    void TearDown() override {
+        for (const char *name : {"timer_enable", "schedule_mode"}) set(name, "0");
+        set_clock(sunday);
+        set("timer_set[0]", "0,0,0,0,0,0,0");
+        set("timer_unset[0]", "0,0,0,0,0,0,0");
+        update_system_state(UNSET_STATE);
+        pass(1100);
+        EXPECT_EQ(system_state(), UNSET_STATE);
+    }
+};
+
+TEST_F(State, FollowsTheWeeksTimers) {
+    set("timer_set[0]", "64800,28800,3600,0");
+    set("timer_unset[0]", "28800,64800,3600,0");
+    set("timer_override_set", std::to_string(6 * day + 23 * hour));
+    set("timer_override_unset", std::to_string(2 * hour));
+    const struct {
+        std::uint32_t weekday, hour;
+        system_set_state state, with_override;
+    } cases[] = {
+        {0, 1, SET_STATE, OVERRIDE_STATE}, {0, 2, SET_STATE, SET_STATE},
+        {0, 8, UNSET_STATE, UNSET_STATE},  {0, 18, SET_STATE, SET_STATE},
+        {1, 7, UNSET_STATE, UNSET_STATE},  {1, 17, SET_STATE, SET_STATE},
+        {2, 0, SET_STATE, SET_STATE},      {3, 12, UNSET_STATE, UNSET_STATE},
+        {6, 22, UNSET_STATE, UNSET_STATE}, {6, 23, UNSET_STATE, OVERRIDE_STATE},
+    };
+    for (const auto &each : cases) {
+        const std::int64_t time = sunday + each.weekday * day + each.hour * hour;
+        set("schedule_mode", "0");
+        EXPECT_EQ(set_state::scheduled_state(time), each.state) << each.weekday << " " << each.hour;
+        set("schedule_mode", "2");
+        EXPECT_EQ(set_state::scheduled_state(time), each.with_override)
+            << each.weekday << " " << each.hour;
+    }
+    set("schedule_mode", "0");
+    set("timer_enable", "3");
+    set_clock(sunday + 8 * hour);
+    EXPECT_EQ(system_state(), UNSET_STATE);
+    set_clock(sunday + 18 * hour);
+    EXPECT_EQ(system_state(), SET_STATE);
+    EXPECT_TRUE(system_state_text().starts_with("System Secure at 18:00:0"));
+    set("timer_override_set", "0");
+    set("timer_override_unset", "0");
+}
+
+TEST_F(State, Holidays) {
+    set("schedule_mode", "2");
+    set("holiday_on[1]", "0");
+    set("holiday_off[1]", "0");
+    const std::uint32_t monday = sunday + day;
+    for (const std::string &each :
+         {std::to_string(monday + 5 * hour) + ",1", std::to_string(monday + day) + ",2",
+          std::to_string(sunday - day) + ",1", // over
+          std::to_string(monday + 3 * day) + ",11", std::string("x")})
+        set("holiday_add", each);
+    EXPECT_EQ(value("holiday_date[0]"), std::to_string(monday));
+    EXPECT_EQ(value("holiday_date[2]"), "0");
+    EXPECT_EQ(set_state::scheduled_state(monday + 12 * hour), OVERRIDE_STATE);
+    EXPECT_EQ(set_state::scheduled_state(monday + day), UNSET_STATE);
+    // Somebody mistypes the year, and sets it right at once.
+    set("timer_enable", "3");
+    set_clock(sunday + 365 * day);
+    set_clock(sunday);
+    EXPECT_EQ(value("holiday_date[0]"), std::to_string(monday));
+    for (const std::uint32_t date : {monday, monday + day})
+        set("holiday_add", std::to_string(date) + ",0");
+    EXPECT_EQ(value("holiday_date[0]"), "0");
+}
+
+TEST_F(State, AKeySwitchLeavesTimeToGo) {
+    set("timer_keyswitch_contact", "8");
+    set("alarm_exit_relay", "3");
+    set("timer_enable", "7");
+    pass(1100);
+    close_contacts("9");
+    EXPECT_EQ(system_state(), SET_IN_PROGRESS);
+    EXPECT_EQ(relays_on(), "3");
+    pass(28'000);
+    EXPECT_EQ(system_state(), SET_IN_PROGRESS);
+    pass(3000);
+    EXPECT_EQ(system_state(), SET_STATE);
+    EXPECT_EQ(relays_on(), "");
+    EXPECT_EQ(boot_word_read(BOOT_WORD_SYSTEM_STATE_TIME), 1U);
+
+    system_entry_begins();
+    EXPECT_EQ(system_state(), UNSET_IN_PROGRESS);
+    pass(31'000);
+    EXPECT_EQ(system_state(), SET_STATE) << "nobody has unset it";
+    close_contacts("");
+    EXPECT_EQ(system_state(), UNSET_STATE);
+
+    close_contacts("9"); // who comes back while the time runs
+    pass(20'000);
+    close_contacts("");
+    pass(20'000);
+    EXPECT_EQ(system_state(), UNSET_STATE);
+    EXPECT_EQ(relays_on(), "");
+}
+
+TEST_F(State, ZonesSetIt) {
+    set("alm_enable", "3");
+    set("alarm_mode[0]", "32768,524288");
+    close_contacts("1");
+    EXPECT_EQ(system_state(), SET_IN_PROGRESS);
+    pass(31'000);
+    EXPECT_EQ(system_state(), SET_STATE);
+    close_contacts("1-2");
+    EXPECT_EQ(system_state(), OVERRIDE_IN_PROGRESS);
+    pass(31'000);
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    close_contacts("1");
+    pass(1100);
+    EXPECT_EQ(system_state(), SET_STATE);
+    close_contacts("");
+    pass(1100);
+    EXPECT_EQ(system_state(), UNSET_STATE);
+    set("alarm_mode[0]", "0,0");
+    set("alm_enable", "0");
+}
+
+TEST_F(State, ACentreForcesIt) {
+    set("forced_set", std::to_string(sunday + hour));
+    EXPECT_EQ(system_state(), UNSET_STATE) << "nobody has allowed it";
+    EXPECT_EQ(value("forced_set"), "0");
+    set("forced_set_enable", "1");
+    set("forced_override_enable", "1");
+    set("forced_set", std::to_string(sunday + hour));
+    EXPECT_EQ(system_state(), SET_STATE);
+    set("forced_override", std::to_string(sunday + hour));
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    EXPECT_EQ(value("forced_set"), "0");
+    EXPECT_EQ(boot_word_read(BOOT_WORD_OVERRIDE_TIME), sunday + hour);
+    set_clock(sunday + hour - 5);
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    set_clock(sunday + hour + 1);
+    EXPECT_EQ(system_state(), UNSET_STATE);
+}
+
+} // namespace

@@ -1,0 +1,140 @@
+#include "alarms/zones/zones.h"
+
+#include "alarms/testing/alarm_unit.h"
+#include "fs/posix/posix.h"
+#include "tests/support/in_task.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_alarms;
+
+class Zones : public testing::Test {
+  protected:
+    static void SetUpTestSuite() { start(); }
+    void SetUp() override {
+        set("alm_enable", "4294967295");
+        pass(100);
+    }
+    void TearDown() override {
+        close_contacts("");
+        for (const char *name :
+             {"alarm_mode", "zone_and", "zone_or_2", "zone_not", "zone_base", "alarm_relay"})
+            set(name + std::string("[0]"), "0,0,0");
+        set("zone_or[0]", "1,2,4");
+        pass(1100);
+        EXPECT_EQ(zones_active(), 0U);
+        EXPECT_EQ(cameras_in_event(), "");
+    }
+    static std::string cameras_in_event() {
+        std::string found;
+        for (int camera = 1; camera <= 4; ++camera)
+            if (profile_is_event(camera)) found += std::to_string(camera);
+        return found;
+    }
+};
+
+TEST_F(Zones, CombineTheirInputs) {
+    const struct {
+        const char *all, *one, *other, *none; // masks of detectors
+        const char *contacts;
+        bool is_active;
+    } cases[] = {
+        {"0", "1", "0", "0", "1", true},    {"0", "1", "0", "0", "2", false},
+        {"3", "0", "0", "0", "1-2", true},  {"3", "0", "0", "0", "2", false},
+        {"0", "3", "4", "0", "2", false},   {"0", "3", "4", "0", "2-3", true},
+        {"0", "3", "4", "8", "2-4", false}, {"0", "0", "0", "0", "1-4", false},
+    };
+    for (const auto &each : cases) {
+        set("zone_and[0]", each.all);
+        set("zone_or[0]", each.one);
+        set("zone_or_2[0]", each.other);
+        set("zone_not[0]", each.none);
+        close_contacts("");
+        pass(1100);
+        close_contacts(each.contacts);
+        EXPECT_EQ((zones_active() & 1) != 0, each.is_active)
+            << each.all << " " << each.one << " " << each.other << " " << each.none;
+    }
+    set("zone_not[0]", "0");
+    set("zone_or[0]", "1");
+    set("zone_base[0]", "3");
+    zone_set_system_input(64, true);
+    zone_set_system_input(-1, true);
+    pass(10);
+    EXPECT_EQ(zones_active() & 1, 1U);
+    zone_set_system_input(64, false);
+}
+
+TEST_F(Zones, CamerasRecordAndRelaysStayWhileAnyZoneNeedsThem) {
+    set("alarm_mode[0]", "261,261,1");
+    set("zone_cams_lo[0]", "3,6,8");
+    set("alarm_relay[0]", "2,2,2");
+    close_contacts("1-3");
+    EXPECT_EQ(cameras_in_event(), "123") << "the third zone doesn't record";
+    EXPECT_EQ(relays_on(), "2");
+    close_contacts("2");
+    pass(1100);
+    EXPECT_EQ(cameras_in_event(), "23");
+    EXPECT_EQ(relays_on(), "2");
+    close_contacts("");
+    pass(1100);
+    EXPECT_EQ(cameras_in_event(), "");
+    EXPECT_EQ(relays_on(), "");
+    set("zone_cams_lo[0]", "1,2,4");
+}
+
+TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
+    set("alarm_mode[0]", "1048580,2097156,4"); // while unset, while set, always
+    close_contacts("1-3");
+    EXPECT_EQ(cameras_in_event(), "13");
+    update_system_state(SET_STATE);
+    pass(10);
+    EXPECT_EQ(cameras_in_event(), "23") << "whose contact was closed before";
+    update_system_state(UNSET_STATE);
+}
+
+void send(const std::string &text) {
+    in_task([=] {
+        const int pipe = posix::open("/tool/spipe/zone_gen", posix::WRONLY);
+        posix::write(pipe, text.data(), text.size());
+        posix::close(pipe);
+    });
+}
+
+std::string message(const std::string &lines, const std::string &end = "0000002A,1") {
+    return "STX: 0000002A,1\r\nZone-Handler: analytics\r\n" + lines + "ETX: " + end + "\r\n\r\n";
+}
+
+TEST_F(Zones, HandlersRaiseThemByMessage) {
+    set("gen_alarm_mode[1]", "4");
+    send("Active: 1\r\n" + message("Active: 1\r\nPrimary-Camera: 3\r\n", "00000001,2"));
+    EXPECT_EQ(cameras_in_event(), "") << "its end belongs to another message";
+    send(message("Active: 1\r\nDuration: 5\r\nPrimary-Camera: 3\r\nPTZ-Cam1: 999,-1,7\r\n"));
+    EXPECT_EQ(cameras_in_event(), "3");
+    pass(4000);
+    send(message("Active: 1\r\nDuration: 60\r\nPrimary-Camera: 3\r\n")); // it goes on
+    pass(30'000);
+    EXPECT_EQ(cameras_in_event(), "3");
+    send(message("Active: 0\r\n"));
+    EXPECT_EQ(cameras_in_event(), "");
+
+    const auto raise = [](int camera, int id, std::string_view handler = "Analytics") {
+        zone_request request;
+        request.primary_camera = camera;
+        request.duration = 3;
+        request.message_id = id;
+        return zone_gen_trigger_direct(request, "", handler);
+    };
+    EXPECT_EQ(raise(2, 0, "nobody"), -1);
+    int raised = 0;
+    while (raised < 1000 && raise(raised - 1, raised) == 0) ++raised;
+    EXPECT_EQ(raised, 64) << "who floods the unit is left out";
+    EXPECT_EQ(cameras_in_event(), "1234");
+    pass(4100);
+    EXPECT_EQ(cameras_in_event(), "");
+    set("gen_alarm_mode[1]", "1");
+}
+
+} // namespace
