@@ -115,8 +115,7 @@ int dbase_update_event(std::uint64_t id, const db_event &event, bool full) {
     event_ring *ring = database->open();
     for (int tried = 0; tried < 2 && ring != nullptr; ++tried) {
         const std::uint64_t wanted = complete(id, *ring);
-        std::uint32_t place = ring->find(wanted);
-        while (place < ring->count() && !ring->at(place)) ++place;
+        const std::uint32_t place = ring->find(wanted);
         const auto record = ring->at(place);
         if (!record || record->id != wanted) return -1;
         db_event changed = record->event;

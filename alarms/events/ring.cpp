@@ -82,10 +82,12 @@ event_ring::opened event_ring::open(const std::string &path, std::uint32_t slots
     }
     log_printf(LOG_DEBUG, "DATABASE2: do_dbase_init, file size in records %u\n", size());
     const file_block *const block = file_->read(0);
-    const headers_are found =
-        block != nullptr ? load_headers(*block, &headers_) : headers_are::damaged;
+    const headers_are found = file_->blocks() == 0 ? headers_are::missing
+                              : block == nullptr   ? headers_are::damaged
+                                                   : load_headers(*block, &headers_);
     if (found == headers_are::missing) { // also when the power went while the file was made
-        if (!make(dbase_time_now())) return opened::no_drive;
+        if (file_->grow(slots / slots_per_block) < 0 || !make(dbase_time_now()))
+            return opened::no_drive;
     } else if (found == headers_are::of_older_style) {
         return opened::older_style;
     } else if (found == headers_are::damaged || !is_sound()) {
@@ -277,8 +279,11 @@ std::uint32_t event_ring::first_not(std::uint32_t begin, std::uint32_t end, test
 }
 
 std::uint32_t event_ring::find(std::uint64_t id) {
-    if (id > headers_.latest.id) return count();
-    return first_not(0, count(), [id](const record_head &each) { return each.id < id; });
+    const std::uint32_t end = count();
+    if (id > headers_.latest.id) return end;
+    std::uint32_t place = first_not(0, end, [id](const record_head &each) { return each.id < id; });
+    while (place < end && !head_at(place)) ++place;
+    return place;
 }
 
 bool event_ring::learn_times() {

@@ -33,10 +33,11 @@ std::unique_ptr<blkfile> blkfile::open(const std::string &path, std::uint32_t bl
     *status = made->file_.error();
     if (!made->file_) return nullptr;
     const std::int64_t length = posix::lseek(made->file_.fd(), 0, 2);
-    made->blocks_ = static_cast<std::uint32_t>(std::max<std::int64_t>(length, 0) / block_size);
+    made->blocks_ = static_cast<std::uint32_t>(
+        (std::max<std::int64_t>(length, 0) + std::int64_t{block_size} - 1) / block_size);
     *status = length < 0 ? last_error() : made->journal_.open(path + "_JNL");
     if (*status == 0) *status = made->finish_interrupted(*is_new);
-    if (*status == 0 && made->blocks_ < blocks) *status = made->grow(blocks);
+    if (*status == 0 && *is_new) *status = made->grow(blocks);
     if (*status == 0) return made;
     made->has_failed_ = true;
     return nullptr;
@@ -77,10 +78,10 @@ int blkfile::begin_journal() {
 // ---------------------------------------------------------------- reading
 
 int blkfile::read_blocks(std::uint32_t first, std::uint32_t count) {
-    std::array<std::uint8_t, read_at_once * block_size> data;
-    const std::size_t length = count * block_size;
+    std::array<std::uint8_t, read_at_once * block_size> data{};
+    const int needed = static_cast<int>((count - 1) * block_size); // the file may end in a block
     if (posix::lseek(file_.fd(), std::int64_t{first} * block_size, 0) < 0 ||
-        posix::read(file_.fd(), data.data(), length) != static_cast<int>(length))
+        posix::read(file_.fd(), data.data(), count * block_size) <= needed)
         return last_error();
     for (std::uint32_t i = 0; i < count; ++i) {
         const auto [place, is_added] = cache_.try_emplace(first + i);
@@ -147,6 +148,11 @@ int blkfile::flush() {
 
 int blkfile::grow(std::uint32_t blocks) {
     static const std::vector<std::uint8_t> zeros(grown_at_once * block_size);
+    const std::int64_t length = posix::lseek(file_.fd(), 0, 2);
+    const auto rest = static_cast<std::size_t>(std::int64_t{blocks_} * block_size - length);
+    if (length < 0 || (rest != 0 && rest < block_size &&
+                       posix::write(file_.fd(), zeros.data(), rest) != static_cast<int>(rest)))
+        return last_error();
     while (blocks_ < blocks && !has_failed_) {
         const std::uint32_t more = std::min(blocks - blocks_, grown_at_once);
         if (const int status = write_at(file_.fd(), blocks_, zeros.data(), more * block_size);

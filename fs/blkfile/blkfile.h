@@ -16,8 +16,7 @@
 
 class blkfile {
   public:
-    // A file that is missing is made of zeros, a shorter one grows; `is_new` tells. Null with the
-    // reason in `status`.
+    // A file that is missing is made of so many blocks of zeros. Null with the reason in `status`.
     static std::unique_ptr<blkfile> open(const std::string &path, std::uint32_t blocks,
                                          bool *is_new, int *status);
     ~blkfile();

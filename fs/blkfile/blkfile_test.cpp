@@ -21,7 +21,6 @@ class BlockFile : public testing::Test {
     BlockFile() {
         testing_fat::register_fat();
         log_set_direct_output([](const char *, std::size_t) {});
-        disk_.plug_in();
         EXPECT_EQ(fs_format("DC0", "FAT", ""), 0);
         EXPECT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
     }
@@ -76,7 +75,7 @@ TEST_F(BlockFile, ChangesSurviveAPowerCutTogether) {
             EXPECT_LE(number, done + 1);
             fs_umount("/HDD0");
         });
-    std::printf("%zu power cuts\n", cuts / 3);
+    EXPECT_GT(cuts, 1000U);
     ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
 }
 
