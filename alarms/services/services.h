@@ -35,7 +35,8 @@ struct alarm_services {
     int (*play_message)(int message, int channel, int volume) = [](int, int, int) { return -1; };
     int (*play_tone)(int tone, int level) = [](int, int) { return -1; };
 
-    // Cameras that turn: the keys of a keyboard, as "*201~".
+    // Cameras that turn: the keys of a keyboard, as "*201~*905~" for camera 1 and its preset 5. A
+    // camera alone is selected for the guard at the unit's keyboard.
     int (*telemetry_keys)(const std::string &keys) = [](const std::string &) { return -1; };
 
     // The peripheral bus. Inputs count from 0; 0xFFFF is no reading.

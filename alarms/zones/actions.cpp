@@ -228,8 +228,8 @@ void run_script(const activation &zone) {
 void move_cameras(const activation &zone) {
     for (const preset_move &each : zone.presets) {
         if (each.camera < 1 || each.camera > 64 || each.preset < 1 || each.preset > 99) continue;
-        if (alarm_calls.telemetry_keys(str_printf("*2%02d~", each.camera)) < 0 ||
-            alarm_calls.telemetry_keys(str_printf("*9%02d~", each.preset)) < 0)
+        // Together, or another alarm's camera would go there.
+        if (alarm_calls.telemetry_keys(str_printf("*2%02d~*9%02d~", each.camera, each.preset)) < 0)
             log_printf(LOG_ERROR, "ZONES: camera %d can't be moved to preset %d\n", each.camera,
                        each.preset);
     }

@@ -1,7 +1,6 @@
 #include "telemetry/cbus/cbus.h"
 
 #include "alarms/panel/panel.h"
-#include "alarms/services/services.h"
 #include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "platform/busline/frame.h"
@@ -339,17 +338,16 @@ TEST_F(Cbus, OutputsFollowInputs) {
 }
 
 TEST_F(Cbus, KeysComeFromTheAttachedKeyboard) {
-    static std::string keys;
-    alarm_calls.telemetry_keys = [](const std::string &text) {
-        keys += text;
-        return 0;
-    };
+    const int keys = posix::open("/tool/pipe/tlm", posix::RDONLY);
     const frame press{0x82, 33, 0, unit, 0, '*', '2', '0', '1', '~', 7};
     EXPECT_THAT(line->ask(press), Contains(frame{0x41, unit, 0, 33, 0, 3}));
     EXPECT_THAT(line->ask({0x90, 33, 0, unit, 0}), ElementsAre(frame{0x51, unit, 0, 33, 0}));
     EXPECT_THAT(line->ask({0x90, 34, 0, unit, 0}), ElementsAre(frame{0x41, unit, 0, 34, 0, 3}));
     EXPECT_THAT(line->ask(press), ElementsAre(frame{0x40, unit, 0, 33, 0}));
-    EXPECT_EQ(keys, "*201~");
+    std::array<char, 100> lines{};
+    posix::read(keys, lines.data(), lines.size() - 1);
+    EXPECT_STREQ(lines.data(), "42,0,0,-1\n50,0,0,-1\n48,0,0,-1\n49,0,0,-1\n126,0,0,-1\n");
+    posix::close(keys);
     line->ask({0x92, 33, 0, unit, 0});
     EXPECT_THAT(line->ask({0x90, 34, 0, unit, 0}), ElementsAre(frame{0x51, unit, 0, 34, 0}));
 }

@@ -1,8 +1,8 @@
 // The keyboard that steers cameras. One is attached at a time, until it leaves or falls silent.
 #include "telemetry/cbus/internal.h"
 
-#include "alarms/services/services.h"
 #include "runtime/logger/logger.h"
+#include "telemetry/frontend/frontend.h"
 
 #include <algorithm>
 #include <atomic>
@@ -35,7 +35,7 @@ bool take_keys(const message &received) {
     std::string keys;
     std::ranges::copy_if(received.payload(), std::back_inserter(keys),
                          [](std::uint8_t key) { return key >= ' ' && key <= '~'; });
-    if (!keys.empty() && alarm_calls.telemetry_keys(keys) < 0)
+    if (!keys.empty() && telem_local_chars_send(keys) < 0)
         log_printf(LOG_DEBUG, "CBUS_KEYB: nobody takes the keys of keyboard %d\n",
                    received.source());
     return false;

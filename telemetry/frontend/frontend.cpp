@@ -30,7 +30,8 @@ void telem_frontend_start() {
     constexpr int priority = 10;
     add_commands();
     alarm_calls.telemetry_keys = [](const std::string &keys) {
-        return telem_keys_from(TELEM_ALARMS, keys);
+        const bool only_selects = keys.starts_with("*2") && keys.find('*', 1) == keys.npos;
+        return telem_keys_from(only_selects ? TELEM_LOCAL : TELEM_ALARMS, keys);
     };
     create_task("TLM_IO", run_keys, 0, nullptr, stack_size, priority);
     create_task("TELEM", run_network, 0, nullptr, stack_size, priority);

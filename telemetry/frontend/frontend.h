@@ -16,7 +16,7 @@ void add_telem_frontend_sysvars();
 int telem_local_chars_send(std::string_view keys);
 // The same from a keyboard of its own, so that nobody else's camera changes.
 enum telem_keyboard : int {
-    TELEM_LOCAL = -1,
+    TELEM_LOCAL = -1,      // the unit's own, and scripts
     TELEM_ALARMS = -2,     // before any guard
     TELEM_NEW_CONSOLE = -3 // and below: telem_new_keyboard
 };

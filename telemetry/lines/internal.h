@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <deque>
+#include <optional>
 
 namespace telemetry_lines {
 
@@ -39,6 +40,7 @@ struct waiting_script {
     int camera;
     tlm_script script;
     bool ends_motion;
+    std::int64_t due_ms = 0;
 };
 
 struct repeated_frame {
@@ -56,9 +58,15 @@ class line {
                  const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);
 
   private:
+    struct choice {
+        std::size_t place;
+        std::int64_t due_ms;
+    };
+
     void wake_sender();
     void start_sender();
     void run();
+    std::optional<choice> choose(const std::deque<waiting_script> &scripts) const;
     std::int64_t time_to_wait();
     bool take(waiting_script &next);
     void send(const waiting_script &next);

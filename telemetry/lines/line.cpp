@@ -36,7 +36,10 @@ bool makes_pointless(const waiting_script &newer, const waiting_script &older) {
 
 // ---------------------------------------------------------------- for everybody
 
+// A pause before the first frame is the camera's own: the line is free meanwhile.
 int line::queue(waiting_script &&script) {
+    if (const auto &steps = script.script.steps(); !steps.empty() && steps.front().frame.empty())
+        script.due_ms = kernel::now_ms() + steps.front().pause_ms;
     {
         const auto scripts = waiting_.lock();
         std::erase_if(*scripts, [&script](const waiting_script &older) {
@@ -93,16 +96,27 @@ void line::run() {
     }
 }
 
+// Of each camera only the first: a preset mustn't overtake the stop before it.
+std::optional<line::choice> line::choose(const std::deque<waiting_script> &scripts) const {
+    const std::int64_t now = kernel::now_ms();
+    std::optional<choice> best;
+    mask64 seen = 0;
+    for (std::size_t n = 0; n < scripts.size(); ++n) {
+        const int camera = scripts[n].camera;
+        if (mask64_test_bit(seen, camera)) continue;
+        mask64_set_bit(seen, camera);
+        const std::int64_t due = std::max({next_ms_.at(camera), scripts[n].due_ms, now});
+        if (!best || due < best->due_ms) best = choice{n, due};
+    }
+    return best;
+}
+
 // Until the next script or frame is due.
 std::int64_t line::time_to_wait() {
-    std::int64_t due = std::numeric_limits<std::int64_t>::max();
-    {
-        const auto scripts = waiting_.lock();
-        for (const waiting_script &each : *scripts) due = std::min(due, next_ms_.at(each.camera));
-    }
+    const auto script = choose(*waiting_.lock());
+    if (!script && repeated_.empty()) return device_.is_open() ? close_after_ms : kernel::forever;
+    std::int64_t due = script ? script->due_ms : std::numeric_limits<std::int64_t>::max();
     for (const repeated_frame &each : repeated_) due = std::min(due, each.due_ms);
-    if (due == std::numeric_limits<std::int64_t>::max())
-        return device_.is_open() ? close_after_ms : kernel::forever;
     return std::max<std::int64_t>(due - kernel::now_ms(), 0);
 }
 
@@ -113,10 +127,9 @@ void line::close_if_idle() {
 
 bool line::take(waiting_script &next) {
     const auto scripts = waiting_.lock();
-    const auto found = std::ranges::find_if(*scripts, [this](const waiting_script &each) {
-        return next_ms_.at(each.camera) <= kernel::now_ms();
-    });
-    if (found == scripts->end()) return false;
+    const auto chosen = choose(*scripts);
+    if (!chosen || chosen->due_ms > kernel::now_ms()) return false;
+    const auto found = scripts->begin() + static_cast<std::ptrdiff_t>(chosen->place);
     next = std::move(*found);
     scripts->erase(found);
     return true;
@@ -129,6 +142,7 @@ void line::send(const waiting_script &next) {
     if (moves || next.ends_motion)
         std::erase_if(repeated_, [&next](const auto &each) { return each.camera == next.camera; });
     for (const tlm_script::step &step : steps) {
+        if (step.frame.empty() && &step == &steps.front()) continue; // it has passed
         if (!step.frame.empty()) put(next.camera, step);
         if (step.repeat_ms != 0)
             repeated_.push_back({next.camera, step, kernel::now_ms() + step.repeat_ms});

@@ -59,6 +59,9 @@ struct settings {
 };
 extern settings set;
 
+int baud_of(const tlm_protocol &protocol);
+void list_protocols();
+
 // On the line, from 0; -1 when there is none.
 int address_of(int camera);
 

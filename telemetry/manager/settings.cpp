@@ -46,13 +46,12 @@ char qv_address[address_size];
 // The port gets the protocol's line settings, where an installer may change them afterwards. Those
 // that are loaded at the start are his already.
 void use_line_settings(int port, const tlm_protocol &protocol) {
-    static constexpr int bauds[] = {1200, 2400, 4800, 9600, 19200, 38400, 57600, 115200};
     constexpr int even = 2;
     const struct {
         const char *name;
         int value;
     } values[] = {
-        {"baudrate", bauds[protocol.baud_index & 7]},
+        {"baudrate", baud_of(protocol)},
         {"databits", protocol.data_bits},
         {"stopbits", protocol.stop_bits},
         {"parity", protocol.parity == even ? even : 0},
@@ -219,6 +218,7 @@ void add_telem_sysvars() {
          "4 or an autopan"},
     };
     sv_register(SV_TELEM, table);
+    list_protocols();
     std::vector<const tlm_ops *> drivers{nullptr}; // some speak several protocols
     for (const tlm_protocol &each : tlm_protocol_table) {
         if (std::ranges::find(drivers, each.ops) != drivers.end()) continue;

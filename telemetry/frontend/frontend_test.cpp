@@ -1,0 +1,95 @@
+#include "telemetry/frontend/frontend.h"
+
+#include "alarms/services/services.h"
+#include "fs/api/api.h"
+#include "net/udp/udp.h"
+#include "runtime/logger/logger.h"
+#include "sysvars/registry/sysvars.h"
+#include "sysvars/serialset/serialset.h"
+#include "telemetry/manager/manager.h"
+#include "tests/support/far_end.h"
+#include "tests/support/home.h"
+
+#include <string>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int keys_port = 21025; // beside whatever runs on this machine
+
+// A unit with Pelco-D domes as cameras 1 to 3.
+class Keys : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static test_home home;
+        log_init("/tool/nil");
+        end = start_serial_ports()[2];
+        fs_init();
+        ser_init();
+        add_telem_sysvars();
+        add_telem_frontend_sysvars();
+        set_sysvar("port_type[2]", "3");
+        set_sysvar("telm_port_protocol[2]", "17");
+        for (const char *camera : {"telm_cam_protocol[0]", "telm_cam_protocol[1]"})
+            set_sysvar(camera, "17");
+        set_sysvar("telm_port", std::to_string(keys_port).c_str());
+        tlm_system_init();
+        telem_frontend_start();
+        hear(2000);
+    }
+
+    // The frames without sync, the first command byte and the sum.
+    static std::string hear(int ms) {
+        std::string heard;
+        for (; ms > 0; ms -= 10) {
+            kernel::advance(10);
+            heard += end->take();
+        }
+        std::string frames;
+        for (std::size_t at = 0; at + 7 <= heard.size(); at += 7) {
+            const auto byte = [&](std::size_t n) {
+                return static_cast<unsigned char>(heard[at + n]);
+            };
+            char text[20];
+            std::snprintf(text, sizeof text, "%s%d:%02x%02x%02x", at != 0 ? " " : "", byte(1),
+                          byte(3), byte(4), byte(5));
+            frames += text;
+        }
+        return frames;
+    }
+
+    static inline far_end *end = nullptr;
+};
+
+TEST_F(Keys, EveryKeyboardHasItsOwnCameraAndSpeed) {
+    const int first = telem_new_keyboard();
+    const int second = telem_new_keyboard();
+    telem_keys_from(first, "*201");
+    telem_keys_from(second, "*202z4");
+    telem_keys_from(first, "6");
+    EXPECT_EQ(hear(100), "2:043f00 1:022d00");
+    EXPECT_EQ(alarm_calls.telemetry_keys("*202~*905~"), 0);
+    telem_keys_from(first, "B");
+    EXPECT_EQ(hear(200), "2:000000 1:000000 2:070005");
+
+    telem_keys_from(first, "4");
+    telem_keys_from(first, "\x04"); // a connection that broke
+    EXPECT_EQ(hear(2000), "1:042d00 1:000000");
+}
+
+TEST_F(Keys, ComeByTheNetworkToo) {
+    ASSERT_EQ(udp_send_once("127.0.0.1", keys_port, "*201*709~2", 10), 10);
+    tlm_camera_state camera;
+    do { // the network has its own time
+        std::this_thread::yield();
+        kernel::settle();
+        tlm_get_camera_state(0, &camera);
+    } while (camera.motion == 0);
+    EXPECT_EQ(hear(200), "1:030009 1:08002d");
+    udp_send_once("127.0.0.1", keys_port, "#", 1);
+}
+
+} // namespace
