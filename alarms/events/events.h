@@ -64,7 +64,7 @@ std::uint64_t dbase_add_system_event(std::string_view name);
 
 // An event for whoever mustn't wait for the drive: it takes its way through the pipe
 // "/tool/spipe/dbase", which also takes lines of others (docs/formats/event-database.md).
-void database_write(std::string_view name, int camera);
+void database_write(std::string_view name, int camera, event_type type = EVENT_SYSTEM);
 
 // ---------------------------------------------------------------- reading
 

@@ -12,6 +12,9 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "store/testing/recording.h"
+#include "store/writer/writer.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/cgi.h"
 
 #include <string>
@@ -20,7 +23,7 @@
 
 namespace {
 
-constexpr std::uint32_t start = 1'700'000'000;
+using testing_store::start;
 constexpr const char *path = "/hdd0/dbase/alarm.dbf";
 
 // One drive and one database for all tests, which leave them usable.
@@ -28,12 +31,8 @@ class Events : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         log_set_direct_output([](const char *, std::size_t) {});
-        timer_init();
-        timer_set_wall_seconds(start);
-        testing_fat::register_fat();
         static_cast<void>(disk());
-        ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
-        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        ASSERT_TRUE(testing_store::start_new_store());
         std::strcpy(eeprom_boot.dbasedrive, "hdd0");
         dbase_start();
     }
@@ -44,10 +43,13 @@ class Events : public testing::Test {
         disk().unplug();
     }
     static testing_fat::cut_disk &disk() {
-        static testing_fat::cut_disk the_disk(2 << 20);
+        static testing_fat::cut_disk the_disk(8 << 20);
         return the_disk;
     }
-    void SetUp() override { dbase_reset_all(); }
+    void SetUp() override {
+        kernel::settle();
+        dbase_reset_all();
+    }
 
     static std::vector<std::string> names() {
         std::vector<std::string> found;
@@ -148,6 +150,131 @@ TEST_F(Events, TakeLinesOfOthers) {
     EXPECT_EQ(till.pre_seconds, 2U);
     EXPECT_EQ(till.post_seconds, 8U);
     EXPECT_EQ(events[2].event.type, std::uint32_t{EVENT_SYSTEM});
+}
+
+// A partition of its own.
+void record_for_a_while(fs_write_control *wc, std::uint32_t from) {
+    timer_set_wall_seconds(from);
+    for (std::uint32_t i = 0; i < 60; ++i)
+        ASSERT_EQ(fs_write_pic(wc, testing_store::make_picture(i, from + i, 1, 1000)), FS_WRITTEN);
+    fs_move_to_next_write_partition(wc);
+}
+
+// Those that were filed while nothing was recorded go at night, the others with their partition. A
+// drive that is away may have the pictures of any of them.
+TEST_F(Events, GoWhenTheirPicturesHaveGone) {
+    timer_set_wall_seconds(start - 5000);
+    dbase_add_system_event("before everything");
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    ASSERT_NE(wc, nullptr);
+    record_for_a_while(wc, start + 100);
+    dbase_add_system_event("recorded");
+    timer_set_wall_seconds(start + 2000);
+    dbase_add_system_event("between");
+    timer_set_wall_seconds(start + 3995);
+    db_event event;
+    event.name = "just before";
+    event.post_seconds = 20;
+    dbase_add_event(event);
+    record_for_a_while(wc, start + 4000);
+    fs_close_write(wc);
+    dbase_add_system_event("recorded later");
+    dbase_add_system_event("latest");
+
+    const auto clean = [] {
+        set_sysvar("dbase_do_cleanup", "1");
+        kernel::advance(5000);
+    };
+    clean();
+    EXPECT_EQ(names(), (texts{"recorded", "just before", "recorded later", "latest"}));
+
+    const auto partitions = fs_list_partitions(1, ~0U, 9);
+    ASSERT_FALSE(partitions.empty());
+    fs_erase_partition(partitions[0].id, true);
+    kernel::advance(5000);
+    const texts left{"just before", "recorded later", "latest"};
+    EXPECT_EQ(names(), left);
+
+    ASSERT_TRUE(fs_add_realm("/hdd7/video", REC_DOMAIN_SECONDARY));
+    fs_erase_partition(partitions[1].id, true);
+    kernel::advance(5000);
+    clean();
+    EXPECT_EQ(names(), left);
+    timer_set_wall_seconds(start);
+}
+
+// The numbers of the events that a browser is shown.
+std::vector<int> listed(std::vector<std::pair<std::string, std::string>> arguments) {
+    arguments.emplace_back("format", "csv");
+    std::vector<int> found;
+    for (const std::string &line : str_split(ask_cgi("events.cgi", arguments), '\n')) {
+        const auto fields = str_split(line, ',');
+        if (fields.size() == 13)
+            found.push_back(std::stoi(fields[2].substr(fields[2].find('#') + 1)));
+    }
+    return found;
+}
+
+TEST_F(Events, AreListedForBrowsers) {
+    const struct {
+        std::uint32_t camera, type;
+        int sub_number;
+    } events[] = {{1, EVENT_ZONE_ALARM, 3}, {2, EVENT_VMD, 0},        {0, EVENT_SYSTEM, 0},
+                  {3, EVENT_VIDEO, 0},      {1, EVENT_ZONE_ALARM, 4}, {0, EVENT_SECURITY, 0}};
+    int number = 0;
+    for (const auto &each : events) {
+        db_event event;
+        event.name = "#" + std::to_string(++number);
+        event.camera = each.camera;
+        event.type = each.type;
+        event.sub_number = each.sub_number;
+        timer_set_wall_seconds(start + 10 * static_cast<std::uint32_t>(number));
+        dbase_add_event(event);
+    }
+    const std::string second = std::to_string(start + 20);
+    const struct {
+        std::vector<std::pair<std::string, std::string>> arguments;
+        std::vector<int> expected;
+    } table[] = {
+        {{{"time", second}}, {2, 3, 4, 5, 6}},
+        {{{"time", second}, {"range", "20"}}, {2, 3, 4}},
+        {{{"time", second}, {"listlength", "2"}}, {2, 3}},
+        {{{"listlength", "-2"}}, {5, 6}},
+        {{{"listlength", "-2"}, {"time", second}}, {1, 2}},
+        {{{"cammask", "1"}}, {1, 5}},
+        {{{"cammask", "1"}, {"report_no_cam", "1"}, {"time", second}}, {3, 5, 6}},
+        {{{"almmask", "8"}}, {5}},
+        {{{"vmdmask", "F"}}, {2}},
+        {{{"usermask", "1"}}, {4}},
+        {{{"secmask", "1"}}, {6}},
+    };
+    for (const auto &each : table) {
+        SCOPED_TRACE(each.arguments[0].first + "=" + each.arguments[0].second);
+        EXPECT_EQ(listed(each.arguments), each.expected);
+    }
+    EXPECT_NE(ask_cgi("events.cgi", {{"cammask", "80"}}).find("No matching records"),
+              std::string::npos);
+    timer_set_wall_seconds(start);
+}
+
+TEST_F(Events, NamesStayTexts) {
+    const std::string name = "\");alert(1)</script>,\n1";
+    EXPECT_EQ(ask_cgi("eventadd.cgi", {{"event_name", name}, {"start_time", "0"}}).find("</s"),
+              std::string::npos);
+    const std::string id = std::to_string(dbase_read_events({}).back().id & 0xFFFFFFFF);
+    const std::string page = ask_cgi("events.cgi", {{"format", "html"}, {"id", id}});
+    EXPECT_EQ(page.find("</script>"), page.rfind("</script>"));
+    EXPECT_EQ(page.find("\");"), std::string::npos);
+    EXPECT_EQ(str_split(ask_cgi("events.cgi", {{"format", "csv"}, {"id", id}}), '\n').size(), 1U);
+
+    ask_cgi("eventmod.cgi", {{"event_id", id}, {"event_name", "harmless"}});
+    EXPECT_EQ(names().back(), "harmless");
+    EXPECT_EQ(ask_cgi("eventmod.cgi", {{"event_id", "999999"}}).find("event id"),
+              std::string::npos);
+    fs_umount("/HDD0");
+    EXPECT_EQ(ask_cgi("eventadd.cgi"), "");
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    kernel::advance(2000);
 }
 
 // Files that the unit can't use are kept.

@@ -78,12 +78,13 @@ void pipe_start() {
     create_task("DBASE", pipe_task, 0, pipe, 0x4000, 10);
 }
 
-void database_write(std::string_view name, int camera) {
+void database_write(std::string_view name, int camera, event_type type) {
     std::string clean(name.substr(0, longest_name));
     std::ranges::replace_if(
         clean, [](char c) { return c == '"' || c == ',' || c == '\r' || c == '\n'; }, ' ');
-    const std::string line = str_printf("%u,%d,%d,\"%s\",\" \"\r\n", timer_wall_seconds(),
-                                        sys_utc_offset(), camera, clean.c_str());
+    const std::string line =
+        str_printf("%u,%d,%d,\"%s\",\" \",%u\r\n", timer_wall_seconds(), sys_utc_offset(), camera,
+                   clean.c_str(), static_cast<unsigned>(type));
     const posix::descriptor pipe(pipe_name, posix::WRONLY);
     if (!pipe || posix::write(pipe.fd(), line.data(), line.size()) <= 0)
         log_printf(LOG_ERROR, "DATABASE2: failed to write to database pipe: %s\n", line.c_str());

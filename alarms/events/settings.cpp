@@ -1,5 +1,6 @@
 #include "alarms/events/database.h"
 #include "alarms/events/upkeep.h"
+#include "alarms/zones/zones.h"
 #include "board/eeprom/eeprom.h"
 #include "runtime/logger/logger.h"
 #include "store/services/services.h"
@@ -52,8 +53,18 @@ void create_settings() {
     sv_load_specific(0, "dbase_file"); // the others come with the rest
 }
 
+constexpr int security_input = 3; // of the zones, from 0
+
 void serve_others() {
-    store_calls.post_event = [](const std::string &text) { database_write(text, 0); };
+    static const sec_log_calls security{
+        .add_database_entry =
+            [](int camera, const char *entry) { database_write(entry, camera, EVENT_SECURITY); },
+        .zone_event = [](bool begins) { zone_set_system_input(security_input, begins); },
+    };
+    sec_log_set_calls(&security);
+    store_calls.post_event = [](const std::string &text, int camera) {
+        database_write(text, camera);
+    };
     store_calls.events_forget_video = [] { upkeep_wake(UPKEEP_RESET); };
 }
 
@@ -79,6 +90,7 @@ void dbase_start() {
             log_printf(LOG_ERROR, "DATABASE2: the event database can't be opened yet\n");
     }
     pipe_start();
+    database_write("System Startup", 0);
     serve_others();
     pages_start();
     commands_start();

@@ -96,8 +96,8 @@ void zones_settings_init() {
          "How many of them go to the first one"},
         {"system_zone_input_mask", SV_UNSIGNED | SV_INDEXED_WHOLE | SV_NO_STORE,
          settings.inputs.data(), 4, 3, look_again,
-         "Inputs that the unit sets itself: 1 and 2 for a write-once store that gets full, 6 for a "
-         "failed disk, 65 when no more pictures can be protected"},
+         "Inputs that the unit sets itself: 1 and 2 for a write-once store that gets full, 4 for a "
+         "security event, 6 for a failed disk, 65 when no more pictures can be protected"},
     };
     sv_register(SV_ZONES, table);
     mail_sizes = sv_create_string_array(

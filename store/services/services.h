@@ -22,7 +22,7 @@ struct store_services {
     void (*text_stored)(rec_domain domain, std::size_t length) = [](rec_domain, std::size_t) {};
 
     // The event database.
-    void (*post_event)(const std::string &text) = [](const std::string &) {};
+    void (*post_event)(const std::string &text, int camera) = [](const std::string &, int) {};
     void (*events_forget_video)() = [] {};
 
     // An input of the zones that the store itself sets, from 0.

@@ -133,6 +133,7 @@ void async_record_page(const http_request &request) {
     const int camera = cameras != 0 ? std::countr_zero(cameras) + 1 : request.number("cam");
     const std::string &text = request.value("text");
     async_record(camera, request.value("res"), text);
+    if (!text.empty()) store_calls.post_event(text, camera);
     http_respond(request.socket, http_text_type("text/html"),
                  "<html><body><form><input type=\"text\" name=\"async\" size=\"50\" value=\"" +
                      std::to_string(timer_wall_seconds()) + " " + html_escape(text) +
