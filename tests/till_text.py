@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Tills on a serial line and on the network: their text arrives as lines, in pipes of the unit."""
+"""Tills on a serial line and on the network: their lines are found beside their pictures, also after
+a power cut."""
 import os
 import sys
 import time
@@ -31,15 +32,15 @@ def command(line):
     return unit.text[begin:end].removesuffix("Karto > ")
 
 
-def expect_text(pipe, text):
-    """The lines may take a moment."""
-    shown = ""
-    for _ in range(50):
-        shown += command(f"list /tool/pipe/{pipe}")
-        if text in shown:
-            return
-        time.sleep(0.1)
-    unit.fail(f"{pipe} holds {shown!r}, not {text!r}")
+def expect_lines(query, expected):
+    """They may take a moment."""
+    shown = []
+
+    def are_there():
+        shown[:] = unit.get("display_text.cgi?" + query).decode().splitlines()
+        return shown == expected
+
+    unit.expect_soon(are_there, lambda: f"{query} finds {shown}, not {expected}")
 
 
 unit.start()
@@ -58,5 +59,13 @@ line = os.open(unit.path("com1"), os.O_WRONLY | os.O_NOCTTY)
 os.write(line, b"\x1b@\x1b!\x30CORNER SHOP\n\x1b!\x00TEA\x1b$\x40\x011.20\r\n\x1dV\x42\x03")
 with unit.connect(9100) as till:
     till.sendall(b"COFFEE\t2.00\r\n" + os.urandom(20000) + b"\nno end")
-expect_text("text00", "CORNER SHOP\r\nTEA 1.20\r\n")
-expect_text("text01", "COFFEE 2.00\r\n")
+expect_lines("textmask=1", ["CORNER SHOP", "TEA 1.20"])
+expect_lines("text=coffee", ["COFFEE 2.00"])
+unit.expect(b",exists, 2, " in unit.get("display_text.cgi?text=coffee&textmode=event"),
+            "the picture of a line isn't found")
+
+time.sleep(1)  # until the lines are stored
+unit.cut_power()
+unit.start()
+unit.wait_for("system up")
+expect_lines("textmask=1", ["CORNER SHOP", "TEA 1.20"])

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <set>
 
 const char *rec_domain_name(int domain) {
@@ -160,6 +161,26 @@ std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint
     std::erase_if(found, std::not_fn(reaches));
     std::ranges::stable_sort(found, {},
                              [](const fs_partition_record &each) { return each.entry.start_time; });
+    return found;
+}
+
+std::vector<fs_partition_record> fs_find_partitions_around(rec_domain domain, std::uint32_t from,
+                                                           std::uint32_t to) {
+    std::vector<fs_partition_record> found;
+    std::optional<fs_partition_record> before;
+    const store_state store;
+    for (const tlist_entry &each : store->list(domain)) {
+        const fs_partition_record partition{each.id, store->find(each.id)->entry};
+        if (partition.entry.start_time == 0) continue;
+        if (partition.entry.end_time < from) {
+            before = partition;
+            continue;
+        }
+        if (before) found.push_back(*std::exchange(before, std::nullopt));
+        found.push_back(partition);
+        if (partition.entry.start_time > to) break;
+    }
+    if (before) found.push_back(*before);
     return found;
 }
 

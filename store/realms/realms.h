@@ -103,7 +103,12 @@ std::vector<fs_partition_record> fs_list_partitions(std::uint32_t from, std::uin
 // A domain's, or all domains', that hold something between two times, oldest first.
 std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint32_t from,
                                                     std::uint32_t to);
-// Calls back for each of them with its path, without the extension. A `domain` of -1 is any.
+// The same of one domain with its neighbours on both sides, since text is stored with the partition
+// that is closed next.
+std::vector<fs_partition_record> fs_find_partitions_around(rec_domain domain, std::uint32_t from,
+                                                           std::uint32_t to);
+// Calls back for each of fs_find_partitions with its path, without the extension. A `domain` of -1
+// is any.
 using vparts_callback = void (*)(void *argument, const char *path, int realm, int file);
 void vparts_idx(std::uint32_t from, std::uint32_t span, void *argument, int domain,
                 vparts_callback callback);

@@ -11,11 +11,11 @@
 #include <vector>
 
 struct store_services {
-    // Captured text: a copy of what a domain has, with its index. What was copied is forgotten once
-    // it is stored. The size is asked for every record and must not wait.
-    std::vector<std::uint8_t> (*text_get_block)(rec_domain domain) = [](rec_domain) {
-        return std::vector<std::uint8_t>();
-    };
+    // Captured text: a copy of what a domain has, with its index, as far as there is room for it.
+    // What was copied is forgotten once it is stored. The size is asked for every record and must
+    // not wait.
+    std::vector<std::uint8_t> (*text_get_block)(rec_domain domain, std::size_t most) =
+        [](rec_domain, std::size_t) { return std::vector<std::uint8_t>(); };
     std::uint32_t (*text_block_size)(rec_domain domain) = [](rec_domain) -> std::uint32_t {
         return 0;
     };

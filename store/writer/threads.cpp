@@ -66,8 +66,8 @@ void fs_write_control::close_waiting() {
             waiting->closing.pop_front();
         }
         // Text for which there is no room waits for the next partition.
-        auto text = store_calls.text_get_block(domain);
-        if (text.size() > left->writer->free_space()) text.clear();
+        const std::size_t room = left->writer->free_space() / par_sector * par_sector;
+        const auto text = store_calls.text_get_block(domain, room);
         if (close_partition(left, text) == 0 && !text.empty())
             store_calls.text_stored(domain, text.size());
     }

@@ -1,8 +1,10 @@
 #include "board/startup/steps/steps.h"
 
 #include "alarms/detectors/detectors.h"
+#include "alarms/feeders/feeders.h"
 #include "alarms/reporting/reporting.h"
 #include "alarms/setstate/setstate.h"
+#include "alarms/text/text.h"
 #include "alarms/zones/zones.h"
 #include "board/hwconfig/hwconfig.h"
 
@@ -22,4 +24,15 @@ void start_alarms() {
     if (safe_mode != SAFE_MODE_NONE) return;
     setstate_start();
     detectors_start();
+}
+
+void create_text_settings() {
+    text_vars_create();
+    feeders_vars_create();
+}
+
+void start_text_capture() {
+    if (safe_mode != SAFE_MODE_NONE) return;
+    feeders_start();
+    text_capture_start();
 }

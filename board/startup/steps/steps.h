@@ -42,6 +42,8 @@ void start_access_control(); // and the pages that belong to no service
 void create_alarm_settings();
 void start_zones();
 void start_alarms();
+void create_text_settings();
+void start_text_capture();
 
 // ---------------------------------------------------------------- vout
 void configure_monitors();

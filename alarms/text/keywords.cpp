@@ -1,0 +1,159 @@
+// Lines that raise an alarm: what they contain, and what follows.
+#include "alarms/text/internal.h"
+
+#include "alarms/events/events.h"
+#include "alarms/zones/zones.h"
+
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+
+namespace text_capture {
+
+namespace {
+
+constexpr int first_zone_input = 32; // of 32, one for each channel
+constexpr std::uint32_t any_line = 2;
+constexpr std::uint32_t record_event = 1;
+constexpr std::uint32_t keyword_event = 0x40;
+
+// ---------------------------------------------------------------- zone inputs
+
+struct pulse {
+    bool is_on = false;
+    std::uint64_t end = 0; // by the kernel's clock: setting the date neither ends nor extends it
+};
+os_guarded<std::array<pulse, text_channels>> &pulses() {
+    static os_guarded<std::array<pulse, text_channels>> all("text pulses");
+    return all;
+}
+
+void raise_zone_input(int number, const char *what) {
+    if (number < 1 || number > text_channels) return;
+    const auto at = static_cast<std::size_t>(number - 1);
+    const std::uint64_t length = std::max<std::uint64_t>(settings.pulses[at], 1) * 1000;
+    const auto all = pulses().lock();
+    pulse &own = (*all)[at];
+    own.end = timer_get_ticks64() + length;
+    if (std::exchange(own.is_on, true)) return;
+    log_printf(LOG_DEBUG, "ADDTEXT: Setting text zone input for %s %d.\n", what, number);
+    zone_set_system_input(first_zone_input + number - 1, true);
+}
+
+void end_pulses(std::uint32_t, void *) {
+    const auto all = pulses().lock();
+    for (std::size_t i = 0; i < all->size(); ++i) {
+        pulse &each = (*all)[i];
+        if (!each.is_on || timer_get_ticks64() < each.end) continue;
+        each.is_on = false;
+        log_printf(LOG_DEBUG, "ADDTEXT: Clearing text zone input.\n");
+        zone_set_system_input(first_zone_input + static_cast<int>(i), false);
+    }
+}
+
+// ---------------------------------------------------------------- matching
+
+struct match {
+    bool found = false;
+    int alarm = 0; // that the keyword is linked to
+};
+
+match find_keyword(const std::string &line) {
+    const sv_guard hold;
+    for (std::size_t i = 0; i < keywords && settings.keywords != nullptr; ++i) {
+        const std::string_view value = settings.values[i];
+        const std::uint32_t comparison = value.empty() ? TEXT_ANY : settings.comparisons[i].load();
+        if (!text_matches(line, settings.keywords[i], comparison, std::atof(settings.values[i])))
+            continue;
+        log_printf(LOG_DEBUG, "ADDTEXT: Alarm keyword match on keyword %s.\n",
+                   settings.keywords[i]);
+        return {true, static_cast<int>(settings.links[i])};
+    }
+    return {};
+}
+
+void add_event(const captured_line &line) {
+    constexpr std::size_t longest = 31;
+    db_event event;
+    event.time = line.time;
+    event.utc_offset = sys_utc_offset();
+    event.camera = static_cast<std::uint32_t>(line.channel);
+    event.name = line.text.substr(0, longest);
+    event.type = keyword_event;
+    event.status = EVENT_CLOSED;
+    const std::uint64_t id = dbase_new_event();
+    if (id == 0 || dbase_update_event(id, event, true) < 0)
+        log_printf(LOG_ERROR, "ADDTEXT: the event of channel %d wasn't stored\n", line.channel);
+}
+
+} // namespace
+
+void act_on_keywords(const captured_line &line) {
+    const auto at = static_cast<std::size_t>(line.channel - 1);
+    const std::uint32_t trigger = settings.triggers[at];
+    if (trigger == 0) return;
+    match found{.found = trigger == any_line};
+    if (!found.found) found = find_keyword(line.text);
+    if (!found.found) return;
+    if (found.alarm != 0)
+        raise_zone_input(found.alarm, "alarm");
+    else
+        raise_zone_input(line.channel, "channel");
+    if ((settings.actions[at] & record_event) != 0) add_event(line);
+}
+
+void begin_ending_pulses() {
+    timer_add_second_callback(end_pulses, nullptr, 0, "text");
+}
+
+} // namespace text_capture
+
+// ---------------------------------------------------------------- numbers in lines
+
+// "TOTAL: GBP 1,234.50" has 1234.5 behind "TOTAL", and "SUMME 1,50" has 1.5.
+static std::optional<double> number_in(std::string_view text) {
+    const std::size_t digit = text.find_first_of("0123456789");
+    if (digit == text.npos) return std::nullopt;
+    const std::string_view whole =
+        text.substr(digit, text.find_first_not_of("0123456789.,", digit) - digit);
+    const std::size_t point = whole.find_last_of(".,");
+    const bool has_decimals = point != whole.npos && whole.size() - point != 4;
+    std::string number;
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+        if (whole[i] != '.' && whole[i] != ',')
+            number += whole[i];
+        else if (i == point && has_decimals)
+            number += '.';
+    }
+    double value = 0;
+    std::from_chars(number.data(), number.data() + number.size(), value);
+    return digit > 0 && text[digit - 1] == '-' ? -value : value;
+}
+
+bool text_matches(std::string_view line, std::string_view word, std::uint32_t comparison,
+                  double value) {
+    const char *const at = word.empty() ? nullptr : stristr(line, word);
+    if (at == nullptr) return false;
+    if (comparison == TEXT_ANY) return true;
+    const auto number =
+        number_in(line.substr(static_cast<std::size_t>(at - line.data()) + word.size()));
+    if (!number) return false;
+    constexpr double less_than_a_penny = 0.0001;
+    const bool is_equal = std::abs(*number - value) < less_than_a_penny;
+    switch (comparison) {
+    case TEXT_EQUAL: return is_equal;
+    case TEXT_NOT_EQUAL: return !is_equal;
+    case TEXT_LESS: return !is_equal && *number < value;
+    case TEXT_GREATER: return !is_equal && *number > value;
+    case TEXT_AT_MOST: return is_equal || *number < value;
+    case TEXT_AT_LEAST: return is_equal || *number > value;
+    default: return false;
+    }
+}

@@ -1,0 +1,109 @@
+#include "alarms/text/text.h"
+
+#include "alarms/text/internal.h"
+#include "fs/testing/cut_disk.h"
+#include "store/services/services.h"
+#include "store/testing/recording.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace testing_store;
+using text_capture::cache_of;
+
+TEST(CapturedText, NumbersBehindAWordAreCompared) {
+    const struct {
+        const char *line, *word;
+        std::uint32_t comparison;
+        double value;
+        bool matches;
+    } cases[] = {
+        {"TOTAL GBP 1,234.50", "total", TEXT_GREATER, 1234, true},
+        {"SUMME 1,50", "summe", TEXT_EQUAL, 1.5, true},
+        {"REFUND -20.00", "REFUND", TEXT_LESS, 0, true},
+        {"3 x TEA 4.00", "TEA", TEXT_AT_MOST, 3.99, false},
+        {"NO SALE", "sale", TEXT_ANY, 7, true},
+        {"NO SALE", "sale", TEXT_AT_LEAST, 0, false},
+        {"NO SALE", "", TEXT_ANY, 0, false},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(text_matches(each.line, each.word, each.comparison, each.value), each.matches)
+            << each.line;
+}
+
+struct collector final : text_visitor {
+    bool found(const captured_line &line) override {
+        text += line.text + ",";
+        return true;
+    }
+    std::string text;
+};
+
+std::string search(text_query query = {.to = ~0U}) {
+    collector all;
+    text_search(query, all);
+    return all.text;
+}
+
+// Lines belong to the partition that is closed after them. Those that come while it is being closed
+// wait for the next one, and a restart at any of these moments neither loses nor doubles any.
+TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
+    const testing_fat::cut_disk disk(16 << 20);
+    ASSERT_TRUE(start_new_store());
+    text_cache &text = cache_of(REC_DOMAIN_PRIMARY);
+    static int late = 0;
+    store_calls.text_block_size = [](rec_domain domain) { return cache_of(domain).size(); };
+    store_calls.text_get_block = [](rec_domain domain, std::size_t most) {
+        auto block = cache_of(domain).block(most);
+        cache_of(domain).add({start + 50, 2, "late" + std::to_string(++late)});
+        return block;
+    };
+    store_calls.text_stored = [](rec_domain domain, std::size_t length) {
+        cache_of(domain).stored(length);
+    };
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    fs_write_pic(wc, make_picture(1, start));
+    text.add({start + 1, 1, "tea"});
+    text.add({start + 2, 3, "coffee"});
+    ASSERT_TRUE(text.save());
+    EXPECT_EQ(search(), "tea,coffee,");
+
+    text_cache before(REC_DOMAIN_PRIMARY); // as after a power cut
+    ASSERT_TRUE(before.save());
+    EXPECT_EQ(before.lines_since(0)->size(), 2U);
+
+    fs_move_to_next_write_partition(wc);
+    kernel::settle();
+    EXPECT_EQ(search(), "tea,coffee,late1,");
+    text_cache between(REC_DOMAIN_PRIMARY); // the files don't know yet what was stored
+    ASSERT_TRUE(between.save());
+    EXPECT_EQ(between.size(), 0U);
+
+    ASSERT_TRUE(text.save());
+    text_cache after(REC_DOMAIN_PRIMARY);
+    ASSERT_TRUE(after.save());
+    EXPECT_EQ(after.lines_since(0)->at(0), (captured_line{start + 50, 2, "late1"}));
+
+    fs_write_pic(wc, make_picture(2, start + 60));
+    fs_close_write(wc);
+    EXPECT_EQ(search(), "tea,coffee,late1,late2,");
+    EXPECT_EQ(search({.from = start + 2, .to = start + 50, .channels = 6, .words = "E"}),
+              "coffee,late1,late2,");
+    fs_umount("/HDD0");
+}
+
+TEST(CapturedText, TheOldestGoesWhenNoRecordingTakesIt) {
+    text_cache text(REC_DOMAIN_SECONDARY);
+    for (std::uint32_t i = 0; i < 3000; ++i) text.add({i + 1, 1, std::string(1000, 'x')});
+    const auto lines = *text.lines_since(0);
+    EXPECT_EQ(lines.back().time, 3000U);
+    EXPECT_GT(lines.size(), 200U);
+    EXPECT_LE(text.size(), 1U << 20);
+
+    const auto part = text_block::load(text.block(5000));
+    ASSERT_EQ(part.size(), 4U);
+    EXPECT_EQ(part.front(), lines.front());
+}
+
+} // namespace
