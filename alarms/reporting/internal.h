@@ -1,8 +1,49 @@
-// Inside alarms/reporting: the thread that reports.
+// Inside alarms/reporting: the reports that nobody has confirmed yet, and who takes them.
 #pragma once
+
+#include "alarms/reporting/reporting.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
 
 namespace reporting {
 
+// "ADIAL" looks again at settings and lists.
 void wake();
+
+// ---------------------------------------------------------------- texts
+
+std::string header_text();
+std::string zone_text(const zone_report &report);
+std::string exception_text(const std::string &line);
+
+// ---------------------------------------------------------------- what waits
+
+struct waiting_report {
+    std::uint64_t number = 0;
+    std::uint64_t held_until = 0; // by the kernel's clock
+    std::string text;
+};
+// Survives restarts. The lists are saved by "ADIAL", before it reports.
+void lists_load();
+void lists_save();
+void lists_add(std::string text, std::uint32_t hold_seconds = 0);
+void lists_release();      // what was held until now
+void lists_forget_entry(); // whoever came in was expected
+// Those that may go now, oldest first. `next` is when further ones may.
+std::vector<waiting_report> lists_due(std::uint64_t *next);
+void lists_confirm(const std::vector<waiting_report> &reports);
+
+// ---------------------------------------------------------------- a centre
+
+// Whether the centre has all of it: it closed the connection after the end, or acknowledged every
+// byte and stays silent.
+bool deliver(int centre, const std::string &report);
+
+// ---------------------------------------------------------------- the receiver
+
+// Listens as soon as it is switched on.
+void receiver_look_at_settings();
 
 } // namespace reporting

@@ -1,15 +1,18 @@
 #include "alarms/reporting/settings.h"
 
+#include "alarms/relays/relays.h"
 #include "alarms/reporting/internal.h"
 #include "alarms/reporting/reporting.h"
 #include "board/eeprom/eeprom.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/core/core.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <utility>
 
 namespace reporting {
 
@@ -67,9 +70,29 @@ void on_camera(const sv_change &change) {
     if (camera > static_cast<std::uint32_t>(sys_camera_count())) camera = 0;
 }
 
+// ---------------------------------------------------------------- the receiver
+
+sv_word is_receiver_on;
+sv_word receiver_port{2323};
+
+void on_change(const sv_change &) {
+    wake();
+}
+
 // ---------------------------------------------------------------- relays at rest
 
 std::array<sv_word, 2> closed_at_rest;
+
+void toggle_relays() {
+    static mask64 before = 0;
+    const mask64 now = closed_at_rest[0] | mask64{closed_at_rest[1]} << 32;
+    const mask64 changed = std::exchange(before, now) ^ now;
+    for (unsigned i = 0; i < 64; ++i) {
+        if (!mask64_test_bit(changed, i)) continue;
+        log_printf(LOG_DEBUG, "ALM_DIAL: call toggle_relay_state for relay %u\n", i + 1);
+        (void)relay_set(static_cast<int>(i) + 1, !mask64_test_bit(relay_states(), i));
+    }
+}
 
 // ---------------------------------------------------------------- all of them
 
@@ -77,13 +100,13 @@ constexpr int number = SV_UNSIGNED;
 constexpr int numbers = SV_UNSIGNED | SV_INDEXED;
 
 const sv_definition variables[] = {
-    {"alarm_reporting", number, &is_enabled, 4, 1, nullptr,
+    {"alarm_reporting", number, &is_enabled, 4, 1, on_change,
      "1: alarms are reported to the centres"},
     {"alarm_reporting_mode", number, &mode, 4, 1, nullptr,
      "What else is reported: 1 repetitive, 2 stuck, 4 tampered detectors, 8 starts of the unit"},
-    {"alarm_host0", SV_STRING, hosts[0], sizeof hosts[0], 1, nullptr,
+    {"alarm_host0", SV_STRING, hosts[0], sizeof hosts[0], 1, on_change,
      "First alarm receiving centre"},
-    {"alarm_host1", SV_STRING, hosts[1], sizeof hosts[1], 1, nullptr,
+    {"alarm_host1", SV_STRING, hosts[1], sizeof hosts[1], 1, on_change,
      "Centre that gets what the first one doesn't take"},
     {"alarm_port0", number, &ports[0], 4, 1, nullptr, "Its TCP port, 0 for 23"},
     {"alarm_port1", number, &ports[1], 4, 1, nullptr, "Its TCP port, 0 for 23"},
@@ -118,8 +141,12 @@ const sv_definition variables[] = {
      "Seconds of pictures for the centre"},
     {"alarm_sequence_pre", number | SV_NOT_BUILT, &sequence_pre, 4, 1, nullptr,
      "How many of them lie before the alarm"},
-    {"zone_relay_norm_closed", numbers, closed_at_rest.data(), 4, 2,
-     [](const sv_change &) { wake(); }, "Mask of the relays that are closed at rest"},
+    {"zone_relay_norm_closed", numbers, closed_at_rest.data(), 4, 2, on_change,
+     "Mask of the relays that are closed at rest"},
+
+    {"builtin_alm_recv", number, &is_receiver_on, 4, 1, on_change,
+     "1: this unit is a centre for others, whose alarms raise the zone handler AlmRecv"},
+    {"builtin_alm_recv_port", number, &receiver_port, 4, 1, on_change, "Its TCP port"},
 
     {"alarm_camera", numbers, cameras.data(), 4, alarms, on_camera, "Camera of each alarm"},
     {"acam_bitmask", numbers, camera_masks.data(), 4, alarms, nullptr,
@@ -195,9 +222,20 @@ void set_retry_count(std::uint32_t failures) {
     retry_count = failures;
 }
 
+receiver_settings receiver() {
+    return {is_receiver_on != 0, static_cast<int>(std::min<std::uint32_t>(receiver_port, 65535))};
+}
+
+void act_on_settings() {
+    if (arc_id_changed.exchange(false)) pending_set_text(&eeprom_boot_data::arc_id, identity().arc);
+    toggle_relays();
+}
+
 site_identity identity() {
     const sv_guard hold;
-    return {eeprom_boot.site_name, arc_id, nat_ip, static_cast<int>(nat_port & 0xffff)};
+    const char *const site = eeprom_boot.site_name;
+    return {site[0] != '\0' ? site : sys_unit_name(), arc_id, nat_ip,
+            static_cast<int>(nat_port & 0xffff)};
 }
 
 } // namespace reporting

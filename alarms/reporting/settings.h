@@ -28,6 +28,15 @@ struct site_identity {
 };
 site_identity identity();
 
+struct receiver_settings {
+    bool is_on = false;
+    int port = 0;
+};
+receiver_settings receiver();
+
+// What callbacks of settings left to "ADIAL", since they mustn't wait.
+void act_on_settings();
+
 // "ADIAL" does what these settings ask for, since their callbacks mustn't wait.
 
 } // namespace reporting

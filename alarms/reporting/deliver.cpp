@@ -1,0 +1,128 @@
+// One report on its way to a centre. That something was written doesn't mean that it arrived.
+#include "alarms/reporting/internal.h"
+
+#include "alarms/reporting/settings.h"
+#include "net/hosts/hosts.h"
+#include "net/interfaces/interfaces.h"
+#include "net/sockets/sockets.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+
+#include <array>
+#include <cerrno>
+#include <chrono>
+
+#include <fcntl.h>
+#include <linux/sockios.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace reporting {
+
+namespace {
+
+using clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr int connect_patience = 10'000;
+constexpr int write_patience = 30'000;
+constexpr milliseconds silence{10'000};      // of a centre that has everything
+constexpr milliseconds most_waiting{60'000}; // for one that doesn't acknowledge
+
+class connection {
+  public:
+    connection() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {}
+    ~connection() {
+        if (socket_ >= 0) ::close(socket_);
+    }
+    connection(const connection &) = delete;
+    connection &operator=(const connection &) = delete;
+
+    bool open(const sockaddr_in &to) {
+        if (::connect(socket_, reinterpret_cast<const sockaddr *>(&to), sizeof to) == 0)
+            return true;
+        return errno == EINPROGRESS && wait_for(POLLOUT, connect_patience) && !has_failed();
+    }
+
+    bool send(const std::string &text) {
+        const sock_block block(text);
+        if (sock_write(socket_, {&block, 1}, write_patience) != 0) return false;
+        return ::shutdown(socket_, SHUT_WR) == 0;
+    }
+
+    bool is_confirmed() {
+        const auto begin = clock::now();
+        auto complete = clock::time_point::max(); // since when the peer has all of it
+        bool has_closed = false;
+        while (clock::now() - begin < most_waiting) {
+            if (!has_closed && wait_for(POLLIN, 200)) {
+                std::array<char, 512> answer{};
+                const ssize_t count = ::recv(socket_, answer.data(), answer.size(), 0);
+                if (count < 0 && errno != EAGAIN && errno != EINTR) return false;
+                has_closed = count == 0;
+            } else if (has_closed) {
+                const kernel::outside_kernel waiting;
+                ::usleep(10'000);
+            }
+            int unacknowledged = 0;
+            if (::ioctl(socket_, SIOCOUTQ, &unacknowledged) != 0 || has_failed()) return false;
+            if (unacknowledged != 0) continue;
+            if (has_closed) return true;
+            if (complete == clock::time_point::max()) complete = clock::now();
+            if (clock::now() - complete > silence) return true;
+        }
+        return false;
+    }
+
+  private:
+    bool wait_for(short event, int patience_ms) const {
+        const kernel::outside_kernel waiting;
+        pollfd one{socket_, event, 0};
+        return ::poll(&one, 1, patience_ms) > 0;
+    }
+    // A reset, which empties the queue too.
+    bool has_failed() const {
+        int error = 0;
+        socklen_t size = sizeof error;
+        return ::getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0;
+    }
+
+    int socket_;
+};
+
+bool is_device_ready(const std::string &profile) {
+    const net_profile *const dialled =
+        profile.empty() || stricmp(profile, "ether") == 0 ? nullptr : net_profile_find(profile);
+    const std::string device = dialled != nullptr ? dialled->port : "ethernet";
+    log_printf(LOG_DEBUG, "ALM_DIAL: connect over %s\n", device.c_str());
+    if (net_device_ready(device.c_str()) == 1) return true;
+    log_printf(LOG_DEBUG, "ALM_DIAL: %s not ready\n", device.c_str());
+    return false;
+}
+
+} // namespace
+
+bool deliver(int number, const std::string &report) {
+    const centre_settings to = centre(number);
+    if (to.host.empty()) return false;
+    log_printf(LOG_DEBUG, "ALM_DIAL: server %d, alarm_profile %s\n", number, to.profile.c_str());
+    if (!is_device_ready(to.profile)) return false;
+    const auto address = net_look_up("ALM_DIAL", to.host);
+    if (!address) return false;
+    log_printf(LOG_DEBUG, "ALM_DIAL: attempting to open connection <%s:%d>\n", to.host.c_str(),
+               to.port);
+    connection line;
+    if (!line.open(sock_place(*address, to.port))) {
+        log_printf(LOG_DEBUG, "ALM_DIAL: failed to open connection to server\n");
+        return false;
+    }
+    const bool is_there = line.send(report) && line.is_confirmed();
+    if (!is_there) log_printf(LOG_DEBUG, "ALM_DIAL: the centre didn't take the report\n");
+    return is_there;
+}
+
+} // namespace reporting

@@ -1,0 +1,130 @@
+#include "alarms/reporting/internal.h"
+
+#include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <deque>
+
+namespace reporting {
+
+namespace {
+
+constexpr std::size_t most_waiting = 500;
+constexpr std::size_t most_at_once = 32;
+constexpr const char *path = "/SAFE_UPD/appdrive/etc/reports.dat";
+constexpr std::string_view mark = "REPORT ";
+
+struct report_lists {
+    std::deque<waiting_report> reports;
+    std::uint64_t numbers = 0;
+    bool is_changed = false;
+};
+os_guarded<report_lists> &lists() {
+    static os_guarded<report_lists> all("alarm reports");
+    return all;
+}
+
+void add(report_lists &all, waiting_report report) {
+    if (all.reports.size() == most_waiting) {
+        log_printf(LOG_ERROR, "ALM_DIAL: %zu reports wait for a centre, the oldest is dropped\n",
+                   most_waiting);
+        all.reports.pop_front();
+    }
+    report.number = ++all.numbers;
+    all.reports.push_back(std::move(report));
+    all.is_changed = true;
+}
+
+} // namespace
+
+void lists_add(std::string text, std::uint32_t hold_seconds) {
+    waiting_report report;
+    report.text = std::move(text);
+    if (hold_seconds != 0)
+        report.held_until = timer_get_ticks64() + std::uint64_t{hold_seconds} * 1000;
+    add(*lists().lock(), std::move(report));
+    wake();
+}
+
+void lists_release() {
+    for (waiting_report &each : lists().lock()->reports) each.held_until = 0;
+    wake();
+}
+
+void lists_forget_entry() {
+    const std::uint64_t now = timer_get_ticks64();
+    const auto all = lists().lock();
+    const auto is_expected = [now](const waiting_report &each) { return each.held_until > now; };
+    if (std::erase_if(all->reports, is_expected) == 0) return;
+    all->is_changed = true;
+    wake();
+}
+
+std::vector<waiting_report> lists_due(std::uint64_t *next) {
+    std::vector<waiting_report> due;
+    const std::uint64_t now = timer_get_ticks64();
+    *next = ~std::uint64_t{0};
+    for (const waiting_report &each : lists().lock()->reports) {
+        if (each.held_until > now)
+            *next = std::min(*next, each.held_until);
+        else if (due.size() < most_at_once)
+            due.push_back(each);
+    }
+    return due;
+}
+
+void lists_confirm(const std::vector<waiting_report> &reports) {
+    const auto all = lists().lock();
+    std::erase_if(all->reports, [&](const waiting_report &each) {
+        return std::ranges::count(reports, each.number, &waiting_report::number) != 0;
+    });
+    all->is_changed = true;
+}
+
+// ---------------------------------------------------------------- the file
+
+// "REPORT length hold", then the text.
+void lists_save() {
+    std::string stored;
+    {
+        const auto all = lists().lock();
+        if (!std::exchange(all->is_changed, false)) return;
+        for (const waiting_report &each : all->reports)
+            stored +=
+                str_printf("REPORT %zu %d\n", each.text.size(), each.held_until != 0 ? 1 : 0) +
+                each.text;
+    }
+    if (fs_store_text(path, stored) == 0) return;
+    log_printf(LOG_DEBUG, "ALM_DIAL: reports that wait can't be stored\n");
+    lists().lock()->is_changed = true;
+}
+
+void lists_load() {
+    const std::string stored = fs_read_file(path).value_or("");
+    std::string_view rest = stored;
+    const auto all = lists().lock();
+    std::deque<waiting_report> since = std::exchange(all->reports, {});
+    while (rest.starts_with(mark)) {
+        const std::size_t line_end = std::min(rest.find('\n'), rest.size());
+        const std::string line(rest.substr(mark.size(), line_end - mark.size()));
+        char *end = nullptr;
+        const std::size_t length = std::strtoull(line.c_str(), &end, 10);
+        rest.remove_prefix(std::min(line_end + 1, rest.size()));
+        if (length > rest.size()) break;
+        waiting_report report;
+        report.text = rest.substr(0, length);
+        if (std::atoi(end) != 0)
+            report.held_until = timer_get_ticks64() + std::uint64_t{alarm_entry_time()} * 1000;
+        add(*all, std::move(report));
+        rest.remove_prefix(length);
+    }
+    for (waiting_report &each : since) add(*all, std::move(each));
+}
+
+} // namespace reporting

@@ -1,0 +1,129 @@
+// The built-in centre: alarms that other units report here raise a zone of this one.
+#include "alarms/reporting/internal.h"
+
+#include "alarms/reporting/settings.h"
+#include "alarms/zones/zones.h"
+#include "cmd/daemons/daemons.h"
+#include "fs/posix/descriptor.h"
+#include "net/sockets/sockets.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/encodings/encodings.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace reporting {
+
+namespace {
+
+constexpr std::size_t longest_report = 256 * 1024;
+constexpr int patience_ms = 30'000;
+
+// The last byte stays unread until the zone is raised: if this unit goes down before that, the
+// sender sees a reset in place of an end, and reports again.
+bool read_report(int socket, std::string &report) {
+    const int two = 2;
+    ::setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &two, sizeof two);
+    std::array<char, 4096> piece{};
+    for (;;) {
+        pollfd one{socket, POLLIN | POLLRDHUP, 0};
+        {
+            const kernel::outside_kernel waiting;
+            if (::poll(&one, 1, patience_ms) <= 0) return false;
+        }
+        if ((one.revents & (POLLERR | POLLNVAL)) != 0) return false;
+        const ssize_t there = ::recv(socket, piece.data(), piece.size(), MSG_PEEK | MSG_DONTWAIT);
+        if (there <= 0) return false; // nothing was reported
+        const auto count = static_cast<std::size_t>(there);
+        if (count == 1 && (one.revents & POLLRDHUP) != 0) {
+            report += piece[0];
+            return true;
+        }
+        if (report.size() + count > longest_report) return false;
+        if (count > 1 && ::recv(socket, piece.data(), count - 1, MSG_DONTWAIT) > 0)
+            report.append(piece.data(), count - 1);
+    }
+}
+
+constexpr std::array<std::string_view, 5> fields = {
+    "Activating-Channel", "System-Camera", "Response-Level", "Response-Area", "Response-Images"};
+
+struct received_alarm {
+    std::array<std::string, fields.size()> values;
+
+    void take(std::string_view line) {
+        const std::size_t colon = line.find(": ");
+        const auto field = std::ranges::find(fields, line.substr(0, colon));
+        if (colon != line.npos && field != fields.end())
+            values[static_cast<std::size_t>(field - fields.begin())] =
+                str_trim(line.substr(colon + 2, 80));
+    }
+    std::string document() const {
+        std::string text = "<remote_report>";
+        for (std::size_t i = 0; i < fields.size(); ++i) {
+            const std::string name(fields[i]);
+            text += "<" + name + ">" + html_escape(values[i]) + "</" + name + ">";
+        }
+        return text + "</remote_report>\r\n";
+    }
+};
+
+// Whoever shows pages at this unit's own screen has the pipe open.
+void tell_browser(const std::string &site, const received_alarm &alarm) {
+    const posix::descriptor pipe("/tool/pipe/browser", posix::WRONLY);
+    const std::string line = "M-" + site + ": " + alarm.values[3] + "\r\n";
+    if (pipe) posix::write(pipe.fd(), line.data(), line.size());
+}
+
+bool raise(const std::string &site, const received_alarm &alarm, const std::string &peer) {
+    static std::atomic<int> alarms{0}; // each one is an event of its own
+    zone_request request;
+    request.message_id = ++alarms;
+    request.title = site.empty() ? alarm.values[3] : site + ": " + alarm.values[3];
+    request.level = alarm.values[2];
+    request.response_ip = peer;
+    tell_browser(site, alarm);
+    return zone_gen_trigger_direct(request, alarm.document(), "AlmRecv") == 0;
+}
+
+void serve(int socket, const daemon_entry &) {
+    ip_address from{};
+    std::string report;
+    if (!receiver().is_on || sock_getpeername(socket, &from) != 0 || !read_report(socket, report))
+        return;
+    const std::string peer = str_printf("%d.%d.%d.%d", from[0], from[1], from[2], from[3]);
+    std::string site;
+    std::vector<received_alarm> alarms;
+    for (const std::string &line : str_split(report, '\n')) {
+        if (line.starts_with("Site-Id: ")) site = str_trim(std::string_view(line).substr(9, 40));
+        if (line.starts_with("Alarm-Log :")) alarms.emplace_back();
+        if (!alarms.empty()) alarms.back().take(line);
+    }
+    log_printf(LOG_DEBUG, "ALM_RECV: %zu alarms from %s\n", alarms.size(), peer.c_str());
+    bool is_raised = true;
+    for (const received_alarm &each : alarms) is_raised &= raise(site, each, peer);
+    char last = 0;
+    if (is_raised) ::recv(socket, &last, 1, MSG_DONTWAIT);
+}
+
+} // namespace
+
+void receiver_look_at_settings() {
+    const receiver_settings wanted = receiver();
+    if (!wanted.is_on || wanted.port == 0 || daemon_has_port(wanted.port)) return;
+    daemon_entry entry;
+    entry.name = "ALM_RECV" + std::to_string(wanted.port);
+    entry.port = wanted.port;
+    entry.handler = serve;
+    if (daemon_start(entry) == 0)
+        log_printf(LOG_DEBUG, "ALM_RECV: alarm receiver started on port %d\n", wanted.port);
+}
+
+} // namespace reporting
