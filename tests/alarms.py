@@ -56,6 +56,9 @@ for contacts, expected in [("2", {2}), ("1-4", {1, 2, 3, 4})]:
     unit.expect(first < closed_at + 1, "the event was recorded late")
     unit.expect_soon(lambda: cameras(BEFORE_EVENT, closed_at - 4) == expected,
                      lambda: f"from before: {cameras(BEFORE_EVENT, closed_at - 4)}")
+    events = unit.get("events.cgi").decode()
+    for camera in expected:
+        unit.expect(f'({camera}, "Zone {camera}", ' in events, f"no event of camera {camera}")
     close_contacts("")
     unit.expect_soon(lambda: relays() == "", lambda: f"relays: {relays()}", 3)
     time.sleep(2)

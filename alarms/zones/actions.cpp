@@ -19,7 +19,6 @@
 #include "store/protect/protect.h"
 #include "store/record/record.h"
 #include "sysvars/errlog/errlog.h"
-#include "vout/statusline/statusline.h"
 
 #include <algorithm>
 #include <deque>
@@ -125,7 +124,8 @@ db_event event_of(const activation &zone) {
         static_cast<std::uint32_t>(zone.event_camera > 0 ? zone.event_camera : zone.camera);
     event.name = utf8_cut(zone.event_title.empty() ? zone.title : zone.event_title, 32);
     event.text = utf8_cut(zone.handler, 24);
-    event.type = EVENT_ZONE_ALARM;
+    event.sub_number = zone.zone <= most ? zone.zone : 0;
+    event.type = zone.handler == "AlmRecv" ? EVENT_EXTERNAL_ALARM : EVENT_ZONE_ALARM;
     event.pre_seconds = zone.before;
     event.post_seconds = zone.duration;
     event.status = EVENT_INITIALISED;
@@ -223,7 +223,7 @@ void run_script(const activation &zone) {
                    zone.script.c_str());
 }
 
-// ---------------------------------------------------------------- cameras and monitors
+// ---------------------------------------------------------------- cameras, and the unit itself
 
 void move_cameras(const activation &zone) {
     for (const preset_move &each : zone.presets) {
@@ -233,19 +233,6 @@ void move_cameras(const activation &zone) {
             log_printf(LOG_ERROR, "ZONES: camera %d can't be moved to preset %d\n", each.camera,
                        each.preset);
     }
-}
-
-std::array<int, most> overlays = [] {
-    std::array<int, most> none{};
-    none.fill(-1);
-    return none;
-}();
-
-void show_overlay(const activation &zone, bool on) {
-    if ((zone.mode & ZONE_OVERLAY) == 0 || zone.zone > most) return;
-    int &message = overlays.at(static_cast<std::size_t>(zone.zone - 1));
-    if (message >= 0) status_line_remove_message(message);
-    message = on ? status_line_add_message("Alarm: " + zone.title, -1) : -1;
 }
 
 // The next time it comes up again.
@@ -280,7 +267,7 @@ void begin(const activation_ptr &zone) {
     if ((mode & ZONE_SELECTS_CAMERA) != 0 && own.camera != 0)
         alarm_calls.telemetry_keys(str_printf("*2%02d~", own.camera));
     if ((mode & ZONE_STATUS_FLAG) != 0) sys_state_bit_set(own.camera - 1, true);
-    show_overlay(own, true);
+    show_on_monitors(own, true);
     alarm_calls.count(own.zone < handler_zones ? COUNT_ZONE : COUNT_HANDLER_ZONE);
 
     if ((mode & ZONE_PICTURES) != 0) take_pictures(own);
@@ -300,7 +287,7 @@ void end(const activation_ptr &zone) {
     if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
     if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
         sys_state_bit_set(own.camera - 1, false);
-    show_overlay(own, false);
+    show_on_monitors(own, false);
     close_event(own);
     if ((own.mode & ZONE_PROTECT) != 0) protect(own);
 }

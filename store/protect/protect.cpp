@@ -129,9 +129,10 @@ marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t e
 // Several events may go on at the same time.
 void note_protection(store_data &store, std::uint32_t now, store_data::protection wanted) {
     std::erase_if(store.protections, [&](const auto &each) {
-        return wanted.expiry <= VID_RESERVED || each.end < now ||
+        return each.end < now ||
                (each.end <= wanted.end &&
-                vid_last_protected(each.expiry) <= vid_last_protected(wanted.expiry));
+                (wanted.expiry <= VID_RESERVED ||
+                 vid_last_protected(each.expiry) <= vid_last_protected(wanted.expiry)));
     });
     if (wanted.expiry > VID_RESERVED) store.protections.push_back(wanted);
 }

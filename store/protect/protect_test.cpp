@@ -130,6 +130,20 @@ TEST_F(Protect, AnEventUpToItsEnd) {
     }
 }
 
+TEST_F(Protect, AnEventThatOutlastsWhatAnOperatorClears) {
+    set_clock(start);
+    fs_write_control *const wc = writers_[0];
+    ASSERT_EQ(fs_write_pic(wc, make_picture(0, start)), FS_WRITTEN);
+    EXPECT_EQ(fs_protect(start, start + 2 * hour, fs_protect_for_ever), FS_PROTECTED);
+    fs_protect(start, start + hour, 0);
+    EXPECT_EQ(fs_count_protected(), 0);
+    set_clock(start + hour + 1);
+    ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+    ASSERT_EQ(fs_write_pic(wc, make_picture(1, start + hour + 1)), FS_WRITTEN);
+    EXPECT_EQ(fs_count_protected(), 1);
+    fs_protect(start, start + 3 * hour, 0);
+}
+
 // The next partition is open and still holds what was recorded there long ago.
 TEST_F(Protect, NothingOldForAnEventThatBegins) {
     record_hours(REC_DOMAIN_PRIMARY, 8);

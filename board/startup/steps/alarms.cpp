@@ -6,9 +6,13 @@
 #include "alarms/setstate/setstate.h"
 #include "alarms/text/text.h"
 #include "alarms/zones/zones.h"
+#include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 
 void create_alarm_settings() {
+    detectors_set_mode(eeprom_boot.raw_alarm != 0 ? detector_mode::raw
+                       : eeprom_boot.bs8418 != 0  ? detector_mode::advanced
+                                                  : detector_mode::usual);
     reporting_vars_create();
     detectors_settings_init();
     zones_settings_init();
