@@ -52,7 +52,6 @@ for contacts, expected in [("2", {2}), ("1-4", {1, 2, 3, 4})]:
     unit.expect_soon(lambda: relays() == contacts, lambda: f"relays: {relays()}", 1)
     unit.expect_soon(lambda: cameras(EVENT, closed_at - 1) >= expected, "no event is recorded")
     first = min(when for _, why, when in pictures(closed_at - 1) if why == EVENT)
-    print(f"contacts {contacts}: recorded {first - closed_at:.2f} s later")
     unit.expect(first < closed_at + 1, "the event was recorded late")
     unit.expect_soon(lambda: cameras(BEFORE_EVENT, closed_at - 4) == expected,
                      lambda: f"from before: {cameras(BEFORE_EVENT, closed_at - 4)}")
