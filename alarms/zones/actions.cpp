@@ -26,6 +26,8 @@
 
 namespace zones {
 
+void (*show_on_monitors)(const activation &, bool) = [](const activation &, bool) {};
+
 namespace {
 
 // Alarm counters of the network's management.

@@ -85,9 +85,10 @@ activation_ptr make_zone(int index, std::uint32_t detectors) {
     zone->level = response.level;
     zone->cameras = settings.cameras(at) | response.cameras;
     zone->camera = response.camera;
-    zone->before = settings.before[at];
-    zone->duration = settings.duration[at];
-    zone->protection = settings.protection[at];
+    constexpr std::uint32_t day = 86400;
+    zone->before = std::min(settings.before[at].load(), day);
+    zone->duration = std::min(settings.duration[at].load(), day);
+    zone->protection = std::min(settings.protection[at].load(), 3650 * day);
     zone->relays = {
         {{response.relay_name, response.relay}, {response.relay2_name, response.relay2}}};
     zone->relay_delay = response.relay_delay;

@@ -109,7 +109,8 @@ void start_actions();
 void begin_actions(const activation_ptr &zone);
 void end_actions(const activation_ptr &zone);
 
-void show_on_monitors(const activation &zone, bool on);
+// Of a unit with monitors.
+extern void (*show_on_monitors)(const activation &zone, bool on);
 void switch_relays_on(const activation_ptr &zone);
 void switch_relays_off(const activation_ptr &zone);
 

@@ -63,11 +63,15 @@ void show_name(const activation &zone, bool on) {
     message = on ? status_line_add_message("Alarm: " + zone.title, -1) : -1;
 }
 
-} // namespace
-
-void show_on_monitors(const activation &zone, bool on) {
+void show(const activation &zone, bool on) {
     if ((zone.mode & ZONE_OVERLAY) != 0 && zone.zone <= most) show_name(zone, on);
     if ((zone.mode & ZONE_SPOT_MONITOR) != 0) follow_spot_monitor();
 }
 
+} // namespace
+
 } // namespace zones
+
+void zones_use_monitors() {
+    zones::show_on_monitors = zones::show;
+}

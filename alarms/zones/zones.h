@@ -14,6 +14,8 @@
 void zones_settings_init();
 // Starts "ZONE_ACT" and "ZONE_GEN". After relays, before detectors.
 void zones_start();
+// Before that: zones may show themselves on the monitors.
+void zones_use_monitors();
 
 enum zone_mode : std::uint32_t {
     ZONE_EVENT = 0x1,

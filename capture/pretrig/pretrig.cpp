@@ -67,6 +67,16 @@ bool takes_too_much_memory() {
     return available < size / 2;
 }
 
+// Of all cameras, so that they go back equally far; each keeps its latest one.
+bool forget_oldest(std::array<picture_run, cameras> &all) {
+    picture_run *oldest = nullptr;
+    for (picture_run &each : all)
+        if (each.size() > 1 && (oldest == nullptr || each.front().since < oldest->front().since))
+            oldest = &each;
+    if (oldest != nullptr) oldest->pop_front();
+    return oldest != nullptr;
+}
+
 void fit_buffers() {
     const auto all = buffers().lock();
     for (int index = 0; index < cameras; ++index) {
@@ -148,7 +158,8 @@ int pretrig_codec_data_write(const img_ref &picture) {
     const auto all = buffers().lock();
     picture_run &run = (*all)[index];
     run.push_back({picture, timer_get_ticks64()});
-    while (is_too_long(index, run) || (run.size() > 1 && takes_too_much_memory())) run.pop_front();
+    while (is_too_long(index, run)) run.pop_front();
+    while (takes_too_much_memory() && forget_oldest(*all)) {}
     return 0;
 }
 

@@ -79,6 +79,10 @@ TEST_F(Pretrig, LivePicturesKeepMemoryHoweverManyAreWanted) {
     for (int count = 0; count < 20; ++count) EXPECT_EQ(keep(2, 'a', size), 0);
     EXPECT_GT(pretrig_bytes_held(2), size * 2);
     EXPECT_LT(pretrig_bytes_held(2), size * 5);
+    kernel::advance(1);
+    for (int count = 0; count < 3; ++count) EXPECT_EQ(keep(1, 'a', size), 0);
+    EXPECT_GT(pretrig_bytes_held(1), size * 2) << "the older ones of camera 2 make room";
+    set_sysvar("rec_prof_pretrig_pictures[0]", "0");
     set_sysvar("rec_prof_pretrig_pictures[1]", "0");
 }
 

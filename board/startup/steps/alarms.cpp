@@ -20,7 +20,9 @@ void create_alarm_settings() {
 }
 
 void start_zones() {
-    if (safe_mode == SAFE_MODE_NONE) zones_start();
+    if (safe_mode != SAFE_MODE_NONE) return;
+    zones_use_monitors();
+    zones_start();
 }
 
 // The detectors come last: from then on an alarm does all that is set up for it.
