@@ -9,6 +9,7 @@
 #include "alarms/panel/panel.h"
 #include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
+#include "alarms/status/status.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
 #include "cameras/camfail/camfail.h"
@@ -103,6 +104,7 @@ constexpr startup_step steps[] = {
     {"replay", rep_serv_init},
     {"alarm-panel board settings", panel_settings_init},
     {"relay variables", relays_settings_init},
+    {"status report settings", status_settings_init},
     {"LED box settings"},
     {"radar settings"},
     {"microbus settings"},
@@ -154,7 +156,7 @@ constexpr startup_step steps[] = {
     {"radar"},
     {"microbus"},
     {"video outputs", vidinit_start},
-    {"status reports"},
+    {"status reports", status_start},
     {"system monitor", start_system_monitor},
     {"LLDP"},
 };

@@ -1,0 +1,181 @@
+// The IP watchdog: another machine is asked regularly, and a relay tells when it is silent.
+#include "alarms/status/internal.h"
+
+#include "alarms/events/events.h"
+#include "alarms/relays/relays.h"
+#include "net/hosts/hosts.h"
+#include "net/ipv4/ipv4.h"
+#include "net/ping/ping.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
+#include "runtime/release/release.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include <curl/curl.h>
+
+namespace status {
+
+namespace {
+
+enum mode : std::uint32_t { by_ping = 1, by_http = 2, restarts_it = 4 };
+
+char watched[128] = "";
+sv_word check_mode;
+sv_word interval_secs{60};
+sv_word modbus_interval;
+
+constexpr int word = sizeof(std::uint32_t);
+const sv_definition settings[] = {
+    {"ip_wdog_device", SV_STRING, watched, sizeof watched, 1, nullptr,
+     "the machine that the IP watchdog asks, and the relay that tells when it is silent, as in "
+     "\"192.168.0.20,3\"; relay 1 without a number"},
+    {"ip_wdog_interval", SV_UNSIGNED, &interval_secs, word, 1, nullptr,
+     "seconds from one question to the next, at least 10"},
+    {"ip_wdog_mode", SV_UNSIGNED, &check_mode, word, 1, nullptr,
+     "how it is asked: 1 by ping, 2 by HTTP, 3 both, where one answer is enough; 0 not at all. 4 "
+     "more: the relay doesn't stay on, but cuts the machine's power for ten seconds, at most every "
+     "ten minutes"},
+    {"modbus_wdog_interval", SV_UNSIGNED | SV_NOT_BUILT, &modbus_interval, word, 1, nullptr,
+     "seconds between signs of life over Modbus"},
+};
+
+struct target {
+    std::string host;
+    int relay = 1;
+};
+target find_target() {
+    const sv_guard variables;
+    const auto parts = str_split(watched, ',');
+    if (parts.empty()) return {};
+    return {std::string(str_trim(parts[0])), parts.size() > 1 ? std::atoi(parts[1].c_str()) : 1};
+}
+
+// Any answer will do, also one that refuses.
+bool answers_http(const ip_address &address) {
+    constexpr long patience_s = 5;
+    const std::unique_ptr<CURL, released_by<curl_easy_cleanup>> request(curl_easy_init());
+    CURL *const curl = request.get();
+    if (curl == nullptr) return false;
+    curl_easy_setopt(curl, CURLOPT_URL, ("http://" + ip_text(address) + "/").c_str());
+    curl_easy_setopt(curl, CURLOPT_TIMEOUT, patience_s);
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_PROXY, "");
+    curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);
+    {
+        kernel::outside_kernel others_need_not_wait;
+        curl_easy_perform(curl);
+    }
+    long code = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &code);
+    return code != 0;
+}
+
+enum class verdict { alive, silent, unknown };
+
+// A name without an address, and a network that lets no question through, say nothing about the
+// machine.
+verdict ask(const std::string &host, std::uint32_t how) {
+    ip_address address{};
+    if (net_resolve(host.c_str(), &address) != 0) return verdict::unknown;
+    verdict result = verdict::unknown;
+    if ((how & by_ping) != 0) {
+        const int answers = ping_host(ip_text(address).c_str(), {.count = 3});
+        if (answers > 0) return verdict::alive;
+        if (answers == 0) {
+            result = verdict::silent;
+            log_printf(LOG_DEBUG, "SYSMON: failed to get ping response from %s\n", host.c_str());
+        }
+    }
+    if ((how & by_http) != 0) {
+        if (answers_http(address)) return verdict::alive;
+        result = verdict::silent;
+        log_printf(LOG_DEBUG, "SYSMON: failed to get HTTP response from %s\n", host.c_str());
+    }
+    return result;
+}
+
+bool drive(const target &at, bool on, std::uint32_t pulse_ms = 0) {
+    if (at.relay < 1) {
+        log_printf(LOG_ERROR, "SYSMON: illegal relay index %d\n", at.relay);
+        return false;
+    }
+    const bool is_driven = relay_set(at.relay, on, pulse_ms) == 0;
+    if (!is_driven)
+        log_printf(LOG_ERROR, "SYSMON: failed to drive relay on device %s\n", at.host.c_str());
+    return is_driven;
+}
+
+class watch {
+  public:
+    void check() {
+        constexpr std::uint32_t power_cut_ms = 10'000;
+        constexpr std::int64_t restart_ms = 600'000; // it needs time to come up
+        const std::uint32_t how = check_mode;
+        const target now = find_target();
+        const bool is_on = (how & (by_ping | by_http)) != 0 && !now.host.empty();
+        const verdict result = is_on ? ask(now.host, how) : verdict::alive;
+        if (result == verdict::unknown) return;
+        const bool is_silent = result == verdict::silent;
+        if ((how & restarts_it) == 0 || !is_silent) {
+            tell(now, is_silent);
+        } else if (!restarted_ms_ || kernel::now_ms() - *restarted_ms_ >= restart_ms) {
+            if (drive(now, true, power_cut_ms)) restarted_ms_ = kernel::now_ms();
+        }
+    }
+
+  private:
+    // The relay that was switched on is switched off, whatever is set by now.
+    void tell(const target &now, bool is_silent) {
+        if (is_silent && !shown_ && drive(now, true)) shown_ = now;
+        if (!is_silent && shown_ && drive(*shown_, false)) shown_.reset();
+    }
+
+    std::optional<target> shown_; // as silent
+    std::optional<std::int64_t> restarted_ms_;
+};
+
+std::int64_t next_check() {
+    constexpr std::uint32_t shortest_secs = 10;
+    return kernel::now_ms() +
+           std::int64_t{1000} * std::max<std::uint32_t>(interval_secs, shortest_secs);
+}
+
+void run(std::intptr_t, void *) {
+    constexpr std::int64_t second_ms = 1000;
+    database_write("System Startup", 0);
+    watch own;
+    std::optional<fault> shown;
+    for (std::int64_t next_ms = next_check();; kernel::thread_sleep(second_ms)) {
+        if (const fault now = worst_fault(); shown != now) {
+            grelay_set(GRELAY_HEALTH, now == fault::none);
+            grelay_set(GRELAY_NO_HEALTH, now != fault::none);
+            shown = now;
+        }
+        if (kernel::now_ms() < next_ms) continue;
+        own.check();
+        next_ms = next_check();
+    }
+}
+
+} // namespace
+
+void watchdog_settings_init() {
+    sv_register(SV_WDOG, settings);
+}
+
+void watchdog_start() {
+    constexpr std::size_t stack_size = 16384;
+    constexpr int priority = 10;
+    if (create_task("wdog_svc", run, 0, nullptr, stack_size, priority) == nullptr)
+        log_printf(LOG_ERROR, "SYSMON: failed to create the watchdog's task\n");
+}
+
+} // namespace status
