@@ -142,10 +142,9 @@ class watch {
     std::optional<std::int64_t> restarted_ms_;
 };
 
-std::int64_t next_check() {
+std::int64_t interval_ms() {
     constexpr std::uint32_t shortest_secs = 10;
-    return kernel::now_ms() +
-           std::int64_t{1000} * std::max<std::uint32_t>(interval_secs, shortest_secs);
+    return std::int64_t{1000} * std::max<std::uint32_t>(interval_secs, shortest_secs);
 }
 
 void run(std::intptr_t, void *) {
@@ -153,15 +152,15 @@ void run(std::intptr_t, void *) {
     database_write("System Startup", 0);
     watch own;
     std::optional<fault> shown;
-    for (std::int64_t next_ms = next_check();; kernel::thread_sleep(second_ms)) {
+    for (std::int64_t last_ms = kernel::now_ms();; kernel::thread_sleep(second_ms)) {
         if (const fault now = worst_fault(); shown != now) {
             grelay_set(GRELAY_HEALTH, now == fault::none);
             grelay_set(GRELAY_NO_HEALTH, now != fault::none);
             shown = now;
         }
-        if (kernel::now_ms() < next_ms) continue;
+        if (kernel::now_ms() - last_ms < interval_ms()) continue;
         own.check();
-        next_ms = next_check();
+        last_ms = kernel::now_ms();
     }
 }
 

@@ -1,0 +1,100 @@
+#!/usr/bin/env python3
+"""Boards beside the unit: those on the peripheral bus and the alarm panel on COM3. They are pulled and come
+back, and so does the unit. Another machine follows how it fares, by UDP, and one falls silent."""
+import os
+import re
+import socket
+import sys
+import threading
+import time
+
+from support.telnet import start_console
+from support.unit import SMALL_MACHINE, Unit
+
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[serial]\ncom3 = terminal\n")
+
+
+def content(name):
+    with open(unit.path(name)) as file:
+        return file.read().strip()
+
+
+def until(condition, what, seconds=10):
+    end = time.monotonic() + seconds
+    while not condition():
+        if time.monotonic() > end:
+            unit.fail(what)
+        time.sleep(0.1)
+
+
+class PanelBoard(threading.Thread):
+    """Speaks on the serial line as the alarm panel does."""
+
+    def __init__(self):
+        super().__init__(daemon=True)
+        self.line = os.open(unit.path("com3"), os.O_RDWR | os.O_NOCTTY)
+        self.heard = []
+        self.start()
+
+    def say(self, text):
+        os.write(self.line, f"\x1b{text}\r\n".encode())
+
+    def read(self):
+        try:
+            return os.read(self.line, 1000)
+        except OSError:  # the unit has no power
+            return b""
+
+    def run(self):
+        text = b""
+        while data := self.read():
+            text += data
+            *lines, text = text.split(b"\n")
+            for line in lines:
+                message = line.decode().lstrip("\x1b")
+                self.heard.append(message)
+                if message.startswith("M"):
+                    self.say("P\\AUX_OUTPUTS\\0" if "AUX_OUTPUTS" in message else "P\\OK")
+
+
+# ---------------------------------------------------------------- set up
+watcher = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+watcher.bind(("127.0.0.1", 0))
+watcher.settimeout(10)
+console = start_console(unit)
+panel = PanelBoard()
+console.choose(**{"port_type[2]": 4, "udp_status_enabled": 1, "udp_status_startup": 1,
+                  "udp_status_ip": "127.0.0.1", "udp_status_port": watcher.getsockname()[1],
+                  "udp_status_local_port": 0, "ip_wdog_device": "127.0.0.9,2",
+                  "ip_wdog_mode": 2, "ip_wdog_interval": 10})
+
+# ---------------------------------------------------------------- the bus
+units = console.run("485 units")
+unit.expect(re.search(r"96 .* online.*160 .* online", units, re.S), f"the boards aren't found: {units}")
+with open(unit.path("bus96"), "w") as contacts:
+    contacts.write("2\n")
+until(lambda: "inputs FFFD" in console.run("485 status"), "a closed contact isn't seen")
+
+unit.expect("Input board\\96" in console.run("\x1bM\\CBUS_CHECK\\96"), "the machine command CBUS_CHECK")
+console.run("relay-test 3 1 485Bus-160")
+until(lambda: content("bus160") == "3", "the relay isn't on")
+os.rename(unit.path("bus160"), unit.path("pulled"))
+time.sleep(1)
+os.rename(unit.path("pulled"), unit.path("bus160"))
+time.sleep(0.5)
+until(lambda: content("bus160") == "3", "a board that comes back doesn't get its outputs")
+
+# ---------------------------------------------------------------- the panel
+until(lambda: "M\\ALARMS\\2" in panel.heard, "the panel board isn't asked")
+unit.expect("<Connected>" in console.run("communicator syn"), "the panel board isn't connected")
+unit.expect("M\\SYN" in panel.heard, "a message by hand doesn't reach the panel")
+
+# ---------------------------------------------------------------- a power cut
+# The unit's own relays are the panel's now.
+until(lambda: "M\\RELAYS\\2" in panel.heard, "nobody tells that a machine is silent", 20)
+unit.cut_power()
+unit.start()
+unit.wait_for("system up")
+unit.expect("DEV_STATUS=RESTART" in watcher.recv(2000).decode(), "the start isn't reported")
+until(lambda: content("bus160") == "", "a relay stays on over a restart")
+unit.cut_power()
