@@ -11,6 +11,7 @@
 #include "board/watchdog/watchdog.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/forms/forms.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <cstdlib>
@@ -130,7 +131,6 @@ constexpr kept_variable kept_variables[] = {
     {"language", text, 32, 1, "Language of the pages"},
     {"script_language", text, 32, 1, "Language of the scripts"},
     {"script_disable", number, 4, 1, "1: no scripts at the start"},
-    {"mci_response", text | SV_NO_STORE, 64, 1, "Answer to the last machine command"},
     {"RESPONSE", text | SV_NO_STORE, 64, 1, "Answer to the last form"},
     {"pan_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
     {"tilt_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
@@ -175,6 +175,7 @@ void create_browser_variables() {
 
 void create_general_variables() {
     sv_register(SV_SYSTEM, own_variables);
+    pending_create_variables();
     system_state_vars_create();
     system_monitor_vars_create();
 }

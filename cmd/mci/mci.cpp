@@ -5,9 +5,10 @@
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
-#include <array>
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 
 namespace {
 
@@ -19,9 +20,6 @@ std::FILE *output() {
 bool is_local(const std::string &message) {
     return !message.empty() && (message[0] == 'M' || message[0] == 'm');
 }
-
-// Their arguments are secrets.
-constexpr std::array secret_commands{"PASSWORD"};
 
 } // namespace
 
@@ -56,14 +54,39 @@ int process_mci_msg(const char *text) {
     return result;
 }
 
+// Whatever stands behind the word: the command may be misspelt, or encoded as forms do.
+std::size_t mci_secrets_begin(const std::string &message) {
+    const char *const word = stristr(message, "PASSW");
+    if (word == nullptr) return message.size();
+    const auto at = static_cast<std::size_t>(word - message.data());
+    return std::min(message.find_first_of("\\%", at), message.size());
+}
+
 std::string mci_loggable(const char *text) {
     const std::string message(text);
-    std::string name;
-    if (!mci_get_field(message, 1, &name)) return message;
-    for (const char *secret : secret_commands)
-        if (stricmp(name, secret) == 0)
-            return message.substr(0, message.find('\\') + 1) + name + "\\********";
-    return message;
+    const std::size_t secrets = mci_secrets_begin(message);
+    return secrets == message.size() ? message : message.substr(0, secrets) + "\\********";
+}
+
+int mci_get_number(const std::string &message, std::size_t index, int argument, long *number,
+                   long least, long most) {
+    std::string field;
+    if (!mci_get_field(message, index, &field)) return mci_missing(argument);
+    char *end = nullptr;
+    errno = 0;
+    *number = std::strtol(field.c_str(), &end, 10);
+    if (end == field.c_str()) return mci_invalid(argument, "NOT A NUMBER");
+    return errno == 0 && *number >= least && *number <= most ? 0 : mci_invalid(argument);
+}
+
+int mci_missing(int argument) {
+    return mci_refuse(1, ("MISSING ARGUMENT\\" + std::to_string(argument)).c_str());
+}
+
+int mci_invalid(int argument, const char *reason) {
+    std::string text = "INVALID ARGUMENT\\" + std::to_string(argument);
+    if (reason != nullptr) text.append("\\").append(reason);
+    return mci_refuse(2, text.c_str());
 }
 
 int mci_ok() {

@@ -14,16 +14,26 @@ int process_mci_msg(const char *message);
 
 // The message as a log may keep it: passwords masked.
 std::string mci_loggable(const char *message);
+// Where the passwords of the message begin; its length when there are none.
+std::size_t mci_secrets_begin(const std::string &message);
+
+// Before the stored settings are read: the variable "mci_response" and the page function "mci.cgi".
+void mci_start();
 
 // ---------------------------------------------------------------- for commands
 
 // 0 done, 1 argument missing, 2 argument invalid, 3 out of range; anything but 0 shows the help.
 using mci_handler = int (*)(const std::string &message);
 
+// The help screen that lists a command.
+enum class mci_topic { main, calibration, network, ppp, configuration, video };
+
 struct mci_command {
     const char *name; // upper case
     mci_handler handler;
-    const char *help = nullptr;
+    const char *help = nullptr; // without one it isn't listed
+    const char *arguments = ""; // "\\<port>\\<mode>"
+    mci_topic topic = mci_topic::main;
 };
 
 // Field `index` of the message, cut to `longest` characters; false when there is none.
@@ -33,6 +43,14 @@ bool mci_get_field(const std::string &message, std::size_t index, std::string *f
 // The handler's result, or -1 when no command has the name.
 int mci_table_search(std::span<const mci_command> table, const std::string &name,
                      const std::string &message);
+
+// The same for a number: decimal, after blanks and with a sign; what follows the digits is passed
+// over. Refuses, for the argument `argument` of the reply, with the handler's result: 0 when there
+// is a number from `least` to `most`.
+int mci_get_number(const std::string &message, std::size_t index, int argument, long *number,
+                   long least, long most);
+int mci_missing(int argument);                               // 1
+int mci_invalid(int argument, const char *reason = nullptr); // 2
 
 int mci_ok();                                   // ESC "P\OK"
 int mci_refuse(int result, const char *reason); // ESC "P\NOK\" and the reason; returns `result`

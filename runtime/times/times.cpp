@@ -1,8 +1,10 @@
 #include "runtime/times/times.h"
 
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 
 #include <array>
+#include <cstdlib>
 
 namespace {
 
@@ -44,6 +46,11 @@ std::string time_text(std::int64_t seconds, const char *format) {
 
 std::int64_t local_time_now(std::int32_t utc_offset) {
     return std::int64_t{timer_wall_seconds()} + utc_offset;
+}
+
+std::string utc_offset_text(std::int32_t utc_offset) {
+    const int minutes = std::abs(utc_offset) / 60;
+    return str_printf("%c%02d%02d", utc_offset < 0 ? '-' : '+', minutes / 60, minutes % 60);
 }
 
 void time_ms(std::uint32_t *seconds, std::uint32_t *milliseconds) {

@@ -25,6 +25,8 @@ std::string time_text(std::int64_t seconds, const char *format);
 
 // Seconds since 1970 on the clocks on the wall.
 std::int64_t local_time_now(std::int32_t utc_offset);
+// "+0530": an offset as people write it, in hours and minutes.
+std::string utc_offset_text(std::int32_t utc_offset);
 
 // The UTC seconds since 1970, and the free-running milliseconds, which modulo 1000 are those within
 // the second. So they begin anew after a whole second, 296 ms before timer_get_ticks does: compare

@@ -44,11 +44,12 @@ void name_zones() {
         strncpy_term(safe_config.audio_titles[i], "Audio" + std::to_string(i + 1));
 }
 
+constexpr unsigned termination_words[] = {18, 17}; // the low one first
+
 void read_battery_words() {
-    constexpr unsigned places[] = {18, 17};
     for (std::size_t i = 0; i < 2; ++i) {
         std::uint32_t word = 0;
-        rtc_var_read(places[i], &word);
+        rtc_var_read(termination_words[i], &word);
         safe_config.term_on[i] = word;
     }
 }
@@ -147,6 +148,16 @@ void core_variables_init() {
     compute_own_cameras();
     create_variables();
     sys_features_update();
+}
+
+void sys_set_terminated(std::uint64_t cameras) {
+    const bool has_more_than_a_word = sys_camera_count() > 32;
+    for (std::size_t i = 0; i < 2; ++i) {
+        const auto word = static_cast<std::uint32_t>(cameras >> 32 * i);
+        safe_config.term_on[i] = word;
+        if (i == 0 || has_more_than_a_word) rtc_var_write(termination_words[i], word);
+    }
+    sv_mark_changed("term_on");
 }
 
 void sys_features_update() {

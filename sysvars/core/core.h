@@ -131,7 +131,8 @@ std::uint64_t sys_cam_mask();
 inline std::uint64_t sys_nonlive_cam_mask() {
     return sys_cam_mask() & safe_config.live_cameras.get();
 }
-void sys_state_bit_set(int bit, bool on); // of safe_config.state_bits
+void sys_state_bit_set(int bit, bool on);       // of safe_config.state_bits
+void sys_set_terminated(std::uint64_t cameras); // "term_on", which survives restarts
 void sys_second_cam_mask_set(int camera, bool on);
 
 void sys_set_light_level(int camera, std::uint32_t level);

@@ -14,6 +14,8 @@
 
 // Once, before services create their variables: the task that saves, and the command BOOT_OPT.
 void pending_init();
+// What the records say of the unit, as variables: before the stored settings are read.
+void pending_create_variables();
 
 // Changes fields, with the variables locked, and has them saved.
 void pending_change_boot(const std::function<void(eeprom_boot_data &boot)> &change);

@@ -96,7 +96,7 @@ void log_guest(const login_place &place, const std::string &identity, bool accep
     const std::string date = time_text(local_time_now(offset), "%a %b %e %H:%M:%S %Y");
     const std::string who = accepted ? "/<" + identity + ">" : "";
     append(path.c_str(), "a",
-           what + who + str_printf(" @ %s %+05d\r\n", date.c_str(), offset / 36) + place.lines() +
+           what + who + " @ " + date + " " + utc_offset_text(offset) + "\r\n" + place.lines() +
                "\n");
 }
 

@@ -5,6 +5,7 @@
 #include "cmd/console/console.h"
 #include "cmd/daemons/daemons.h"
 #include "cmd/debugconsole/debugconsole.h"
+#include "cmd/mci/mci.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/pools/pools.h"
@@ -17,6 +18,7 @@ void start_consoles() {
 
 // In safe mode only the built-in ones.
 void start_daemons() {
+    mci_start();
     const std::string ini = path_join(eeprom_boot.appdrive, "/etc/daemons.ini");
     daemon_manager_init(safe_mode == SAFE_MODE_NONE ? ini.c_str() : "");
 }
