@@ -21,7 +21,7 @@ int get_port(const std::string &message, std::size_t index, unsigned *port) {
     if (!mci_get_field(message, index, &text)) return 0;
     if (strnicmp(text, "ETH", 3) == 0) text.erase(0, 3);
     if (!str_is_digits(text) || text.size() != 1 || text[0] - '0' >= int{most_ports})
-        return mci_invalid(1, "OUT OF RANGE");
+        return mci_invalid(static_cast<int>(index) - 1, "OUT OF RANGE");
     *port = static_cast<unsigned>(text[0] - '0');
     return 0;
 }

@@ -31,6 +31,11 @@ TEST(TimeRecord, ShowsTheLocalTimeOfThen) {
     }
 }
 
+TEST(Time, OffsetsAreHoursAndMinutes) {
+    EXPECT_EQ(utc_offset_text(19'800), "+0530");
+    EXPECT_EQ(utc_offset_text(-12'600), "-0330");
+}
+
 TEST(Time, NeverJumpsWithinASecond) {
     timer_init();
     kernel::advance(777);
