@@ -48,5 +48,6 @@ for name, damaged in (("cut short", new[:3000] + old[3000:]), ("damaged", new[:1
     write(unit, "calibration", old)
     write(unit, "calibration2", damaged)
     unit.expect("EEPROM: calibration2 is damaged" in report_of(unit, "old site"), f"{name}: the report doesn't name it")
-    unit.expect(read(unit, "calibration2") == image(8, b"old site"), f"{name}: not repaired")
+    found = read(unit, "calibration2")  # settings of the start before may have gone into it since
+    unit.expect(sum(found[:-4]) == struct.unpack("<I", found[-4:])[0] and b"old site" in found, f"{name}: not repaired")
     unit.expect("is damaged" not in report_of(unit, "old site"), f"{name}: still named")
