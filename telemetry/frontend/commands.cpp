@@ -1,5 +1,6 @@
 // The console's commands.
 #include "runtime/commands/commands.h"
+#include "cmd/mci/mci.h"
 #include "runtime/logger/logger.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/threads/threads.h"
@@ -8,6 +9,7 @@
 #include "telemetry/manager/manager.h"
 
 #include <cstdio>
+#include <string>
 
 namespace telemetry_frontend {
 
@@ -55,6 +57,18 @@ int switch_debug(tn_session *session) {
     return 0;
 }
 
+// The same for the machine command language.
+int debug_command(const std::string &message) {
+    constexpr int missing = 1;
+    constexpr int out_of_range = 3;
+    std::string value;
+    if (!mci_get_field(message, 2, &value)) return mci_refuse(missing, "MISSING ARGUMENT\\1");
+    if (value != "0" && value != "1")
+        return mci_refuse(out_of_range, "INVALID ARGUMENT\\1\\OUT OF RANGE");
+    set_sysvar("tlm_verbose_debug", value.c_str());
+    return mci_ok();
+}
+
 int show_status(tn_session *session) {
     int camera = 0;
     if (std::sscanf(session->line, "%*s %d", &camera) != 1) {
@@ -71,6 +85,8 @@ void add_commands() {
     tn_cmd_add("TLMCMD", send_keys, "Send Telemetry commands to local controller\r\n");
     tn_cmd_add("TLMMODE", steer, "Send all keys to telemetry, Ctrl-D to quit\r\n");
     tn_cmd_add("TLMDEBUG", switch_debug, "Telemetry debug messages on (1), off (0)\r\n");
+    tn_cmd_add("TELEM_SH", remote_shell, nullptr);
+    mci_cmd_add({"TELM_DEBUG", debug_command, nullptr});
     tn_cmd_add("TLM_CAM_STATUS", show_status, "Show a camera's current telemetry context\r\n");
 }
 

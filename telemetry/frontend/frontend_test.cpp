@@ -76,8 +76,9 @@ TEST_F(Keys, EveryKeyboardHasItsOwnCameraAndSpeed) {
     EXPECT_EQ(hear(200), "2:000000 1:000000 2:070005");
 
     telem_keys_from(first, "4");
+    EXPECT_EQ(hear(100), "1:042d00");
     telem_keys_from(first, "\x04"); // a connection that broke
-    EXPECT_EQ(hear(2000), "1:042d00 1:000000");
+    EXPECT_EQ(hear(2000), "1:000000");
 }
 
 TEST_F(Keys, ComeByTheNetworkToo) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/kernel/kernel.h"
+#include "runtime/commands/commands.h"
 #include "sysvars/registry/sysvars.h"
 #include "telemetry/frontend/frontend.h"
 
@@ -55,5 +56,6 @@ template <typename Peer> class peer_table {
 void run_keys(std::intptr_t, void *);    // "TLM_IO"
 void run_network(std::intptr_t, void *); // "TELEM"
 void add_commands();
+int remote_shell(tn_session *session); // TELEM_SH
 
 } // namespace telemetry_frontend

@@ -6,6 +6,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/core/core.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/lines/lines.h"
 #include "telemetry/manager/internal.h"
@@ -128,11 +129,13 @@ void change_ports() {
 void change_cameras() {
     const std::uint64_t changed = new_cameras.exchange(0);
     for (int camera = 0; camera < tlm_cameras; ++camera) {
-        if (!mask64_test_bit(changed, camera)) continue;
+        if (!mask64_test_bit(changed, camera) ||
+            (set.protocols[camera] == 0 && tlm_cam_protocol(camera + 1) == 0))
+            continue;
         if (tlm_change_protocol(camera, configuration_client, set.protocols[camera]) ==
             TLM_CAMERA_BUSY)
             new_cameras |= std::uint64_t{1} << camera;
-        capability_str_update_config_strs(camera + 1);
+        if (camera < sys_camera_count()) capability_str_update_config_strs(camera + 1);
     }
 }
 
