@@ -23,6 +23,11 @@ void wake();
 void create_global_settings();
 void follow_globals(); // for "NR_PULSE"
 
+// The outputs that tell of failures.
+void create_fault_settings();
+void watch_faults();
+void follow_health(); // for "NR_PULSE"
+
 void create_relay_settings();
 void serve_relay_settings(); // for "NR_PULSE"
 

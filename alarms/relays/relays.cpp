@@ -3,13 +3,11 @@
 
 #include "alarms/relays/internal.h"
 #include "alarms/services/services.h"
-#include "board/bootwords/bootwords.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
-#include "store/services/services.h"
 
 #include <algorithm>
 #include <atomic>
@@ -104,21 +102,12 @@ void run(std::intptr_t, void *) {
         for (const drive &each : take_due(&wait_ms)) perform(each);
         look_for_boards();
         serve_relay_settings();
+        follow_health();
         follow_globals();
         os_sem_timedwait(&work, wait_ms / kernel::ms_per_tick + 1);
         while (os_sem_trywait(&work) == 0) {
         }
     }
-}
-
-// Restarts don't make a failed drive whole.
-void show_drive_faults() {
-    store_calls.drive_failed = [](const char *) {
-        boot_counter_increment(BOOT_COUNTER_EVENTS);
-        grelay_set(GRELAY_DRIVE_FAULT, true);
-    };
-    constexpr std::uint32_t failures = 0xff00;
-    if ((boot_word_read(BOOT_WORD_COUNTERS) & failures) != 0) grelay_set(GRELAY_DRIVE_FAULT, true);
 }
 
 } // namespace
@@ -145,6 +134,7 @@ using namespace relays;
 void relays_settings_init() {
     create_relay_settings();
     create_global_settings();
+    create_fault_settings();
 }
 
 void relays_start() {
@@ -162,7 +152,7 @@ void relays_start() {
     for (int output = 0; output < own_relays(); ++output) drive_own(output, false);
     look_for_boards();
     add_commands();
-    show_drive_faults();
+    watch_faults();
     create_task("NR_PULSE", run, 0, nullptr, 0x4000, 10);
 }
 

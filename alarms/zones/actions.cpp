@@ -26,6 +26,7 @@
 
 namespace zones {
 
+std::string (*take_picture)(const activation &) = [](const activation &) { return std::string(); };
 void (*show_on_monitors)(const activation &, bool) = [](const activation &, bool) {};
 
 namespace {
@@ -187,6 +188,8 @@ void send_mail(const activation &zone) {
                                  site.c_str(), zone.camera, zone.title.c_str())
                     : zone.mail_body;
     mail.picture = zone.mail_picture;
+    if (mail.picture.empty() && (zone.mode & ZONE_PICTURE_REPORT) != 0)
+        mail.picture = take_picture(zone);
     mail.picture_name = mail.picture.empty() ? "" : "alarm.jpg";
     if (alarm_calls.send_mail(mail) < 0) errlog_printf("Zone %d: no mail could be sent", zone.zone);
 }
@@ -274,7 +277,7 @@ void begin(const activation_ptr &zone) {
 
     if ((mode & ZONE_PICTURES) != 0) take_pictures(own);
     if ((mode & ZONE_EVENT) != 0) store_event(own);
-    if ((mode & (ZONE_REPORT | ZONE_ENTRY_INITIATOR)) != 0) report(own, is_entry_route);
+    if ((mode & ZONE_REPORT) != 0 || is_entry_route) report(own, is_entry_route);
     if ((mode & ZONE_PROTECT) != 0) protect(own);
     run_script(own);
     send_sms(own);

@@ -37,6 +37,8 @@ extern settings_record settings;
 
 constexpr std::uint32_t records_event = ZONE_RECORD_RATE | ZONE_RECORD_PROFILE;
 
+std::string mail_size(int zone); // of pictures: "HI", "MED", "LO" or "TN"
+
 // ---------------------------------------------------------------- a zone while it is active
 
 struct relay_output {
@@ -109,7 +111,8 @@ void start_actions();
 void begin_actions(const activation_ptr &zone);
 void end_actions(const activation_ptr &zone);
 
-// Of a unit with monitors.
+// Those of zones_use_pictures. The path of a picture of the zone's first camera, or "".
+extern std::string (*take_picture)(const activation &zone);
 extern void (*show_on_monitors)(const activation &zone, bool on);
 void switch_relays_on(const activation_ptr &zone);
 void switch_relays_off(const activation_ptr &zone);

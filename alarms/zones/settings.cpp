@@ -43,6 +43,13 @@ void write_zones(int, std::string &text, std::uint32_t *) {
 
 } // namespace
 
+std::string mail_size(int zone) {
+    if (zone < 1 || zone > most) return "MED";
+    const sv_guard held;
+    const std::string size = mail_sizes[zone - 1];
+    return size.empty() ? "MED" : size;
+}
+
 } // namespace zones
 
 using namespace zones;

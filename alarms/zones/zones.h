@@ -14,8 +14,8 @@
 void zones_settings_init();
 // Starts "ZONE_ACT" and "ZONE_GEN". After relays, before detectors.
 void zones_start();
-// Before that: zones may show themselves on the monitors.
-void zones_use_monitors();
+// Before that: zones show themselves on the monitors, and mail pictures.
+void zones_use_pictures();
 
 enum zone_mode : std::uint32_t {
     ZONE_EVENT = 0x1,

@@ -124,7 +124,6 @@ constexpr kept_variable kept_variables[] = {
     {"log_filesize", number, 4, 1, "Size at which the log file is backed up"},
     {"reclaim_heap", number | SV_NO_STORE, 4, 1, "1: gives unused memory back"},
     {"RAM_test", number | SV_NO_STORE, 4, 1, "Result of the memory test"},
-    {"sticky_drive_fail", number | shown, 4, 1, "Drives that failed"},
 
     {"features", number | shown, 4, 1, "Mask of what this unit can do"},
     {"hide_mouse_cursor", number, 4, 1, "1: no cursor on the monitors"},

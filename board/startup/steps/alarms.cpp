@@ -21,7 +21,7 @@ void create_alarm_settings() {
 
 void start_zones() {
     if (safe_mode != SAFE_MODE_NONE) return;
-    zones_use_monitors();
+    zones_use_pictures();
     zones_start();
 }
 

@@ -1,0 +1,56 @@
+// Global outputs that tell of the unit's own failures.
+#include "alarms/relays/internal.h"
+
+#include "board/bootwords/bootwords.h"
+#include "board/systemstate/systemstate.h"
+#include "cameras/camfail/camfail.h"
+#include "store/services/services.h"
+#include "sysvars/registry/sysvars.h"
+
+namespace relays {
+
+namespace {
+
+sv_word failed_drives{0};
+
+// Restarts don't make a failed drive whole: its relay stays on until somebody has seen to it.
+void forget_drives(const sv_change &) {
+    failed_drives = 0;
+    boot_counter_take(BOOT_COUNTER_EVENTS);
+    grelay_set(GRELAY_DRIVE_FAULT, false);
+}
+
+void note_failed_drive(const char *) {
+    boot_counter_increment(BOOT_COUNTER_EVENTS);
+    ++failed_drives;
+    grelay_set(GRELAY_DRIVE_FAULT, true);
+    sv_post_change("sticky_drive_fail");
+}
+
+void note_cameras(int, bool) {
+    grelay_set(GRELAY_FAULT, camfail_get_mask() != 0);
+}
+
+} // namespace
+
+void create_fault_settings() {
+    const sv_definition row[] = {
+        {"sticky_drive_fail", SV_UNSIGNED | SV_NO_STORE, &failed_drives, 4, 1, forget_drives,
+         "How many drives have failed, also before a restart, until this is set"}};
+    sv_register(SV_SYSTEM, row);
+}
+
+void watch_faults() {
+    failed_drives = boot_word_read(BOOT_WORD_COUNTERS) >> 8 & 0xff;
+    grelay_set(GRELAY_DRIVE_FAULT, failed_drives != 0);
+    store_calls.drive_failed = note_failed_drive;
+    camfail_add_listener(note_cameras);
+}
+
+void follow_health() {
+    const bool is_healthy = system_up_state() == SYSTEM_UP;
+    grelay_set(GRELAY_HEALTH, is_healthy);
+    grelay_set(GRELAY_NO_HEALTH, !is_healthy);
+}
+
+} // namespace relays

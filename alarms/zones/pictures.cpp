@@ -1,0 +1,122 @@
+// Pictures of active zones: on the monitors their names, and the camera of the latest one in the
+// first segment of the last monitor; in a file for mails.
+#include "alarms/zones/internal.h"
+
+#include "board/eeprom/eeprom.h"
+#include "capture/sequence/seqcam.h"
+#include "fs/tree/tree.h"
+#include "pictures/jfif/jfif.h"
+#include "runtime/interrupts/interrupts.h"
+#include "vout/monitors/monitors.h"
+#include "vout/statusline/statusline.h"
+
+#include <optional>
+
+namespace zones {
+
+namespace {
+
+constexpr int segment = 0;
+constexpr const char *live_camera = "localhost/imgtext.cgi";
+
+std::array<int, most> messages = [] {
+    std::array<int, most> none{};
+    none.fill(-1);
+    return none;
+}();
+
+std::optional<vout_segment_state> shown_before;
+int shown_camera = 0;
+
+int spot_monitor() {
+    return vout_monitor_count() - 1;
+}
+
+vout_segment_state state_with(int camera) {
+    vout_segment_state state;
+    state.url = live_camera;
+    state.local_camera = state.server_camera = camera;
+    return state;
+}
+
+// A monitor for which nothing was chosen shows the first camera.
+void show_camera(int camera) {
+    if (!shown_before)
+        shown_before = vout_is_connected(spot_monitor()) ? vout_wanted(spot_monitor(), segment)
+                                                         : state_with(1);
+    if (setup_segment(spot_monitor(), segment, state_with(camera)) == 0) shown_camera = camera;
+}
+
+// Unless a guard has chosen something else meanwhile.
+void show_as_before() {
+    const vout_segment_state present = vout_wanted(spot_monitor(), segment);
+    const bool is_ours = present.url == live_camera && present.local_camera == shown_camera;
+    if (is_ours && shown_before) setup_segment(spot_monitor(), segment, *shown_before);
+    shown_before.reset();
+    shown_camera = 0;
+}
+
+void follow_spot_monitor() {
+    if (spot_monitor() < 0) return;
+    int camera = 0;
+    for (const activation_ptr &each : active_ones())
+        if ((each->mode & ZONE_SPOT_MONITOR) != 0 && each->camera >= 1 &&
+            each->camera <= get_num_cameras())
+            camera = each->camera;
+    if (camera == shown_camera) return;
+    camera != 0 ? show_camera(camera) : show_as_before();
+}
+
+void show_name(const activation &zone, bool on) {
+    int &message = messages.at(static_cast<std::size_t>(zone.zone - 1));
+    if (message >= 0) status_line_remove_message(message);
+    message = on ? status_line_add_message("Alarm: " + zone.title, -1) : -1;
+}
+
+// ---------------------------------------------------------------- pictures for mails
+
+std::string store(const img_struct &image, const activation &zone) {
+    std::vector<std::uint8_t> file(image.comment.size() + image.data.size() + jfif_header_room);
+    const int size = jfif_make_image(*image.picture, image.comment, image.data, file, false);
+    const std::string path = "/" + std::string(eeprom_boot.tempdrive) + "/zone_cam" +
+                             std::to_string(zone.camera) + "_" + std::to_string(zone.zone) + ".jpg";
+    if (size <= 0 || fs_store_text(path, {reinterpret_cast<const char *>(file.data()),
+                                          static_cast<std::size_t>(size)}) != 0)
+        return "";
+    return path;
+}
+
+// Of this moment, in the size that is set for the zone.
+std::string store_picture(const activation &zone) {
+    constexpr int patience = 5; // seconds
+    seqcam_context *const context = seqcam_init({.queue_size = 2});
+    if (context == nullptr) return "";
+    std::string size = mail_size(zone.zone);
+    if (size == "TN") size = "QCIF";
+    img_ref image;
+    std::uint32_t events = 0;
+    if (seqcam_async_request(context, zone.camera,
+                             imgrequest_resolution_code(size, false, zone.camera), zone.title) == 0)
+        seqcam_wait(context, SEQCAM_COLLECTED, &events, patience * os_ticks_per_second());
+    const std::string path =
+        seqcam_read(context, &image, nullptr) == 0 ? store(*image, zone) : std::string();
+    image = {};
+    seqcam_destroy(context);
+    return path;
+}
+
+// ---------------------------------------------------------------- together
+
+void show(const activation &zone, bool on) {
+    if ((zone.mode & ZONE_OVERLAY) != 0 && zone.zone <= most) show_name(zone, on);
+    if ((zone.mode & ZONE_SPOT_MONITOR) != 0) follow_spot_monitor();
+}
+
+} // namespace
+
+} // namespace zones
+
+void zones_use_pictures() {
+    zones::show_on_monitors = zones::show;
+    zones::take_picture = zones::store_picture;
+}
