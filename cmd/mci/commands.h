@@ -99,6 +99,7 @@ int set_termination(const std::string &message);
 int show_termination(const std::string &message);
 int control_recording(const std::string &message);
 int drive_relay(const std::string &message);
+int test_alarms(const std::string &message);
 int reset_eeprom(const std::string &message);
 int save_calibration(const std::string &message);
 int refuse_format(const std::string &message);

@@ -120,6 +120,7 @@ constexpr const char *drive = "\\<drive>";
 
 constexpr mci_command command_table[] = {
     {"ACCOUNT", set_account, "account code", "\\<name>\\<site>", configuration},
+    {"ALARM_TEST", test_alarms, "whether all alarm inputs answer", "", calibration},
     {"APPLICATION", set_text<&boot::application, 8>, "application to start", "\\<name>",
      configuration},
     {"APPDRIVE", set_drive, "drive of the application", drive, configuration},
