@@ -102,7 +102,7 @@ class lister final : public text_visitor {
     }
 
     bool go_on() override {
-        if (is_gone_ || sock_has_left(request_.socket, 0)) return false;
+        if (is_gone_ || sock_has_left(request_.socket, timer_ticks_since(sent_))) return false;
         if (timer_ticks_since(looked_) < 1000) return true;
         looked_ = timer_get_ticks();
         channels_ = channels();
@@ -132,6 +132,7 @@ class lister final : public text_visitor {
   private:
     bool send(const captured_line &line) {
         ++count_;
+        sent_ = timer_get_ticks();
         is_gone_ = http_put_line(request_.socket, format(line)) < 0;
         return !is_gone_;
     }
@@ -179,6 +180,7 @@ class lister final : public text_visitor {
     int count_ = 0;
     bool is_gone_ = false;
     std::uint32_t looked_ = timer_get_ticks();
+    std::uint32_t sent_ = timer_get_ticks();
     mask64 channels_ = channels(); // they may change during a long search
     std::deque<captured_line> newest_;
     std::unique_ptr<fs_read_control, reader_end> reader_;

@@ -9,6 +9,7 @@
 #include "alarms/panel/panel.h"
 #include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
+#include "alarms/sql/sql.h"
 #include "alarms/status/status.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
@@ -142,6 +143,7 @@ constexpr startup_step steps[] = {
     {"time range", report_time_range},
     {"serial paths"},
     {"text capture", start_text_capture},
+    {"databases", sqlite_query_init},
     {"serial text server", rs_init},
     {"default script"},
     {"start-up log", append_start_log},
