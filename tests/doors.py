@@ -43,6 +43,7 @@ FILES = {  # who gets them
     "x.var?language": {"limited", "operator"},
     "x.frm?language": {"limited", "operator"},
     "video/DIR00000/VID00000.PAR": {"operator"},  # the pictures of all cameras
+    "text/text1.dat": {"operator"},  # the tills of all cameras
     "etc/secwebuser.ini": set(),
     "etc/user.db": set(),
     "etc": set(),

@@ -82,6 +82,9 @@ std::optional<subject> function_showing(const std::string &name) {
     for (const auto &[ending, function] :
          {std::pair{".par", "replay_pic.cgi"}, std::pair{"seclog.log", "seclog.cgi"}})
         if (name.ends_with(ending)) return subject{plain_request(function)};
+    for (const auto &[folder, function] :
+         {std::pair{"/text/", "display_text.cgi"}, std::pair{"/sql/", "sqlite.cgi"}})
+        if (name.find(folder) != std::string::npos) return subject{plain_request(function)};
     return std::nullopt;
 }
 

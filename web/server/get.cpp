@@ -56,9 +56,13 @@ bool is_others_doing(const web_request &request) {
     return std::ranges::find(given, "slaveip", &web_parameter::name) != given.end();
 }
 
-// A file of recorded video holds the pictures of all cameras.
+// A file of recorded video holds the pictures of all cameras, one of captured text that of all their
+// tills.
 bool may_see_file(const web_request &request) {
-    if (stricmp(request.target.extension(), "par") != 0) return true;
+    const std::string_view extension = request.target.extension();
+    const bool is_text = (stricmp(extension, "dat") == 0 || stricmp(extension, "idx") == 0) &&
+                         strnicmp(request.target.name(), "text", 4) == 0;
+    if (stricmp(extension, "par") != 0 && !is_text) return true;
     const realm_visit visit(request.realm, request.user);
     return std::countr_one(visit.cameras(camera_kind::replay)) >= get_num_cameras();
 }
