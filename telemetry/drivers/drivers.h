@@ -4,4 +4,19 @@
 
 #include "telemetry/protocols/protocols.h"
 
+extern const tlm_ops bbv_ops;
+extern const tlm_ops corbel_ops;
+extern const tlm_ops ernitec_ops;
+extern const tlm_ops jvc_ops;
+extern const tlm_ops kalatel_ops;
+extern const tlm_ops markmercer_ops;
+extern const tlm_ops panasonic_ops;
 extern const tlm_ops pelco_ops;
+extern const tlm_ops philips_ops;
+extern const tlm_ops samsung_ops;
+extern const tlm_ops sanyo_ops;
+extern const tlm_ops sensormatic_ops;
+extern const tlm_ops sony_ops;
+extern const tlm_ops ultrak_ops;
+extern const tlm_ops vantage_ops;
+extern const tlm_ops vicon_ops;

@@ -4,8 +4,10 @@
 
 #include "runtime/text/text.h"
 
+#include <algorithm>
 #include <climits>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -17,9 +19,11 @@ using operation = tlm_operation tlm_ops::*;
 // ---------------------------------------------------------------- requests
 
 struct setup {
-    std::uint32_t motion = 0; // with what is asked for
+    std::uint32_t motion = 0; // beside what is asked for
     int address = 0;          // also the camera's index
-    int pan_speed = 7, tilt_speed = 7, fixed_zoom_speed = 0;
+    int pan_speed = 7, tilt_speed = 7, zoom_speed = 15, fixed_zoom_speed = 0;
+    int patrol = 0;
+    bool menu_open = false;
 };
 struct asked {
     operation what;
@@ -28,20 +32,44 @@ struct asked {
     std::string_view text = {};
 };
 
+// What the manager has noted when it calls a driver.
+std::uint32_t started_by(operation what) {
+    static constexpr std::pair<operation, std::uint32_t> starts[] = {
+        {&tlm_ops::pan_left, TLM_PAN_LEFT},     {&tlm_ops::pan_right, TLM_PAN_RIGHT},
+        {&tlm_ops::tilt_up, TLM_TILT_UP},       {&tlm_ops::tilt_down, TLM_TILT_DOWN},
+        {&tlm_ops::zoom_in, TLM_ZOOM_IN},       {&tlm_ops::zoom_out, TLM_ZOOM_OUT},
+        {&tlm_ops::focus_near, TLM_FOCUS_NEAR}, {&tlm_ops::focus_far, TLM_FOCUS_FAR},
+        {&tlm_ops::iris_open, TLM_IRIS_OPEN},   {&tlm_ops::iris_close, TLM_IRIS_CLOSE},
+    };
+    for (const auto &[start, motion] : starts)
+        if (start == what) return motion;
+    return 0;
+}
+
 int run(int protocol, const asked &request, tlm_script &script) {
     tlm_camera camera;
     camera.protocol = protocol;
     camera.index = camera.address = request.camera.address;
-    camera.motion = request.camera.motion;
+    camera.motion = request.camera.motion | started_by(request.what);
     camera.pan_speed = request.camera.pan_speed;
     camera.tilt_speed = request.camera.tilt_speed;
+    camera.zoom_speed = request.camera.zoom_speed;
     camera.fixed_zoom_speed = request.camera.fixed_zoom_speed;
+    camera.patrol = request.camera.patrol;
+    camera.menu_open = request.camera.menu_open;
     return (tlm_protocol_table[protocol].ops->*request.what)(
         {camera, request.value, request.state, request.text}, script);
 }
 
-// "ff 01 00 07 00 05 0d": a frame; "every 500": it is repeated; "wait 100"; "|" between steps. A
-// refused request gives its reason, one that sends nothing "".
+bool is_text(const std::vector<std::uint8_t> &frame) {
+    return frame.size() > 1 && std::ranges::all_of(frame, [](std::uint8_t byte) {
+               return byte == 2 || byte == 3 || (byte >= ' ' && byte <= '~');
+           });
+}
+
+// "ff 01 00 07 00 05 0d": a frame, or its text; "every 500": it is repeated; "wait 100", but for
+// the short gaps between frames; "|" between steps. A refused request gives its reason, one that
+// sends nothing "".
 std::string said(int protocol, const asked &request) {
     tlm_script script;
     if (const int result = run(protocol, request, script); result != TLM_SUCCESS)
@@ -50,9 +78,12 @@ std::string said(int protocol, const asked &request) {
     const auto add = [&](const std::string &more) { text += (text.empty() ? "" : " ") + more; };
     for (const auto &step : script.steps()) {
         if (!text.empty()) add("|");
-        for (const std::uint8_t byte : step.frame) add(str_printf("%02x", byte));
+        if (is_text(step.frame))
+            add(std::string(step.frame.begin(), step.frame.end()));
+        else
+            for (const std::uint8_t byte : step.frame) add(str_printf("%02x", byte));
         if (step.repeat_ms != 0) add("every " + std::to_string(step.repeat_ms));
-        if (step.pause_ms != 0) add("wait " + std::to_string(step.pause_ms));
+        if (step.pause_ms >= 100) add("wait " + std::to_string(step.pause_ms));
     }
     return text;
 }
@@ -100,6 +131,213 @@ const row rows[] = {
      {&tlm_ops::define_zone, 1, 1},
      "ff 01 00 13 00 01 15",
      {{&tlm_ops::define_zone, 1, 0}}},
+
+    // Kalatel: a camera rests when it no longer hears its movements
+    {TLM_KALATEL, {&tlm_ops::goto_preset, 5, 0, {.address = 3}}, "03 83 05"},
+    {TLM_KALATEL, {&tlm_ops::store_preset, 64}, "Bad Parameter"},
+    {TLM_KALATEL,
+     {&tlm_ops::tilt_up},
+     "00 91 0e 00 88 0e every 80",
+     {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
+    {TLM_KALATEL,
+     {&tlm_ops::pan_stop, 0, 0, {.motion = TLM_TILT_UP}},
+     "00 88 0e every 80",
+     {{&tlm_ops::init}, {&tlm_ops::pan_left}, {&tlm_ops::tilt_up}}},
+    {TLM_KALATEL, {&tlm_ops::pan_stop}, "", {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
+    {TLM_KALATEL, {&tlm_ops::stop_patrol, 0}, "00 91 04"},
+    {TLM_KALATEL, {&tlm_ops::menu_on}, "00 9e 2b | 00 9e 3a | 00 9e 28"},
+
+    // Panasonic: each model's own words, only 64 presets
+    {TLM_PANASONIC_CS600, {&tlm_ops::init}, "\2ADZZ:RON:7\3"},
+    {TLM_PANASONIC_CS600,
+     {&tlm_ops::pan_left, 0, 0, {.address = 4, .pan_speed = 15, .tilt_speed = 15}},
+     "\2AD05;GCF:2021368:2022770\3 every 1000"},
+    {TLM_PANASONIC_CS600,
+     {&tlm_ops::zoom_in, 0, 0, {.motion = TLM_PAN_LEFT}},
+     "\2AD01;GC7:2021228\3\2AD01;GCF:2021368:2022330\3 every 1000"},
+    {TLM_PANASONIC_CS600,
+     {&tlm_ops::store_preset, 17},
+     "\2AD01;GCV:2021540:2022100:2021542:2021543\3"},
+    {TLM_PANASONIC_CS850, {&tlm_ops::goto_preset, 1}, "\2AD01;GC7:9030000\3"},
+    {TLM_PANASONIC_CS850, {&tlm_ops::store_preset, 1}, "\2AD01;GC7:9030064\3"},
+    {TLM_PANASONIC_CS850, {&tlm_ops::goto_preset, 101}, "Bad Parameter"}, // would store 1
+    {TLM_PANASONIC_CS850,
+     {&tlm_ops::tilt_down, 0, 0, {.motion = TLM_ZOOM_OUT}},
+     "\2AD01;GC7:9027E77\3 every 1000"},
+    {TLM_PANASONIC_CS850, {&tlm_ops::pan_left, 0, 0, {.menu_open = true}}, "\2AD01;GC7:0021945\3"},
+    {TLM_PANASONIC_CS850,
+     {&tlm_ops::menu_select, 0},
+     "\2AD01;GC7:90300A5\3", // ends the recording
+     {{&tlm_ops::patrol_select, 1}}},
+
+    // Philips: seven bits of the sum
+    {TLM_PHILIPS, {&tlm_ops::stop_all}, "87 00 00 05 00 00 00 0c"},
+    {TLM_PHILIPS, {&tlm_ops::pan_left}, "87 00 00 05 00 38 02 46"},
+    {TLM_PHILIPS, {&tlm_ops::zoom_in}, "87 00 00 05 77 38 20 5b"},
+    {TLM_PHILIPS_232, {&tlm_ops::goto_preset, 200}, "86 00 00 07 15 48 6a"},
+    {TLM_PHILIPS,
+     {&tlm_ops::menu_on, 0, 0, {.address = 31}},
+     "86 00 1f 07 02 5a 08 wait 270 | 86 00 1f 07 01 2e 5b"},
+    {TLM_PHILIPS, {&tlm_ops::menu_select}, "Bad Context", {{&tlm_ops::init}}},
+
+    // Sensormatic: only what moves is repeated
+    {TLM_SENSORMATIC, {&tlm_ops::stop_all}, "01 93 6c"},
+    {TLM_SENSORMATIC, {&tlm_ops::goto_preset, 5}, "01 bc 43"},
+    {TLM_SENSORMATIC, {&tlm_ops::store_preset, 1, 0, {.motion = TLM_PAN_LEFT}}, "01 a8 57"},
+    {TLM_SENSORMATIC, {&tlm_ops::store_preset, 8}, "Bad Parameter"},
+    {TLM_SENSORMATIC, {&tlm_ops::pan_left}, "01 c0 81 1a a4 every 10000"},
+    {TLM_SENSORMATIC,
+     {&tlm_ops::pan_stop, 0, 0, {.motion = TLM_TILT_DOWN}},
+     "01 83 7c | 01 c0 85 1a a0 every 10000"},
+    {TLM_SENSORMATIC, {&tlm_ops::stop_patrol, 1}, "01 9a 65 | 01 b0 4f | 01 9b 64"},
+    {TLM_SENSORMATIC,
+     {&tlm_ops::aux_control, 0, 1},
+     "01 e5 1a",
+     {{&tlm_ops::init}, {&tlm_ops::aux_control, 2, 1}}},
+    {TLM_SENSORMATIC, {&tlm_ops::menu_exit}, "01 b8 47", {{&tlm_ops::patrol_select, 2}}},
+
+    // Corbel
+    {TLM_CORBEL, {&tlm_ops::stop_all}, "aa 02 01 00 00 00 00 01 03"},
+    {TLM_CORBEL, {&tlm_ops::tilt_up, 0, 0, {.motion = TLM_PAN_LEFT}}, "aa 02 01 05 00 77 77 f4 03"},
+    {TLM_CORBEL, {&tlm_ops::clear_preset, 11}, "aa 02 01 85 00 00 00 86 03"},
+    {TLM_CORBEL, {&tlm_ops::clear_preset, 8}, "Bad Parameter"},
+    {TLM_CORBEL,
+     {&tlm_ops::stop_patrol, 0},
+     "aa 02 01 01 00 33 00 35 03 | aa 02 01 00 00 00 00 01 03"},
+    {TLM_CORBEL,
+     {&tlm_ops::patrol_select, 5},
+     "aa 02 01 90 01 01 00 93 03 | aa 02 01 87 0d 00 00 95 03"},
+
+    // Vantage: 1b is marked wherever it stands
+    {TLM_VANTAGE, {&tlm_ops::stop_all}, "41 20 01 02 40 00 00 00 53 1b 00"},
+    {TLM_VANTAGE, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 0}}, "41 20 01 02 40 c5 00 00 8e 1b 00"},
+    {TLM_VANTAGE, {&tlm_ops::pan_speed, 10}, ""}, // it rests
+    {TLM_VANTAGE, {&tlm_ops::goto_preset, 27}, "41 20 01 40 04 02 00 1b 03 34 1b 00"},
+    {TLM_VANTAGE, {&tlm_ops::goto_preset, 170}, "41 20 01 40 07 02 00 0a 42 1b 00"},
+    {TLM_VANTAGE, {&tlm_ops::stop_patrol, 0, 0, {.patrol = 4}}, "41 20 01 40 05 01 01 4f 1b 00"},
+
+    // Ernitec: the iris keys are the menu's
+    {TLM_ERNITEC, {&tlm_ops::pan_left}, "02 00 01 02 00 05 every 1000 wait 100"},
+    {TLM_ERNITEC,
+     {&tlm_ops::tilt_speed, 8, 0, {.pan_speed = 15, .tilt_speed = 8}},
+     "02 00 0e f0 80 80 wait 100"},
+    {TLM_ERNITEC, {&tlm_ops::iris_open}, "Unsupported Cmd"},
+    {TLM_ERNITEC,
+     {&tlm_ops::store_preset, 5, 0, {.motion = TLM_PAN_LEFT}},
+     "02 00 05 05 0c wait 100"},
+    {TLM_ERNITEC, {&tlm_ops::goto_preset, 261}, "Bad Parameter"}, // not 5
+    {TLM_ERNITEC,
+     {&tlm_ops::stop_patrol, 3},
+     "02 00 01 06 00 09 wait 100 | 02 00 0e 10 70 90 wait 1300 | 02 00 0e 00 70 80 wait 100 | "
+     "02 00 01 00 00 03 wait 600 | 02 00 02 67 6b wait 100",
+     {{&tlm_ops::init}, {&tlm_ops::stop_patrol, 2}}},
+
+    // Samsung
+    {TLM_SAMSUNG, {&tlm_ops::stop_all}, "a0 fe 01 01 00 00 00 00 ff"},
+    {TLM_SAMSUNG, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 0}}, "a0 fe 01 01 00 01 0d 00 f1"},
+    {TLM_SAMSUNG,
+     {&tlm_ops::pan_right, 0, 0, {.pan_speed = 15}},
+     "a0 fe 01 01 00 02 40 00 bd", // without the other direction
+     {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
+    {TLM_SAMSUNG, {&tlm_ops::menu_numeric_key, 3}, "a0 fe 01 03 04 ff ff ff fc"},
+    {TLM_SAMSUNG, {&tlm_ops::stop_patrol, 0, 0, {.patrol = 4}}, "a0 fe 01 03 13 00 ff ff ec"},
+    {TLM_SAMSUNG,
+     {&tlm_ops::auto_focus},
+     "a0 fe 01 01 04 00 00 00 fb | a0 fe 01 01 00 00 00 00 ff",
+     {{&tlm_ops::init}}},
+
+    // Ultrak
+    {TLM_ULTRAK, {&tlm_ops::stop_all}, "00 00 80 80 80 e0"},
+    {TLM_ULTRAK, {&tlm_ops::pan_right, 0, 0, {.pan_speed = 15}}, "00 00 ff 80 80 a0"},
+    {TLM_ULTRAK, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15}}, "00 00 01 80 80 20"},
+    {TLM_ULTRAK,
+     {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15, .menu_open = true}},
+     "00 00 45 80 80 40 wait 600"},
+    {TLM_ULTRAK, {&tlm_ops::goto_preset, 7, 0, {.address = 3}}, "b0 03 50 07 00 00"},
+    {TLM_ULTRAK,
+     {&tlm_ops::store_preset, 7},
+     "b0 00 51 00 00 00 | b0 00 4a 30 00 c0 | b0 00 4a 37 00 20 | b0 00 4a 0d 00 80 | "
+     "b0 00 4a 50 00 60 | b0 00 4a 53 00 00 | b0 00 4a 30 00 c0 | b0 00 4a 37 00 20 | "
+     "b0 00 4a 27 00 60 wait 1500 | b0 00 4a 0d 00 80 | b0 00 4a 53 00 00"},
+    {TLM_ULTRAK,
+     {&tlm_ops::aux_control, 2, 0},
+     "b0 00 f5 00 3f 80",
+     {{&tlm_ops::init}, {&tlm_ops::aux_control, 2, 1}}},
+
+    // BBV
+    {TLM_BBV_RS485, {&tlm_ops::stop_all}, "b0 00 00 00 00 00 bf 0f"},
+    {TLM_BBV_RS485, {&tlm_ops::pan_right}, "b0 00 00 02 1e 1e bf 0d"},
+    {TLM_BBV_RS485, {&tlm_ops::aux_control, 1, 1}, "b0 00 00 09 00 03 bf 05"},
+    {TLM_BBV_RS485, {&tlm_ops::aux_control, 3, 0}, "b0 00 00 0b 00 01 bf 05"},
+    {TLM_BBV_RS485, {&tlm_ops::zoom_speed, 12}, "b0 00 00 25 00 02 bf 28"},
+    {TLM_BBV_RS485,
+     {&tlm_ops::stop_patrol, 0},
+     "b0 00 00 00 04 1e bf 15 | b0 00 00 04 04 1e bf 11 | b0 00 00 00 00 00 bf 0f"},
+
+    // Mark Mercer
+    {TLM_MARKMERCER, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 9}}, "[@01TL30]", {{&tlm_ops::init}}},
+    {TLM_MARKMERCER,
+     {&tlm_ops::zoom_in, 0, 0, {.pan_speed = 15, .zoom_speed = 7}},
+     "[@01TR60I15]",
+     {{&tlm_ops::init}, {&tlm_ops::pan_right}}},
+    {TLM_MARKMERCER,
+     {&tlm_ops::pan_speed, 0, 0, {.motion = TLM_PAN_LEFT, .pan_speed = 0}},
+     "[@01*]",
+     {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
+    {TLM_MARKMERCER, {&tlm_ops::store_preset, 45}, "[@01P450103NYNN]"},
+    {TLM_MARKMERCER, {&tlm_ops::store_preset, 125}, "[@01P1250103NNNN]"},
+    {TLM_MARKMERCER, {&tlm_ops::menu_select}, "Bad Context", {{&tlm_ops::init}}},
+    {TLM_MARKMERCER, {&tlm_ops::stop_patrol, 7}, "[@001L133]"},
+
+    // JVC
+    {TLM_JVC, {&tlm_ops::stop_patrol, 2}, "b1 01 01 83 42 26 01 | b1 01 01 83 42 27 01"},
+    {TLM_JVC,
+     {&tlm_ops::pan_left},
+     "b1 01 01 83 42 26 00 | b1 01 01 83 45 01 17", // the patrol first
+     {{&tlm_ops::stop_patrol, 2}}},
+    {TLM_JVC, {&tlm_ops::pan_speed, 7}, ""}, // it rests
+    {TLM_JVC, {&tlm_ops::zoom_stop, 0, 0, {.address = 31}}, "b1 01 20 82 45 0e"},
+    {TLM_JVC, {&tlm_ops::store_preset, 64}, "b1 01 01 83 45 28 40"},
+    {TLM_JVC, {&tlm_ops::clear_preset, 64}, "Bad Parameter"},
+
+    // Sanyo: the byte behind the word keeps the camera moving
+    {TLM_SANYO,
+     {&tlm_ops::tilt_up, 0, 0, {.motion = TLM_PAN_LEFT, .pan_speed = 0, .tilt_speed = 0}},
+     "wait 200 | f1 | 01 | f4 | 01 wait 110 | fd wait 110 | 25 | 06 | 00 wait 110 | 1f every 50"},
+    {TLM_SANYO,
+     {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15, .tilt_speed = 15}},
+     "wait 200 | f1 | 01 | f4 | 01 wait 110 | fd wait 110 | 25 | 02 | 3f wait 110 | 1f every 50"},
+    {TLM_SANYO,
+     {&tlm_ops::stop_all},
+     "wait 200 | f1 | 01 | f4 | 01 wait 110 | fd wait 110 | 25 | 00 | 00 wait 110"},
+    {TLM_SANYO,
+     {&tlm_ops::patrol_goto_preset, 2},
+     "wait 200 | f1 | 01 | f4 | 01 wait 110 | fd wait 110 | 28 wait 110 | 02 wait 110"},
+    {TLM_SANYO, {&tlm_ops::iris_open}, "f1 01 f4 01 14 every 500"},
+    {TLM_SANYO, {&tlm_ops::goto_preset, 0}, "Bad Parameter"},
+
+    // Vicon
+    {TLM_VICON, {&tlm_ops::goto_preset, 12, 0, {.address = 20}}, "81 55 | 00 00 00 00 10 0c 00 00"},
+    {TLM_VICON, {&tlm_ops::goto_preset, 5}, "80 51 | 00 00 00 25 10 05 00 00"},
+    {TLM_VICON, {&tlm_ops::goto_preset, 261}, "Bad Parameter"}, // not 5
+    {TLM_VICON,
+     {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15, .tilt_speed = 0}},
+     "80 51 | 40 00 00 00 08 00 00 00"},
+    {TLM_VICON,
+     {&tlm_ops::patrol_goto_preset, 0},
+     "80 51 | 00 00 00 00 03 5d 03 5d | 80 51 | 04 00 00 00 03 5d 03 5d",
+     {{&tlm_ops::init}, {&tlm_ops::patrol_goto_preset, 1}}},
+
+    // Sony camera blocks
+    {TLM_SONY_232, {&tlm_ops::zoom_in}, "81 01 04 15 02 ff | 81 01 04 07 27 ff"},
+    {TLM_SONY_232,
+     {&tlm_ops::stop_all},
+     "81 01 04 15 03 ff | 81 01 04 07 00 ff | 81 01 04 08 00 ff"},
+    {TLM_SONY_232, {&tlm_ops::goto_preset, 112}, "81 01 04 18 01 ff"},
+    {TLM_SONY_232, {&tlm_ops::goto_preset, 99}, "Bad Parameter"},
+    {TLM_SONY_232,
+     {&tlm_ops::preset_function, 3, 0},
+     "81 01 04 39 0a ff | 81 01 04 4a 00 00 00 0f ff"},
 };
 
 TEST(Drivers, SayWhatTheirCamerasUnderstand) {

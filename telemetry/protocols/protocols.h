@@ -82,9 +82,9 @@ struct tlm_camera {
 
 struct tlm_request {
     const tlm_camera &camera;
-    int value = 0;         // a preset, tour, speed, output, zone or key
-    int state = 0;         // on or off, a stage or a mode
-    std::string_view text; // of raw commands and variables
+    int value = 0;              // a preset, tour, speed, output, zone or key
+    int state = 0;              // on or off, a stage or a mode
+    std::string_view text = {}; // of raw commands and variables
 };
 
 // Fills the script, and returns a tlm_result. What must wait for a camera's answer does so with
@@ -186,13 +186,34 @@ extern const tlm_protocol tlm_protocol_table[tlm_protocols];
 
 enum : int {
     TLM_QV_RS232 = 6,
-    TLM_BBV_RS485 = 7,
-    TLM_TRESSA = 8,
-    TLM_QV_RS485 = 9,
-    TLM_PELCO_P = 16,
-    TLM_PELCO_D = 17,
-    TLM_QV_IP = 33,
-    TLM_QV_DOME = 39,
+    TLM_BBV_RS485,
+    TLM_TRESSA,
+    TLM_QV_RS485,
+    TLM_ERNITEC,
+    TLM_JVC,
+    TLM_KALATEL,
+    TLM_MARKMERCER,
+    TLM_PANASONIC_CS600,
+    TLM_PANASONIC_CS850,
+    TLM_PELCO_P,
+    TLM_PELCO_D,
+    TLM_PHILIPS,
+    TLM_SAMSUNG,
+    TLM_SANYO,
+    TLM_SENSORMATIC,
+    TLM_ULTRAK,
+    TLM_VANTAGE,
+    TLM_VICON = 25,
+    TLM_CORBEL,
+    TLM_PHILIPS_232,
+    TLM_VCL_MATRIX = 31,
+    TLM_SONY_232,
+    TLM_QV_IP,
+    TLM_AXIS_IP,
+    TLM_JVC_IP,
+    TLM_SONY_IP,
+    TLM_PSIA_IP = 38,
+    TLM_QV_DOME,
 };
 
 struct tlm_protocol_info {

@@ -1,0 +1,44 @@
+// What the drivers share: motion as a protocol's bits, and frames that keep a camera moving.
+#pragma once
+
+#include "telemetry/protocols/protocols.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+using tlm_frame = std::vector<std::uint8_t>;
+template <typename bytes> void append(tlm_frame &frame, const bytes &more) {
+    for (const auto byte : more) frame.push_back(std::uint8_t(byte));
+}
+
+struct motion_bit {
+    std::uint32_t motion;
+    std::uint8_t bit;
+};
+inline std::uint8_t motion_bits(const tlm_camera &camera, std::span<const motion_bit> table) {
+    std::uint8_t bits = 0;
+    for (const motion_bit &each : table)
+        if ((camera.motion & each.motion) != 0) bits |= each.bit;
+    return bits;
+}
+
+inline int speed_of(int asked) {
+    return std::clamp(asked, 0, 15);
+}
+
+// For protocols with a frame for each axis: sends the one that has changed, which stands in front,
+// and repeats those that still move something.
+struct axis_frame {
+    tlm_frame frame;
+    bool moves;
+};
+inline void send_and_keep(tlm_script &script, std::uint32_t interval_ms,
+                          const std::vector<axis_frame> &axes) {
+    if (!axes.front().moves) script.send(axes.front().frame);
+    tlm_frame moving;
+    for (const axis_frame &axis : axes)
+        if (axis.moves) append(moving, axis.frame);
+    if (!moving.empty()) script.repeat(moving, interval_ms);
+}
