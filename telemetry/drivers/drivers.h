@@ -4,10 +4,12 @@
 
 #include "telemetry/protocols/protocols.h"
 
+extern const tlm_ops axis_ip_ops;
 extern const tlm_ops bbv_ops;
 extern const tlm_ops corbel_ops;
 extern const tlm_ops ernitec_ops;
 extern const tlm_ops jvc_ops;
+extern const tlm_ops jvc_ip_ops;
 extern const tlm_ops kalatel_ops;
 extern const tlm_ops markmercer_ops;
 extern const tlm_ops panasonic_ops;
@@ -17,6 +19,8 @@ extern const tlm_ops samsung_ops;
 extern const tlm_ops sanyo_ops;
 extern const tlm_ops sensormatic_ops;
 extern const tlm_ops sony_ops;
+extern const tlm_ops sony_ip_ops;
 extern const tlm_ops ultrak_ops;
 extern const tlm_ops vantage_ops;
+extern const tlm_ops vcl_matrix_ops;
 extern const tlm_ops vicon_ops;

@@ -154,7 +154,7 @@ const row rows[] = {
      "\2AD05;GCF:2021368:2022770\3 every 1000"},
     {TLM_PANASONIC_CS600,
      {&tlm_ops::zoom_in, 0, 0, {.motion = TLM_PAN_LEFT}},
-     "\2AD01;GC7:2021228\3\2AD01;GCF:2021368:2022330\3 every 1000"},
+     "\2AD01;GC7:2021228\3 every 1000 | \2AD01;GCF:2021368:2022330\3 every 1000"},
     {TLM_PANASONIC_CS600,
      {&tlm_ops::store_preset, 17},
      "\2AD01;GCV:2021540:2022100:2021542:2021543\3"},

@@ -29,16 +29,20 @@ inline int speed_of(int asked) {
 }
 
 // For protocols with a frame for each axis: sends the one that has changed, which stands in front,
-// and repeats those that still move something.
+// and repeats those that move something.
 struct axis_frame {
     tlm_frame frame;
     bool moves;
 };
-inline void send_and_keep(tlm_script &script, std::uint32_t interval_ms,
+inline void send_and_keep(tlm_script &script, std::uint32_t interval_ms, std::uint32_t gap_ms,
                           const std::vector<axis_frame> &axes) {
-    if (!axes.front().moves) script.send(axes.front().frame);
-    tlm_frame moving;
-    for (const axis_frame &axis : axes)
-        if (axis.moves) append(moving, axis.frame);
-    if (!moving.empty()) script.repeat(moving, interval_ms);
+    for (const axis_frame &axis : axes) {
+        if (axis.moves)
+            script.repeat(axis.frame, interval_ms);
+        else if (&axis == &axes.front())
+            script.send(axis.frame);
+        else
+            continue;
+        script.pause(gap_ms);
+    }
 }

@@ -51,7 +51,10 @@ int keep_moving(const tlm_camera &camera, tlm_script &script) {
     for (const movement &each : movements[camera.index])
         if (each.command != 0)
             round.insert(round.end(), {std::uint8_t(camera.address), each.command, each.data});
-    if (!round.empty()) script.repeat(round, round_ms);
+    if (round.empty())
+        script.pause(0); // silence is the stop
+    else
+        script.repeat(round, round_ms);
     return TLM_SUCCESS;
 }
 
@@ -85,9 +88,9 @@ template <axis which> int stop(const tlm_request &request, tlm_script &script) {
     return keep_moving(request.camera, script);
 }
 
-int stop_all(const tlm_request &request, tlm_script &) {
+int stop_all(const tlm_request &request, tlm_script &script) {
     movements[request.camera.index] = {};
-    return TLM_SUCCESS;
+    return keep_moving(request.camera, script);
 }
 
 template <axis which, tlm_motion one, command one_way, tlm_motion other, command other_way>

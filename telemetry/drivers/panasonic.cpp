@@ -113,17 +113,18 @@ int send_motion(const tlm_camera &camera, tlm_script &script, changed what) {
             script.pause(gap_ms);
         }
         return TLM_SUCCESS;
-    case change_iris: send_and_keep(script, repeat_ms, {iris_part, first, second}); break;
-    case change_focus: send_and_keep(script, repeat_ms, {second, first, iris_part}); break;
+    case change_iris: send_and_keep(script, repeat_ms, gap_ms, {iris_part, first, second}); break;
+    case change_focus: send_and_keep(script, repeat_ms, gap_ms, {second, first, iris_part}); break;
     case change_zoom:
         if (!is_cs850(camera)) {
-            send_and_keep(script, repeat_ms, {second, first, iris_part});
+            send_and_keep(script, repeat_ms, gap_ms, {second, first, iris_part});
             break;
         }
         [[fallthrough]];
-    case change_direction: send_and_keep(script, repeat_ms, {first, second, iris_part}); break;
+    case change_direction:
+        send_and_keep(script, repeat_ms, gap_ms, {first, second, iris_part});
+        break;
     }
-    script.pause(gap_ms);
     return TLM_SUCCESS;
 }
 

@@ -55,7 +55,7 @@ int send_motion(const tlm_camera &camera, tlm_script &script, int speeds) {
     if (result != TLM_SUCCESS) return result;
     if ((turning | zooming) != 0) script.repeat_for_line(move_on, move_on_ms);
     // A word takes half a second: those that have been overtaken needn't go out.
-    script.only_newest(tlm_script::waiting::newest_motion, 0);
+    script.paced(tlm_script::waiting::newest_motion, 0);
     return TLM_SUCCESS;
 }
 

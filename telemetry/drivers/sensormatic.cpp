@@ -107,8 +107,7 @@ int send_motion(const tlm_camera &camera, tlm_script &script, axis changed) {
     for (const axis each : {pan, tilt, focus})
         if (axis_frame kept = frame_of(camera, each); each != changed && kept.moves)
             frames.push_back(std::move(kept));
-    send_and_keep(script, repeat_ms, frames);
-    script.pause(gap_ms);
+    send_and_keep(script, repeat_ms, gap_ms, frames);
     return TLM_SUCCESS;
 }
 

@@ -1,0 +1,152 @@
+// JVC cameras of the network: movements go as datagrams of 16-bit words, the rest as pages.
+#include "telemetry/drivers/drivers.h"
+#include "telemetry/drivers/frames.h"
+#include "telemetry/drivers/pages.h"
+
+#include "platform/kernel/kernel.h"
+
+#include <array>
+
+namespace {
+
+constexpr int cameras = 16;
+constexpr int port = 4000;
+constexpr std::int64_t datagram_gap_ms = 100, page_gap_ms = 50;
+
+enum code : std::uint16_t {
+    code_preset = 0x24,
+    code_motion = 0x29,
+    code_scan = 0x410,
+    code_patrol = 0x420,
+    code_patrol_4 = 0x430,
+};
+
+std::array<std::int64_t, tlm_cameras> next_ms; // when the camera takes another request
+std::uint16_t sequence = 0;
+int iris_mode = 0;
+
+void wait_for(const tlm_camera &camera) {
+    const std::int64_t left = next_ms[camera.index] - kernel::now_ms();
+    if (left > 0) kernel::thread_sleep(left);
+}
+
+// The password holds the place of 8 characters.
+int send(const tlm_camera &camera, code command, std::initializer_list<int> parameters) {
+    if (camera.index >= cameras) return TLM_BAD_PARAMETER;
+    tlm_frame packet;
+    const auto add = [&packet](int word) {
+        packet.push_back(std::uint8_t(word));
+        packet.push_back(std::uint8_t(word >> 8));
+    };
+    add(sequence++);
+    add(command);
+    telemetry_ip_camera found;
+    if (telemetry_calls.ip_camera(camera.index + 1, &found))
+        found.password.resize(8, '\0');
+    else
+        found.password.assign(8, ' ');
+    append(packet, found.password);
+    for (const int word : parameters) add(word);
+
+    wait_for(camera);
+    const int sent = telemetry_calls.ip_datagram(camera.index + 1, port, packet);
+    if (sent != int(packet.size())) return TLM_COMMS_FAILURE;
+    next_ms[camera.index] = kernel::now_ms() + datagram_gap_ms;
+    return TLM_SUCCESS;
+}
+
+template <typename... values>
+int fetch(const tlm_camera &camera, const char *format, values... given) {
+    if (camera.index >= cameras) return TLM_BAD_PARAMETER;
+    wait_for(camera);
+    const int result = fetch_page(camera, format, given...);
+    if (result == TLM_SUCCESS) next_ms[camera.index] = kernel::now_ms() + page_gap_ms;
+    return result;
+}
+
+// ---------------------------------------------------------------- motion
+
+int motion(const tlm_request &request, tlm_script &) {
+    const tlm_camera &camera = request.camera;
+    const auto way = [&camera](tlm_motion one, tlm_motion two) {
+        return (camera.motion & one) != 0 ? 1 : (camera.motion & two) != 0 ? 2 : 0;
+    };
+    const int speed = std::max(speed_of(camera.pan_speed) / 2, speed_of(camera.tilt_speed) / 2);
+    return send(camera, code_motion,
+                {1, way(TLM_PAN_LEFT, TLM_PAN_RIGHT), 1, way(TLM_TILT_DOWN, TLM_TILT_UP), 1,
+                 way(TLM_ZOOM_OUT, TLM_ZOOM_IN), 1, way(TLM_FOCUS_NEAR, TLM_FOCUS_FAR), 1,
+                 way(TLM_IRIS_OPEN, TLM_IRIS_CLOSE), 0, speed});
+}
+
+int auto_focus(const tlm_request &request, tlm_script &) {
+    return fetch(request.camera, "OnePushAF.cgi");
+}
+
+int zoom_stop(const tlm_request &request, tlm_script &script) {
+    const int result = motion(request, script);
+    auto_focus(request, script);
+    return result;
+}
+
+int auto_iris(const tlm_request &request, tlm_script &) {
+    iris_mode = (iris_mode + 1) % 4;
+    return fetch(request.camera, "SetLensInfo.cgi?IrisMode=%d", iris_mode);
+}
+
+// ---------------------------------------------------------------- presets and patrols
+
+int goto_preset(const tlm_request &request, tlm_script &) {
+    if (request.value < 0 || request.value > 99) return TLM_BAD_PARAMETER;
+    return send(request.camera, code_preset, {request.value, 3});
+}
+
+template <const char *format> int preset(const tlm_request &request, tlm_script &) {
+    if (request.value < 0 || request.value > 99) return TLM_BAD_PARAMETER;
+    return fetch(request.camera, format, request.value);
+}
+constexpr char store_page[] = "SetTblPos.cgi?TableNum=%d";
+constexpr char clear_page[] = "ClearTblPos.cgi?TableNum=%d";
+
+int run_patrol(const tlm_request &request, tlm_script &) {
+    const int number = request.value;
+    if (number < 0 || number > 4) return TLM_BAD_PARAMETER;
+    if (number > 0)
+        return send(request.camera, number == 4 ? code_patrol_4 : code_patrol, {1, number});
+    const int result = send(request.camera, code_patrol, {0, 0});
+    return result == TLM_SUCCESS ? send(request.camera, code_patrol_4, {0, 0}) : result;
+}
+
+int dome_scan(const tlm_request &request, tlm_script &) {
+    if (request.value < 0 || request.value > 4) return TLM_BAD_PARAMETER;
+    return send(request.camera, code_scan, {request.value != 0 ? 1 : 0, request.value});
+}
+
+} // namespace
+
+const tlm_ops jvc_ip_ops = {
+    .goto_preset = goto_preset,
+    .store_preset = preset<store_page>,
+    .stop_patrol = run_patrol,
+    .zoom_in = motion,
+    .zoom_out = motion,
+    .zoom_stop = zoom_stop,
+    .focus_near = motion,
+    .focus_far = motion,
+    .focus_stop = motion,
+    .iris_open = motion,
+    .iris_close = motion,
+    .iris_stop = motion,
+    .pan_left = motion,
+    .pan_right = motion,
+    .pan_stop = motion,
+    .tilt_up = motion,
+    .tilt_down = motion,
+    .tilt_stop = motion,
+    .stop_all = motion,
+    .tilt_speed = motion,
+    .pan_speed = motion,
+    .patrol_goto_preset = dome_scan,
+    .clear_preset = preset<clear_page>,
+    .auto_focus = auto_focus,
+    .auto_iris = auto_iris,
+};

@@ -1,0 +1,16 @@
+// Cameras of the network that are steered by fetching pages.
+#pragma once
+
+#include "runtime/text/text.h"
+#include "telemetry/protocols/protocols.h"
+#include "telemetry/services/services.h"
+
+#include <string>
+
+// In the background, with the camera's login.
+template <typename... values>
+int fetch_page(const tlm_camera &camera, const char *format, values... given) {
+    std::string page = format;
+    if constexpr (sizeof...(given) > 0) page = str_printf(format, given...);
+    return telemetry_calls.ip_request(camera.index + 1, page) < 0 ? TLM_COMMS_FAILURE : TLM_SUCCESS;
+}
