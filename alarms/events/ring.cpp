@@ -201,6 +201,10 @@ std::uint8_t *event_ring::take_next_slot(std::uint32_t *slot) {
 
 bool event_ring::add(const db_event &event, const dbase_time &created, bool is_last) {
     begin_to_grow(distance(above(headers_.latest.slot), headers_.first.slot));
+    // Events may come faster than the file grows: the oldest ones only go when it can't.
+    for (progress made = progress::more;
+         made == progress::more && above(headers_.latest.slot) == headers_.first.slot;)
+        made = headers_.is_extending ? grow() : headers_.has_gap ? move_up() : progress::done;
     std::uint32_t slot = 0;
     std::uint8_t *const bytes = take_next_slot(&slot);
     if (bytes == nullptr) return false;

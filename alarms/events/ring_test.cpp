@@ -155,6 +155,11 @@ TEST_F(EventRing, KeepsEveryEventThroughPowerCuts) {
     ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
 }
 
+TEST_F(EventRing, GrowsAsFastAsEventsCome) {
+    add_many(5000, start);
+    EXPECT_EQ(contents(ring_), numbers(1, 5001));
+}
+
 TEST_F(EventRing, TheOldestGoWhenNothingIsFree) {
     add_many(980, start);
     for (std::size_t size = 1 << 20; size >= 512; size /= 2)
