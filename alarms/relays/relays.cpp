@@ -113,14 +113,17 @@ void run(std::intptr_t, void *) {
 } // namespace
 
 std::vector<relay_device> devices() {
-    return *list().lock();
+    const auto all = list().lock();
+    for (relay_device &each : *all)
+        if (each.name == "local") each.outputs = own_relays(); // the panel may have come
+    return *all;
 }
 
 std::optional<relay_device> find_device(const std::string &name) {
-    const auto all = list().lock();
+    const std::vector<relay_device> all = devices();
     const auto found = std::ranges::find_if(
-        *all, [&](const relay_device &each) { return stricmp(each.name, name) == 0; });
-    return found == all->end() ? std::nullopt : std::optional(*found);
+        all, [&](const relay_device &each) { return stricmp(each.name, name) == 0; });
+    return found == all.end() ? std::nullopt : std::optional(*found);
 }
 
 void wake() {

@@ -135,20 +135,41 @@ db_event event_of(const activation &zone) {
     return event;
 }
 
-void store_event(activation &zone) {
-    zone.event = dbase_new_event();
-    if (zone.event == 0 || dbase_update_event(zone.event, event_of(zone), true) < 0)
-        errlog_printf("Zone %d (%s): its event couldn't be stored", zone.zone, zone.title.c_str());
-}
-
-// Its length is known now.
+// Once its end is known, its length is, too.
 void close_event(const activation &zone) {
-    if (zone.event == 0) return;
+    if (zone.event == 0 || zone.end == 0) return;
     db_event event;
-    event.post_seconds = std::max(
-        zone.duration, static_cast<std::uint32_t>((timer_get_ticks64() - zone.begin) / second));
+    event.post_seconds =
+        std::max(zone.duration, static_cast<std::uint32_t>((zone.end - zone.begin) / second));
     event.status = EVENT_INITIALISED | EVENT_CLOSED;
     dbase_update_event(zone.event, event);
+}
+
+std::deque<activation_ptr> unstored; // events that wait for the drive of the database
+
+bool try_to_store_event(activation &zone) {
+    zone.event = dbase_add_event(event_of(zone));
+    return zone.event != 0;
+}
+
+void store_event(const activation_ptr &zone) {
+    constexpr std::size_t most_unstored = 500;
+    if (unstored.empty() && try_to_store_event(*zone)) return;
+    const bool has_room = unstored.size() < most_unstored;
+    if (has_room) unstored.push_back(zone);
+    errlog_printf("Zone %d (%s): its event %s", zone->zone, zone->title.c_str(),
+                  has_room ? "waits for the drive" : "couldn't be stored");
+}
+
+void store_waiting_events() {
+    constexpr std::uint32_t pause = 10 * second;
+    static std::uint32_t last = 0;
+    if (unstored.empty() || timer_ticks_since(last) < pause) return;
+    last = timer_get_ticks();
+    while (!unstored.empty() && try_to_store_event(*unstored.front())) {
+        close_event(*unstored.front());
+        unstored.pop_front();
+    }
 }
 
 // ---------------------------------------------------------------- messages
@@ -276,7 +297,7 @@ void begin(const activation_ptr &zone) {
     alarm_calls.count(own.zone < handler_zones ? COUNT_ZONE : COUNT_HANDLER_ZONE);
 
     if ((mode & ZONE_PICTURES) != 0) take_pictures(own);
-    if ((mode & ZONE_EVENT) != 0) store_event(own);
+    if ((mode & ZONE_EVENT) != 0) store_event(zone);
     if ((mode & ZONE_REPORT) != 0 || is_entry_route) report(own, is_entry_route);
     if ((mode & ZONE_PROTECT) != 0) protect(own);
     run_script(own);
@@ -293,6 +314,7 @@ void end(const activation_ptr &zone) {
     if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
         sys_state_bit_set(own.camera - 1, false);
     show_on_monitors(own, false);
+    own.end = timer_get_ticks64();
     close_event(own);
     if ((own.mode & ZONE_PROTECT) != 0) protect(own);
 }
@@ -302,6 +324,7 @@ void run(std::intptr_t, void *) {
         os_sem_timedwait(&work, os_ticks_per_second());
         take_late_pictures();
         extend_protections();
+        store_waiting_events();
         for (;;) {
             job next;
             {

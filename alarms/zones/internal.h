@@ -90,6 +90,7 @@ struct activation {
 
     // Those of "ZONE_ACT".
     std::uint64_t event = 0;
+    std::uint64_t end = 0; // milliseconds since the start
     std::uint64_t protected_until = 0;
 };
 using activation_ptr = std::shared_ptr<activation>;
