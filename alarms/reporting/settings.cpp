@@ -247,6 +247,8 @@ void reporting_vars_create() {
     sv_register(SV_ALARMS, variables);
     register_presets();
     register_texts();
+    if (eeprom_boot.bs8418 != 0)
+        mode = REPORT_REPETITIVE | REPORT_STUCK | REPORT_TAMPER | REPORT_STARTUP;
 }
 
 std::uint32_t reporting_mode() {

@@ -1,6 +1,7 @@
 // The settings of the system's state.
 #include "alarms/setstate/internal.h"
 
+#include "board/eeprom/eeprom.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
@@ -57,6 +58,7 @@ using namespace set_state;
 
 void setstate_settings_init() {
     settings.key_module = 1; // the unit's own contacts
+    for (sv_int &each : settings.forced_enable) each = eeprom_boot.bs8418 != 0 ? 1 : 0;
     constexpr int list = SV_UNSIGNED | SV_INDEXED;
     constexpr int shown = SV_UNSIGNED | SV_READ_ONLY | SV_NO_STORE;
     const sv_definition table[] = {
