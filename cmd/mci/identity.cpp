@@ -27,9 +27,10 @@ bool is_on(const std::string &message) {
 // ---------------------------------------------------------------- names
 
 int set_system(const std::string &message) {
+    constexpr std::size_t longest = 20;
     std::string name;
-    if (!mci_get_field(message, 2, &name)) return mci_missing(1);
-    pending_set_unit_name(name);
+    if (!mci_get_field(message, 2, &name, message.size())) return mci_missing(1);
+    pending_set_unit_name(utf8_cut(name, longest));
     return mci_ok();
 }
 

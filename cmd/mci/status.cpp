@@ -67,10 +67,6 @@ class report {
     }
 
     void print_ethernet(unsigned port) const {
-        if ((used_.boot.ethernet_ports >> port & 1) == 0) {
-            tn_printf("Eth%u port disabled. Use escM\\ether_mask to enable it \r\n", port);
-            return;
-        }
         const bool is_first = port == 0;
         tn_printf("Eth%u Configuration : \r\n", port);
         line("    MAC ID", [&](const records &each) {

@@ -154,13 +154,13 @@ void pending_change_cal(const std::function<void(eeprom_cal_data &)> &change) {
 // What stood behind a shorter text goes, too.
 void pending_set_text(std::span<char> field, std::string_view text) {
     std::ranges::fill(field, '\0');
-    strncpy_term(field, text);
+    strncpy_term(field, utf8_cut(text, field.size() - 1));
 }
 
 void pending_set_unit_name(std::string_view name) {
     std::string shown(name);
     std::ranges::replace_if(
-        shown, [](char each) { return each == ' ' || each == '_'; }, '-');
+        shown, [](unsigned char each) { return each <= ' ' || each == '_'; }, '-');
     pending_set_text(&eeprom_boot_data::site_name, shown);
 }
 

@@ -32,7 +32,8 @@ void pending_set_text(char (eeprom_cal_data::*field)[Size], std::string_view tex
     pending_change_cal([&](eeprom_cal_data &cal) { pending_set_text(cal.*field, text); });
 }
 
-// The unit's name, "site_id": blanks and underscores become hyphens. It holds once it is saved.
+// The unit's name, "site_id": blanks, control characters and underscores become hyphens. It holds
+// once it is saved.
 void pending_set_unit_name(std::string_view name);
 
 // The callback of a variable that lies in the boot record in use: it holds at once, and is stored.
