@@ -2,7 +2,9 @@
 // all operations with numbers that nobody should send.
 #include "telemetry/drivers/drivers.h"
 
+#include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
+#include "telemetry/services/services.h"
 
 #include <algorithm>
 #include <climits>
@@ -25,6 +27,30 @@ struct setup {
     int patrol = 0;
     bool menu_open = false;
 };
+
+// What went to cameras of the network: pages, and datagrams as bytes.
+std::string over_network;
+void add_over_network(const std::string &text) {
+    over_network += (over_network.empty() ? "" : " | ") + text;
+}
+
+// One camera, at the second input of its server.
+void play_network_camera() {
+    telemetry_calls.ip_camera = [](int camera, telemetry_ip_camera *found) {
+        *found = {.host = "10.0.0.9", .user = "root", .password = "secret", .channel = 2};
+        return camera == 1;
+    };
+    telemetry_calls.ip_request = [](int, const std::string &page) {
+        add_over_network(page);
+        return 0;
+    };
+    telemetry_calls.ip_datagram = [](int, int port, std::span<const std::uint8_t> data) {
+        std::string text = std::to_string(port) + ":";
+        for (const std::uint8_t byte : data) text += str_printf(" %02x", byte);
+        add_over_network(text);
+        return int(data.size());
+    };
+}
 struct asked {
     operation what;
     int value = 0, state = 0;
@@ -72,9 +98,11 @@ bool is_text(const std::vector<std::uint8_t> &frame) {
 // sends nothing "".
 std::string said(int protocol, const asked &request) {
     tlm_script script;
+    over_network.clear();
+    kernel::advance(100); // some cameras want to be left alone between requests
     if (const int result = run(protocol, request, script); result != TLM_SUCCESS)
         return tlm_reason(result);
-    std::string text;
+    std::string text = over_network;
     const auto add = [&](const std::string &more) { text += (text.empty() ? "" : " ") + more; };
     for (const auto &step : script.steps()) {
         if (!text.empty()) add("|");
@@ -338,14 +366,67 @@ const row rows[] = {
     {TLM_SONY_232,
      {&tlm_ops::preset_function, 3, 0},
      "81 01 04 39 0a ff | 81 01 04 4a 00 00 00 0f ff"},
+
+    // Tressa and QV domes: 02, 03 and 1b are stuffed
+    {TLM_TRESSA,
+     {&tlm_ops::stop_all},
+     "02 49 01 04 00 00 4c 03 | 02 4a 01 05 00 00 4e 03",
+     {{&tlm_ops::init}}},
+    {TLM_TRESSA, {&tlm_ops::store_preset, 3}, "02 49 01 09 1b 82 43 03", {{&tlm_ops::init}}},
+    {TLM_TRESSA,
+     {&tlm_ops::pan_right, 0, 0, {.motion = TLM_TILT_UP}},
+     "02 49 01 04 c8 38 bc 03",
+     {{&tlm_ops::init}}},
+    {TLM_TRESSA, {&tlm_ops::goto_preset, 251}, "Bad Parameter"},
+    {TLM_TRESSA, {&tlm_ops::menu_exit}, "Unsupported Cmd"},
+    {TLM_QV_RS485, {&tlm_ops::menu_exit}, "02 49 01 71 39 03", {{&tlm_ops::init}}},
+    {TLM_QV_RS485, {&tlm_ops::define_zone, 3, 1}, "Bad Context", {{&tlm_ops::define_zone, 2, 0}}},
+
+    // QV domes: the camera is named when it is another one
+    {TLM_QV_RS232, {&tlm_ops::goto_preset, 99}, "*201*999", {{&tlm_ops::init}}},
+    {TLM_QV_RS232, {&tlm_ops::goto_preset, 100}, "*882100", {{&tlm_ops::zoom_in}}},
+    {TLM_QV_RS232, {&tlm_ops::goto_preset, 1000}, "Bad Parameter"},
+    {TLM_QV_RS232, {&tlm_ops::pan_left, 0, 0, {.address = 16}}, "*2004"},
+    {TLM_QV_RS232, {&tlm_ops::pan_left, 0, 0, {.address = 17}}, "*2184"}, // not camera 1
+    {TLM_QV_RS232, {&tlm_ops::relative_pan_tilt, 100, 50}, "*829950", {{&tlm_ops::zoom_in}}},
+    {TLM_QV_IP, {&tlm_ops::pan_left}, "1025: 2a 32 30 32 | 1025: 34"},
+
+    // Cameras of the network
+    {TLM_AXIS_IP,
+     {&tlm_ops::tilt_down, 0, 0, {.motion = TLM_PAN_LEFT, .pan_speed = 15}},
+     "axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,-46,&camera=2"},
+    {TLM_AXIS_IP, {&tlm_ops::pan_speed, 7}, ""}, // it rests
+    {TLM_AXIS_IP,
+     {&tlm_ops::zoom_in},
+     "/axis-cgi/admin/param.cgi?action=update&GuardTour.G0.Running=no | "
+     "axis-cgi/com/ptz.cgi?continuouszoommove=100&camera=2",
+     {{&tlm_ops::stop_patrol, 1}}},
+    {TLM_AXIS_IP, {&tlm_ops::zoom_in, 0, 0, {.address = 3}}, "Bad Parameter"}, // no such camera
+    {TLM_AXIS_IP, {&tlm_ops::aux_control, 1, 1}, "Unsupported Cmd"},
+    {TLM_SONY_IP,
+     {&tlm_ops::pan_right, 0, 0, {.motion = TLM_TILT_UP, .pan_speed = 15}},
+     "command/ptzf.cgi?Move=up-right,24"},
+    {TLM_SONY_IP,
+     {&tlm_ops::pan_stop, 0, 0, {.motion = TLM_TILT_UP, .pan_speed = 0, .tilt_speed = 0}},
+     "command/ptzf.cgi?Move=stop,motor | command/ptzf.cgi?Move=up,1"},
+    {TLM_SONY_IP, {&tlm_ops::store_preset, 5}, "command/ptzf.cgi?PresetSet=5,preset5"},
+    {TLM_JVC_IP,
+     {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15, .tilt_speed = 8}},
+     "4000: 00 00 29 00 73 65 63 72 65 74 00 00 01 00 01 00 01 00 00 00 01 00 00 00 01 00 00 00 "
+     "01 00 00 00 00 00 07 00"},
+    {TLM_JVC_IP, {&tlm_ops::store_preset, 7}, "SetTblPos.cgi?TableNum=7"},
 };
 
 TEST(Drivers, SayWhatTheirCamerasUnderstand) {
+    const telemetry_services before = telemetry_calls;
+    play_network_camera();
     for (const row &each : rows) {
         for (const asked &earlier : each.before) said(each.protocol, earlier);
         EXPECT_EQ(said(each.protocol, each.request), each.expected)
             << tlm_protocol_table[each.protocol].name << ", row " << &each - rows + 1;
     }
+    telemetry_calls = before;
+    kernel::advance(100);
 }
 
 // ---------------------------------------------------------------- numbers beyond all limits

@@ -273,6 +273,14 @@ int tlm_get_camera_state(int camera, tlm_camera_state *state) {
     return TLM_SUCCESS;
 }
 
+int tlm_get_camera(int camera, tlm_camera *copy) {
+    camera_state state;
+    if (const int result = copy_state(camera, state); result != TLM_SUCCESS) return result;
+    take_settings(state);
+    *copy = state;
+    return TLM_SUCCESS;
+}
+
 int tlm_register_update(void (*callback)(int camera)) {
     watchers.lock()->push_back(callback);
     return TLM_SUCCESS;

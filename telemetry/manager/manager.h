@@ -101,6 +101,8 @@ struct tlm_camera_state {
     int owner = 0;   // the client who steers it, 0 for none
 };
 int tlm_get_camera_state(int camera, tlm_camera_state *state);
+// The camera as drivers see it.
+int tlm_get_camera(int camera, tlm_camera *copy);
 // What another unit tells of a camera that it steers.
 int tlm_take_remote_state(int camera, const tlm_camera_state &state);
 

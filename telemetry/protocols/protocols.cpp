@@ -13,10 +13,10 @@ const tlm_protocol tlm_protocol_table[tlm_protocols] = {
     {"Tressa-C", TLM_COAX, nullptr, 1, 99, 1, 1, 11, 0, 0, 0, 0},
     {"QV-Coax", TLM_COAX, nullptr, 1, 99, 1, 2, 11, 0, 0, 0, 0},
     {"Pelco-C", TLM_COAX, nullptr, 1, 99, 1, 2, 11, 0, 0, 0, 0},
-    {"QV-RS232", TLM_RS232, nullptr, 0, 99, 1, 2, 7, 3, 8, 1, 0},
+    {"QV-RS232", TLM_RS232, &qv_ops, 0, 99, 1, 2, 7, 3, 8, 1, 0},
     {"BBV-RS485", TLM_RS485, &bbv_ops, 1, 99, 1, 2, 7, 3, 8, 1, 0},
-    {"Tressa", TLM_RS485, nullptr, 1, 250, 120, 120, 7, 3, 8, 1, 0},
-    {"QV-RS485", TLM_RS485, nullptr, 1, 124, 1, 5, 7, 3, 8, 1, 0},
+    {"Tressa", TLM_RS485, &tressa_ops, 1, 250, 120, 120, 7, 3, 8, 1, 0},
+    {"QV-RS485", TLM_RS485, &tressa_ops, 1, 124, 1, 5, 7, 3, 8, 1, 0},
     {"Ernitec", TLM_RS485, &ernitec_ops, 1, 99, 1, 5, 7, 1, 8, 1, 0},
     {"JVC", TLM_RS485, &jvc_ops, 1, 99, 1, 3, 7, 3, 8, 1, 2},
     {"Kalatel", TLM_RS485, &kalatel_ops, 1, 99, 1, 4, 7, 2, 8, 1, 0},
@@ -40,12 +40,12 @@ const tlm_protocol tlm_protocol_table[tlm_protocols] = {
     {"BBV-Matrix", TLM_RS232, nullptr, 1, 99, 1, 1, 7, 3, 8, 1, 0},
     {"VCL-Matrix", TLM_RS232, &vcl_matrix_ops, 1, 99, 1, 1, 7, 3, 8, 1, 0},
     {"Sony-232", TLM_RS232, &sony_ops, 0, 7, 0, 0, 8, 3, 8, 1, 0},
-    {"QV-IP", TLM_IP, nullptr, 0, 99, 1, 1, 7, 3, 0, 0, 0},
+    {"QV-IP", TLM_IP, &qv_ops, 0, 99, 1, 1, 7, 3, 0, 0, 0},
     {"AXIS-IP", TLM_IP, &axis_ip_ops, 0, 99, 0, 0, 7, 0, 0, 0, 0},
     {"JVC-IP", TLM_IP, &jvc_ip_ops, 0, 99, 1, 4, 7, 0, 0, 0, 0},
     {"SONY-IP", TLM_IP, &sony_ip_ops, 0, 16, 0, 0, 7, 0, 0, 0, 0},
     {"Canon-IP", TLM_IP, nullptr, 0, 16, 0, 0, 7, 0, 0, 0, 0},
-    {"PSIA-IP", TLM_IP, nullptr, 0, 255, 0, 4, 7, 0, 0, 0, 0},
+    {"PSIA-IP", TLM_IP, &psia_ip_ops, 0, 255, 0, 4, 7, 0, 0, 0, 0},
     {"QV_DOME", TLM_BUILT_IN, nullptr, 1, 99, 1, 4, 15, 3, 0, 0, 0}, // this board has none
 };
 

@@ -9,6 +9,7 @@
 #include "telemetry/lines/script.h"
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -98,6 +99,14 @@ constexpr int tlm_nothing_to_do(const tlm_request &, tlm_script &) {
     return TLM_SUCCESS;
 }
 
+// The steps of a firmware download (telemetry/download), which gives their data.
+enum tlm_download_step : int {
+    TLM_DOWNLOAD_TRANSFER,
+    TLM_DOWNLOAD_BLOCK,
+    TLM_DOWNLOAD_ABORT,
+    TLM_DOWNLOAD_UPGRADE,
+};
+
 // What isn't named answers "Unsupported Cmd". The order is the one in which protocols number their
 // operations.
 struct tlm_ops {
@@ -161,6 +170,11 @@ struct tlm_ops {
     tlm_operation write_variable = tlm_unsupported;                        // text: "name=value"
     int (*read_variable)(const tlm_request &request, std::string &value) = // text: its name
         [](const tlm_request &, std::string &) -> int { return TLM_UNSUPPORTED; };
+
+    // 0 when the dome accepts the step, its own status above 0, or a tlm_result. None: it takes no
+    // firmware. Called by the download's thread, beside the operations.
+    int (*download)(const tlm_camera &dome, tlm_download_step step,
+                    std::span<const std::uint8_t> data) = nullptr;
 
     // The driver's own settings, registered with those of the telemetry.
     void (*register_variables)() = [] {};

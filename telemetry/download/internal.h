@@ -1,0 +1,3 @@
+#pragma once
+
+void dome_download_add_command();

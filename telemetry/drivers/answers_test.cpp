@@ -1,0 +1,248 @@
+// Drivers whose cameras answer, with a played one on COM3.
+#include "telemetry/drivers/drivers.h"
+
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "sysvars/registry/sysvars.h"
+#include "sysvars/serialset/serialset.h"
+#include "telemetry/download/download.h"
+#include "telemetry/lines/lines.h"
+#include "telemetry/manager/manager.h"
+#include "tests/support/far_end.h"
+#include "tests/support/home.h"
+#include "tests/support/in_task.h"
+
+#include <functional>
+#include <numeric>
+#include <optional>
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int port = 2;
+constexpr int guard = 0x103;
+
+// ---------------------------------------------------------------- a dome that takes firmware
+
+struct played_dome {
+    virtual ~played_dome() = default;
+    // What it answers to these bytes.
+    virtual std::string hear(const std::string &bytes) = 0;
+
+    // A request names the file, and how much of it is meant: "name____LENGTH__SUM".
+    int transfer(const std::string &data) {
+        constexpr int wrong_sum = 3;
+        const std::string name = data.substr(4, data.size() - 5);
+        const auto mark = name.find("____");
+        unsigned length = 0, sum = 0;
+        if (mark != std::string::npos)
+            std::sscanf(name.c_str() + mark, "____%08X__%04X", &length, &sum);
+        if (name.substr(0, mark) == "") return 0;
+        if (length > file.size()) return wrong_sum;
+        const unsigned own =
+            std::accumulate(file.begin(), file.begin() + length, 0U, [](unsigned all, char byte) {
+                return all + static_cast<unsigned char>(byte);
+            });
+        if ((own & 0xffff) != sum) return wrong_sum;
+        file.resize(length);
+        return 0;
+    }
+    int block(const std::string &data) {
+        EXPECT_EQ(data.size(), 2U + static_cast<unsigned char>(data[1]));
+        file += data.substr(2);
+        return 0;
+    }
+
+    std::string file;
+};
+
+// Frames between 02 and 03.
+struct tressa_dome : played_dome {
+    std::string hear(const std::string &bytes) override {
+        std::string answers;
+        for (const char byte : bytes) {
+            if (byte == 2) {
+                inner.clear();
+            } else if (byte == 3) {
+                answers += answer();
+            } else if (!inner.empty() && inner.back() == 0x1b && !literal) {
+                inner.back() = byte == 0x1b ? byte : char(byte & 0x7f);
+                literal = true;
+            } else {
+                inner += byte;
+                literal = false;
+            }
+        }
+        return answers;
+    }
+    std::string answer() {
+        EXPECT_EQ(std::accumulate(inner.begin(), inner.end(), 0,
+                                  [](int all, char byte) { return all ^ (byte & 0xff); }),
+                  0);
+        const char type = inner[2];
+        const std::string data = inner.substr(3, inner.size() - 4);
+        if ((inner[0] & 8) != 0) return "";
+        const int status = type == 0x62 ? transfer(data) : type == 0x63 ? block(data) : 0;
+        std::string said{char(0x20 | (inner[0] & 7)), char(type | 0x80), char(status)};
+        said += char(said[0] ^ said[1] ^ said[2]);
+        std::string stuffed;
+        for (const char each : said) {
+            if (each == 2 || each == 3 || each == 0x1b) stuffed += '\x1b';
+            stuffed += each == 2 || each == 3 ? char(each | 0x80) : each;
+        }
+        return "\2" + stuffed + "\3";
+    }
+    std::string inner;
+    bool literal = false;
+};
+
+// Packets of up to 20 bytes, which are echoed, and keys between them.
+struct qv_dome : played_dome {
+    std::string hear(const std::string &bytes) override {
+        std::string answers;
+        waiting += bytes;
+        while (!waiting.empty()) {
+            if (waiting.size() > 1 && waiting.substr(0, 2) != "*A") {
+                const std::size_t keys = waiting[0] == '*' ? 4 : 1;
+                if (keys == 4) selected = waiting.substr(0, 4);
+                waiting.erase(0, keys);
+                continue;
+            }
+            if (waiting.size() < 3 || waiting.size() < 1U + waiting[2]) break;
+            const std::string packet = waiting.substr(0, 1U + waiting[2]);
+            waiting.erase(0, packet.size());
+            answers += packet + packet[6] + '!';
+            answers += take(packet);
+        }
+        return answers;
+    }
+    std::string take(const std::string &packet) {
+        EXPECT_EQ(selected, "*201");
+        const int control = packet[5] & 0xff;
+        if ((control & 0x10) != 0) message.clear();
+        for (std::size_t n = 8; n < packet.size(); ++n)
+            message += packet[n] != 0x7d ? packet[n] : packet[++n] == 0x7b ? '*' : '\x7d';
+        if ((control & 0x20) == 0) return "";
+        const int status = (control & 0xf) == 3   ? transfer(message)
+                           : (control & 0xf) == 4 ? block(message)
+                                                  : 0;
+        return std::string("??\3??") + char(status);
+    }
+    std::string waiting, message, selected;
+};
+
+// ---------------------------------------------------------------- the unit
+
+class Answers : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static test_home home;
+        log_init("/tool/nil");
+        end = start_serial_ports()[port];
+        ser_init();
+        memfs::mount("/mdd0");
+        add_telem_sysvars();
+        ASSERT_EQ(tlm_system_init(), 0);
+        set_sysvar("port_type[2]", "3");
+    }
+    static void TearDownTestSuite() { tlm_set_port_protocol(port, 0); }
+
+    static void use(int protocol) {
+        tlm_set_port_protocol(port, protocol);
+        in_task([=] { tlm_change_protocol(0, guard, protocol); });
+        wait(3000);
+        end->take();
+    }
+    static void wait(int ms, played_dome *dome = nullptr) {
+        for (; ms > 0; ms -= 10) {
+            kernel::advance(10);
+            if (dome != nullptr) end->give(dome->hear(end->take()));
+        }
+    }
+
+    static inline far_end *end = nullptr;
+};
+
+// The first command names its camera. Every question gets one key.
+TEST_F(Answers, MatrixKeyboardGivesItsKeysOneAtATime) {
+    use(TLM_VCL_MATRIX);
+    const auto asked = [](char question) {
+        end->give(std::string(1, question));
+        wait(30);
+        return end->take();
+    };
+    std::string keys;
+    for (std::string key; (key = asked('\x90')) != std::string(1, '\0') && !key.empty();)
+        keys += key;
+    EXPECT_EQ(keys.substr(0, 2), "1C");
+
+    in_task([] { tlm_speed_control(0, guard, TLM_AXIS_PAN, 15); });
+    in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT); });
+    in_task([] { tlm_motion_control(0, guard, TLM_PAN_RIGHT); });
+    keys.clear();
+    for (int n = 0; n < 5; ++n) keys += asked('\x80');
+    EXPECT_EQ(keys, "L\x78lR\x78");
+    EXPECT_EQ(asked('\x80'), std::string(1, '\0'));
+    EXPECT_EQ(asked('\x85'), "KT1.0");
+}
+
+TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {
+    use(TLM_QV_RS485);
+    static std::array<char, 20> value{};
+    static int result = 1;
+    const auto read = [] {
+        in_task(
+            [] { result = tlm_read_dome_variable(0, guard, "pan", value.data(), value.size()); });
+        wait(30);
+        return end->take();
+    };
+    const std::string question = read();
+    const char sequence = question[1] & 7;
+    EXPECT_EQ(question.substr(2, 5), "\1gpan");
+    const auto answer = [](char number, const std::string &text) {
+        std::string inner = char(0x20 | number) + std::string("\xe7") + text;
+        inner += char(std::accumulate(inner.begin(), inner.end(), 0, std::bit_xor<>()));
+        return "\2" + inner + "\3";
+    };
+    end->give("noise" + answer(char(sequence % 7 + 1), "old") + "\2half" + answer(sequence, "17"));
+    wait(30);
+    EXPECT_EQ(result, TLM_SUCCESS);
+    EXPECT_STREQ(value.data(), "17");
+
+    read();
+    for (int n = 0; n < 1000; ++n) { // it babbles
+        end->give("babble");
+        wait(10);
+    }
+    EXPECT_LT(result, 0);
+    EXPECT_STREQ(value.data(), "");
+}
+
+TEST_F(Answers, FirmwareArrivesByteForByteWhileSomebodySteers) {
+    std::string image;
+    for (int n = 0; n < 30'000; ++n) image += char(n * 7 + n / 255);
+    ASSERT_EQ(fs_store_text("/mdd0/dome.bin", image), 0);
+    tressa_dome by_frames;
+    qv_dome by_packets;
+    for (const auto &[protocol, dome] :
+         {std::pair<int, played_dome *>{TLM_TRESSA, &by_frames}, {TLM_QV_RS232, &by_packets}}) {
+        SCOPED_TRACE(tlm_protocol_table[protocol].name);
+        use(protocol);
+        ASSERT_EQ(dome_download_start(1, "/mdd0/dome.bin", "app.bin"), TLM_SUCCESS);
+        EXPECT_EQ(dome_download_start(1, "/mdd0/dome.bin", "app.bin"), TLM_CAMERA_BUSY);
+        wait(300, dome);
+        EXPECT_EQ(dome_download_look().state, DOME_RUNS);
+        in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT); });
+        EXPECT_EQ(dome_download_look().state, DOME_WAITS);
+        for (int s = 0; s < 120 && dome_download_look().state != DOME_IDLE; ++s) wait(1000, dome);
+        EXPECT_EQ(dome_download_look().state, DOME_IDLE);
+        EXPECT_EQ(dome->file.size(), image.size());
+        EXPECT_TRUE(dome->file == image);
+    }
+}
+
+} // namespace
