@@ -262,6 +262,18 @@ int eeprom_flush_changes() {
     return version(store.memory) != 0 && unsaved() ? flush() : 1;
 }
 
+std::vector<std::uint8_t> eeprom_contents() {
+    const store_guard guard;
+    if (version(store.memory) == 0 && load() < 0) return {};
+    image shown = store.memory;
+    const boot_record_bytes boot(&shown[boot_at], boot_record_size);
+    eeprom_boot_data record;
+    decode_boot(boot, record);
+    std::ranges::fill(record.password, '\0');
+    encode_boot(record, boot);
+    return {shown.begin(), shown.end()};
+}
+
 int eeprom_set_cal_entry(unsigned row, unsigned table, eeprom_cal_entry *entry) {
     const store_guard guard;
     std::uint8_t *const place = find_row(row, table);

@@ -9,6 +9,7 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
 // ---------------------------------------------------------------- the records
 
@@ -154,5 +155,7 @@ int eeprom_get_cal_entry(unsigned row, unsigned table, eeprom_cal_entry *entry);
 
 // ---------------------------------------------------------------- reports
 
+// The stored image as it is in memory, the login password blanked; empty when there is none.
+std::vector<std::uint8_t> eeprom_contents();
 // What was found in flash, and both records in use, in the log.
 void eeprom_print();

@@ -1,35 +1,77 @@
 #include "cmd/builtin/builtin.h"
 
-#include "board/hwconfig/hwconfig.h"
+#include "cmd/builtin/commands.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
 #include "net/firewall/firewall.h"
 #include "net/hosts/hosts.h"
-#include "runtime/commands/commands.h"
 #include "runtime/threads/threads.h"
 
 namespace {
 
-void version(std::FILE *output) {
-    std::fprintf(output, "%s, Application version %s\r\n", hw_config.display_name.c_str(),
-                 hw_config.version.c_str());
-}
-
 // Looked through in this order.
 constexpr tn_fixed_command fixed_commands[] = {
+    {"BREAK", break_here, nullptr},
+    {"CLEARVIDEO", clear_video, "Clears down all video partition control files\r\n"},
     {"CONNECTIONS", net_profiles_print, nullptr},
-    {"FIREWALL", firewall_print, "Show the current firewall information\r\n"},
-    {"FIREWALL LOG", firewall_print_log, "Show the most recent firewall events\r\n"},
+    {"DEFAULT", prepare_for_shipping, nullptr},
+    {"CLEAR RUNTIME", clear_running_time, nullptr},
+    {"FACTORY", restore_factory_settings, nullptr},
+    {"HEAP", print_heap, "Report heap memory available\r\n"},
     {"HOSTS", net_hosts_print, "Display the host table\r\n"},
     {"IPCFG", print_addresses, "Show the Ethernet IP information\r\n"},
+    {"PCMCIA", print_card, "List the tuple information for a single PCMCIA card\r\n"},
+    {"RUNTIME", print_running_time, "Display the total runtime of the system\r\n"},
+    {"PIPES", print_pipes, "Details of open pipe devices\r\n"},
+    {"REPORTCARDS", print_board, "Displays host board & expansion boards\r\n"},
+    {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},
+    {"VERSION", print_version, "reports the software version number\r\n"},
+    {"FIREWALL", firewall_print, "Show the current firewall information\r\n"},
+    {"FIREWALL LOG", firewall_print_log, "Show the most recent firewall events\r\n"},
+    {"HEX EEPROM", print_eeprom, nullptr},
     {"LOGICAL NAMES", fs_print_lognames, "Lists the aliases for the mounted drives\r\n"},
     {"MOUNT LIST", fs_print_mount_list, " Display list of mounted drives / filesystems\r\n"},
-    {"THREADS", os_thread_list_print, "Display all current thread info\r\n"},
-    {"VERSION", version, "reports the software version number\r\n"},
+    {"PCCARDS", print_card_functions, "List all installed PCMCIA card functions\r\n"},
+    {"TCP PORTS", print_ports, "List of initialised TCP ports\r\n"},
+    {"TCP SOCKETS", print_sockets, "Number of available sockets\r\n"},
+};
+
+struct command {
+    const char *name;
+    tn_handler handler;
+    const char *help; // null: not listed
+};
+
+// With arguments behind the name.
+constexpr command commands[] = {
+    {"DEBUG", switch_log, "<on/off> Switches on/off output to the debug port\r\n"},
+    {"FSEXTENTS", print_extents, "<file> get the extents for the specified file\r\n"},
+    {"FSREAD", measure_file,
+     "<file> <buffer size> measure the time to open, read and close a file\r\n"},
+    {"NETREAD", measure_web,
+     "<file> measures the time to open, read and close a file over localhost\r\n"},
+    {"PARROT", measure_echo, nullptr},
+    {"BUCKET", measure_sending, nullptr},
+    {"TAP", measure_receiving, nullptr},
+    {"LOGFILE", save_log,
+     "<file> <drive>  copies the current debug buffer into the specified\r\n"
+     "\t\t\t\t\tfile in the /logs directory of the specified drive or into\r\n"
+     "\t\t\t\t\ttn_log.txt on the default logdrive if no file/drive specified\r\n"},
+    {"GETIP", print_interface_address,
+     "<interface> returned the IP address for the specified interface\r\n"},
+    {"ACTIVE", print_profile,
+     "<interface> returns the active profile for the specified interface\r\n"},
+    {"LOGGER", add_to_log, "<string> add the string to the debug log\r\n"},
+    {"SERIAL", connect_serial_port, "<port> Serial IO to the specified COM port\r\n"},
+    {"DRIVEINFO", print_drive, "displays low level disk drive information\r\n"},
+    {"MASK", convert_mask, "<string> test function to convert a string to a bitmask\r\n"},
+    {"CHKDSK", check_drive, "<drive> execute chkdsk on the specified drive\r\n"},
+    {"REBUILD", rebuild_video, nullptr},
 };
 
 } // namespace
 
 void builtin_commands_init() {
     tn_set_fixed_commands(fixed_commands);
+    for (const command &each : commands) tn_cmd_add(each.name, each.handler, each.help);
 }

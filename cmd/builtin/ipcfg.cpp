@@ -1,5 +1,5 @@
 // The console's IPCFG: the interfaces with their addresses.
-#include "cmd/builtin/builtin.h"
+#include "cmd/builtin/commands.h"
 
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"

@@ -177,6 +177,10 @@ int log_enable_output(int on) {
     return on != 0 ? 1 : 0;
 }
 
+bool log_output_is_enabled() {
+    return output_is_on;
+}
+
 void log_set_device_calls(const log_device_calls &calls) {
     std::lock_guard hold(choice.lock);
     choice.calls = calls;

@@ -31,6 +31,7 @@ void log_set_direct_output(void (*write)(const char *text, std::size_t length));
 int log_init(const char *device);
 void log_set_output(const char *device);
 int log_enable_output(int on);
+bool log_output_is_enabled();
 void log_set_priority(int priority);
 
 // How the output device is opened, written and closed; set once by the file layer.

@@ -203,10 +203,10 @@ int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
     }
 }
 
-bool tn_confirm(const char *question) {
+tn_answer tn_ask(const char *question) {
     std::array<char, 80> answer{};
-    return tn_prompt_line(question, answer.data(), answer.size()) == 0 &&
-           (answer[0] == 'y' || answer[0] == 'Y');
+    if (tn_prompt_line(question, answer.data(), answer.size()) < 0) return tn_answer::nobody;
+    return answer[0] == 'y' || answer[0] == 'Y' ? tn_answer::yes : tn_answer::no;
 }
 
 // ---------------------------------------------------------------- history

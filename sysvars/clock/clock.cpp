@@ -6,6 +6,7 @@
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <ctime>
 
@@ -20,13 +21,19 @@ void follow_rtc() {
     timer_set_wall_seconds(seconds != 0 ? seconds : rtc_earliest);
 }
 
+std::uint32_t running_seconds() {
+    return static_cast<std::uint32_t>(timer_get_ticks64() / 1000);
+}
+
+// The seconds before this run; where the count was cleared meanwhile, as many less.
+std::atomic<std::uint32_t> earlier_seconds{0};
+
 void count_running_time(std::uint32_t seconds) {
     if (safe_config.start_julian == 0) safe_config.start_julian = seconds;
     safe_config.last_julian = seconds;
-    const auto running = static_cast<std::uint32_t>(timer_get_ticks64() / 1000);
-    static const std::uint32_t earlier_runs = boot_word_read(BOOT_WORD_TOTAL_SECS);
-    static std::uint32_t stored = earlier_runs;
-    safe_config.total_secs = earlier_runs + running;
+    static std::uint32_t stored = earlier_seconds;
+    const std::uint32_t running = running_seconds();
+    safe_config.total_secs = earlier_seconds + running;
     safe_config.run_secs = running;
     if (safe_config.total_secs - stored < store_every) return;
     stored = safe_config.total_secs;
@@ -43,7 +50,14 @@ void each_second(std::uint32_t seconds, void *) {
 
 void clock_start() {
     follow_rtc();
+    earlier_seconds = boot_word_read(BOOT_WORD_TOTAL_SECS);
     timer_add_second_callback(each_second, nullptr, 0, "clock");
+}
+
+void clock_clear_running_time() {
+    earlier_seconds = -running_seconds();
+    safe_config.total_secs = 0;
+    boot_word_write(BOOT_WORD_TOTAL_SECS, 0);
 }
 
 void clock_set(std::uint32_t seconds) {

@@ -16,6 +16,9 @@ void clock_set(std::uint32_t seconds);
 // Follows the real-time clock where the two differ by more than a second.
 void clock_compare();
 
+// The seconds of all runs count from 0 again.
+void clock_clear_running_time();
+
 // ---------------------------------------------------------------- the zone
 //
 // That of the host, with its changes of daylight saving, until somebody sets another.

@@ -42,6 +42,7 @@ void ser_set_all();
 
 // ---------------------------------------------------------------- usages
 
+const char *ser_usage_name(std::uint32_t usage); // "Telem"; "" for a number that means nothing
 // Boot records hold the beginning of a name, in any case. -1 for an unknown one.
 int ser_find_usage(std::string_view name);
 // The port that the named usage is on, COM1 being 1; 0 for none. For "PPP" a mask of its ports.

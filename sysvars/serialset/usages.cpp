@@ -35,6 +35,11 @@ bool suits(int port, std::uint32_t usage) {
 
 using namespace serialset;
 
+const char *ser_usage_name(std::uint32_t usage) {
+    if (usage == SERIAL_SPARE_TELEMETRY) usage = SERIAL_TELEMETRY;
+    return usage < usage_count ? usage_table[usage].name : "";
+}
+
 // "Telem" also begins "Telematics": the entry that more characters speak for is meant.
 int ser_find_usage(std::string_view name) {
     int found = -1;
