@@ -44,7 +44,10 @@ struct command {
 
 // With arguments behind the name.
 constexpr command commands[] = {
+    {"SHUTDOWN", restart_later,
+     "<delay> mark the system down, stop recording and restart after <delay> seconds\r\n"},
     {"DEBUG", switch_log, "<on/off> Switches on/off output to the debug port\r\n"},
+    {"ENGMODE", restart_in_safe_mode, "resets the system and reboots into engineering mode\r\n"},
     {"FSEXTENTS", print_extents, "<file> get the extents for the specified file\r\n"},
     {"FSREAD", measure_file,
      "<file> <buffer size> measure the time to open, read and close a file\r\n"},
@@ -57,13 +60,21 @@ constexpr command commands[] = {
      "<file> <drive>  copies the current debug buffer into the specified\r\n"
      "\t\t\t\t\tfile in the /logs directory of the specified drive or into\r\n"
      "\t\t\t\t\ttn_log.txt on the default logdrive if no file/drive specified\r\n"},
+    {"PING", ping_machine,
+     "<address> <count> Ping the specified address the 'count' times or\r\n"
+     "\t\t\t\t\t5 times if no count is specifed. If a name is specified for the address,\r\n"
+     "\t\t\t\t\tit will be resolved using DNS\r\n"},
+    {"TRACEROUTE", trace_route, "trace network route, type traceroute ? for help\r\n"},
     {"GETIP", print_interface_address,
      "<interface> returned the IP address for the specified interface\r\n"},
     {"ACTIVE", print_profile,
      "<interface> returns the active profile for the specified interface\r\n"},
     {"LOGGER", add_to_log, "<string> add the string to the debug log\r\n"},
+    {"RESET", restart_unit, "Restarts the system\r\n"},
     {"SERIAL", connect_serial_port, "<port> Serial IO to the specified COM port\r\n"},
     {"DRIVEINFO", print_drive, "displays low level disk drive information\r\n"},
+    {"SNTP", ask_time_server,
+     "<server> <set> compare the clock with a time server, and set it\r\n"},
     {"MASK", convert_mask, "<string> test function to convert a string to a bitmask\r\n"},
     {"CHKDSK", check_drive, "<drive> execute chkdsk on the specified drive\r\n"},
     {"REBUILD", rebuild_video, nullptr},

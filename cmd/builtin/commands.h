@@ -48,8 +48,16 @@ int save_log(tn_session *session);
 int switch_log(tn_session *session);
 
 // network.cpp
+int ask_time_server(tn_session *session);
+int ping_machine(tn_session *session);
 int print_interface_address(tn_session *session);
 int print_profile(tn_session *session);
+int trace_route(tn_session *session);
+
+// restart.cpp
+int restart_in_safe_mode(tn_session *session);
+int restart_later(tn_session *session);
+int restart_unit(tn_session *session);
 
 // speeds.cpp
 int measure_file(tn_session *session);

@@ -139,18 +139,19 @@ int print_extents(tn_session *session) {
     const posix::descriptor file(words[1], posix::RDONLY);
     std::vector<fs_region> regions(1024);
     fs_free_list list{.regions = regions.data(), .capacity = regions.size()};
-    if (!file ||
-        posix::fcntl(file.fd(), FS_FILE_EXTENTS, reinterpret_cast<std::intptr_t>(&list)) < 0) {
+    const int count =
+        file ? posix::fcntl(file.fd(), FS_FILE_EXTENTS, reinterpret_cast<std::intptr_t>(&list))
+             : -1;
+    if (count < 0) {
         tn_printf("No extents of %s, %s\r\n", words[1].c_str(),
                   os_error_text(file ? os_error() : -file.error()));
         return 0;
     }
-    regions.resize(std::min(list.found, regions.size()));
-    int number = 0;
-    for (const fs_region &each : regions)
-        tn_printf("%d: %llu (%llu bytes)\r\n", number++,
-                  static_cast<unsigned long long>(each.address),
-                  static_cast<unsigned long long>(each.length));
-    if (list.found > regions.size()) tn_printf("and %zu more\r\n", list.found - regions.size());
+    const auto found = static_cast<std::size_t>(count);
+    for (std::size_t i = 0; i < std::min(found, regions.size()); ++i)
+        tn_printf("%zu: %llu (%llu bytes)\r\n", i,
+                  static_cast<unsigned long long>(regions[i].address),
+                  static_cast<unsigned long long>(regions[i].length));
+    if (found > regions.size()) tn_printf("and %zu more\r\n", found - regions.size());
     return 0;
 }

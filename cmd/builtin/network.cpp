@@ -4,11 +4,20 @@
 #include "cmd/filecmd/filecmd.h"
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
+#include "net/ping/ping.h"
+#include "net/sntp/sntp.h"
+#include "runtime/logger/logger.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/clock/clock.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <optional>
+#include <span>
 #include <string>
 
 #include <netinet/in.h>
@@ -96,5 +105,50 @@ int print_profile(tn_session *session) {
         tn_printf("BAD parameters for ACTIVE %s\r\n", session->line);
     else
         tn_printf("Active profile for %s: none\r\n", str_lower_copy(words[1]).c_str());
+    return 0;
+}
+
+int ping_machine(tn_session *session) {
+    constexpr int usual_count = 5;
+    const auto words = split_words(session->line);
+    if (words.size() < 2) {
+        tn_printf("Usage: ping <address> <count>\r\n");
+        return 0;
+    }
+    const int count = words.size() > 2 ? std::max(1, std::atoi(words[2].c_str())) : usual_count;
+    log_printf(LOG_DEBUG, "TN_CMD: ping_remote %s, %d\n", words[1].c_str(), count);
+    ping_host(words[1].c_str(),
+              {.count = count, .report = OS_THREAD_STDOUT_GET(), .is_over = tn_interrupted});
+    return 0;
+}
+
+int trace_route(tn_session *session) {
+    const auto words = split_words(session->line);
+    traceroute(std::span(words).subspan(1), OS_THREAD_STDOUT_GET(), tn_interrupted);
+    return 0;
+}
+
+int ask_time_server(tn_session *session) {
+    const auto words = split_words(session->line);
+    if (words.size() < 2) {
+        tn_printf("Please specify an SNTP server (IP or FQDN)\r\n");
+        return 0;
+    }
+    const char *const server = words[1].c_str();
+    const std::optional<double> ahead = sntp_time(server);
+    if (!ahead) {
+        tn_printf("Failed to obtain time from SNTP server\r\n");
+        return 0;
+    }
+    if (std::abs(*ahead) < 0.005) { // it would be shown as 0.00
+        tn_printf("Clock correct (using server %s)\r\n", server);
+        return 0;
+    }
+    tn_printf("Clock error %.2f\r\n", *ahead);
+    const auto seconds = std::lround(*ahead);
+    if (words.size() < 3 || seconds == 0) return 0;
+    log_printf(LOG_DEBUG, "TN_CMD: SNTP moves the clock by %ld seconds\n", seconds);
+    clock_set(timer_wall_seconds() + static_cast<std::uint32_t>(seconds));
+    tn_printf("Clock adjusted by %ld seconds (using SNTP server %s)\r\n", seconds, server);
     return 0;
 }

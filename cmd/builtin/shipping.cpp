@@ -12,8 +12,10 @@
 #include "runtime/text/text.h"
 #include "store/realms/realms.h"
 #include "sysvars/clock/clock.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
+#include "web/seclog/seclog.h"
 
 #include <string>
 
@@ -34,22 +36,11 @@ void send_command(const char *what, const std::string &message) {
     process_mci_msg(message.c_str());
 }
 
-void set_default_boot_record() {
-    eeprom_boot_data record;
-    eeprom_default_boot(&record);
-    {
-        const sv_guard variables;
-        eeprom_boot = record;
-        eeprom_boot_pending = record;
-    }
-    if (eeprom_write_boot(record) < 0) tn_printf("The factory defaults couldn't be stored\r\n");
-}
-
 } // namespace
 
 void restore_factory_settings(std::FILE *) {
     if (tn_confirm("This will reset all user non-volatile to factory defaults: Continue?"))
-        set_default_boot_record();
+        pending_change_boot([](eeprom_boot_data &boot) { eeprom_default_boot(&boot); });
     send_command("Clear username", "M\\USERNAME\\");
     send_command("Save settings", "M\\SAVE");
 }
@@ -77,6 +68,7 @@ void delete_logs() {
         tn_printf("Logfiles path %s not found\r\n", path.c_str());
         return;
     }
+    sec_log_let_go();
     if (fs_deltree(path.c_str()) == 0) return;
     tn_printf("Failed to delete logfiles, please reset and try again\r\n\n");
     log_printf(LOG_DEBUG, "TN_CMD: failed to delete <%s>\n", path.c_str());

@@ -25,9 +25,8 @@ namespace {
 // Nothing for a variable that this unit hasn't got.
 void print_variable(std::FILE *output, const char *what, const char *name) {
     std::array<char, 80> value{};
-    if (find_sysvar(name) == nullptr || sv_sysvar_value(name, value.data(), value.size()) != 0)
-        return;
-    std::fprintf(output, "%s version %s\r\n", what, value.data());
+    if (find_sysvar(name) != nullptr) sv_sysvar_value(name, value.data(), value.size());
+    if (value[0] != '\0') std::fprintf(output, "%s version %s\r\n", what, value.data());
 }
 
 } // namespace

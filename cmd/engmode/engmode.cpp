@@ -2,6 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "cmd/engmode/copy_video.h"
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -50,6 +51,7 @@ int engmode_init(int value) {
     log_printf(LOG_DEBUG, "ENGMODE: initialise engineering mode functions & start timer\n");
     minutes_left = patience_minutes;
     paused = false;
+    tn_cmd_add("COPY_VIDEO", copy_video, "Copy video directory from drive to drive\r\n");
     timer_add_second_callback(watch_countdown, nullptr, 0, "safe mode");
     return 0;
 }

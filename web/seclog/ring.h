@@ -16,6 +16,7 @@ class seclog_ring {
     // room for it.
     bool open(const std::string &path, std::uint32_t bytes);
     bool is_open() const { return static_cast<bool>(file_); }
+    void close() { file_.close(); }
     int records() const { return records_; }
 
     // These are false when the drive has gone; the file is closed then. Records are safe from a

@@ -161,6 +161,12 @@ void sec_log_init() {
     make_sure_it_is_open(*log);
 }
 
+void sec_log_let_go() {
+    const auto log = state().lock();
+    log->ring.close();
+    log->last_try = timer_wall_seconds();
+}
+
 void sec_log_printf(const char *format, ...) {
     std::va_list arguments;
     va_start(arguments, format);

@@ -17,6 +17,9 @@ void sec_log_printf(const char *format, ...) __attribute__((format(printf, 1, 2)
 // Somebody who was refused over the network.
 void sec_log_access(const std::array<std::uint8_t, 4> &peer, const char *attempt);
 
+// Closes the file for half a minute, so that it can be deleted; the next entry begins another one.
+void sec_log_let_go();
+
 enum sec_event_flag : int {
     SEC_EVENT_DATABASE = 1, // `entry` becomes an event of the database
     SEC_EVENT_ZONE = 2,     // zones see a short event
