@@ -59,6 +59,16 @@ TEST(Eeprom, BlankFlashGivesDefaultsAndStaysBlank) {
     EXPECT_THAT(eeprom_report_text(), HasSubstr("no valid calibration data read"));
 }
 
+TEST(Eeprom, WhoLooksAtTheImageSeesNoPassword) {
+    const test_unit home("[board]\nlogin_password = letmein\n[flash]\ncalibration = 16K\n"
+                         "calibration2 = 16K\n");
+    store_sites({"Depot"});
+    const std::vector<std::uint8_t> image = eeprom_contents();
+    const std::string text(image.begin(), image.end());
+    EXPECT_THAT(text, HasSubstr("Depot"));
+    EXPECT_THAT(text, Not(HasSubstr("letmein")));
+}
+
 // Peers and older versions of the unit read the same bytes.
 TEST(Eeprom, FieldsLieWhereTheyAlwaysWere) {
     const test_unit home;

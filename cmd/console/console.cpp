@@ -1,6 +1,7 @@
 #include "cmd/console/console.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "cmd/autotest/autotest.h"
 #include "cmd/builtin/builtin.h"
 #include "cmd/console/upload.h"
 #include "cmd/engmode/engmode.h"
@@ -362,6 +363,7 @@ void tn_cmd_welcome() {
 
 void console_init() {
     builtin_commands_init();
+    autotest_init();
     user_log_init();
     tn_cmd_add("HELP", help, "Lists help for all the installed commands\r\n");
     tn_cmd_add("APP_LOAD", app_load, nullptr);

@@ -42,6 +42,10 @@ TEST(Clock, CountsTheSecondsOfAllRuns) {
     kernel::advance(130'500);
     EXPECT_EQ(safe_config.total_secs, kernel::first_ms() / 1000 + 1130);
     EXPECT_GE(boot_word_read(BOOT_WORD_TOTAL_SECS), 1120U); // for the next run
+    clock_clear_running_time();
+    kernel::advance(70'000);
+    EXPECT_EQ(safe_config.total_secs, 70U);
+    EXPECT_LE(boot_word_read(BOOT_WORD_TOTAL_SECS), 70U);
 }
 
 TEST(Clock, FollowsTheRealTimeClock) {
