@@ -63,6 +63,8 @@ expect_lines("textmask=1", ["CORNER SHOP", "TEA 1.20"])
 expect_lines("text=coffee", ["COFFEE 2.00"])
 unit.expect(b",exists, 2, " in unit.get("display_text.cgi?text=coffee&textmode=event"),
             "the picture of a line isn't found")
+unit.expect(b"2, COFFEE 2.00, " in unit.get("events.cgi?text=coffee&format=csv"),
+            "a line isn't among the events")
 
 time.sleep(1)  # until the lines are stored
 unit.cut_power()

@@ -2,6 +2,7 @@
 // them, "eventdebug.cgi" looks for those that can't be read.
 #include "alarms/events/database.h"
 
+#include "alarms/text/listing.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
@@ -20,6 +21,8 @@ namespace {
 constexpr std::int64_t no_limit = 0x7fffffff; // what pages send for "until now"
 constexpr std::uint32_t last_time = ~std::uint32_t{0};
 constexpr std::uint32_t key_events = 0x40;
+constexpr std::size_t longest_name = 32;
+constexpr std::size_t longest_text = 24;
 
 std::int64_t number_of(const http_request &request, const char *name) {
     return std::strtoll(request.value(name).c_str(), nullptr, 10);
@@ -231,9 +234,36 @@ void list_from_start(event_page &page, const event_filter &filter, event_query q
     }
 }
 
+// What tills and the like wrote, in the form of events.
+class text_events final : public text_listing {
+  public:
+    text_events(const http_request &request, event_page &page)
+        : text_listing(request), page_(page) {}
+
+  private:
+    bool show(const captured_line &line) override {
+        stored_event event;
+        event.event.camera = static_cast<std::uint32_t>(line.channel);
+        event.event.time = line.time;
+        event.event.utc_offset = fs_get_utc_offset(line.time);
+        event.event.name = line.text.substr(0, longest_name);
+        event.event.text = line.text.substr(event.event.name.size(), longest_text);
+        event.event.status = EVENT_CLOSED;
+        return page_.add(event);
+    }
+    event_page &page_;
+};
+
+void list_text(const http_request &request, const event_query &window) {
+    event_page page(request);
+    page.begin();
+    text_events(request, page).list(window.from, window.to);
+    page.end();
+}
+
 void list_events(const http_request &request) {
     if (!request.value("text").empty() || str_lower_copy(request.value("textmode")) != "event")
-        return void(http_send_response_code(request.socket, HTTP_UNAVAILABLE));
+        return list_text(request, window_of(request, number_of(request, "listlength") < 0));
     const std::int64_t length = number_of(request, "listlength");
     const event_filter filter(request);
     const event_query query = window_of(request, length < 0);
@@ -279,7 +309,7 @@ void skip_if_wanted(const http_request &request) {
 
 void add_event(const http_request &request) {
     db_event event;
-    event.name = request.value("event_name").substr(0, 32);
+    event.name = request.value("event_name").substr(0, longest_name);
     event.time = word_of(request, "start_time");
     event.post_seconds = word_of(request, "duration");
     event.utc_offset = static_cast<std::int32_t>(number_of(request, "offset"));
@@ -302,7 +332,7 @@ void change_event(const http_request &request) {
     const std::uint32_t id = word_of(request, "event_id");
     const std::int64_t offset = number_of(request, "offset");
     db_event event;
-    event.name = request.value("event_name").substr(0, 32);
+    event.name = request.value("event_name").substr(0, longest_name);
     event.type = word_of(request, "event_type");
     event.utc_offset = static_cast<std::int32_t>(offset);
     log_printf(LOG_DEBUG, "DBASE_CGI: modify event_id %u, new name = [%s]\n", id,

@@ -1,19 +1,15 @@
 // "display_text.cgi": captured lines around a time, with the pictures that belong to them.
 #include "alarms/text/internal.h"
+#include "alarms/text/listing.h"
 
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
-#include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "store/search/search.h"
-#include "web/http/http.h"
-#include "web/realms/realms.h"
-#include "web/server/target.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
-#include <deque>
 #include <memory>
 
 namespace {
@@ -41,38 +37,6 @@ std::uint32_t asked_time(const std::string &text) {
         seconds - fs_get_utc_offset(static_cast<std::uint32_t>(seconds)), 0));
 }
 
-struct condition {
-    std::string word;
-    std::uint32_t comparison;
-    double value;
-    bool is_alternative; // to what stands before it
-};
-
-std::vector<condition> asked_conditions(const http_request &request) {
-    std::vector<condition> all;
-    for (const char *const number : {"1", "2", "3"}) {
-        const auto value = [&](const char *name) -> const std::string & {
-            return request.value(std::string(name) + number);
-        };
-        if (value("excepstr").empty()) continue;
-        const bool is_alternative =
-            !all.empty() && request.number(number[0] == '2' ? "excepjoin1" : "excepjoin2") == 1;
-        all.push_back({value("excepstr"),
-                       static_cast<std::uint32_t>(std::atoi(value("excepop").c_str())),
-                       std::atof(value("excepval").c_str()), is_alternative});
-    }
-    return all;
-}
-
-bool meets(const std::vector<condition> &conditions, const std::string &line) {
-    bool result = true;
-    for (const condition &each : conditions) {
-        const bool own = text_matches(line, each.word, each.comparison, each.value);
-        result = each.is_alternative ? result || own : result && own;
-    }
-    return result;
-}
-
 // ---------------------------------------------------------------- lines of the answer
 
 enum class text_mode { plain, timestamp, event };
@@ -83,58 +47,18 @@ std::string without(std::string text, std::string_view characters) {
     return text;
 }
 
-class lister final : public text_visitor {
+class lister final : public text_listing {
   public:
-    explicit lister(const http_request &request)
-        : request_(request), visit_(request.realm, request.user),
-          conditions_(asked_conditions(request)), most_(request.number("listlength")) {
+    explicit lister(const http_request &request) : text_listing(request), socket_(request.socket) {
         const std::string mode = str_lower_copy(request.value("textmode"));
         mode_ = mode == "event"       ? text_mode::event
                 : mode == "timestamp" ? text_mode::timestamp
                                       : text_mode::plain;
     }
 
-    // Those that the user may replay at this moment.
-    mask64 channels() const {
-        const mask64 cameras = mask64_from_hex(request_.value("cammask"));
-        return visit_.cameras(camera_kind::replay) & mask64_from_hex(request_.value("textmask")) &
-               (cameras != 0 ? cameras : ~mask64{0});
-    }
-
-    bool go_on() override {
-        if (is_gone_ || sock_has_left(request_.socket, timer_ticks_since(sent_))) return false;
-        if (timer_ticks_since(looked_) < 1000) return true;
-        looked_ = timer_get_ticks();
-        channels_ = channels();
-        return channels_ != 0;
-    }
-
-    bool found(const captured_line &line) override {
-        if (!mask64_test_bit(channels_, static_cast<unsigned>(line.channel - 1)) ||
-            !meets(conditions_, line.text))
-            return true;
-        if (most_ < 0) { // the newest ones
-            newest_.push_back(line);
-            if (newest_.size() > static_cast<std::size_t>(-std::int64_t{most_}))
-                newest_.pop_front();
-            return true;
-        }
-        return count_ < most_ && send(line) && count_ < most_;
-    }
-
-    void finish() {
-        for (const captured_line &each : newest_)
-            if (!send(each)) return;
-        if (count_ == 0) http_put_line(request_.socket, "No text found\n");
-    }
-    int count() const { return count_; }
-
   private:
-    bool send(const captured_line &line) {
-        ++count_;
-        sent_ = timer_get_ticks();
-        is_gone_ = http_put_line(request_.socket, format(line)) < 0;
-        return !is_gone_;
+    bool show(const captured_line &line) override {
+        return http_put_line(socket_, format(line)) >= 0;
     }
 
     std::string format(const captured_line &line) {
@@ -146,10 +70,10 @@ class lister final : public text_visitor {
         const std::string text = without(line.text, ",\"");
         fs_record_info picture;
         if (!find_picture(line, &picture))
-            return str_printf("%d, %d, %s, %u, %d, %d, %d, %d\n", count_, line.channel,
+            return str_printf("%d, %d, %s, %u, %d, %d, %d, %d\n", count(), line.channel,
                               text.c_str(), line.time, offset, line.channel, 0, 0);
         return str_printf(
-            "%d, %d,%s, %u, %d, %.24s,%s, %d, %u, %u, %u\n", count_, line.channel, text.c_str(),
+            "%d, %d,%s, %u, %d, %.24s,%s, %d, %u, %u, %u\n", count(), line.channel, text.c_str(),
             line.time, offset,
             time_text(std::int64_t{picture.seconds} + offset, "%a %b %e %H:%M:%S %Y").c_str(),
             "exists", picture.camera + 1, picture.seconds, picture.milliseconds, picture.length);
@@ -172,17 +96,8 @@ class lister final : public text_visitor {
         void operator()(fs_read_control *reader) const { fs_close_read(reader); }
     };
 
-    const http_request &request_;
-    const realm_visit visit_;
-    const std::vector<condition> conditions_;
-    const int most_;
+    int socket_;
     text_mode mode_ = text_mode::plain;
-    int count_ = 0;
-    bool is_gone_ = false;
-    std::uint32_t looked_ = timer_get_ticks();
-    std::uint32_t sent_ = timer_get_ticks();
-    mask64 channels_ = channels(); // they may change during a long search
-    std::deque<captured_line> newest_;
     std::unique_ptr<fs_read_control, reader_end> reader_;
 };
 
@@ -190,21 +105,13 @@ void display_text(const http_request &request) {
     const std::uint32_t time = asked_time(request.value("time"));
     const std::int64_t range = std::abs(std::strtoll(request.value("range").c_str(), nullptr, 10));
     constexpr std::int64_t last = 0x7fffffff;
-    lister list(request);
-    text_query query;
-    query.from =
-        static_cast<std::uint32_t>(std::max<std::int64_t>(time - std::min(range, last), 0));
-    query.to = static_cast<std::uint32_t>(
-        std::min(std::max<std::int64_t>(last, time), time + std::min(range, last)));
-    query.words = request.value("text");
-    log_printf(LOG_DEBUG, "ADDTEXT: search string = %s\n", loggable(query.words).c_str());
-    const std::uint32_t begin = timer_get_ticks();
     if (http_send_header(request.socket, {.content_type = http_text_type("text/plain")}) < 0)
         return;
-    const int partitions = text_search(query, list);
-    list.finish();
-    log_printf(LOG_DEBUG, "ADDTEXT: %d partititions searched in %.3f secs, %d matches found\n",
-               partitions, timer_ticks_since(begin) / 1000.0, list.count());
+    lister lines(request);
+    lines.list(static_cast<std::uint32_t>(std::max<std::int64_t>(time - std::min(range, last), 0)),
+               static_cast<std::uint32_t>(
+                   std::min(std::max<std::int64_t>(last, time), time + std::min(range, last))));
+    if (lines.count() == 0) http_put_line(request.socket, "No text found\n");
 }
 
 } // namespace
