@@ -13,6 +13,16 @@
 
 namespace telemetry_frontend {
 
+namespace {} // namespace
+
+int wait_for_key(int socket) {
+    constexpr int longest_nap_ms = 200;
+    for (int nap_ms = 1;; nap_ms = std::min(nap_ms + 1, longest_nap_ms)) {
+        if (const int key = tn_getc(); key != tn_nothing) return key;
+        tn_wait_input(socket, nap_ms);
+    }
+}
+
 namespace {
 
 int send_keys(tn_session *session) {
@@ -26,14 +36,11 @@ int send_keys(tn_session *session) {
 }
 
 int steer(tn_session *session) {
-    constexpr int look_again_ms = 1000;
     const int keyboard = telem_new_keyboard();
     tn_printf(">>>>>Telemetry test mode\r\n>>>>>Ctrl-D to exit\r\n\n");
     std::fflush(OS_THREAD_STDOUT_GET());
-    for (int key = 0; key != end_of_keys && key != tn_gone; key = tn_getc()) {
-        if (key == tn_nothing) {
-            tn_wait_input(session->socket, look_again_ms);
-        } else if (key != 0) {
+    for (int key = 0; key != end_of_keys && key != tn_gone; key = wait_for_key(session->socket)) {
+        if (key != 0) {
             const char typed = static_cast<char>(key);
             telem_keys_from(keyboard, {&typed, 1});
             std::fputc(key, OS_THREAD_STDOUT_GET());

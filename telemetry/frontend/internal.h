@@ -56,6 +56,7 @@ template <typename Peer> class peer_table {
 void run_keys(std::intptr_t, void *);    // "TLM_IO"
 void run_network(std::intptr_t, void *); // "TELEM"
 void add_commands();
+int wait_for_key(int socket);          // of the calling thread's console, or tn_gone
 int remote_shell(tn_session *session); // TELEM_SH
 
 } // namespace telemetry_frontend

@@ -41,7 +41,8 @@ void take_keys(int pipe, const sender &from, std::string_view keys) {
             if (key != end_of_keys)
                 lines += str_printf("%d,1,%lu,%d\n", static_cast<unsigned char>(key),
                                     static_cast<unsigned long>(from.address), from.port);
-        if (posix::write(pipe, lines.data(), lines.size()) <= 0 && !lines.empty())
+        const bool is_full = !lines.empty() && posix::write(pipe, lines.data(), lines.size()) <= 0;
+        if (is_full && tlm_verbose()) // whoever sends so much would fill the log, too
             log_printf(LOG_DEBUG, "TELEM: failed to print to pipe\n");
     }
 }

@@ -24,13 +24,10 @@ bool send(int port, std::string_view line, bool wait) {
 }
 
 void relay(int port, int socket) {
-    constexpr int look_again_ms = 1000;
     constexpr std::size_t longest_line = 255;
     std::string line;
-    for (int key = 0; key != tn_gone && key != end_of_keys; key = tn_getc()) {
-        if (key == tn_nothing) {
-            tn_wait_input(socket, look_again_ms);
-        } else if (key == '\r' || key == '\n') {
+    for (int key = 0; key != tn_gone && key != end_of_keys; key = wait_for_key(socket)) {
+        if (key == '\r' || key == '\n') {
             if (line == "quit") break;
             if (!line.empty() && !send(port, line + "\n", true)) return;
             if (!line.empty()) tn_printf("\r\n");

@@ -7,6 +7,7 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/core/core.h"
+#include "sysvars/peripherals/peripherals.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/lines/lines.h"
 #include "telemetry/manager/internal.h"
@@ -151,6 +152,18 @@ void configure(std::intptr_t, void *) {
     }
 }
 
+// ---------------------------------------------------------------- a dome's own settings
+
+// Anybody else steers before this.
+int read_setting(int dome, const char *name, char *reply, std::size_t size) {
+    constexpr int client = 0x1;
+    std::array<char, 1024> value{};
+    if (tlm_read_dome_variable(dome, client, name, value.data(), value.size()) != TLM_SUCCESS)
+        return -1;
+    strncpy_term({reply, size}, std::string(name) + "=" + value.data());
+    return 0;
+}
+
 // ---------------------------------------------------------------- addresses
 
 // Of the cameras and one more, which an offset reaches.
@@ -240,6 +253,7 @@ int tlm_system_init() {
     }
     load_aliases();
     capability_calls.telemetry_protocol = tlm_cam_protocol;
+    sv_install_peripheral(SV_DOME, "dome", read_setting);
     for (int port = 0; port < serial_port_count; ++port)
         if (set.port_protocols[port] != 0) tlm_assign_port(port, 0, set.port_protocols[port]);
     for (int camera = 0; camera < tlm_cameras; ++camera) restart_park_timer(camera);
