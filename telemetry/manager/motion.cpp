@@ -2,6 +2,7 @@
 #include "telemetry/manager/internal.h"
 
 #include <algorithm>
+#include <utility>
 
 using namespace telemetry;
 
@@ -100,17 +101,20 @@ int tlm_speed_control(int camera, int client, int axis, int speed) {
     struct axis_speed {
         int tlm_camera::*speed;
         operation say;
+        std::uint32_t bits;
     };
-    static constexpr axis_speed axes[] = {{&tlm_camera::pan_speed, &tlm_ops::pan_speed},
-                                          {&tlm_camera::tilt_speed, &tlm_ops::tilt_speed},
-                                          {&tlm_camera::zoom_speed, &tlm_ops::zoom_speed},
-                                          {&tlm_camera::focus_speed, &tlm_ops::focus_speed}};
+    static constexpr axis_speed axes[] = {
+        {&tlm_camera::pan_speed, &tlm_ops::pan_speed, TLM_PAN},
+        {&tlm_camera::tilt_speed, &tlm_ops::tilt_speed, TLM_TILT},
+        {&tlm_camera::zoom_speed, &tlm_ops::zoom_speed, TLM_ZOOM},
+        {&tlm_camera::focus_speed, &tlm_ops::focus_speed, TLM_FOCUS}};
     static constexpr const char *names[] = {"Pan speed", "Tilt speed", "Zoom speed", "Focus speed"};
     if (axis < TLM_AXIS_PAN || axis > TLM_AXIS_FOCUS) return TLM_BAD_PARAMETER;
     return with_camera(camera, client, names[axis], [axis, speed](camera_state &state) {
         const int usual = tlm_protocol_table[state.protocol].default_speed;
         const int wanted = std::clamp(speed < 0 ? usual : speed, 0, 15);
-        state.*axes[axis].speed = wanted;
+        const int before = std::exchange(state.*axes[axis].speed, wanted);
+        if (wanted == before && (state.motion & axes[axis].bits) != 0) return +TLM_SUCCESS;
         return run(state, state.ops->*axes[axis].say, wanted);
     });
 }
