@@ -337,6 +337,25 @@ TEST_F(Cbus, OutputsFollowInputs) {
     line->pass(10);
 }
 
+TEST_F(Cbus, EachOfSixteenPulsesEnds) {
+    const auto outputs = [] { return cbus_inputs_get(PANEL_VIRTUAL); };
+    for (int bit = 0; bit < 16; ++bit)
+        EXPECT_EQ(cbus_drive_pulse(PANEL_VIRTUAL, bit, 1, bit == 3 ? 900 : 500), 1);
+    EXPECT_EQ(cbus_drive_pulse(PANEL_VIRTUAL, 4, 1, 0), 0) << "it stays";
+    EXPECT_EQ(outputs(), 0xffff);
+    line->pass(490);
+    EXPECT_EQ(outputs(), 0xffff);
+    line->pass(30);
+    EXPECT_EQ(outputs(), 0x18);
+    EXPECT_EQ(cbus_drive_pulse(PANEL_VIRTUAL, 3, 1, 900), 1) << "begins anew";
+    line->pass(800);
+    EXPECT_EQ(outputs(), 0x18);
+    line->pass(120);
+    EXPECT_EQ(outputs(), 0x10);
+    EXPECT_EQ(cbus_drive_pulse(relays, 1, 1, 10), -1);
+    EXPECT_EQ(cbus_drive_pulse(PANEL_VIRTUAL, 16, 1, 10), -1);
+}
+
 TEST_F(Cbus, KeysComeFromTheAttachedKeyboard) {
     const int keys = posix::open("/tool/pipe/tlm", posix::RDONLY);
     const frame press{0x82, 33, 0, unit, 0, '*', '2', '0', '1', '~', 7};
