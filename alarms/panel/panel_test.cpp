@@ -121,6 +121,8 @@ TEST_F(Panel, OnlyWhatWasAcknowledgedIsConfirmed) {
     kernel::advance(100);
     EXPECT_EQ(end->take(), "\x1bM\\RELAYS\\1\n");
     say("P\\OK");
+    kernel::advance(100);
+    EXPECT_EQ(comms_output_state(PANEL_RELAYS, 0), 1);
     EXPECT_EQ(comms_output_state(PANEL_RELAYS, 3), 0) << "its order is on the way";
     pass(500);
     EXPECT_THAT(heard, ElementsAre("M\\RELAYS\\9"));
