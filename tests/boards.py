@@ -73,7 +73,7 @@ units = console.run("485 units")
 unit.expect(re.search(r"96 .* online.*160 .* online", units, re.S), f"the boards aren't found: {units}")
 with open(unit.path("bus96"), "w") as contacts:
     contacts.write("2\n")
-until(lambda: "inputs FFFD" in console.run("485 status"), "a closed contact isn't seen")
+until(lambda: "inputs 0002" in console.run("485 status"), "a closed contact isn't seen")
 
 unit.expect("Input board\\96" in console.run("\x1bM\\CBUS_CHECK\\96"), "the machine command CBUS_CHECK")
 console.run("relay-test 3 1 485Bus-160")

@@ -4,5 +4,5 @@
 
 // Registers the settings; before the stored ones are read.
 void status_settings_init();
-// Starts both, as they are set up, and notes the start as an event. After the relays.
+// Starts both, as they are set up. After the relays.
 void status_start();

@@ -1,7 +1,6 @@
 // The IP watchdog: another machine is asked regularly, and a relay tells when it is silent.
 #include "alarms/status/internal.h"
 
-#include "alarms/events/events.h"
 #include "alarms/relays/relays.h"
 #include "net/hosts/hosts.h"
 #include "net/ipv4/ipv4.h"
@@ -149,7 +148,6 @@ std::int64_t interval_ms() {
 
 void run(std::intptr_t, void *) {
     constexpr std::int64_t second_ms = 1000;
-    database_write("System Startup", 0);
     watch own;
     std::optional<fault> shown;
     for (std::int64_t last_ms = kernel::now_ms();; kernel::thread_sleep(second_ms)) {

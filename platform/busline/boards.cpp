@@ -113,11 +113,10 @@ void board::send(unsigned command, std::uint8_t to, std::span<const std::uint8_t
     bus_.send(frame);
 }
 
-// A closed contact pulls its input down.
 void board::report_switches(unsigned command, std::uint8_t to) {
-    const std::uint32_t word = kind_ == board_kind::inputs ? ~*switches_ : *switches_;
     send(command, to,
-         std::array{static_cast<std::uint8_t>(word), static_cast<std::uint8_t>(word >> 8)});
+         std::array{static_cast<std::uint8_t>(*switches_),
+                    static_cast<std::uint8_t>(*switches_ >> 8)});
 }
 
 void board::report_status(unsigned command, std::uint8_t to) {

@@ -76,7 +76,7 @@ void offer_to_alarms() {
     alarm_calls.bus_device_answers = has_answered;
     alarm_calls.bus_input = [](int device, int input) {
         const int state = cbus_sense_input(device, input);
-        return state < 0 ? 0xFFFF : state;
+        return state < 0 ? 0xFFFF : state != 0 ? 1 : 0;
     };
     alarm_calls.bus_input_changed = [](int device, int input) {
         return cbus_input_latch_clear(device, input) != 0;

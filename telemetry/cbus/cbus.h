@@ -18,12 +18,13 @@ void cbus_start();
 
 // ---------------------------------------------------------------- inputs
 
-// Nonzero while the input is active. -1 when there is no reading: a missing board in its first two
-// minutes, after which all of its inputs count as active.
+// Nonzero while the input is active, which on the bus's own boards is an open contact: one whose
+// line is cut is open, too. -1 when there is no reading: a board that nobody has heard of, in the
+// first two minutes after a start. Then all of its contacts count as open.
 int cbus_sense_input(int device, int bit);
 // Nonzero when the input has changed since the last call.
 int cbus_input_latch_clear(int device, int bit);
-// All sixteen as the device has them, or -1. On the bus's own boards an active input is 0.
+// All sixteen as the device has them, or -1. On the bus's own boards a closed contact is 1.
 int cbus_inputs_get(int device);
 
 // ---------------------------------------------------------------- outputs

@@ -36,7 +36,7 @@ constexpr std::uint8_t relays = 160;
 struct fake_device {
     std::uint8_t type;
     std::uint8_t flags;
-    std::uint16_t contacts = 0xffff; // open
+    std::uint16_t contacts = 0xffff; // closed
     int outputs = 0;
     bool is_deaf = false; // to orders for its outputs
 };
@@ -222,7 +222,7 @@ TEST_F(Cbus, ContactsOfABoard) {
     EXPECT_EQ(cbus_input_latch_clear(inputs, 2), 1);
     EXPECT_EQ(cbus_input_latch_clear(inputs, 2), 0);
     EXPECT_THAT(told, ElementsAre(0xfffb, 4));
-    EXPECT_THAT(events(), ElementsAre("0,96,2,1"));
+    EXPECT_THAT(events(), ElementsAre("0,96,2,0"));
     line->put(frame{5, inputs, 0, 0, 0, 0xff}); // eight of them
     EXPECT_EQ(cbus_inputs_get(inputs), 0xffff);
 }

@@ -84,6 +84,14 @@ bool has_other_master(int own) {
            });
 }
 
+// They were closed before the unit started again.
+void open_old_relays() {
+    const auto all = devices.lock();
+    for (int address = 1; is_address(address); ++address)
+        if (device &each = (*all)[static_cast<std::size_t>(address)]; each.online)
+            restore_outputs(static_cast<std::uint8_t>(address), each);
+}
+
 } // namespace
 
 std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master) {
@@ -91,16 +99,17 @@ std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master) {
     set_own_address(channel, no_address);
     const std::uint8_t address = find_free_address(wanted);
     set_own_address(channel, address);
-    bool is_master = address != no_address && as_master && wanted == master_address;
-    if (is_master) {
+    bool wins = address != no_address && as_master && wanted == master_address;
+    if (wins) {
         find_devices(channel);
         read_inputs();
-        is_master = !has_other_master(address);
+        wins = !has_other_master(address);
     }
-    set_own_mode(has_started | (is_master ? 0U : +is_not_master) |
+    set_own_mode(has_started | (wins ? 0U : +is_not_master) |
                  (address == no_address ? +has_no_address : 0U));
-    acknowledge_broadcasts(channel, is_master);
-    log_printf(LOG_DEBUG, "CBUS: address %d%s\n", address, is_master ? ", master" : "");
+    acknowledge_broadcasts(channel, wins);
+    if (wins) open_old_relays();
+    log_printf(LOG_DEBUG, "CBUS: address %d%s\n", address, wins ? ", master" : "");
     return address;
 }
 

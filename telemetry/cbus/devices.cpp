@@ -79,14 +79,10 @@ bool take_status(const message &received) {
         if (appeared) {
             ++online_count;
             sender.inputs_known = false;
-            sender.changed = 0xffff; // its inputs counted as active meanwhile
+            sender.changed = 0xffff; // its contacts counted as open meanwhile
         }
         if (!sender.inputs_known) request_inputs(address);
-        // It may have lost its power, and its outputs with it, without anybody noticing.
-        if (sender.repeats_left == 0 && (sender.is_written || is_relay_board(address))) {
-            sender.repeats_left = write_repeats;
-            write_outputs(address, sender);
-        }
+        restore_outputs(address, sender);
     }
     if (appeared && announced) announce(address, true, type);
     if (!was_known && is_keyboard(address)) offer_attachment(address);
@@ -119,7 +115,7 @@ bool report_own_status(const message &received) {
 void tell_inputs(std::uint8_t address, std::uint16_t inputs, std::uint16_t changed) {
     for (int bit = 0; is_input_board(address) && bit < 16; ++bit)
         if ((changed >> bit & 1) != 0)
-            sysevent_post(sysevent_kind::input, address, bit, (inputs >> bit & 1) == 0 ? 1 : 0);
+            sysevent_post(sysevent_kind::input, address, bit, inputs >> bit & 1);
     const auto listeners = *input_listeners.lock();
     for (const input_listener &each : listeners)
         if (each.device == address && (each.mask & changed) != 0)
@@ -168,6 +164,10 @@ void set_own_mode(unsigned now) {
     mode = static_cast<std::uint8_t>(now);
 }
 
+bool is_master() {
+    return (mode & is_not_master) == 0;
+}
+
 void request_inputs(std::uint8_t address) {
     constexpr std::uint8_t all_parts = 0x80;
     message request = build(only_channel, address, message_type::request_io, 1);
@@ -182,7 +182,7 @@ void remove_device(std::uint8_t address) {
         device &gone = (*all)[address];
         if (!std::exchange(gone.online, false)) return;
         --online_count;
-        gone.changed = 0xffff; // its inputs count as active from now on
+        gone.changed = 0xffff; // its contacts count as open from now on
         type = gone.type;
     }
     announce(address, false, type);

@@ -126,10 +126,14 @@ std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master);
 // The first byte of the unit's own status, as others see it.
 enum own_mode : std::uint8_t { has_started = 1, has_no_address = 2, is_not_master = 4 };
 void set_own_mode(unsigned mode);
+bool is_master();
 
 void wait_for_address(); // while the unit looks for one
 
 void write_outputs(std::uint8_t address, const device &to);
+// After any report of its status, since it may have lost its power, and its outputs with it,
+// without anybody noticing. Relays that nobody has driven since the start the master opens.
+void restore_outputs(std::uint8_t address, device &to);
 void repeat_lost_writes(); // once a second
 void update_links();       // once a second
 
