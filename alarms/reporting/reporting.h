@@ -50,6 +50,8 @@ std::uint32_t reporting_mode();
 std::uint32_t alarm_entry_time();
 std::uint32_t alarm_exit_time();
 int alarm_exit_relay();
+// An alarm opens this relay in place of closing it.
+bool zone_relay_rests_closed(int relay);
 
 // What the responses of a zone, from 1, are set to.
 struct zone_response {

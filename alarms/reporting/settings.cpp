@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <optional>
 #include <utility>
 
 namespace reporting {
@@ -83,15 +84,21 @@ void on_change(const sv_change &) {
 
 std::array<sv_word, 2> closed_at_rest;
 
+mask64 relays_closed_at_rest() {
+    return closed_at_rest[0] | mask64{closed_at_rest[1]} << 32;
+}
+
+// Each one that rests otherwise from now on. At the start no zone has any yet.
 void toggle_relays() {
-    static mask64 before = 0;
-    const mask64 now = closed_at_rest[0] | mask64{closed_at_rest[1]} << 32;
-    const mask64 changed = std::exchange(before, now) ^ now;
+    static std::optional<mask64> before;
+    const mask64 now = relays_closed_at_rest();
+    const mask64 changed = before.value_or(0) ^ now;
     for (unsigned i = 0; i < 64; ++i) {
         if (!mask64_test_bit(changed, i)) continue;
         log_printf(LOG_DEBUG, "ALM_DIAL: call toggle_relay_state for relay %u\n", i + 1);
-        (void)relay_set(static_cast<int>(i) + 1, !mask64_test_bit(relay_states(), i));
+        (void)relay_set(static_cast<int>(i) + 1, !before || !mask64_test_bit(relay_states(), i));
     }
+    before = now;
 }
 
 // ---------------------------------------------------------------- all of them
@@ -262,6 +269,10 @@ std::uint32_t alarm_exit_time() {
 }
 int alarm_exit_relay() {
     return static_cast<int>(exit_relay.load());
+}
+
+bool zone_relay_rests_closed(int relay) {
+    return relay > 0 && mask64_test_bit(relays_closed_at_rest(), static_cast<unsigned>(relay - 1));
 }
 
 zone_response alarm_response(int zone) {

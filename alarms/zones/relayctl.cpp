@@ -3,6 +3,7 @@
 #include "alarms/zones/internal.h"
 
 #include "alarms/relays/relays.h"
+#include "alarms/reporting/reporting.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -21,7 +22,8 @@ int drive(const relay_output &relay, bool on, std::uint32_t pulse_ms = 0,
           std::uint32_t delay_ms = 0) {
     if (relay.number < 1) return -1;
     if (relay.device.empty() || stricmp(relay.device, "local") == 0)
-        return relay_set(relay.number, on, pulse_ms, delay_ms);
+        return relay_set(relay.number, on != zone_relay_rests_closed(relay.number), pulse_ms,
+                         delay_ms);
     return drive_named_relay(relay.device, relay.number - 1, on, pulse_ms, delay_ms);
 }
 
