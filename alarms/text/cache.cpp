@@ -181,16 +181,17 @@ std::vector<std::uint8_t> read_all(const posix::descriptor &file) {
 // A power cut between the end of a partition and that of its text here: those lines are stored.
 void drop_stored(std::vector<captured_line> &lines, rec_domain domain) {
     constexpr std::uint32_t lateness = 3600;
-    constexpr std::size_t most_partitions = 4;
+    constexpr std::size_t most_partitions = 8;
     if (lines.empty()) return;
     auto partitions = fs_find_partitions(
         domain, lines.front().time - std::min(lines.front().time, lateness), ~std::uint32_t{0});
     const std::size_t skipped = partitions.size() - std::min(partitions.size(), most_partitions);
     for (std::size_t i = skipped; i < partitions.size(); ++i) {
         const auto stored = load_partition_text(partitions[i].id);
-        if (!stored.empty() && stored.size() <= lines.size() &&
-            std::equal(stored.begin(), stored.end(), lines.begin()))
-            lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(stored.size()));
+        // The last of them may have been on their way to the files.
+        const auto both = static_cast<std::ptrdiff_t>(std::min(stored.size(), lines.size()));
+        if (std::equal(lines.begin(), lines.begin() + both, stored.begin()))
+            lines.erase(lines.begin(), lines.begin() + both);
     }
 }
 
