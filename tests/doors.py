@@ -85,7 +85,7 @@ def connect(port):
     return client
 
 
-def ask(path, user, authorization=""):
+def ask(path, user, authorization="", whole=False):
     """The answer's status and its beginning."""
     with connect(80) as web:
         line = f"Authorization: {authorization}\r\n" if authorization else ""
@@ -94,9 +94,11 @@ def ask(path, user, authorization=""):
         while "\r\n\r\n" not in answer and (data := web.recv(65536)):
             answer += data.decode("latin-1")
         if answer.startswith("HTTP/1.0 401") and user and not authorization:
-            return ask(path, user, login(answer, user, path))
+            return ask(path, user, login(answer, user, path), whole)
         if path.startswith("useradmin.cgi"):
             answer += web.recv(65536).decode("latin-1")
+        while whole and (data := web.recv(65536)):
+            answer += data.decode("latin-1")
         return answer[9:12], answer
 
 
@@ -178,5 +180,17 @@ for port, expected in PORTS.items():
             pass
         if expected not in heard or (heard and not expected):
             faults.append(f"port {port} tells a stranger {heard[:300]}")
+
+# What tills sent belongs to the pictures of their cameras.
+for camera in range(4):
+    ask(f"tills.frm?ti_input_port_type[{camera}]=2&ti_input_port[{camera}]={9101 + camera}", "operator")
+for camera in range(1, 5):
+    with unit.connect(9100 + camera) as till:
+        till.sendall(f"TILL {camera}\n".encode())
+unit.expect_soon(lambda: "TILL 4" in ask("display_text.cgi", "operator", whole=True)[1], "no till is heard")
+for user in ("limited", "operator"):
+    told = {int(camera) for camera in re.findall(r"TILL (\d)", ask("display_text.cgi", user, whole=True)[1])}
+    if told != CAMERAS[user]:
+        faults.append(f"{user} gets the tills of cameras {told}")
 
 unit.expect(not faults, "\n  " + "\n  ".join(faults))
