@@ -25,6 +25,7 @@
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/profiles/profiles.h"
+#include "streams/ipcams/ipcams.h"
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
@@ -83,7 +84,7 @@ constexpr startup_step steps[] = {
     {"drive settings", drives_sysvars_init},
     {"drive allocation"},
     {"upgrade checks"},
-    {"IP camera tables"},
+    {"IP camera tables", ipcam_init},
     {"daemon tables"},
     {"alarm receiver"},
     {"syslog collector"},

@@ -1,0 +1,51 @@
+// Cameras of the network: what makes there are ("etc/IP_CAMS.INI" on the application drive), which
+// of them stands behind each camera of this unit, and the way to its web server.
+//
+// A camera is one of the network when its "cam_mode" is 3. Cameras count from 1. For threads.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+// What speaks there.
+enum ipcam_family : int {
+    IPCAM_OTHER,      // a camera of another make
+    IPCAM_KARTO,      // a unit of this kind
+    IPCAM_COMPATIBLE, // one that speaks like it
+    IPCAM_TUNNELLED,
+};
+
+// A section of the file. The addresses are templates.
+struct ipcam_type {
+    std::string name;
+    std::string jpeg_url, mpeg_url, rtsp_url, rtsp_low_url;
+    std::string init_url; // asked for before every connection
+    std::string res_high, res_med, res_low;
+    bool multiple = false; // it has pictures of several sizes
+    int family = IPCAM_OTHER;
+    bool raw_jfif = false;
+    std::string user, password;
+};
+
+// Reads the types, registers the settings and offers the cameras to telemetry. Once, before "stored
+// settings"; a new application drive gets a file with a few types.
+void ipcam_init();
+
+std::span<const ipcam_type> ipcam_types();
+// Null for a camera that isn't one of the network, or whose type is unknown.
+const ipcam_type *ipcam_type_of(int camera);
+// Where it is, with the port where one is set: "10.0.0.7:8080". Empty when nobody said.
+std::string ipcam_host(int camera);
+// Its number on its server, or -1 for a camera that isn't one of the network.
+int ipcam_number_get(int camera);
+
+// Asks the camera's web server for a page, with the login of its type. The whole answer without its
+// header; -1 when there was none.
+int ipcam_tcp_out_response(int camera, const std::string &request, std::string *answer);
+// The same in the background, when nobody waits for the answer: 0, or -1 when too many wait.
+int ipcam_tcp_out_post(int camera, const std::string &request);
+// One datagram: the bytes sent, or -1.
+int ipcam_udp_send(int camera, int port, std::span<const std::uint8_t> data);

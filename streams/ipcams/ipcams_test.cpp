@@ -1,0 +1,69 @@
+#include "streams/ipcams/internal.h"
+
+#include "cameras/vidfncs/vidfncs.h"
+#include "fs/testing/memfs.h"
+#include "fs/update/update.h"
+#include "sysvars/core/core.h"
+#include "sysvars/registry/sysvars.h"
+#include "telemetry/services/services.h"
+#include "tests/support/web_peer.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+TEST(IpCameras, TypesComeFromTheFile) {
+    const auto types = ipcams::parse_types("# a comment [x]\r\n"
+                                           "[Corner Shop 3]\r\n"
+                                           "jpeg_image_url=video.cgi?user=low&size=<res>\r\n"
+                                           "high = 4CIF \r\n"
+                                           "pass=slow1]med\r\n"
+                                           "karto=comp\r\n"
+                                           "[b]\r\n"
+                                           "mpeg_image_url=m\r\n"
+                                           "image_url=j\r\n"
+                                           "multiple=TRUE\r\n");
+    ASSERT_EQ(types.size(), 2U);
+    EXPECT_EQ(types[0].name, "Corner_Shop_3");
+    EXPECT_EQ(types[0].jpeg_url, "video.cgi?user=low&size=<res>");
+    EXPECT_EQ(types[0].mpeg_url, types[0].jpeg_url);
+    EXPECT_EQ(types[0].password, "slow1]med") << "words behind the \"=\" are no keys";
+    EXPECT_EQ(types[0].res_low, "");
+    EXPECT_EQ(types[0].family, IPCAM_COMPATIBLE);
+    EXPECT_EQ(types[1].mpeg_url, "m");
+    EXPECT_TRUE(types[1].multiple);
+}
+
+TEST(IpCameras, RequestsGoToTheCamerasOwnServer) {
+    memfs::mount("/appdrive");
+    ASSERT_EQ(update_fs_register() + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+    ipcam_init();
+    ASSERT_FALSE(ipcam_types().empty()) << "a new drive has some";
+    telemetry_ip_camera found;
+    EXPECT_FALSE(telemetry_calls.ip_camera(2, &found)) << "it is plugged in here";
+
+    std::string asked;
+    const web_peer camera([&asked](const std::string &head) {
+        asked = head;
+        return "HTTP/1.0 200 OK\r\nContent-type: text/plain\r\n\r\npan=3\r\n";
+    });
+    const std::string port = camera.host.substr(camera.host.find(':') + 1);
+    safe_config.camera_types[1] = CAMERA_IP;
+    set_sysvar("ip_cam_type[1]", "JPEG");
+    set_sysvar("ip_cam_url[1]", "127.0.0.1");
+    set_sysvar("ip_cam_port[1]", port.c_str());
+    set_sysvar("ip_cam_number[1]", "4");
+    ASSERT_TRUE(telemetry_calls.ip_camera(2, &found));
+    EXPECT_EQ(found.host, camera.host);
+    EXPECT_EQ(found.channel, 4);
+
+    std::string answer;
+    EXPECT_EQ(ipcam_tcp_out_response(2, "/axis-cgi/com/ptz.cgi?move=left", &answer), 7);
+    EXPECT_EQ(answer, "pan=3\r\n");
+    EXPECT_EQ(asked.substr(0, asked.find(" HTTP")), "GET /axis-cgi/com/ptz.cgi?move=left");
+    EXPECT_EQ(ipcam_tcp_out_response(1, "x", &answer), -1);
+}
+
+} // namespace
