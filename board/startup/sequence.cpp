@@ -16,6 +16,7 @@
 #include "cameras/camfail/camfail.h"
 #include "cameras/detect/cam_detect.h"
 #include "cameras/resolution/resolution.h"
+#include "cmd/configtext/configtext.h"
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
@@ -78,6 +79,7 @@ constexpr startup_step steps[] = {
     {"video", vidinit_attach},
     {"status line", status_line_init},
     {"codec and framestore versions", start_codecs},
+    {"configuration text", config_text_init},
     {"browser settings", create_browser_variables},
     {"start-up time", report_start_time},
     {"application drive", report_application_drive},
