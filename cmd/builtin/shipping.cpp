@@ -1,6 +1,7 @@
 // Commands that take back what a user chose or recorded, before the unit goes to another one.
 #include "cmd/builtin/commands.h"
 
+#include "alarms/events/events.h"
 #include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
 #include "cmd/mci/mci.h"
@@ -102,6 +103,8 @@ void prepare_for_shipping(std::FILE *output) {
     set_system_up_state(SYSTEM_STOPPING, "Command line default");
     if (network == tn_answer::yes) reset_network();
     delete_logs();
+    std::fprintf(output, "Reset Database\r\n");
+    dbase_reset_all();
     clear_video(output);
     if (tn_confirm("Reset total runtime counter?")) clock_clear_running_time();
     if (tn_confirm("Reset debug port?")) reset_serial_ports();
