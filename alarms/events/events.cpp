@@ -185,15 +185,16 @@ std::uint64_t dbase_read_event_by_time(std::uint32_t time, stored_event *found, 
     return found->id;
 }
 
-void dbase_reset_all() {
+bool dbase_reset_all() {
     const auto database = the_database().lock();
     event_ring *ring = database->open();
     if (ring != nullptr && !ring->reset(dbase_time_now())) {
         ring = database->open_again();
         if (ring != nullptr && !ring->reset(dbase_time_now())) ring = nullptr;
     }
-    if (ring != nullptr)
-        dbase_show(*ring);
-    else
+    if (ring == nullptr)
         log_printf(LOG_ERROR, "DATABASE2: reset_database, database reset failed\n");
+    else
+        dbase_show(*ring);
+    return ring != nullptr;
 }

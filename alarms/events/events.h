@@ -113,8 +113,8 @@ bool dbase_event_text(std::FILE *stream, std::uint64_t id, event_names *names);
 
 // ---------------------------------------------------------------- upkeep
 
-// Empties it.
-void dbase_reset_all();
+// Empties it. False when the drive is away.
+bool dbase_reset_all();
 
 // Opens the database and creates its settings, pages and commands. Once, before the stored settings
 // are loaded.

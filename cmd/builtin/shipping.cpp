@@ -104,7 +104,7 @@ void prepare_for_shipping(std::FILE *output) {
     if (network == tn_answer::yes) reset_network();
     delete_logs();
     std::fprintf(output, "Reset Database\r\n");
-    dbase_reset_all();
+    if (!dbase_reset_all()) std::fprintf(output, "The event database couldn't be emptied\r\n");
     clear_video(output);
     if (tn_confirm("Reset total runtime counter?")) clock_clear_running_time();
     if (tn_confirm("Reset debug port?")) reset_serial_ports();
