@@ -178,7 +178,11 @@ TEST_F(Events, GoWhenTheirPicturesHaveGone) {
     dbase_add_event(event);
     record_for_a_while(wc, start + 4000);
     fs_close_write(wc);
-    dbase_add_system_event("recorded later");
+
+    event.archive = EVENT_AWAITS_ARCHIVE;
+    dbase_add_event(event);
+    EXPECT_EQ(dbase_find_archive_events(start + 3000).size(), 0U);
+    EXPECT_EQ(dbase_find_archive_events(start + 5000).size(), 1U);
     dbase_add_system_event("latest");
 
     const auto clean = [] {
@@ -186,13 +190,13 @@ TEST_F(Events, GoWhenTheirPicturesHaveGone) {
         kernel::advance(5000);
     };
     clean();
-    EXPECT_EQ(names(), (texts{"recorded", "just before", "recorded later", "latest"}));
+    EXPECT_EQ(names(), (texts{"recorded", "just before", "just before", "latest"}));
 
     const auto partitions = fs_list_partitions(1, ~0U, 9);
     ASSERT_FALSE(partitions.empty());
     fs_erase_partition(partitions[0].id, true);
     kernel::advance(5000);
-    const texts left{"just before", "recorded later", "latest"};
+    const texts left{"just before", "just before", "latest"};
     EXPECT_EQ(names(), left);
 
     ASSERT_TRUE(fs_add_realm("/hdd7/video", REC_DOMAIN_SECONDARY));
