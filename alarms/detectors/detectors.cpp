@@ -117,6 +117,8 @@ void watcher::configure() {
             place_of(at(index).where.device, at(index).where.contact);
     }
     settings.can_be_supervised = supervised;
+    for (int index = 0; index < most; ++index)
+        if (is(supervised, index)) check_tamper(index);
     // A detector that is gone, or isn't enabled any more, alarms nobody.
     for (int index = 0; index < most; ++index) {
         if (is(settings.enabled, index) && at(index).where.device != 0) continue;
@@ -290,7 +292,8 @@ void watcher::tick() {
         }
         if (own.review_at == 0 || own.review_at > now()) continue;
         own.forget_old();
-        if (own.activations.size() < settings.repeat_limit.at(static_cast<std::size_t>(index))) {
+        const std::uint32_t limit = settings.repeat_limit.at(static_cast<std::size_t>(index));
+        if (limit == 0 || own.activations.size() < limit) {
             errlog_printf("Omit-detector: Restoring repetitive detector %d", index + 1);
             restore(index);
         } else {
