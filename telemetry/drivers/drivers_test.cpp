@@ -5,9 +5,12 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
 #include "telemetry/services/services.h"
+#include "tests/support/tcp_pair.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -520,6 +523,45 @@ TEST(Drivers, RefuseNumbersThatTheirFramesHaveNoRoomFor) {
                     << std::find(std::begin(operations), std::end(operations), what) - operations;
             }
     }
+}
+
+// ---------------------------------------------------------------- documents
+
+// A camera that wants a login, and gets it for what it has refused.
+TEST(Drivers, PutDocumentsWithTheCamerasLogin) {
+    const telemetry_services before = telemetry_calls;
+    const auto [listener, port] = listen_locally();
+    static int its_port;
+    its_port = port;
+    telemetry_calls.ip_camera = [](int, telemetry_ip_camera *found) {
+        *found = {"127.0.0.1:" + std::to_string(its_port), "root", "secret", 2};
+        return true;
+    };
+    EXPECT_EQ(said(TLM_PSIA_IP, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15}}), "");
+
+    const auto hear = [listening = listener](const char *answer) {
+        const int peer = accept(listening, nullptr, nullptr);
+        std::string request;
+        std::array<char, 2000> data;
+        while (!request.ends_with("</PTZData>")) {
+            const ssize_t count = recv(peer, data.data(), data.size(), 0);
+            if (count <= 0) break;
+            request.append(data.data(), std::size_t(count));
+        }
+        send(peer, answer, std::strlen(answer), MSG_NOSIGNAL);
+        close(peer);
+        return request;
+    };
+    hear("HTTP/1.1 401 No\r\nWWW-Authenticate: Basic realm=\"a\"\r\nConnection: close\r\n"
+         "Content-Length: 0\r\n\r\n");
+    const std::string request =
+        hear("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_TRUE(request.starts_with("PUT /PSIA/PTZ/channels/2/continuous HTTP/1.1\r\n"));
+    EXPECT_NE(request.find("Authorization: Basic cm9vdDpzZWNyZXQ=\r\n"), std::string::npos);
+    EXPECT_NE(request.find("<pan>-100</pan><tilt>0</tilt><zoom>0</zoom>"), std::string::npos);
+    kernel::settle();
+    close(listener);
+    telemetry_calls = before;
 }
 
 } // namespace
