@@ -13,6 +13,7 @@
 #include "sysvars/errlog/errlog.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace reporting {
 
@@ -21,7 +22,7 @@ namespace {
 constexpr int snmp_reported = 12;
 
 os_sem news;
-bool is_started = false;
+std::atomic<bool> is_started{false};
 
 bool has_centre() {
     return !centre(0).host.empty() || !centre(1).host.empty();

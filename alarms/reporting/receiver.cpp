@@ -10,6 +10,7 @@
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 
 #include <algorithm>
 #include <array>
@@ -25,6 +26,7 @@ namespace {
 
 constexpr std::size_t longest_report = 256 * 1024;
 constexpr int patience_ms = 30'000;
+constexpr std::uint32_t longest_ms = 120'000; // however slowly it comes
 
 // The last byte stays unread until the zone is raised: if this unit goes down before that, the
 // sender sees a reset in place of an end, and reports again.
@@ -32,7 +34,8 @@ bool read_report(int socket, std::string &report) {
     const int two = 2;
     ::setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &two, sizeof two);
     std::array<char, 4096> piece{};
-    for (;;) {
+    const std::uint32_t begin = timer_get_ticks();
+    while (timer_ticks_since(begin) < longest_ms) {
         pollfd one{socket, POLLIN | POLLRDHUP, 0};
         {
             const kernel::outside_kernel waiting;
@@ -50,6 +53,7 @@ bool read_report(int socket, std::string &report) {
         if (count > 1 && ::recv(socket, piece.data(), count - 1, MSG_DONTWAIT) > 0)
             report.append(piece.data(), count - 1);
     }
+    return false;
 }
 
 constexpr std::array<std::string_view, 5> fields = {

@@ -164,8 +164,11 @@ constexpr cgi_argument arguments[] = {{"database", ""}, {"query", "0"}};
 
 void delete_databases() {
     log_printf(LOG_DEBUG, "SQLITE_CGI: Deleting folder\n");
+    constexpr std::int64_t patience_ticks = 1000; // for a query that runs
+    const bool is_mine = os_sem_timedwait(&turn, patience_ticks) == 0;
     const std::string path = folder().substr(0, folder().size() - 1);
     fs_deltree(path.c_str());
+    if (is_mine) os_sem_post(&turn);
 }
 
 } // namespace
