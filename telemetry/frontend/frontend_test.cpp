@@ -7,6 +7,7 @@
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/manager/manager.h"
+#include "telemetry/services/services.h"
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"
 
@@ -91,6 +92,42 @@ TEST_F(Keys, ComeByTheNetworkToo) {
     } while (camera.motion == 0);
     EXPECT_EQ(hear(200), "1:030009 1:08002d");
     udp_send_once("127.0.0.1", keys_port, "#", 1);
+}
+
+// A camera's unit has numbers of its own, and is told when nobody steers that camera any more.
+TEST_F(Keys, ArePassedOnToClosedNetworks) {
+    static std::uint16_t port = 0;
+    const int there = udp_open("udp/0", 0);
+    udp_ioctl(there, UDP_GET_LOCAL_PORT, &port);
+    telemetry_calls.proxy_camera = [](int camera, telemetry_proxy_camera *found) {
+        *found = {"127.0.0.1", camera + 10, port};
+        return camera < 5;
+    };
+    telemetry_calls.is_proxy = [] { return true; };
+    const auto heard = [there] {
+        std::array<char, 100> text{};
+        const kernel::outside_kernel outside;
+        udp_read(there, text.data(), text.size());
+        return std::string(text.data());
+    };
+    const auto send = [](const std::string &keys) {
+        udp_send_once("127.0.0.1", keys_port, keys.data(), keys.size());
+    };
+    const int sender = udp_open(("udp/" + std::to_string(keys_port) + "/127.0.0.1").c_str(), 2);
+    const auto say = [sender](std::string_view keys) {
+        udp_write(sender, keys.data(), keys.size());
+    };
+    say("\x02*2034\x03");
+    EXPECT_EQ(heard(), "*2134");
+    say("\x02*905\x03");
+    EXPECT_EQ(heard(), "*905");
+    send("\x02*905\x03"); // of somebody who has no camera
+    say("4\x02*80100046\x03");
+    EXPECT_EQ(heard(), "#") << "the camera before stops";
+    EXPECT_EQ(heard(), "*2146");
+    udp_close(sender);
+    udp_close(there);
+    telemetry_calls = {};
 }
 
 } // namespace

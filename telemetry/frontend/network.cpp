@@ -23,7 +23,6 @@ namespace {
 constexpr char start_of_message = 0x02;
 constexpr char end_of_message = 0x03;
 constexpr std::size_t longest_message = 2048;
-constexpr int target_port = 1025;
 
 struct sender {
     std::uint32_t address = 0;
@@ -115,7 +114,7 @@ void send_message(route &used) {
     if (used.message.empty() || !find_target(used.camera, target)) return;
     if (used.socket < 0)
         used.socket =
-            posix::open(str_printf("/tool/udp/%d/%s", target_port, target.address.c_str()).c_str(),
+            posix::open(str_printf("/tool/udp/%d/%s", target.port, target.address.c_str()).c_str(),
                         posix::WRONLY);
     if (used.socket < 0) return;
     used.last_sent_ms = kernel::now_ms();

@@ -17,6 +17,7 @@ struct telemetry_ip_camera {
 struct telemetry_proxy_camera {
     std::string address; // where that unit can be reached now
     int channel = 0;     // the camera's there, from 1
+    int port = 1025;     // where it hears keys
 };
 
 struct telemetry_services {
