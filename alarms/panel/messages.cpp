@@ -123,7 +123,7 @@ constexpr command commands[] = {
 };
 
 const char *take_command(board &from, const field_list &fields) {
-    const std::string_view name = fields.size() > 1 ? fields[1] : "";
+    const std::string name = fields.size() > 1 ? fields[1] : "";
     const auto *const found = std::ranges::find(commands, name, &command::name);
     if (found == std::end(commands)) return "P\\NOK\\UNKNOWN COMMAND";
     if (found->arguments > 0 && fields.size() < 3) return "P\\NOK\\MISSING ARGUMENT\\1";
