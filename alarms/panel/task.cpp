@@ -130,8 +130,10 @@ int ask_board(tn_session *session) {
         }
         board->answer_by_hand.reset();
         tn_printf("Communicator status: <%s>\r\n", line_text());
-        if (!add_order(*board, {.text = std::string("M\\") + message.data(), .by_hand = true}))
+        if (!add_order(*board, {.text = std::string("M\\") + message.data(), .by_hand = true})) {
             tn_printf("Failed to send MCI message <%s>\r\n\n", message.data());
+            return 0;
+        }
     }
     constexpr int looks = 100;
     constexpr int ticks = 10;
