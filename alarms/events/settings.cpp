@@ -90,6 +90,7 @@ void dbase_start() {
             log_printf(LOG_ERROR, "DATABASE2: the event database can't be opened yet\n");
     }
     pipe_start();
+    database_write("System Startup", 0);
     serve_others();
     pages_start();
     commands_start();
