@@ -40,15 +40,18 @@ void data_capture_prepare(daemon_entry &entry) {
     entry.handler = entry.input_format == "xml" ? xml_server : path_server;
 }
 
-void capture_write(const std::string &path, std::string_view data) {
+bool capture_write(const std::string &path, std::string_view data, bool knows) {
     posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
     if (!file) {
-        log_printf(LOG_DEBUG, "DAEMON: failed to open path1 (%s, %s)\n", path.c_str(),
-                   os_error_text(-file.error()));
-        return;
+        if (!knows)
+            log_printf(LOG_DEBUG, "DAEMON: failed to open path1 (%s, %s)\n", path.c_str(),
+                       os_error_text(-file.error()));
+        return false;
     }
     const int count = posix::write(file.fd(), data.data(), data.size());
-    if (count != static_cast<int>(data.size()) || file.close() != 0)
+    const bool is_done = count == static_cast<int>(data.size()) && file.close() == 0;
+    if (!is_done && !knows)
         log_printf(LOG_DEBUG, "DAEMON: error writing to %s, byte_count=%zu\n", path.c_str(),
                    data.size());
+    return is_done;
 }

@@ -11,5 +11,6 @@ void path_server(int socket, const daemon_entry &entry);
 // Messages go to one path, and what another path holds goes back to the client.
 void xml_server(int socket, const daemon_entry &entry);
 
-// A path's content from now on; a pipe gets it as one message. The log says what went wrong.
-void capture_write(const std::string &path, std::string_view data);
+// A path's content from now on; a pipe gets it as one message. False when it didn't take that; the
+// log says why unless it `knows`.
+bool capture_write(const std::string &path, std::string_view data, bool knows);

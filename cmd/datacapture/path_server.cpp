@@ -56,7 +56,7 @@ class path_service {
             take_text(packet);
         else
             take_binary(packet);
-        if (!entry_.path2.empty()) capture_write(entry_.path2, packet);
+        if (!entry_.path2.empty()) write(entry_.path2, packet, copy_fails_);
     }
 
     void take_text(std::string &packet) {
@@ -97,11 +97,16 @@ class path_service {
         output_ += data;
         output_.resize(prefix + length);
         const bool is_raw = entry_.output_format == "binary" || entry_.output_format == "text";
-        capture_write(entry_.path1, is_raw
-                                        ? output_
-                                        : fields_as_text(std::string_view(output_).substr(prefix),
-                                                         entry_.fields));
+        write(entry_.path1,
+              is_raw ? output_
+                     : fields_as_text(std::string_view(output_).substr(prefix), entry_.fields),
+              output_fails_);
         if (entry_.picevent) record_picture(picture_text(data));
+    }
+
+    // Nobody may read a pipe for days: the log hears of it once.
+    static void write(const std::string &path, std::string_view data, bool &fails) {
+        fails = !capture_write(path, data, fails);
     }
 
     void record_picture(const std::string &text) const {
@@ -115,6 +120,8 @@ class path_service {
     const bool is_text_;
     const std::size_t size_; // of a packet
     std::string output_;
+    bool output_fails_ = false;
+    bool copy_fails_ = false;
 };
 
 } // namespace
