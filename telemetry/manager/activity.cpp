@@ -6,6 +6,7 @@
 #include "telemetry/manager/internal.h"
 
 #include <atomic>
+#include <utility>
 
 namespace telemetry {
 
@@ -34,9 +35,10 @@ void look_away(int camera, std::int64_t ms) {
     tlm_inhibit_vmd(camera, 1);
 }
 
-void look_back(int camera, std::int64_t ms) {
+void look_back(int camera) {
+    constexpr std::int64_t rest_ms = 1000;
     if (set.activity_mode != AWAY_WHILE_MOVING) return;
-    look_back_ms[camera] = kernel::now_ms() + ms;
+    look_back_ms[camera] = kernel::now_ms() + rest_ms;
     if (tlm_verbose())
         log_printf(LOG_DEBUG, "TLM_MGR: Started VMD resume timer for camera %d\n", camera + 1);
 }
@@ -47,11 +49,14 @@ void look_away_for_preset(int camera, int preset) {
     look_away(camera, comes_back ? way_to_preset_ms : 0);
 }
 
+// Stored settings tell the old mode again after a start.
 void change_activity_mode() {
-    log_printf(LOG_DEBUG, "TLM_MGR: Changed global activity mode = %d\n", set.activity_mode.load());
+    static int mode = AWAY_UNTIL_PARKED; // "TLM_CONF"'s
+    if (std::exchange(mode, set.activity_mode) == set.activity_mode) return;
+    log_printf(LOG_DEBUG, "TLM_MGR: Changed global activity mode = %d\n", mode);
     for (int camera = 0; camera < tlm_cameras; ++camera) {
         look_back_ms[camera] = 0;
-        tlm_inhibit_vmd(camera, set.activity_mode == AWAY_UNTIL_PARKED);
+        tlm_inhibit_vmd(camera, mode == AWAY_UNTIL_PARKED);
     }
 }
 
@@ -103,7 +108,6 @@ int tlm_inhibit_vmd(int camera, int on) {
 }
 
 int tlm_take_remote_state(int camera, const tlm_camera_state &state) {
-    constexpr std::int64_t rest_ms = 1000;
     tlm_camera_state before;
     if (tlm_get_camera_state(camera, &before) != TLM_SUCCESS) return TLM_BAD_PARAMETER;
     const auto moves = [](const tlm_camera_state &at) {
@@ -112,7 +116,7 @@ int tlm_take_remote_state(int camera, const tlm_camera_state &state) {
     if (moves(state) && !moves(before))
         look_away(camera, 0);
     else if (!moves(state) && moves(before))
-        look_back(camera, rest_ms);
+        look_back(camera);
     else if (state.preset != before.preset)
         look_away_for_preset(camera, state.preset);
     take_state(camera, state);

@@ -20,6 +20,8 @@ struct camera_state : tlm_camera {
     // Movements that a preset, a tour or a target has taken over. They may still go on, so that a
     // stop is sent, but a new start begins afresh.
     std::uint32_t under_way = 0;
+
+    bool moves() const { return motion != 0 || patrol != 0 || autopan != 0; }
 };
 
 using camera_work = std::function<int(camera_state &camera)>;
@@ -69,7 +71,8 @@ int address_of(int camera);
 
 // Looks away from the camera, and back after `ms`; 0 until somebody says so.
 void look_away(int camera, std::int64_t ms);
-void look_back(int camera, std::int64_t ms);
+// Once the picture of a camera that has just stopped is still.
+void look_back(int camera);
 // For a camera that goes to a preset.
 void look_away_for_preset(int camera, int preset);
 void change_activity_mode();

@@ -165,6 +165,7 @@ int run_stop(camera_state &camera, tlm_operation operation, int value, int state
 }
 
 void stop_camera(camera_state &camera) {
+    if (camera.moves()) look_back(camera.index);
     camera.pan_speed = camera.tilt_speed = 0;
     camera.motion = camera.under_way = 0;
     run_stop(camera, camera.ops->stop_all);
@@ -188,6 +189,7 @@ using namespace telemetry;
 static int begin_protocol(camera_state &camera) {
     constexpr int pause_ms = 50;
     camera.motion = camera.under_way = 0;
+    look_back(camera.index);
     if (const int result = run(camera, camera.ops->init); result != TLM_SUCCESS) return result;
     if (const int result = run_stop(camera, camera.ops->stop_all); result == TLM_NO_PORT)
         return result;
@@ -220,6 +222,7 @@ int tlm_change_protocol(int camera, int client, int protocol) {
         is_news = publish(state);
     }
     if (is_news) tell_watchers(camera);
+    if (protocol == 0) tlm_inhibit_vmd(camera, 0); // nobody would end it any more
     log_printf(LOG_DEBUG, "TLM_MGR: Camera %d telemetry protocol changed to type %s result: %s\n",
                camera + 1, tlm_protocol_table[protocol].name, tlm_reason(result));
     return result;

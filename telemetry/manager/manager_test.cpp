@@ -174,16 +174,45 @@ TEST_F(Manager, IdleCamerasGoHomeAndAreWatchedAgain) {
     EXPECT_FALSE(away);
     EXPECT_EQ(hear(200'000), "") << "it is there";
     set_sysvar("telm_park_timeout[0]", "0");
+}
 
+// However a movement ends, motion is detected again.
+TEST_F(Manager, OnlyCamerasThatMoveAreNotWatched) {
     set_sysvar("activity_mode", "1");
     hear(1000);
-    move(0, guard, TLM_PAN_LEFT);
-    hear(5000);
-    EXPECT_TRUE(away);
-    move(0, guard, TLM_STOP_PAN);
-    hear(2500);
-    EXPECT_FALSE(away);
+    const auto stop = [] { return tlm_motion_control(0, guard, TLM_STOP_ALL); };
+    const struct {
+        const char *what;
+        std::function<int()> end;
+        bool is_tour = false;
+    } cases[] = {
+        {"it is stopped", stop},
+        {"a tour is stopped like a movement", stop, true},
+        {"somebody else takes it over", [] { return tlm_aux_on(0, alarm, 1); }},
+        {"its guard turns to another", [] { return tlm_aux_on(1, guard, 1); }},
+        {"its line is set up anew", [] { return tlm_change_protocol(0, alarm, 17); }},
+    };
+    for (const auto &each : cases) {
+        if (each.is_tour)
+            ask([] { return tlm_patrol(0, guard, TLM_TOUR_START, 3); });
+        else
+            move(0, guard, TLM_PAN_LEFT);
+        hear(5000);
+        EXPECT_TRUE(away) << each.what;
+        ask(each.end);
+        hear(2500);
+        EXPECT_FALSE(away) << each.what;
+    }
+    ask([] { return tlm_preset_control(0, guard, 256, TLM_PRESET_GOTO); });
+    EXPECT_FALSE(away) << "there is no such preset";
     set_sysvar("activity_mode", "0");
+    hear(1000);
+    EXPECT_TRUE(away);
+    set_sysvar("telm_cam_protocol[0]", "0");
+    hear(1000);
+    EXPECT_FALSE(away) << "it can't turn any more";
+    set_sysvar("telm_cam_protocol[0]", "17");
+    hear(1000);
 }
 
 } // namespace

@@ -65,12 +65,11 @@ int begin(camera_state &camera, const start &wanted) {
 }
 
 int move(camera_state &camera, std::uint32_t asked) {
-    constexpr std::int64_t rest_ms = 1000;
     int result = TLM_SUCCESS;
     const auto note = [&result](int failed) {
         if (result == TLM_SUCCESS) result = failed;
     };
-    const bool was_moving = camera.motion != 0;
+    const bool was_moving = camera.moves();
     camera.patrol = camera.autopan = 0;
     restart_park_timer(camera.index);
 
@@ -82,11 +81,11 @@ int move(camera_state &camera, std::uint32_t asked) {
     if (const std::uint32_t fresh = asked & all_starts & ~camera.motion; fresh != 0) {
         camera.preset = -1;
         camera.under_way = 0;
-        if (!was_moving) look_away(camera.index, 0);
         for (const start &each : starts)
             if ((fresh & each.asked) != 0) note(begin(camera, each));
     }
-    if (was_moving && camera.motion == 0) look_back(camera.index, rest_ms);
+    if (!was_moving && camera.motion != 0) look_away(camera.index, 0);
+    if (was_moving && camera.motion == 0) look_back(camera.index);
     return result;
 }
 

@@ -23,10 +23,12 @@ int simply(int camera, int client, const char *what, operation say, int value = 
 // The preset takes over whatever moves.
 int go_to_preset(camera_state &camera, int preset) {
     restart_park_timer(camera.index);
-    look_away_for_preset(camera.index, preset);
+    camera.preset = -1;
     const int result = run_stop(camera, camera.ops->goto_preset, preset);
-    if (result == TLM_SUCCESS) camera.under_way |= std::exchange(camera.motion, 0);
-    camera.preset = result == TLM_SUCCESS ? preset : -1;
+    if (result != TLM_SUCCESS) return result;
+    look_away_for_preset(camera.index, preset);
+    camera.under_way |= std::exchange(camera.motion, 0);
+    camera.preset = preset;
     return result;
 }
 
@@ -50,14 +52,10 @@ constexpr tour_kind autopans = {&tlm_camera::autopan, &tlm_camera::patrol,
                                 &tlm_ops::patrol_goto_preset, &tlm_ops::stop_patrol};
 
 int tour(camera_state &camera, const tour_kind &kind, int action, int number) {
-    constexpr std::int64_t rest_ms = 1000;
     const bool by_command = action == TLM_TOUR_BY_COMMAND;
     const bool starts = number > 0 && (action == TLM_TOUR_START || by_command ||
                                        (action == TLM_TOUR_TOGGLE && camera.*kind.running == 0));
-    if (starts)
-        look_away(camera.index, 0);
-    else if (kind.running == patrols.running)
-        restart_park_timer(camera.index);
+    if (!starts && kind.running == patrols.running) restart_park_timer(camera.index);
 
     camera.preset = -1;
     if (by_command) run_stop(camera, camera.ops->*kind.say, 0);
@@ -66,8 +64,12 @@ int tour(camera_state &camera, const tour_kind &kind, int action, int number) {
     if (result != TLM_SUCCESS) return result;
     camera.*kind.running = starts ? number : 0;
     if (starts || by_command) camera.*kind.other = 0;
-    if (starts) camera.under_way |= std::exchange(camera.motion, 0);
-    if (!starts && camera.motion == 0) look_back(camera.index, rest_ms);
+    if (starts) {
+        camera.under_way |= std::exchange(camera.motion, 0);
+        look_away(camera.index, 0);
+    } else if (!camera.moves()) {
+        look_back(camera.index);
+    }
     return result;
 }
 
@@ -114,10 +116,10 @@ int go_to_target(int camera, int client, const char *what, operation say, int va
                  std::uint32_t axes) {
     return with_camera(camera, client, what, [=](camera_state &found) {
         restart_park_timer(found.index);
-        look_away_for_preset(found.index, -1);
         found.preset = -1;
         const int result = run_stop(found, found.ops->*say, value, state);
         if (result != TLM_SUCCESS) return result;
+        look_away_for_preset(found.index, -1);
         found.under_way |= std::exchange(found.motion, 0) | axes;
         return result;
     });
@@ -129,7 +131,8 @@ int tlm_preset_control(int camera, int client, int preset, int action) {
     static constexpr const char *names[] = {"Goto Preset", "Store Preset", "Clear Preset"};
     if (action < TLM_PRESET_GOTO || action > TLM_PRESET_CLEAR) return TLM_BAD_PARAMETER;
     return with_camera(camera, client, names[action], [preset, action](camera_state &state) {
-        state.patrol = state.autopan = 0;
+        if (std::exchange(state.patrol, 0) + std::exchange(state.autopan, 0) != 0)
+            look_back(state.index);
         if (action == TLM_PRESET_GOTO) return go_to_preset(state, preset);
         if (action == TLM_PRESET_STORE) return store_preset(state, preset);
         return run(state, state.ops->clear_preset, preset);
