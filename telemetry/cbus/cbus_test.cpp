@@ -134,6 +134,8 @@ class Cbus : public testing::Test {
         line = new bus_line;
         line->devices = {{inputs, {1, 0x60}}, {relays, {2, 0x44}}};
         cbus_start();
+        line->pass(100);
+        told_rival = line->ask({0x86, 255, 0, unit, 0});
         line->pass(6000);
     }
     void SetUp() override { line->sent.clear(); }
@@ -149,7 +151,15 @@ class Cbus : public testing::Test {
     }
 
     static inline bus_line *line;
+    static inline std::vector<frame> told_rival;
 };
+
+// Two recorders on the bus, and one switch for the power of both.
+TEST_F(Cbus, AnswersForTheAddressThatItIsAboutToTake) {
+    ASSERT_EQ(told_rival.size(), 1u);
+    EXPECT_EQ(frame(told_rival[0].begin(), told_rival[0].begin() + 5),
+              (frame{0x47, unit, 0, 255, 0}));
+}
 
 TEST_F(Cbus, AnswersAsTheMasterAtItsAddress) {
     const frame status = line->ask({0x86, 50, 0, unit, 0}).at(0);

@@ -5,6 +5,8 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <atomic>
+#include <random>
 
 namespace cbus {
 
@@ -21,14 +23,26 @@ device look_at(int address) {
     return (*devices.lock())[static_cast<std::size_t>(address)];
 }
 
+// What the unit is about to take. Recorders that get their power together all find the same address
+// free: whoever has asked first answers the others there.
+std::atomic<std::uint8_t> tried{no_address};
+std::atomic<std::int64_t> asked_ms{0};
+
+void ask_for(std::uint8_t address) {
+    asked_ms = kernel::now_ms();
+    tried = address;
+    request_status(address, true);
+}
+
+// Asks twice: questions of the very same moment destroy each other, but hardly a second time.
 bool is_free(int address) {
     if (!is_address(address)) return false;
-    constexpr int looks = 10;
-    const int ticks = os_ticks_per_second() / 7;
+    constexpr int patience_ticks = 140;
+    const int second_question = 20 + static_cast<int>(std::random_device()() % 100);
     const std::uint32_t before = look_at(address).reports;
-    request_status(static_cast<std::uint8_t>(address), true);
-    for (int n = 0; n < looks; ++n) {
-        OS_SLEEP(ticks);
+    for (int tick = 0; tick < patience_ticks; ++tick) {
+        if (tick == 0 || tick == second_question) ask_for(static_cast<std::uint8_t>(address));
+        OS_SLEEP(1);
         if (look_at(address).reports != before) return false;
     }
     return true;
@@ -94,11 +108,23 @@ void open_old_relays() {
 
 } // namespace
 
+bool is_rival(const message &received) {
+    constexpr std::int64_t echo_ms = 20; // on some lines the unit hears itself
+    return received.type() == message_type::request_status && received.source() == no_address &&
+           received.frame[busline::at_destination] == tried &&
+           kernel::now_ms() - asked_ms > echo_ms;
+}
+
+void leave_address(std::uint8_t taken) {
+    tried.compare_exchange_strong(taken, no_address);
+}
+
 std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master) {
     forget_keyboard();
     set_own_address(channel, no_address);
     const std::uint8_t address = find_free_address(wanted);
     set_own_address(channel, address);
+    tried = no_address;
     bool wins = address != no_address && as_master && wanted == master_address;
     if (wins) {
         find_devices(channel);

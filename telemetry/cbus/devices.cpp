@@ -62,6 +62,7 @@ void store_status(device &sender, std::span<const std::uint8_t> payload) {
 bool take_status(const message &received) {
     const std::uint8_t address = received.source();
     if (!is_address(address)) return false;
+    leave_address(address);
     bool was_known = false;
     bool appeared = false;
     std::uint8_t type = 0;
@@ -106,6 +107,8 @@ bool report_own_status(const message &received) {
     message reply = build_reply(received, message_type::report_status, status.size());
     std::ranges::copy(status, reply.body());
     *reply.body() = mode;
+    if (const std::uint8_t asked = received.frame[busline::at_destination]; asked != everybody)
+        reply.frame[busline::at_source] = asked; // while it is claimed, the unit has none yet
     send(reply);
     return true;
 }

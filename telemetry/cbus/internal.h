@@ -123,6 +123,10 @@ int count_devices();
 
 // Finds the unit's place on the bus: its address, or `no_address`. Takes seconds.
 std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master);
+// Another unit asks for the address that this one is about to take.
+bool is_rival(const message &received);
+// Somebody else has the address.
+void leave_address(std::uint8_t taken);
 // The first byte of the unit's own status, as others see it.
 enum own_mode : std::uint8_t { has_started = 1, has_no_address = 2, is_not_master = 4 };
 void set_own_mode(unsigned mode);

@@ -56,7 +56,7 @@ cbus_com_buffer *next_frame() {
 void answer(const message &received) {
     const std::uint8_t destination = received.frame[busline::at_destination];
     const std::uint8_t own = own_address(received.channel);
-    if (destination != everybody && destination != own) return;
+    if (destination != everybody && destination != own && !is_rival(received)) return;
     if (received.source() == own && own != no_address) return; // an echo
     const bool is_due =
         received.wants_answer() &&
