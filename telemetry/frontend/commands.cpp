@@ -13,8 +13,6 @@
 
 namespace telemetry_frontend {
 
-namespace {} // namespace
-
 int wait_for_key(int socket) {
     constexpr int longest_nap_ms = 200;
     for (int nap_ms = 1;; nap_ms = std::min(nap_ms + 1, longest_nap_ms)) {

@@ -20,7 +20,8 @@ struct keyboard {
     int pan_speed = -1, tilt_speed = -1; // -1: the protocol's usual ones
 };
 
-peer_table<keyboard> keyboards;
+// The unit's own, and the network's, which may be very many.
+peer_table<keyboard> own_keyboards, network_keyboards;
 
 // The low byte is the priority: alarms come before the unit's own guards, and those before the
 // network's.
@@ -151,10 +152,12 @@ void take_line(const std::string &line) {
     }
     const auto host = is_remote != 0 ? static_cast<std::uint32_t>(address) : 0;
     if (host == this_machine) port = 1; // its programs are one client
+    peer_table<keyboard> &keyboards = host == 0 ? own_keyboards : network_keyboards;
     bool is_new = false;
     const int number = keyboards.find(host, port, is_new);
     keyboard &from = keyboards.at(number);
     if (is_new) {
+        let_go(from); // whose place it takes
         from = {};
         from.client = client_of(host, port, number);
     }

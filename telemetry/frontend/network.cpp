@@ -103,10 +103,13 @@ void take_digit(route &used, char digit) {
     int camera = 0;
     const std::size_t name = wanted == 7 ? long_select.size() : 1;
     std::from_chars(used.digits.data() + name, used.digits.data() + wanted, camera);
-    if (wanted == 7 || used.digits[0] == '2')
+    if (wanted != 7 && used.digits[0] != '2')
+        used.message += "*" + used.digits;
+    else if (camera != 0)
         switch_camera(used, camera);
     else
-        used.message += "*" + used.digits;
+        log_printf(LOG_DEBUG, "TELEM: (proxy) *%s is not a valid camera select\n",
+                   used.digits.c_str());
 }
 
 void send_message(route &used) {
