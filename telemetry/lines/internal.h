@@ -58,6 +58,9 @@ class line {
                  const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);
 
   private:
+    int ask(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
+            const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);
+
     struct choice {
         std::size_t place;
         std::int64_t due_ms;

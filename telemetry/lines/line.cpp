@@ -55,9 +55,15 @@ int line::queue(waiting_script &&script) {
 
 int line::exchange(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
                    const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer) {
+    const int result = ask(frame, timeout_ms, is_whole, answer);
+    wake_sender(); // it closes the port when nobody uses it any more
+    return result;
+}
+
+int line::ask(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
+              const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer) {
     constexpr int nap_ms = 10;
     answer.clear();
-    wake_sender(); // it closes the port afterwards
     const os_mutex_guard hold(wire_);
     device_.drop_input();
     if (const int result = device_.write(frame); result != TLM_SUCCESS || !is_whole) return result;
