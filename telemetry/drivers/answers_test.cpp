@@ -17,9 +17,14 @@
 #include <functional>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <string>
 
 #include <gtest/gtest.h>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace {
 
@@ -220,6 +225,37 @@ TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {
     }
     EXPECT_LT(result, 0);
     EXPECT_STREQ(value.data(), "");
+}
+
+// It takes every address and port for an operator of his own, and refuses a second one's stop.
+TEST_F(Answers, AnotherUnitHearsOneOperator) {
+    const int peer = socket(AF_INET, SOCK_DGRAM, 0);
+    sockaddr_in own{};
+    own.sin_family = AF_INET;
+    own.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof own;
+    ASSERT_EQ(bind(peer, reinterpret_cast<sockaddr *>(&own), size), 0);
+    getsockname(peer, reinterpret_cast<sockaddr *>(&own), &size);
+    set_sysvar("tlm_ip", str_printf("127.0.0.1:%d", ntohs(own.sin_port)).c_str());
+    use(TLM_QV_IP);
+
+    in_task([] {
+        tlm_motion_control(0, guard, TLM_PAN_LEFT);
+        tlm_motion_control(0, guard, TLM_STOP_PAN);
+    });
+    std::vector<std::string> heard;
+    std::set<int> operators;
+    std::array<char, 100> keys;
+    sockaddr_in from{};
+    for (ssize_t count; (count = recvfrom(peer, keys.data(), keys.size(), MSG_DONTWAIT,
+                                          reinterpret_cast<sockaddr *>(&from), &size)) > 0;) {
+        heard.emplace_back(keys.data(), count);
+        operators.insert(from.sin_port);
+    }
+    ASSERT_GE(heard.size(), 2U);
+    EXPECT_EQ(heard[heard.size() - 2] + heard.back(), "*2014*201B");
+    EXPECT_EQ(operators.size(), 1U);
+    close(peer);
 }
 
 TEST_F(Answers, FirmwareArrivesByteForByteWhileSomebodySteers) {

@@ -97,8 +97,8 @@ bool is_text(const std::vector<std::uint8_t> &frame) {
 }
 
 // "ff 01 00 07 00 05 0d": a frame, or its text; "every 500": it is repeated; "wait 100", but for
-// the short gaps between frames; "|" between steps. A refused request gives its reason, one that
-// sends nothing "".
+// the short gaps between frames; "|" between steps; "*201:" for the line's camera. A refused
+// request gives its reason, one that sends nothing "".
 std::string said(int protocol, const asked &request) {
     tlm_script script;
     over_network.clear();
@@ -107,8 +107,10 @@ std::string said(int protocol, const asked &request) {
         return tlm_reason(result);
     std::string text = over_network;
     const auto add = [&](const std::string &more) { text += (text.empty() ? "" : " ") + more; };
+    if (!script.name().empty())
+        text = std::string(script.name().begin(), script.name().end()) + ":";
     for (const auto &step : script.steps()) {
-        if (!text.empty()) add("|");
+        if (&step != &script.steps().front() || !over_network.empty()) add("|");
         if (is_text(step.frame))
             add(std::string(step.frame.begin(), step.frame.end()));
         else
@@ -167,13 +169,17 @@ const row rows[] = {
     {TLM_KALATEL, {&tlm_ops::goto_preset, 5, 0, {.address = 3}}, "03 83 05"},
     {TLM_KALATEL, {&tlm_ops::store_preset, 64}, "Bad Parameter"},
     {TLM_KALATEL,
-     {&tlm_ops::tilt_up},
+     {&tlm_ops::tilt_up, 0, 0, {.motion = TLM_PAN_LEFT}},
      "00 91 0e 00 88 0e every 80",
      {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
     {TLM_KALATEL,
      {&tlm_ops::pan_stop, 0, 0, {.motion = TLM_TILT_UP}},
      "00 88 0e every 80",
      {{&tlm_ops::init}, {&tlm_ops::pan_left}, {&tlm_ops::tilt_up}}},
+    {TLM_KALATEL,
+     {&tlm_ops::tilt_up},
+     "00 88 0e every 80",
+     {{&tlm_ops::pan_left}}}, // a preset has ended that
     {TLM_KALATEL, {&tlm_ops::pan_stop}, "", {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
     {TLM_KALATEL, {&tlm_ops::stop_patrol, 0}, "00 91 04"},
     {TLM_KALATEL, {&tlm_ops::menu_on}, "00 9e 2b | 00 9e 3a | 00 9e 28"},
@@ -243,6 +249,10 @@ const row rows[] = {
     {TLM_VANTAGE, {&tlm_ops::stop_all}, "41 20 01 02 40 00 00 00 53 1b 00"},
     {TLM_VANTAGE, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 0}}, "41 20 01 02 40 c5 00 00 8e 1b 00"},
     {TLM_VANTAGE, {&tlm_ops::pan_speed, 10}, ""}, // it rests
+    {TLM_VANTAGE,                                 // the pan has ended with a preset
+     {&tlm_ops::tilt_up},
+     "41 20 01 02 40 00 3b 00 18 1b 00",
+     {{&tlm_ops::pan_left}}},
     {TLM_VANTAGE, {&tlm_ops::goto_preset, 27}, "41 20 01 40 04 02 00 1b 03 34 1b 00"},
     {TLM_VANTAGE, {&tlm_ops::goto_preset, 170}, "41 20 01 40 07 02 00 0a 42 1b 00"},
     {TLM_VANTAGE, {&tlm_ops::stop_patrol, 0, 0, {.patrol = 4}}, "41 20 01 40 05 01 01 4f 1b 00"},
@@ -308,13 +318,17 @@ const row rows[] = {
     // Mark Mercer
     {TLM_MARKMERCER, {&tlm_ops::pan_left, 0, 0, {.pan_speed = 9}}, "[@01TL30]", {{&tlm_ops::init}}},
     {TLM_MARKMERCER,
-     {&tlm_ops::zoom_in, 0, 0, {.pan_speed = 15, .zoom_speed = 7}},
+     {&tlm_ops::zoom_in, 0, 0, {.motion = TLM_PAN_RIGHT, .pan_speed = 15, .zoom_speed = 7}},
      "[@01TR60I15]",
      {{&tlm_ops::init}, {&tlm_ops::pan_right}}},
     {TLM_MARKMERCER,
      {&tlm_ops::pan_speed, 0, 0, {.motion = TLM_PAN_LEFT, .pan_speed = 0}},
      "[@01*]",
      {{&tlm_ops::init}, {&tlm_ops::pan_left}}},
+    {TLM_MARKMERCER,
+     {&tlm_ops::tilt_up},
+     "[@01TU20]",
+     {{&tlm_ops::pan_left}}}, // a preset has ended that
     {TLM_MARKMERCER, {&tlm_ops::store_preset, 45}, "[@01P450103NYNN]"},
     {TLM_MARKMERCER, {&tlm_ops::store_preset, 125}, "[@01P1250103NNNN]"},
     {TLM_MARKMERCER, {&tlm_ops::menu_select}, "Bad Context", {{&tlm_ops::init}}},
@@ -385,14 +399,13 @@ const row rows[] = {
     {TLM_QV_RS485, {&tlm_ops::menu_exit}, "02 49 01 71 39 03", {{&tlm_ops::init}}},
     {TLM_QV_RS485, {&tlm_ops::define_zone, 3, 1}, "Bad Context", {{&tlm_ops::define_zone, 2, 0}}},
 
-    // QV domes: the camera is named when it is another one
-    {TLM_QV_RS232, {&tlm_ops::goto_preset, 99}, "*201*999", {{&tlm_ops::init}}},
-    {TLM_QV_RS232, {&tlm_ops::goto_preset, 100}, "*882100", {{&tlm_ops::zoom_in}}},
+    // QV domes
+    {TLM_QV_RS232, {&tlm_ops::goto_preset, 99}, "*201: *999"},
+    {TLM_QV_RS232, {&tlm_ops::goto_preset, 100}, "*201: *882100"},
     {TLM_QV_RS232, {&tlm_ops::goto_preset, 1000}, "Bad Parameter"},
-    {TLM_QV_RS232, {&tlm_ops::pan_left, 0, 0, {.address = 16}}, "*2004"},
-    {TLM_QV_RS232, {&tlm_ops::pan_left, 0, 0, {.address = 17}}, "*2184"}, // not camera 1
-    {TLM_QV_RS232, {&tlm_ops::relative_pan_tilt, 100, 50}, "*829950", {{&tlm_ops::zoom_in}}},
-    {TLM_QV_IP, {&tlm_ops::pan_left}, "1025: 2a 32 30 32 | 1025: 34"},
+    {TLM_QV_RS232, {&tlm_ops::pan_left, 0, 0, {.address = 16}}, "*200: 34"},
+    {TLM_QV_RS232, {&tlm_ops::pan_left, 0, 0, {.address = 17}}, "*218: 34"}, // not camera 1
+    {TLM_QV_RS232, {&tlm_ops::relative_pan_tilt, 100, 50}, "*201: *829950"},
 
     // Cameras of the network
     {TLM_AXIS_IP,

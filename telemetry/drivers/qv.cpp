@@ -6,13 +6,14 @@
 #include "telemetry/lines/lines.h"
 #include "telemetry/services/services.h"
 
+#include "fs/posix/posix.h"
 #include "net/udp/udp.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
 
 #include <array>
-#include <atomic>
 #include <cstdlib>
 #include <string>
 #include <utility>
@@ -22,8 +23,9 @@ namespace {
 constexpr int cameras = 32;
 constexpr int port_of_keys = 1025;
 
-// The camera that the line has selected, -1 when that isn't known.
-std::atomic<int> selected{-1};
+std::span<const std::uint8_t> bytes_of(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t *>(text.data()), text.size()};
+}
 
 // Domes know 17 as 0.
 std::string selection(int number) {
@@ -32,47 +34,59 @@ std::string selection(int number) {
 
 // ---------------------------------------------------------------- over the network
 
-// Another unit, which the setting names with or without a port.
-int send_to_unit(const std::string &text) {
-    std::array<char, 257> address{};
-    sv_sysvar_value("tlm_ip", address.data(), address.size());
-    std::string host = address.data();
-    int port = port_of_keys;
-    if (const auto colon = host.rfind(':'); colon != std::string::npos) {
-        port = std::atoi(host.c_str() + colon + 1);
-        host.resize(colon);
-    }
-    if (host.empty() || port < 1 || port > 0xffff) return -1;
-    return udp_send_once(host, port, text.data(), text.size());
+// The unit there knows operators by address and port, and refuses a second one for a while, even
+// his stop. So each camera keeps its socket while it is steered.
+struct route {
+    std::string target;
+    int socket = -1;
+    std::int64_t used_ms = 0;
+};
+std::array<route, cameras> routes;
+
+int send_to(route &used, const std::string &target, const std::string &keys) {
+    constexpr std::int64_t idle_ms = 60'000; // its name may mean another address by now
+    const std::int64_t now = kernel::now_ms();
+    if (used.socket >= 0 && (used.target != target || now - used.used_ms > idle_ms))
+        udp_close(std::exchange(used.socket, -1));
+    if (used.socket < 0) used.socket = udp_open(target.c_str(), posix::WRONLY);
+    used.target = target;
+    used.used_ms = now;
+    if (used.socket < 0) return TLM_COMMS_FAILURE;
+    if (udp_write(used.socket, keys.data(), keys.size()) == int(keys.size())) return TLM_SUCCESS;
+    udp_close(std::exchange(used.socket, -1));
+    return TLM_COMMS_FAILURE;
 }
 
-int send_over_network(const tlm_camera &camera, const std::string &text, bool selects) {
+// The camera's own unit, or the one that the setting names with or without a port.
+int send_over_network(const tlm_camera &camera, const std::string &text) {
     telemetry_ip_camera found;
     const bool is_own = telemetry_calls.ip_camera(camera.index + 1, &found);
     const int number = is_own ? found.channel : camera.address + 1;
-    if (number < 0 || number > 99) return TLM_BAD_PARAMETER;
-    const auto say = [&](const std::string &keys) {
-        if (!is_own) return send_to_unit(keys);
-        return telemetry_calls.ip_datagram(
-            camera.index + 1, port_of_keys,
-            {reinterpret_cast<const std::uint8_t *>(keys.data()), keys.size()});
-    };
-    if (selects && say(selection(number)) < 0) return TLM_COMMS_FAILURE;
-    return say(text) < 0 ? TLM_COMMS_FAILURE : TLM_SUCCESS;
+    if (!is_own) {
+        std::array<char, 257> address{};
+        sv_sysvar_value("tlm_ip", address.data(), address.size());
+        found.host = address.data();
+    }
+    int port = port_of_keys;
+    if (const auto colon = found.host.rfind(':'); colon != std::string::npos) {
+        if (!is_own) port = std::atoi(found.host.c_str() + colon + 1);
+        found.host.resize(colon);
+    }
+    if (number < 0 || number > 99 || found.host.empty() || port < 1 || port > 0xffff)
+        return TLM_BAD_PARAMETER;
+    return send_to(routes[camera.index], str_printf("udp/%d/%s", port, found.host.c_str()),
+                   selection(number) + text);
 }
 
 // ---------------------------------------------------------------- keys
 
-// While a download talks to its dome, every command names its camera anew.
 int send(const tlm_camera &camera, tlm_script &script, const std::string &text) {
     if (camera.index >= cameras || camera.address < 0 || camera.address + 1 > 99)
         return TLM_BAD_PARAMETER;
-    if (camera.protocol == TLM_QV_IP) return send_over_network(camera, text, true);
-    const bool shares_line = dome_download_make_way();
-    std::string keys = text;
-    if (selected.exchange(camera.index) != camera.index || shares_line)
-        keys = selection(camera.address + 1) + text;
-    script.send(tlm_frame(keys.begin(), keys.end()));
+    if (camera.protocol == TLM_QV_IP) return send_over_network(camera, text);
+    dome_download_make_way();
+    script.name_camera(bytes_of(selection(camera.address + 1)));
+    script.send(bytes_of(text));
     return TLM_SUCCESS;
 }
 
@@ -83,13 +97,7 @@ template <char key> int press(const tlm_request &request, tlm_script &script) {
     return send(request.camera, script, std::string(1, key));
 }
 
-int init(const tlm_request &, tlm_script &) {
-    selected = -1;
-    return TLM_SUCCESS;
-}
-
 int select_camera(const tlm_request &request, tlm_script &script) {
-    selected = -1;
     return send(request.camera, script, "");
 }
 
@@ -222,34 +230,37 @@ tlm_frame packet(std::uint8_t control, std::uint8_t sequence, std::span<const st
 
 // An acknowledgement is two bytes longer than its packet, with the sequence number behind as many
 // bytes as that has. The last one may have the reply behind it: two bytes, its length, and itself.
-int exchange_packet(int port, const tlm_frame &sent, std::uint8_t sequence, bool with_reply,
-                    tlm_frame &reply) {
+// Without a reply the dome may have done what it was asked: the packet isn't for a second try.
+int exchange_packet(int port, const std::string &name, const tlm_frame &sent, std::uint8_t sequence,
+                    tlm_frame *reply, bool &is_acknowledged) {
     constexpr std::uint32_t patience_ms = 2000;
     constexpr std::size_t reply_header = 3;
     const std::size_t whole = sent.size() + 2;
     const auto is_whole = [&](const tlm_frame &heard) {
         if (heard.size() < whole) return false;
-        if (!with_reply || heard[sent.size()] != sequence) return true;
+        if (reply == nullptr || heard[sent.size()] != sequence) return true;
         return heard.size() >= whole + reply_header &&
                heard.size() >= whole + reply_header + heard[whole + 2];
     };
     tlm_frame heard;
-    const int result =
-        tlm_exchange(port, sent, with_reply ? 2 * patience_ms : patience_ms, is_whole, heard);
+    const int result = tlm_exchange(port, sent, reply != nullptr ? 2 * patience_ms : patience_ms,
+                                    is_whole, heard, bytes_of(name));
+    is_acknowledged = heard.size() >= whole && heard[sent.size()] == sequence;
     if (result != TLM_SUCCESS) return result;
-    if (heard[sent.size()] != sequence) return TLM_TIMEOUT;
-    if (with_reply) reply.assign(heard.begin() + long(whole + reply_header), heard.end());
+    if (!is_acknowledged) return TLM_TIMEOUT;
+    if (reply != nullptr) {
+        const auto begin = heard.begin() + long(whole + reply_header);
+        reply->assign(begin, begin + heard[whole + 2]);
+    }
     return TLM_SUCCESS;
 }
 
-// The line may have selected another camera since the packet before.
 int send_packets(int port, const tlm_camera &camera, command what,
                  std::span<const std::uint8_t> data, tlm_frame *reply, int tries) {
     constexpr std::uint8_t last_sequence = 41;
     const std::string name = selection(camera.address + 1);
     std::uint8_t control = what | is_first | (reply != nullptr ? wants_reply : 0);
     std::uint8_t sequence = 0;
-    tlm_frame nothing;
     for (bool is_over = false; !is_over;) {
         const auto part = data.first(std::min(data.size(), packet_data));
         data = data.subspan(part.size());
@@ -257,12 +268,10 @@ int send_packets(int port, const tlm_camera &camera, command what,
         if (is_over) control |= is_last;
         const tlm_frame sent = packet(control, sequence, part);
         int result = TLM_TIMEOUT;
-        for (int n = 0; n < tries && result != TLM_SUCCESS; ++n) {
-            selected = -1;
-            tlm_exchange(port, tlm_frame(name.begin(), name.end()), 0, nullptr, nothing);
-            result = exchange_packet(port, sent, sequence, is_over && reply != nullptr,
-                                     reply != nullptr ? *reply : nothing);
-        }
+        bool is_acknowledged = false;
+        for (int n = 0; n < tries && !is_acknowledged; ++n)
+            result = exchange_packet(port, name, sent, sequence, is_over ? reply : nullptr,
+                                     is_acknowledged);
         if (result != TLM_SUCCESS) return result;
         control &= std::uint8_t(~is_first);
         sequence = sequence == last_sequence ? 0 : sequence + 1;
@@ -282,10 +291,6 @@ int send_message(const tlm_camera &camera, command what, std::span<const std::ui
         if (result == TLM_SUCCESS) break;
     }
     return result;
-}
-
-std::span<const std::uint8_t> bytes_of(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t *>(text.data()), text.size()};
 }
 
 int write_variable(const tlm_request &request, tlm_script &) {
@@ -314,7 +319,6 @@ int download(const tlm_camera &dome, tlm_download_step step, std::span<const std
 } // namespace
 
 const tlm_ops qv_ops = {
-    .init = init,
     .select_monitor = select_monitor,
     .select_camera = select_camera,
     .aux_control = aux_control,

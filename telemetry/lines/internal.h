@@ -55,11 +55,13 @@ class line {
 
     int queue(waiting_script &&script);
     int exchange(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);
+                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer,
+                 std::span<const std::uint8_t> name);
 
   private:
     int ask(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-            const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);
+            const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer,
+            std::span<const std::uint8_t> name);
 
     struct choice {
         std::size_t place;
@@ -75,11 +77,13 @@ class line {
     void send(const waiting_script &next);
     bool repeat();
     void put(int camera, const tlm_script::step &step);
+    bool name_camera(const std::vector<std::uint8_t> &name);
     void close_if_idle();
 
     const int port_;
     os_mutex wire_{"TLM_WIRE"}; // held by whoever uses the device; taken before the queue's lock
     device device_;
+    std::vector<std::uint8_t> named_; // whom it speaks to, where it has to be told; as `wire_`
     os_guarded<std::deque<waiting_script>> waiting_{"TLM_LINE"};
     kernel::semaphore work_{0};
     std::atomic<bool> has_sender_{false};

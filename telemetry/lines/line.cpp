@@ -42,11 +42,14 @@ int line::queue(waiting_script &&script) {
         script.due_ms = kernel::now_ms() + steps.front().pause_ms;
     {
         const auto scripts = waiting_.lock();
-        std::erase_if(*scripts, [&script](const waiting_script &older) {
+        const auto is_pointless = [&script](const waiting_script &older) {
             return makes_pointless(script, older);
-        });
+        };
+        const std::size_t stay =
+            scripts->size() - std::size_t(std::ranges::count_if(*scripts, is_pointless));
         const std::size_t most = most_waiting + (script.ends_motion ? room_for_stops : 0);
-        if (scripts->size() >= most) return TLM_OUT_QUEUE_FULL;
+        if (stay >= most) return TLM_OUT_QUEUE_FULL;
+        std::erase_if(*scripts, is_pointless);
         scripts->push_back(std::move(script));
     }
     wake_sender();
@@ -54,17 +57,20 @@ int line::queue(waiting_script &&script) {
 }
 
 int line::exchange(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-                   const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer) {
-    const int result = ask(frame, timeout_ms, is_whole, answer);
+                   const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer,
+                   std::span<const std::uint8_t> name) {
+    const int result = ask(frame, timeout_ms, is_whole, answer, name);
     wake_sender(); // it closes the port when nobody uses it any more
     return result;
 }
 
 int line::ask(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-              const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer) {
+              const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer,
+              std::span<const std::uint8_t> name) {
     constexpr int nap_ms = 10;
     answer.clear();
     const os_mutex_guard hold(wire_);
+    if (!name_camera({name.begin(), name.end()})) return TLM_COMMS_FAILURE;
     device_.drop_input();
     if (const int result = device_.write(frame); result != TLM_SUCCESS || !is_whole) return result;
     const std::int64_t end = kernel::now_ms() + timeout_ms;
@@ -72,7 +78,10 @@ int line::ask(std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
         const std::size_t before = answer.size();
         device_.read(answer);
         if (answer.size() > before && is_whole(answer)) return TLM_SUCCESS;
-        if (kernel::now_ms() >= end) return TLM_TIMEOUT;
+        if (kernel::now_ms() >= end) {
+            named_.clear(); // perhaps it hasn't heard its name
+            return TLM_TIMEOUT;
+        }
         if (answer.size() == before) kernel::thread_sleep(nap_ms);
     }
 }
@@ -128,7 +137,9 @@ std::int64_t line::time_to_wait() {
 
 void line::close_if_idle() {
     const os_mutex_guard hold(wire_);
-    if (waiting_.lock()->empty()) device_.close();
+    if (!waiting_.lock()->empty()) return;
+    device_.close();
+    named_.clear(); // somebody else may talk there meanwhile
 }
 
 bool line::take(waiting_script &next) {
@@ -145,8 +156,9 @@ void line::send(const waiting_script &next) {
     const os_mutex_guard hold(wire_);
     const auto &steps = next.script.steps();
     const bool moves = std::ranges::any_of(steps, &tlm_script::step::repeat_ms);
-    if (moves || next.ends_motion)
+    if (moves || next.ends_motion || next.script.replaces_repeated())
         std::erase_if(repeated_, [&next](const auto &each) { return each.camera == next.camera; });
+    if (!name_camera(next.script.name())) return;
     for (const tlm_script::step &step : steps) {
         if (step.frame.empty() && &step == &steps.front()) continue; // it has passed
         if (!step.frame.empty()) put(next.camera, step);
@@ -157,17 +169,24 @@ void line::send(const waiting_script &next) {
     next_ms_.at(next.camera) = kernel::now_ms() + next.script.gap_ms();
 }
 
-// One at a time: a stop that waits goes first.
+// One at a time: a stop that waits goes first. On a busy line everybody gets his turn.
 bool line::repeat() {
     if (!is_telemetry(port_)) repeated_.clear();
-    const auto found = std::ranges::find_if(
-        repeated_, [](const repeated_frame &each) { return each.due_ms <= kernel::now_ms(); });
-    if (found == repeated_.end()) return false;
+    const auto found = std::ranges::min_element(repeated_, {}, &repeated_frame::due_ms);
+    if (found == repeated_.end() || found->due_ms > kernel::now_ms()) return false;
     const os_mutex_guard hold(wire_);
     found->due_ms = kernel::now_ms() + found->step.repeat_ms;
     const repeated_frame frame = *found;
     put(frame.camera, frame.step);
     return true;
+}
+
+// False when it can't: what follows would be another camera's.
+bool line::name_camera(const std::vector<std::uint8_t> &name) {
+    if (name == named_) return true;
+    const bool is_out = name.empty() || device_.write(name) == TLM_SUCCESS;
+    named_ = is_out ? name : std::vector<std::uint8_t>{};
+    return is_out;
 }
 
 void line::put(int camera, const tlm_script::step &step) {

@@ -55,9 +55,10 @@ int tlm_send(int protocol, int camera, const tlm_script &script, bool ends_motio
 }
 
 int tlm_exchange(int port, std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer) {
+                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer,
+                 std::span<const std::uint8_t> name) {
     if (port < 0 || port >= serial_port_count || !is_telemetry(port)) return TLM_NO_PORT;
-    return line_of(port).exchange(frame, timeout_ms, is_whole, answer);
+    return line_of(port).exchange(frame, timeout_ms, is_whole, answer, name);
 }
 
 bool tlm_verbose() {

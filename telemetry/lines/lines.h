@@ -25,11 +25,12 @@ int tlm_send(int protocol, int camera, const tlm_script &script, bool ends_motio
 
 // One question and its answer, with the line to itself. The reader gets every byte that comes, and
 // says when the answer is whole; the whole of it must be there in time. Without a reader nothing is
-// waited for.
+// waited for. `name` goes out before it, for lines that speak to the camera named last.
 // TLM_SUCCESS, TLM_TIMEOUT, TLM_NO_PORT, TLM_OUT_QUEUE_FULL or TLM_COMMS_FAILURE.
 using tlm_answer_reader = std::function<bool(std::vector<std::uint8_t> &answer)>;
 int tlm_exchange(int port, std::span<const std::uint8_t> frame, std::uint32_t timeout_ms,
-                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer);
+                 const tlm_answer_reader &is_whole, std::vector<std::uint8_t> &answer,
+                 std::span<const std::uint8_t> name = {});
 
 // Whether every frame and key goes into the log: the setting "tlm_verbose_debug".
 bool tlm_verbose();

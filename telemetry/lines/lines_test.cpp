@@ -87,6 +87,28 @@ TEST_F(Lines, LeaveOutWhatIsOutOfDate) {
     EXPECT_EQ(hear(300), "1o3qs");
 }
 
+// Frames for a camera that isn't named any more would turn another one.
+TEST_F(Lines, NameACameraWhenItIsAnotherOne) {
+    const auto press = [](const char *name, const char *key) {
+        tlm_script script;
+        script.name_camera(std::span(reinterpret_cast<const std::uint8_t *>(name), 2));
+        script.send({std::uint8_t(*key)});
+        return tlm_send(TLM_PELCO_D, 0, script, false);
+    };
+    press("@1", "a");
+    press("@1", "b");
+    press("@2", "c");
+    EXPECT_EQ(hear(100), "@1ab@2c");
+    for (int n = 0; n < 100; ++n) send(1, "x");
+    EXPECT_EQ(press("@1", "d"), TLM_OUT_QUEUE_FULL);
+    hear(5000);
+    press("@2", "e");
+    EXPECT_EQ(hear(100), "@2e") << "others have spoken";
+    hear(6000);
+    press("@2", "f");
+    EXPECT_EQ(hear(100), "@2f") << "somebody else may have had the port";
+}
+
 TEST_F(Lines, HaveRoomForStopsWhenTheyAreFull) {
     for (int n = 0; n < 100; ++n) send(1, "x");
     EXPECT_EQ(send(1, "x"), TLM_OUT_QUEUE_FULL);

@@ -36,6 +36,14 @@ class tlm_script {
         steps_.back().pause_ms += milliseconds;
     }
 
+    // What keeps the camera moving is all in this script, be it nothing.
+    void replace_repeated() { replaces_repeated_ = true; }
+
+    // For lines that speak to the camera named last: goes out first, unless it was the last name.
+    void name_camera(std::span<const std::uint8_t> frame) {
+        name_.assign(frame.begin(), frame.end());
+    }
+
     // For cameras that take few commands a second: this one's next script leaves `gap_ms` later.
     // Those that still wait then and say no more than a newer one needn't go out any more: a frame
     // that tells the whole motion gives way to another such frame, a position to both.
@@ -49,9 +57,13 @@ class tlm_script {
     bool is_empty() const { return steps_.empty(); }
     waiting how_it_waits() const { return waiting_; }
     std::uint32_t gap_ms() const { return gap_ms_; }
+    bool replaces_repeated() const { return replaces_repeated_; }
+    const std::vector<std::uint8_t> &name() const { return name_; }
 
   private:
     std::vector<step> steps_;
     waiting waiting_ = waiting::in_turn;
     std::uint32_t gap_ms_ = 0;
+    bool replaces_repeated_ = false;
+    std::vector<std::uint8_t> name_;
 };
