@@ -36,6 +36,7 @@ struct axis_frame {
 };
 inline void send_and_keep(tlm_script &script, std::uint32_t interval_ms, std::uint32_t gap_ms,
                           const std::vector<axis_frame> &axes) {
+    script.replace_repeated();
     for (const axis_frame &axis : axes) {
         if (axis.moves)
             script.repeat(axis.frame, interval_ms);

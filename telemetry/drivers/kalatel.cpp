@@ -31,6 +31,7 @@ enum command : std::uint8_t {
 constexpr std::uint8_t key_up = 0x21, key_down = 0x22, key_right = 0x23, key_left = 0x24;
 
 enum axis { pan, tilt, zoom, focus, iris, axes };
+constexpr std::uint32_t motion_of[] = {TLM_PAN, TLM_TILT, TLM_ZOOM, TLM_FOCUS, TLM_IRIS};
 struct movement {
     std::uint8_t command = 0; // 0: the axis rests
     std::uint8_t data = 0;
@@ -41,16 +42,27 @@ std::uint8_t speed_byte(int speed) {
     return std::uint8_t(speed_of(speed) * 2);
 }
 
+bool has_number(const tlm_camera &camera) {
+    return camera.address >= 0 && camera.address <= 0xff;
+}
+
 int send(const tlm_camera &camera, tlm_script &script, std::uint8_t code, int data) {
+    if (!has_number(camera)) return TLM_BAD_PARAMETER;
     script.send({std::uint8_t(camera.address), code, std::uint8_t(data)});
     return TLM_SUCCESS;
 }
 
+// What a preset or tour has ended isn't in the camera's motion any more.
 int keep_moving(const tlm_camera &camera, tlm_script &script) {
+    if (!has_number(camera)) return TLM_BAD_PARAMETER;
     tlm_frame round;
-    for (const movement &each : movements[camera.index])
+    for (int which = pan; which < axes; ++which) {
+        movement &each = movements[camera.index][which];
+        if ((camera.motion & motion_of[which]) == 0) each = {};
         if (each.command != 0)
             round.insert(round.end(), {std::uint8_t(camera.address), each.command, each.data});
+    }
+    script.replace_repeated();
     if (round.empty())
         script.pause(0); // silence is the stop
     else

@@ -45,11 +45,23 @@ int send_long(const tlm_camera &camera, tlm_script &script, const std::string &c
 
 // ---------------------------------------------------------------- motion
 
+// What a preset or tour has ended isn't in the camera's motion any more.
+void forget_ended(const tlm_camera &camera) {
+    state &now = states[camera.index];
+    const auto moves = [&](std::uint32_t axis) { return (camera.motion & axis) != 0; };
+    if (!moves(TLM_PAN)) now.pan = 0;
+    if (!moves(TLM_TILT)) now.tilt = 0;
+    if (!moves(TLM_ZOOM)) now.zoom = 0;
+    if (!moves(TLM_FOCUS)) now.focus = 0;
+    if (!moves(TLM_IRIS)) now.iris = 0;
+}
+
 int send_motion(const tlm_camera &camera, tlm_script &script) {
     static constexpr int turn_speeds[] = {5,  5,  5,  10, 10, 15, 15, 20,
                                           25, 30, 35, 40, 45, 50, 55, 60};
     static constexpr int zoom_speeds[] = {5,  5,  5,  5,  10, 10, 10, 15,
                                           15, 15, 20, 20, 20, 25, 25, 30};
+    forget_ended(camera);
     const state &now = states[camera.index];
     std::string moving;
     const auto add = [&](char letter, const int *speeds = nullptr, int speed = 0) {

@@ -57,8 +57,12 @@ int init(const tlm_request &request, tlm_script &script) {
 
 // ---------------------------------------------------------------- motion
 
+// What a preset or tour has ended isn't in the camera's motion any more.
 int send_motion(const tlm_camera &camera, tlm_script &script) {
-    const state &now = states[camera.index];
+    state &now = states[camera.index];
+    if ((camera.motion & TLM_PAN) == 0) now.pan = 0;
+    if ((camera.motion & TLM_TILT) == 0) now.tilt = 0;
+    if ((camera.motion & TLM_ZOOM) == 0) now.zoom = 0;
     return send(camera, script, {0x02, 0x40, now.pan, now.tilt, now.zoom});
 }
 

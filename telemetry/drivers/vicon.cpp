@@ -77,12 +77,15 @@ int stop_all(const tlm_request &request, tlm_script &script) {
 
 enum command : std::uint8_t { cmd_goto_preset = 0x10, cmd_store_preset = 0x11 };
 
-// The first nine have a byte of the state, too, for older cameras.
+// The first nine have a byte of the state, too, for older cameras. A camera that goes to a preset
+// isn't told to turn as well.
 template <command code, std::uint8_t bit>
 int preset(const tlm_request &request, tlm_script &script) {
     const int number = request.value;
     if (number < 1 || number > presets) return TLM_BAD_PARAMETER;
-    return send(request.camera, script, 0, std::uint8_t(number < 10 ? number | bit : 0),
+    tlm_camera camera = request.camera;
+    if (code == cmd_goto_preset) camera.motion = 0;
+    return send(camera, script, 0, std::uint8_t(number < 10 ? number | bit : 0),
                 {code, std::uint8_t(number), 0, 0});
 }
 
