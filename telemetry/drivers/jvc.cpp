@@ -19,7 +19,8 @@ std::array<state, tlm_cameras> states;
 enum group : std::uint8_t { group_camera = 0x45, group_dome = 0x42 };
 
 int send(const tlm_camera &camera, tlm_script &script, const tlm_frame &said) {
-    if (camera.index >= cameras) return TLM_BAD_PARAMETER;
+    if (camera.index >= cameras || camera.address < 0 || camera.address + 1 > 0xff)
+        return TLM_BAD_PARAMETER;
     tlm_frame packet = {0xb1, 0x01, std::uint8_t(camera.address + 1),
                         std::uint8_t(0x80 + said.size())};
     append(packet, said);

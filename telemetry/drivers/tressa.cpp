@@ -134,21 +134,23 @@ std::optional<tlm_frame> next_frame(const tlm_frame &heard, std::size_t &at) {
     return std::nullopt;
 }
 
-// What a frame is as an answer. Late answers to earlier packets are passed over.
+// What a frame is as an answer. Late answers to earlier packets are passed over, and what the line
+// echoes.
 constexpr int not_for_this_packet = 1;
 int check(const tlm_frame &inner, std::uint8_t sequence, packet_type type) {
     constexpr std::uint8_t kind_bits = 0xe0, is_answer = 0x20;
     if (inner.size() < 3) return TLM_BAD_RESPONSE;
     if (std::accumulate(inner.begin(), inner.end(), 0, std::bit_xor<>()) != 0)
         return TLM_BAD_RESPONSE_LRC;
-    if ((inner[0] & kind_bits) != is_answer) return TLM_TIMEOUT;
-    if ((inner[0] & sequence_bits) != sequence) return not_for_this_packet;
+    if ((inner[0] & kind_bits) != is_answer || (inner[0] & sequence_bits) != sequence)
+        return not_for_this_packet;
     return inner[1] == (type | 0x80) ? TLM_SUCCESS : +TLM_UNEXPECTED_RESPONSE;
 }
 
 int ask_port(int port, const tlm_frame &question, std::uint8_t sequence, packet_type type,
              tlm_frame &payload) {
-    constexpr std::uint32_t patience_ms = 2000;
+    // Nobody steers while a variable is read; firmware has time.
+    const std::uint32_t patience_ms = type == type_read_variable ? 1000 : 2000;
     constexpr std::size_t longest = 4096;
     std::size_t at = 0;
     int result = TLM_TIMEOUT;

@@ -21,15 +21,21 @@ constexpr int cameras = 32;
 // ---------------------------------------------------------------- the keyboard
 
 constexpr std::size_t most_waiting = 99;
-os_guarded<std::deque<std::uint8_t>> keys("VCL_KEYS");
+struct keyboard {
+    std::deque<std::uint8_t> waiting;
+    std::string selected; // the keys that chose the matrix's camera
+};
+os_guarded<keyboard> keys("VCL_KEYS");
 
-// A matrix that hasn't asked for so long gets only what comes now.
-void press(const std::string &text) {
-    const auto waiting = keys.lock();
-    for (const char key : text) {
-        if (waiting->size() >= most_waiting) waiting->clear();
-        waiting->push_back(std::uint8_t(key));
-    }
+// `name` chooses the camera that `text` is for. A matrix that hasn't asked for so long gets only
+// what comes now, and never a part of it: "2Bb" of "12Bb" is another preset.
+void press(const std::string &name, const std::string &text) {
+    const auto own = keys.lock();
+    if (own->waiting.size() + name.size() + text.size() > most_waiting) *own = {};
+    const bool is_selected = name.empty() || name == own->selected;
+    for (const char key : (is_selected ? "" : name) + text)
+        own->waiting.push_back(std::uint8_t(key));
+    if (!is_selected) own->selected = name;
 }
 
 // What the matrix wants to hear. It may mean any of its keyboards.
@@ -37,10 +43,10 @@ tlm_frame answer_to(std::uint8_t question) {
     constexpr std::uint8_t without_keyboard = 0x8f, any_key = 0x80, who_are_you = 0x85;
     if ((question & without_keyboard) == who_are_you) return {'K', 'T', '1', '.', '0'};
     if ((question & without_keyboard) != any_key) return {};
-    const auto waiting = keys.lock();
-    if (waiting->empty()) return {0};
-    const std::uint8_t key = waiting->front();
-    waiting->pop_front();
+    const auto own = keys.lock();
+    if (own->waiting.empty()) return {0};
+    const std::uint8_t key = own->waiting.front();
+    own->waiting.pop_front();
     return {key};
 }
 
@@ -83,14 +89,11 @@ struct state {
     int pan = 0, tilt = 0, zoom = 0, focus = 0, iris = 0;
 };
 std::array<state, tlm_cameras> states;
-int selected = -1; // on the matrix
 
 int send(const tlm_camera &camera, const std::string &text) {
     if (camera.index >= cameras) return TLM_BAD_PARAMETER;
     if (tlm_ports_of(TLM_VCL_MATRIX) == 0) return TLM_NO_PORT;
-    if (selected != camera.index) press(str_printf("%dC", camera.address + 1));
-    selected = camera.index;
-    press(text);
+    press(str_printf("%dC", camera.address + 1), text);
     return TLM_SUCCESS;
 }
 
@@ -99,14 +102,14 @@ int init(const tlm_request &, tlm_script &) {
 }
 
 int select_camera(const tlm_request &request, tlm_script &) {
-    selected = -1;
+    keys.lock()->selected.clear();
     return send(request.camera, "");
 }
 
 int select_monitor(const tlm_request &request, tlm_script &) {
     if (request.value < 0 || request.value > 999) return TLM_BAD_PARAMETER;
     if (tlm_ports_of(TLM_VCL_MATRIX) == 0) return TLM_NO_PORT;
-    press(str_printf("%dMa", request.value));
+    press("", str_printf("%dMa", request.value));
     return TLM_SUCCESS;
 }
 

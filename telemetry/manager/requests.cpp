@@ -277,6 +277,7 @@ int tlm_write_dome_variable(int camera, int client, const char *text, std::size_
             if (line.empty()) continue;
             if (const int failed = run(state, state.ops->write_variable, 0, 0, line); failed != 0)
                 result = failed;
+            if (result == TLM_TIMEOUT) break; // nobody steers while a dome is waited for
         }
         return result;
     });
