@@ -21,7 +21,9 @@ class event_database {
 
   private:
     bool try_to_open();
-    bool replace_file(bool converts);
+    bool replace_file();
+    bool convert_file();
+    void finish_conversion();
 
     std::string path_;
     event_ring ring_;

@@ -65,8 +65,11 @@ void event_ring::drop_expired_first() {
 // ---------------------------------------------------------------- moving events up
 
 event_ring::progress event_ring::clean_up() {
-    has_no_room_ = false; // there may be some by now
-    if (headers_.is_extending) return progress::wait;
+    has_no_room_ = false;        // there may be some by now
+    if (headers_.is_extending) { // which has to end first
+        const progress made = grow();
+        return made == progress::done ? progress::more : made;
+    }
     if (!headers_.has_gap) {
         if (headers_.newest_expired < headers_.first.id) return progress::done;
         log_printf(LOG_DEBUG, "DATABASE2: do_dbase_cleanup, starting cleanup\n");

@@ -86,6 +86,7 @@ event_ring::opened event_ring::open(const std::string &path, std::uint32_t slots
                               : block == nullptr   ? headers_are::damaged
                                                    : load_headers(*block, &headers_);
     if (found == headers_are::missing) { // also when the power went while the file was made
+        if (!is_empty()) return opened::damaged;
         if (file_->grow(slots / slots_per_block) < 0 || !make(dbase_time_now()))
             return opened::no_drive;
     } else if (found == headers_are::of_older_style) {
@@ -104,6 +105,14 @@ event_ring::opened event_ring::open(const std::string &path, std::uint32_t slots
     }
     known_from_ = headers_.latest.id;
     return opened::yes;
+}
+
+bool event_ring::is_empty() {
+    for (std::uint32_t number = 0; number < file_->blocks(); ++number) {
+        const file_block *const block = file_->read(number);
+        if (block == nullptr || *block != file_block{}) return false;
+    }
+    return true;
 }
 
 bool event_ring::is_sound() const {
@@ -309,6 +318,8 @@ bool event_ring::learn_times() {
 
 std::vector<place_range> event_ring::find(const time_window &window) {
     if (window.has_all()) return {{0, count()}};
+    while (!learn_times()) {
+    }
     std::erase_if(steps_, [&](const clock_step &each) { return each.id <= headers_.first.id; });
     std::vector<place_range> found;
     std::uint32_t oldest = headers_.first.time.seconds;

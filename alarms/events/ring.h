@@ -59,7 +59,8 @@ class event_ring {
     std::uint32_t find(std::uint64_t id);
 
     // Where the clock was set back, times begin anew. Looks for such places among events from
-    // before the file was opened, some thousand a call; true once it knows all, which `find` needs.
+    // before the file was opened, some thousand a call; true once it knows all. `find` does it by
+    // itself, which takes a moment.
     bool learn_times();
     std::vector<place_range> find(const time_window &window);
 
@@ -91,6 +92,7 @@ class event_ring {
 
     bool make(const dbase_time &now);
     bool begin_anew(const dbase_time &now, const char *name, std::uint32_t slot);
+    bool is_empty();
     bool is_sound() const;
     void make_sure_of_gap();
 

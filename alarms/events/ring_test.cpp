@@ -2,6 +2,7 @@
 // that go wrong and sectors that can't be read.
 #include "alarms/events/ring.h"
 
+#include "alarms/events/database.h"
 #include "fs/api/api.h"
 #include "fs/testing/cut_disk.h"
 #include "fs/testing/fat_disk.h"
@@ -160,6 +161,15 @@ TEST_F(EventRing, GrowsAsFastAsEventsCome) {
     EXPECT_EQ(contents(ring_), numbers(1, 5001));
 }
 
+TEST_F(EventRing, ACleanUpLetsTheFileGrowFirst) {
+    for (std::uint32_t second = start; !ring_.headers().is_extending; ++second)
+        ASSERT_TRUE(add(second));
+    expire({start + 5, start + 9});
+    finish([&] { return ring_.clean_up(); });
+    EXPECT_EQ(ring_.size(), 2048U);
+    EXPECT_EQ(ring_.count(), contents(ring_).size());
+}
+
 TEST_F(EventRing, TheOldestGoWhenNothingIsFree) {
     add_many(980, start);
     for (std::size_t size = 1 << 20; size >= 512; size /= 2)
@@ -211,6 +221,58 @@ TEST_F(EventRing, ABadSectorCostsOnlyItsOwnEvents) {
     for (const std::uint64_t id : expected)
         EXPECT_EQ(ring_.at(ring_.find(high | id))->id, high | id);
     EXPECT_TRUE(add(start + 100));
+}
+
+// A zeroed first sector isn't an empty file.
+TEST_F(EventRing, EventsWithoutTheirHeaderArentOverwritten) {
+    add_many(3, start);
+    ring_.close();
+    std::string damaged = testing_fat::read_file(path);
+    damaged.replace(0, 512, 512, '\0');
+    ASSERT_EQ(testing_fat::write_file(path, damaged), 0);
+    EXPECT_EQ(ring_.open(path, 1024), event_ring::opened::damaged);
+}
+
+// Whatever a cut leaves, the next opening makes the same of it.
+TEST_F(EventRing, AnOlderFileIsConvertedThroughPowerCuts) {
+    constexpr std::uint32_t entries = 600;
+    std::string older(entries * event_size, '\0');
+    bytes::store_le32(older.data(), 1);
+    bytes::store_le32(older.data() + 8, entries - 1);
+    older.replace(12, 5, "INDEX").replace(44, 8, "INDEX001");
+    for (std::uint32_t i = 1; i < entries; ++i) {
+        const std::string name = "event " + std::to_string(i + 1);
+        bytes::store_le32(&older[i * event_size], start + i);
+        older.replace(i * event_size + 12, name.size(), name);
+    }
+    ring_.close();
+    fs_unlink(path);
+    ASSERT_EQ(testing_fat::write_file(path, older), 0);
+    const auto open_database = [&] {
+        event_database database;
+        database.use(path);
+        event_ring *const ring = database.open();
+        ASSERT_NE(ring, nullptr);
+        EXPECT_EQ(contents(*ring), numbers(1, entries));
+    };
+    disk_.record();
+    open_database();
+    fs_umount("/HDD0");
+    disk_.rewind();
+    for (std::size_t written = 0; written < disk_.written() && !HasFailure(); ++written) {
+        if (written % 7 != 0) {
+            disk_.pass_next();
+            continue;
+        }
+        disk_.cut_behind_next([&] {
+            if (HasFailure()) return;
+            SCOPED_TRACE("write " + std::to_string(written));
+            ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+            open_database();
+            fs_umount("/HDD0");
+        });
+    }
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "fs/blkfile/blkfile.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/numbers/numbers.h"
 #include "runtime/threads/errors.h"
 
 #include <algorithm>
@@ -28,13 +29,14 @@ std::unique_ptr<blkfile> blkfile::open(const std::string &path, std::uint32_t bl
                                        int *status) {
     std::unique_ptr<blkfile> made(new blkfile);
     posix::stat_record record;
-    *is_new = posix::stat(path.c_str(), &record) < 0 && os_error() == OS_ENOENT;
-    made->file_ = posix::descriptor(path, posix::RDWR | (*is_new ? int{posix::CREAT} : 0));
+    const bool is_missing = posix::stat(path.c_str(), &record) < 0 && os_error() == OS_ENOENT;
+    made->file_ = posix::descriptor(path, posix::RDWR | (is_missing ? int{posix::CREAT} : 0));
     *status = made->file_.error();
     if (!made->file_) return nullptr;
     const std::int64_t length = posix::lseek(made->file_.fd(), 0, 2);
     made->blocks_ = static_cast<std::uint32_t>(
         (std::max<std::int64_t>(length, 0) + std::int64_t{block_size} - 1) / block_size);
+    *is_new = length == 0; // also when the power went before it had any blocks
     *status = length < 0 ? last_error() : made->journal_.open(path + "_JNL");
     if (*status == 0) *status = made->finish_interrupted(*is_new);
     if (*status == 0 && *is_new) *status = made->grow(blocks);
@@ -52,12 +54,24 @@ bool blkfile::is_alive() const {
     return !has_failed_ && posix::fcntl(file_.fd(), posix::F_GETFLAGS) >= 0;
 }
 
+// Somebody may have put another file in place. The cut may also have damaged the first block, which
+// changes most: then others stand where the journal has put them.
+bool blkfile::owns(std::span<const block_journal::written_block> written, std::uint32_t first_sum) {
+    const file_block *const first = read(0);
+    if (first == nullptr || crc32_buf(first->data(), block_size) == first_sum) return true;
+    return std::ranges::any_of(written, [&](const block_journal::written_block &each) {
+        const file_block *const block = read(each.number);
+        return block != nullptr && *block == each.data && each.data != file_block{};
+    });
+}
+
 // Blocks that the drive doesn't take are left as they are: one bad sector must not cost the others.
 int blkfile::finish_interrupted(bool is_new) {
     std::vector<block_journal::written_block> written;
-    if (const int status = journal_.read(read(0), &written); status < 0) return status;
+    std::uint32_t first_sum = 0;
+    if (const int status = journal_.read(&written, &first_sum); status < 0) return status;
+    if (is_new || !owns(written, first_sum)) written.clear();
     cache_.clear();
-    if (is_new) written.clear(); // the former file's
     for (const auto &each : written)
         if (write_at(file_.fd(), each.number, each.data.data(), block_size) < 0)
             log_printf(LOG_ERROR, "BLKFILE: block %u can't be written\n", each.number);

@@ -46,6 +46,7 @@ class blkfile {
     cached *find(std::uint32_t number);
     int read_blocks(std::uint32_t first, std::uint32_t count);
     int finish_interrupted(bool is_new);
+    bool owns(std::span<const block_journal::written_block> written, std::uint32_t first_sum);
     int put_in_place(std::span<const block_change> changes);
     int begin_journal();
 

@@ -97,6 +97,22 @@ TEST_F(BlockFile, AJournalDoesntTouchAnotherFileOfItsName) {
     EXPECT_TRUE(is_new_);
 }
 
+TEST_F(BlockFile, AJournalMendsADamagedFirstBlock) {
+    auto file = open();
+    for (const std::uint8_t number : {1, 2}) {
+        for (const std::uint32_t each : {0U, 5U}) (*file->change(each))[number] = number;
+        ASSERT_EQ(file->flush(), 0);
+    }
+    const file_block first = *file->read(0);
+    disk_.writes_left = 0; // as if the power went
+    file.reset();
+    disk_.writes_left = -1;
+    std::string damaged = testing_fat::read_file(path);
+    damaged.replace(0, 512, testing_fat::pattern(512, 5));
+    ASSERT_EQ(testing_fat::write_file(path, damaged), 0);
+    EXPECT_EQ(*open()->read(0), first);
+}
+
 TEST_F(BlockFile, TellsWhatWasntStored) {
     auto file = open();
     (*file->change(3))[0] = 1;

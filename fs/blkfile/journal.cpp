@@ -87,7 +87,7 @@ bool block_journal::read_change(std::vector<written_block> *written) {
     return true;
 }
 
-int block_journal::read(const file_block *first_block, std::vector<written_block> *written) {
+int block_journal::read(std::vector<written_block> *written, std::uint32_t *first_sum) {
     written->clear();
     file_block header;
     if (!get(0, header)) return -OS_EIO;
@@ -99,15 +99,9 @@ int block_journal::read(const file_block *first_block, std::vector<written_block
     }
     next_sector_ = 1;
     next_change_ = 0;
+    *first_sum = bytes::load_le32(&header[header_at_first_block]);
     while (read_change(written)) {
     }
-    if (first_block == nullptr) return 0;
-    const bool is_known = crc32_buf(first_block->data(), sector_size) ==
-                              bytes::load_le32(&header[header_at_first_block]) ||
-                          std::ranges::any_of(*written, [&](const written_block &each) {
-                              return each.number == 0 && each.data == *first_block;
-                          });
-    if (!is_known) written->clear();
     return 0;
 }
 

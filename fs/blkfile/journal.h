@@ -23,13 +23,13 @@ class block_journal {
     // Makes one where there is none.
     int open(const std::string &path);
 
-    // What the whole changes in it write, in their order. Empty when `first_block` isn't that of
-    // the file that they belong to: somebody has put another one in its place.
+    // What the whole changes in it write, in their order, and the sum of the file's first block
+    // before them.
     struct written_block {
         std::uint32_t number;
         file_block data;
     };
-    int read(const file_block *first_block, std::vector<written_block> *written);
+    int read(std::vector<written_block> *written, std::uint32_t *first_sum);
 
     bool has_room(std::size_t blocks) const;
     // Safe from a power cut on return.
