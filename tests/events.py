@@ -50,6 +50,7 @@ expected = list(filed)
 
 unit.start()
 unit.wait_for("system up")
+unit.expect_soon(lambda: names().count("System Startup") == 2, "a start isn't filed")
 found = names()
 again = [name for name in set(found) if found.count(name) > 1]
 unit.expect(again == ["System Startup"], f"these are there twice: {again}")

@@ -214,16 +214,10 @@ std::vector<stored_event> find_matches(const event_filter &filter, event_query q
     return found;
 }
 
-void list_newest(event_page &page, const event_filter &filter, const event_query &query,
-                 std::size_t most) {
-    const auto events = find_matches(filter, query, most);
-    for (auto each = events.rbegin(); each != events.rend(); ++each)
-        if (!page.add(*each)) return;
-}
+constexpr std::size_t part = 1024; // of a list, so that its length doesn't matter to the memory
 
 void list_from_start(event_page &page, const event_filter &filter, event_query query,
                      std::size_t most) {
-    constexpr std::size_t part = 1024; // a browser gets the first ones while the rest is searched
     for (std::size_t shown = 0; shown < most;) {
         const auto events = find_matches(filter, query, std::min(most - shown, part));
         for (const stored_event &each : events)
@@ -232,6 +226,22 @@ void list_from_start(event_page &page, const event_filter &filter, event_query q
         shown += events.size();
         query.behind = events.back().id;
     }
+}
+
+// Goes back to the first of them, and lists them from there.
+void list_newest(event_page &page, const event_filter &filter, event_query query,
+                 std::size_t most) {
+    std::size_t count = 0;
+    while (count < most) {
+        const auto events = find_matches(filter, query, std::min(most - count, part));
+        if (events.empty()) break;
+        count += events.size();
+        query.behind = events.back().id;
+    }
+    if (count == 0) return;
+    --query.behind;
+    query.newest_first = false;
+    list_from_start(page, filter, query, count);
 }
 
 // What tills and the like wrote, in the form of events.
