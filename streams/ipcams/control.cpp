@@ -15,28 +15,32 @@
 
 namespace {
 
-struct request {
-    int camera;
-    std::string page;
+// What waits for a camera. Each has a task from its first request on, so that one that doesn't
+// answer holds up nobody else's stop.
+struct sender {
+    std::deque<std::string> pages;
+    bool has_task = false;
 };
-constexpr std::size_t most_waiting = 20;
-os_guarded<std::deque<request>> &waiting() {
-    static os_guarded<std::deque<request>> all("ipcamout_q");
+constexpr std::size_t cameras = 32, most_waiting = 20;
+os_guarded<std::array<sender, cameras>> &senders() {
+    static os_guarded<std::array<sender, cameras>> all("ipcamout_q");
     return all;
 }
-kernel::semaphore work{0};
+std::array<kernel::semaphore, cameras> work;
 
-void send_requests(std::intptr_t, void *) {
+void send_requests(std::intptr_t camera, void *) {
+    const auto index = static_cast<std::size_t>(camera - 1);
     for (;;) {
-        work.wait(kernel::forever);
-        request next;
+        work[index].wait(kernel::forever);
+        std::string page;
         {
-            const auto all = waiting().lock();
-            if (all->empty()) continue;
-            next = std::move(all->front());
-            all->pop_front();
+            const auto all = senders().lock();
+            std::deque<std::string> &pages = (*all)[index].pages;
+            if (pages.empty()) continue;
+            page = std::move(pages.front());
+            pages.pop_front();
         }
-        ipcam_tcp_out_response(next.camera, next.page, nullptr);
+        ipcam_tcp_out_response(static_cast<int>(camera), page, nullptr);
     }
 }
 
@@ -61,10 +65,6 @@ std::string read_body(int url) {
 } // namespace
 
 namespace ipcams {
-
-void start_sender() {
-    create_task("ipcamout", send_requests, 0, nullptr, 16384, 10);
-}
 
 void list_types() {
     std::FILE *const out = OS_THREAD_STDOUT_GET();
@@ -114,15 +114,22 @@ int ipcam_tcp_out_response(int camera, const std::string &request, std::string *
 }
 
 int ipcam_tcp_out_post(int camera, const std::string &request) {
+    if (ipcam_host(camera).empty()) return -1;
+    const auto index = static_cast<std::size_t>(camera - 1);
     {
-        const auto all = waiting().lock();
-        if (all->size() >= most_waiting) {
-            log_printf(LOG_DEBUG, "IPCAM: Error sending to ipcam_out queue = %zu\n", all->size());
+        const auto all = senders().lock();
+        sender &own = (*all)[index];
+        if (!own.has_task)
+            own.has_task =
+                create_task("ipcamout", send_requests, camera, nullptr, 16384, 10) != nullptr;
+        if (!own.has_task || own.pages.size() >= most_waiting) {
+            log_printf(LOG_DEBUG, "IPCAM: Error sending to ipcam_out queue = %zu\n",
+                       own.pages.size());
             return -1;
         }
-        all->push_back({camera, request});
+        own.pages.push_back(request);
     }
-    work.post();
+    work[index].post();
     return 0;
 }
 

@@ -11,7 +11,6 @@ std::vector<ipcam_type> parse_types(std::string_view text);
 // Those of the application drive, or of the file that a new one gets.
 std::vector<ipcam_type> load_types();
 
-void start_sender();
 void list_types();
 
 } // namespace ipcams

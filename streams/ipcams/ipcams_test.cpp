@@ -3,13 +3,18 @@
 #include "cameras/vidfncs/vidfncs.h"
 #include "fs/testing/memfs.h"
 #include "fs/update/update.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
 #include "telemetry/services/services.h"
+#include "tests/support/tcp_pair.h"
 #include "tests/support/web_peer.h"
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <future>
 #include <string>
 
 namespace {
@@ -64,6 +69,30 @@ TEST(IpCameras, RequestsGoToTheCamerasOwnServer) {
     EXPECT_EQ(answer, "pan=3\r\n");
     EXPECT_EQ(asked.substr(0, asked.find(" HTTP")), "GET /axis-cgi/com/ptz.cgi?move=left");
     EXPECT_EQ(ipcam_tcp_out_response(1, "x", &answer), -1);
+}
+
+// Its stop can't wait until another one has been given up.
+TEST(IpCameras, OneThatDoesntAnswerHoldsUpNobody) {
+    const auto [silent, silent_port] = listen_locally();
+    std::promise<std::string> asked;
+    const web_peer camera([&asked](const std::string &head) {
+        asked.set_value(head);
+        return "HTTP/1.0 200 OK\r\n\r\n";
+    });
+    const std::string ports[] = {std::to_string(silent_port),
+                                 camera.host.substr(camera.host.find(':') + 1)};
+    for (const int n : {0, 1}) {
+        safe_config.camera_types[n] = CAMERA_IP;
+        set_sysvar(str_printf("ip_cam_url[%d]", n).c_str(), "127.0.0.1");
+        set_sysvar(str_printf("ip_cam_port[%d]", n).c_str(), ports[n].c_str());
+    }
+    EXPECT_EQ(ipcam_tcp_out_post(1, "move=left"), 0);
+    EXPECT_EQ(ipcam_tcp_out_post(2, "move=stop"), 0);
+    kernel::settle();
+    auto page = asked.get_future();
+    ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    EXPECT_TRUE(page.get().starts_with("GET /move=stop"));
+    close(silent);
 }
 
 } // namespace

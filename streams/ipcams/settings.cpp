@@ -73,7 +73,6 @@ bool tell_telemetry(int camera, telemetry_ip_camera *found) {
 void ipcam_init() {
     types = ipcams::load_types();
     create_settings();
-    ipcams::start_sender();
     telemetry_calls.ip_camera = tell_telemetry;
     telemetry_calls.ip_request = ipcam_tcp_out_post;
     telemetry_calls.ip_datagram = ipcam_udp_send;
