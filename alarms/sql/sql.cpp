@@ -50,12 +50,24 @@ struct connection_end {
 };
 using connection = std::unique_ptr<sqlite3, connection_end>;
 
+// With a write-ahead log nobody could open the database the next time.
+int check_action(void *, int action, const char *name, const char *value, const char *,
+                 const char *) {
+    const bool is_for_good = action == SQLITE_PRAGMA && value != nullptr &&
+                             str_lower_copy(name) == "journal_mode" &&
+                             str_lower_copy(value) == "wal";
+    return is_for_good ? SQLITE_DENY : SQLITE_OK;
+}
+
 // A query is somebody else's text: it gets no way out of its files, and no more than its share.
+// Texts are compared in one go, which nothing ends: their lengths keep that short.
 void restrict(sqlite3 *opened) {
     sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
     sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
     sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
-    sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, 8 << 20);
+    sqlite3_set_authorizer(opened, check_action, nullptr);
+    sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, 1 << 20);
+    sqlite3_limit(opened, SQLITE_LIMIT_LIKE_PATTERN_LENGTH, 1000);
     sqlite3_limit(opened, SQLITE_LIMIT_EXPR_DEPTH, 200);
     sqlite3_limit(opened, SQLITE_LIMIT_COMPOUND_SELECT, 100);
 }

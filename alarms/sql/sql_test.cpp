@@ -34,6 +34,9 @@ TEST_F(Sql, AnswersWithRowsOrWithTheReason) {
         {"select * from t where a > 2", ""},
         {"select * from u", "SQL error: no such table: u\n"},
         {"begin; delete from t", "SQL error: the transaction wasn't committed\n"},
+        {"attach 'TILL.DB' as o; begin; insert into t values (3, 0); insert into o.t values (4, 0)",
+         "SQL error: database is locked\n"},
+        {"pragma locking_mode=exclusive; pragma journal_mode=WAL", "SQL error: not authorized\n"},
         {"select count(*) as n from t", " n = 2\n\n"},
     };
     for (const auto &each : cases) EXPECT_EQ(ask(each.query), each.answer) << each.query;

@@ -5,6 +5,7 @@
 #include "fs/posix/descriptor.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
@@ -31,7 +32,8 @@ bool is_file_name(std::string_view name) {
 
 namespace {
 
-// Queries run one after the other, but one of them may open a database twice.
+// Queries run one after the other, but one of them may open a database twice, and the drive doesn't
+// tell "TILL.DB" from "till.db".
 struct file_locks {
     int readers = 0;
     const void *writer = nullptr; // reserved or more
@@ -43,6 +45,7 @@ struct open_file {
     sqlite3_file base; // first, as SQLite wants it
     posix::descriptor file;
     std::string path;
+    std::string lock_name;
     bool is_temporary = false;
     int lock = SQLITE_LOCK_NONE;
 };
@@ -69,7 +72,7 @@ bool has_room(const open_file &own, std::int64_t more) {
 int unlock_file(sqlite3_file *file, int level) {
     open_file &own = of(file);
     if (own.lock <= level) return SQLITE_OK;
-    const auto found = locks.find(own.path);
+    const auto found = locks.find(own.lock_name);
     if (own.lock > SQLITE_LOCK_SHARED) {
         found->second.writer = nullptr;
         found->second.keeps_readers_out = false;
@@ -82,7 +85,7 @@ int unlock_file(sqlite3_file *file, int level) {
 int lock_file(sqlite3_file *file, int level) {
     open_file &own = of(file);
     if (own.lock >= level) return SQLITE_OK;
-    file_locks &held = locks[own.path];
+    file_locks &held = locks[own.lock_name];
     const bool is_others = held.writer != nullptr && held.writer != &own;
     if (is_others && (level > SQLITE_LOCK_SHARED || held.keeps_readers_out)) return SQLITE_BUSY;
     if (own.lock == SQLITE_LOCK_NONE) ++held.readers;
@@ -99,7 +102,7 @@ int lock_file(sqlite3_file *file, int level) {
 }
 
 int check_reserved(sqlite3_file *file, int *result) {
-    const auto found = locks.find(of(file).path);
+    const auto found = locks.find(of(file).lock_name);
     *result = found != locks.end() && found->second.writer != nullptr ? 1 : 0;
     return SQLITE_OK;
 }
@@ -214,7 +217,7 @@ int open_database(sqlite3_vfs *, const char *name, sqlite3_file *file, int flags
     posix::descriptor opened(path, mode);
     if (!opened) return SQLITE_CANTOPEN;
     const bool is_temporary = name == nullptr || (flags & SQLITE_OPEN_DELETEONCLOSE) != 0;
-    new (file) open_file{{&methods}, std::move(opened), path, is_temporary};
+    new (file) open_file{{&methods}, std::move(opened), path, str_lower_copy(path), is_temporary};
     if (out_flags != nullptr) *out_flags = flags;
     return SQLITE_OK;
 }
