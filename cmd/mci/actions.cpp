@@ -168,7 +168,7 @@ int not_implemented(const std::string &) {
 
 namespace {
 
-int go_down(unit_end end) {
+void go_down(unit_end end) {
     const char *const name = hw_config.display_name.c_str();
     if (end == unit_end::halt)
         log_printf(LOG_DEBUG, "It is safe to shut down your %s when the HDD light turns off\n",
@@ -176,7 +176,6 @@ int go_down(unit_end end) {
     else
         log_printf(LOG_DEBUG, "The %s will restart automatically\n", name);
     unit_go_down(end, "Shutting down video recording.....");
-    return mci_ok();
 }
 
 // Whoever recorded has closed what he wrote.
@@ -192,11 +191,12 @@ void stop_recording() {
 int shut_down(const std::string &message) {
     std::string how;
     if (!mci_get_field(message, 2, &how)) return mci_missing(1);
-    if (stricmp(how, "SYSTEM") == 0) return go_down(unit_end::halt);
+    const bool halts = stricmp(how, "SYSTEM") == 0;
     const bool restores = stricmp(how, "RESTORE") == 0;
-    if (!restores && stricmp(how, "RESET") != 0) return mci_invalid(1);
+    if (!halts && !restores && stricmp(how, "RESET") != 0) return mci_invalid(1);
     if (restores) factory_restore_hooks_run();
-    return go_down(unit_end::restart);
+    go_down(halts ? unit_end::halt : unit_end::restart);
+    return mci_ok();
 }
 
 int clear_video(const std::string &message) {
@@ -206,10 +206,13 @@ int clear_video(const std::string &message) {
     const bool halts = stricmp(then, "SYSTEM") == 0;
     if (!stays && !halts && stricmp(then, "RESET") != 0) return mci_invalid(1);
     stop_recording();
-    if (!fs_reinitialise_realms()) return mci_refuse(2, "SOME VIDEO COULD NOT BE CLEARED");
-    if (!stays) return go_down(halts ? unit_end::halt : unit_end::restart);
-    log_printf(LOG_DEBUG, "The system must be re-started to record again\r\n");
-    return mci_ok();
+    const bool is_cleared = fs_reinitialise_realms();
+    // Nothing records until the next start: it comes even if some video is still there.
+    if (stays)
+        log_printf(LOG_DEBUG, "The system must be re-started to record again\r\n");
+    else
+        go_down(halts ? unit_end::halt : unit_end::restart);
+    return is_cleared ? mci_ok() : mci_refuse(2, "SOME VIDEO COULD NOT BE CLEARED");
 }
 
 } // namespace mci

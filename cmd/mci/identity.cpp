@@ -29,8 +29,8 @@ bool is_on(const std::string &message) {
 int set_system(const std::string &message) {
     constexpr std::size_t longest = 20;
     std::string name;
-    if (!mci_get_field(message, 2, &name, message.size())) return mci_missing(1);
-    pending_set_unit_name(utf8_cut(name, longest));
+    if (!mci_get_field(message, 2, &name, longest)) return mci_missing(1);
+    pending_set_unit_name(name);
     return mci_ok();
 }
 
@@ -53,7 +53,7 @@ std::string account_text(const eeprom_boot_data &boot) {
 
 int show_account(const std::string &) {
     const std::string account = account_text(boot_record(source::pending));
-    mci_reply("ACCOUNT\\%s\\%s", account.substr(0, 3).c_str(),
+    mci_reply("ACCOUNT\\%3.3s\\%3s", account.c_str(),
               account.size() > 3 ? account.substr(3).c_str() : "");
     return 0;
 }
@@ -61,16 +61,16 @@ int show_account(const std::string &) {
 // ---------------------------------------------------------------- who may come in
 
 int set_password(const std::string &message) {
-    constexpr std::size_t more_than_fits = sizeof eeprom_boot.password;
+    constexpr std::size_t longest = sizeof eeprom_boot.password - 1;
     std::array<std::string, 3> given; // the old one, and the new one twice
     for (std::size_t n = 0; n < given.size(); ++n)
-        if (!mci_get_field(message, 2 + n, &given[n], more_than_fits))
+        if (!mci_get_field(message, 2 + n, &given[n], message.size()))
             return mci_missing(static_cast<int>(n) + 1);
     const auto &[old, wanted, again] = given;
     if (old != value_of(&eeprom_boot_data::password, source::in_use))
         return mci_refuse(2, "INCORRECT PASSWORD");
     if (wanted != again) return mci_refuse(2, "NEW PASSWORD MISTYPED\\2");
-    if (wanted.empty() || wanted.size() == more_than_fits) return mci_invalid(2);
+    if (wanted.empty() || wanted.size() > longest) return mci_invalid(2);
     pending_set_text(&eeprom_boot_data::password, wanted);
     return mci_ok();
 }

@@ -32,7 +32,7 @@ bool mci_get_field(const std::string &message, std::size_t index, std::string *f
         ++begin;
     }
     const std::size_t end = std::min(message.find('\\', begin), message.size());
-    *field = message.substr(begin, std::min(end - begin, longest));
+    *field = utf8_cut(std::string_view(message).substr(begin, end - begin), longest);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "board/eeprom/internal.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 #include "sysvars/pending/pending.h"
 #include "sysvars/serialset/serialset.h"
@@ -82,6 +83,8 @@ TEST_F(Mci, CommandsAnswerAndChangeTheRecords) {
         {"M\\APPDRIVE\\1dd0", "P\\NOK\\INVALID ARGUMENT\\2\\NOT A LETTER"},
         {"M\\APPDRIVE", "P\\NOK\\MISSING ARGUMENT\\2"},
         {"M\\APPDRIVE\\hdd7", "P\\NOK\\INVALID ARGUMENT\\2\\NOT RECOGNISED DRIVE"},
+        {"M\\WEBDRIVE\\a/../b", "P\\NOK\\INVALID ARGUMENT\\2\\NOT RECOGNISED DRIVE"},
+        {"M\\APPLICATION\\1234567é", "P\\OK", "APPLICATION", "P\\APPLICATION\\1234567"},
         {"M\\ETH1_IP\\10.0.0.7", "P\\OK", "ETHER_IP\\ETH1", "P\\ETHER_IP\\eth1\\10.0.0.7"},
         {"M\\SUBNET\\255\\255\\0\\0", "P\\OK", "SUBNET\\0", "P\\SUBNET\\eth0\\255.255.0.0"},
         {"M\\DNS_PRI\\10.0.256.1", "P\\NOK\\INVALID ARGUMENT\\3"},
@@ -129,8 +132,9 @@ TEST_F(Mci, TheUnitsNameIsOne) {
 TEST_F(Mci, ANewPasswordMustFitAndStaysSecret) {
     EXPECT_EQ(first_line("M\\PASSWORD\\wrong\\a\\a"), "P\\NOK\\INCORRECT PASSWORD");
     EXPECT_EQ(first_line("M\\PASSWORD\\quintile\\a\\b"), "P\\NOK\\NEW PASSWORD MISTYPED\\2");
-    EXPECT_EQ(first_line("M\\PASSWORD\\quintile\\ninechars1\\ninechars1"),
-              "P\\NOK\\INVALID ARGUMENT\\2");
+    for (const char *each : {"ninechars1", "1234567é"})
+        EXPECT_EQ(first_line(str_printf("M\\PASSWORD\\quintile\\%s\\%s", each, each)),
+                  "P\\NOK\\INVALID ARGUMENT\\2");
     ask_cgi("mci.cgi", {{"cmd", "m\\password\\quintile\\Secret1\\Secret1"}});
     EXPECT_STREQ(eeprom_boot_pending.password, "Secret1");
     for (const char *each :

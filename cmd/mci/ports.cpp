@@ -10,6 +10,7 @@
 #include "runtime/terminal/terminal.h"
 #include "sysvars/serialset/serialset.h"
 
+#include <algorithm>
 #include <array>
 #include <cctype>
 #include <cstdlib>
@@ -53,6 +54,9 @@ int set_drive(const std::string &message) {
     if (drive.empty() || std::isalpha(static_cast<unsigned char>(drive[0])) == 0)
         return mci_invalid(2, "NOT A LETTER");
     drive = str_lower_copy(drive);
+    // It becomes a part of paths and pages.
+    if (!std::ranges::all_of(drive, [](unsigned char each) { return std::isalnum(each) != 0; }))
+        return mci_invalid(2, "NOT RECOGNISED DRIVE");
     // The next start would wait for it in vain.
     if (role->drive == &eeprom_boot_data::appdrive && !drv_is_mounted(drive))
         return mci_invalid(2, "NOT RECOGNISED DRIVE");
