@@ -106,7 +106,7 @@ TEST_F(DataCapture, BringsPacketsWhereTheSectionSays) {
         send(each.sent);
         peer_.close_client();
         serve(section(each.lines));
-        EXPECT_TRUE(is_over_);
+        is_over_.wait(false);
         EXPECT_EQ(out_.take(), each.out);
         EXPECT_EQ(copy_.take(), each.copy);
     }
