@@ -140,7 +140,7 @@ int control_recording(const std::string &message) {
     return mci_ok();
 }
 
-// Test rigs ask; this board has no relays of its own.
+// For test rigs. The next alarm drives the relay again.
 int drive_relay(const std::string &message) {
     long relay = 0;
     long state = 0;
