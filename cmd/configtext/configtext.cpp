@@ -1,5 +1,6 @@
 #include "cmd/configtext/configtext.h"
 
+#include "board/contacts/contacts.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
 #include "cmd/configtext/internal.h"
@@ -33,6 +34,7 @@ struct {
     std::uint32_t codec_mask = 0;
     std::uint32_t largest_picture = RES_HD_1080;
     std::uint32_t serial_ports = 0;
+    std::uint32_t relays = 0;
 } board;
 
 sv_word relay_options{0};
@@ -49,6 +51,7 @@ void describe_board() {
     board.codecs = static_cast<std::uint32_t>(hw_config.codecs);
     board.codec_mask = (1U << hw_config.codecs) - 1;
     board.serial_ports = hw_config.serial_ports_mask;
+    board.relays = static_cast<std::uint32_t>(board_relays());
     unicode = hw_config.utf8 ? 1 : 0;
 }
 
@@ -70,7 +73,7 @@ const sv_definition variables[] = {
     {"mpeg_enabled", number, &board.yes, 4, 1, nullptr, "1: pictures may be MPEG-4"},
     {"platform", text, board.platform, sizeof board.platform, 1, nullptr, "The board"},
     {"product", text, board.product, sizeof board.product, 1, nullptr, "What the unit is called"},
-    {"relay_local", number, &board.none, 4, 1, nullptr, "Relays on the board"},
+    {"relay_local", number, &board.relays, 4, 1, nullptr, "Relays on the board"},
     {"relay_local_options", SV_UNSIGNED | SV_NOT_BUILT, &relay_options, 4, 1, nullptr,
      "What the board's relays are used for"},
     {"relay_exp", number, &board.none, 4, 1, nullptr, "Relays on an expansion board"},

@@ -2,6 +2,7 @@
 // a service that comes fills in its own.
 #include "cmd/configtext/internal.h"
 
+#include "board/contacts/contacts.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
@@ -159,12 +160,12 @@ constexpr config_line lines[] = {
 
     {nullptr, [] { return heading("Alarms & Relays"); }},
     {"Enhanced communicator supported", no},
-    {"Number of on-board alarm contacts", zero},
+    {"Number of on-board alarm contacts", [] { return std::to_string(board_contacts()); }},
     {"Direct alarm input", no},
     {"Use highest number alarm as set contact", no},
     {"Bitmask of EOL capable inputs", no_mask},
     {"Hardware uses ADC alarm hardware", no},
-    {"Number of on-board relay outputs", zero},
+    {"Number of on-board relay outputs", [] { return std::to_string(board_relays()); }},
     {"Number of relays on internal expansion board", zero},
     {"Local relay configuration (Dravik Express)", zero},
     {"Default port to use for network alarm responder", zero},
