@@ -1,6 +1,7 @@
 #include "analytics/pass/pass.h"
 
 #include "analytics/metadata/metadata.h"
+#include "runtime/logger/logger.h"
 
 #include <algorithm>
 
@@ -45,8 +46,16 @@ std::string camera_analysis::analyse(const std::uint8_t *luma, int width, int he
         });
         if (objects.size() > most_objects) objects.resize(most_objects);
         tracker_.update(regions, objects, settings.movement, settings.stands_on_foot);
-        if (const auto crossings = tracker_.count(regions); !crossings.empty())
+        if (const auto crossings = tracker_.count(regions); !crossings.empty()) {
+            for (const crossing &each : crossings) {
+                const wire_counts &total = tracker_.total(each.region);
+                log_printf(
+                    LOG_DEBUG,
+                    "REGIONS: tripwire_counter - cam=%d, region=%d, %s (TOTAL IN=%u, OUT=%u)\n",
+                    camera_, each.region + 1, each.goes_out ? "OUT" : "IN", total.in, total.out);
+            }
             document.add_crossings(regions, crossings);
+        }
         document.add_tracks(tracker_.tracks());
     }
     return document.finish();
