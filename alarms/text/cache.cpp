@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 #include <utility>
 
 using namespace text_block;
@@ -213,35 +214,44 @@ bool text_cache::open_files() {
         next_position_ = 0;
         return write_root();
     }
-    take_from_files();
-    return true;
+    if (take_from_files()) return true;
+    data_.close(); // they are written anew
+    index_.close();
+    return false;
 }
 
 // What the unit had captured when it went down comes in front of what it has captured since.
-void text_cache::take_from_files() {
+bool text_cache::take_from_files() {
     const std::vector<std::uint8_t> index = read_all(index_);
     const std::vector<std::uint8_t> data = read_all(data_);
     const auto root = index.empty() || data.empty() ? std::nullopt : load_root(index.data());
     std::vector<captured_line> lines;
     const std::size_t records = root ? std::min<std::size_t>(root->records, most_lines) : 0;
-    for (std::size_t i = 0; i < records; ++i) {
+    // When the power went while the index was written, some lines stand in it twice: in the place
+    // of one that has left, and in their own.
+    std::set<std::uint32_t> positions;
+    for (std::size_t i = records; i-- > 0;) {
         const entry each = load_entry(&index[root_size + i * entry_size]);
         auto line = line_of(each, data);
-        if (!line) continue;
-        saved_.push_back(each);
+        if (!line || !positions.insert(each.position).second) continue;
+        saved_.push_front(each);
         lines.push_back(std::move(*line));
     }
+    std::ranges::reverse(lines);
     next_position_ = root ? std::min<std::uint32_t>(root->data_end, file_size - 1) : 0;
     log_printf(LOG_DEBUG, "ADDTEXT: Text cache of domain %d: current record %zu, data offset %u\n",
                rec_domain_number(domain_), records, next_position_);
     drop_stored(lines, domain_);
 
-    const auto now = contents_.lock();
-    saved_first_ = now->first - saved_.size();
-    now->first -= lines.size();
-    for (const captured_line &each : lines) count(*now, each, true);
-    now->lines.insert(now->lines.begin(), lines.begin(), lines.end());
-    note_size(*now);
+    {
+        const auto now = contents_.lock();
+        saved_first_ = now->first - saved_.size();
+        now->first -= lines.size();
+        for (const captured_line &each : lines) count(*now, each, true);
+        now->lines.insert(now->lines.begin(), lines.begin(), lines.end());
+        note_size(*now);
+    }
+    return saved_.size() == records || write_index();
 }
 
 bool text_cache::save() {

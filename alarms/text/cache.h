@@ -63,7 +63,7 @@ class text_cache {
     void forget(contents &now, std::uint64_t up_to);
 
     bool open_files();
-    void take_from_files();
+    bool take_from_files();
     bool write_all(const posix::descriptor &file, std::size_t at, const void *data,
                    std::size_t length);
     bool write_root();

@@ -88,8 +88,7 @@ void add_event(const captured_line &line) {
     event.name = line.text.substr(0, longest);
     event.type = keyword_event;
     event.status = EVENT_CLOSED;
-    const std::uint64_t id = dbase_new_event();
-    if (id == 0 || dbase_update_event(id, event, true) < 0)
+    if (dbase_add_event(event) == 0)
         log_printf(LOG_ERROR, "ADDTEXT: the event of channel %d wasn't stored\n", line.channel);
 }
 

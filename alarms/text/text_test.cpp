@@ -73,6 +73,22 @@ TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
     ASSERT_TRUE(before.save());
     EXPECT_EQ(before.lines_since(0)->size(), 2U);
 
+    const posix::descriptor index("/hdd0/TEXT/text1.idx", posix::RDWR);
+    std::array<char, 32> entries{};
+    const auto access_entries = [&](auto access, std::size_t length) {
+        posix::lseek(index.fd(), 24, 0);
+        EXPECT_EQ(access(index.fd(), entries.data(), length), static_cast<int>(length));
+    };
+    access_entries(posix::read, 32);
+    const auto sound = entries;
+    std::copy_n(&entries[16], 16, entries.data()); // as in the middle of a change
+    access_entries(posix::write, 16);
+    text_cache changed(REC_DOMAIN_PRIMARY);
+    ASSERT_TRUE(changed.save());
+    EXPECT_EQ(changed.lines_since(0)->size(), 1U);
+    entries = sound;
+    access_entries(posix::write, 32);
+
     fs_move_to_next_write_partition(wc);
     kernel::settle();
     EXPECT_EQ(search(), "tea,coffee,late1,");
