@@ -52,6 +52,7 @@ std::optional<captured_line> line_of(const entry &from, std::span<const std::uin
         from.length > data.size() - from.position || from.channel >= text_channels)
         return std::nullopt;
     const auto text = bytes::as_text(data.subspan(from.position, from.length));
+    if (text.find('\0') < text.size() - 1) return std::nullopt; // part of it couldn't be read
     return captured_line{from.time, from.channel + 1,
                          std::string(text.substr(0, text.find_last_not_of("\r\n") + 1))};
 }

@@ -17,6 +17,7 @@ using namespace text_block;
 namespace {
 
 constexpr std::size_t file_size = 0x100000;
+constexpr std::size_t sector_size = 512;
 constexpr std::size_t longest_text = 1024;
 // Texts aren't split at the end of the data file, which costs up to one of them.
 constexpr std::size_t most_bytes = file_size - 1 - 2 * longest_text;
@@ -168,14 +169,13 @@ posix::descriptor open_or_create(const std::string &path) {
     return file;
 }
 
+// A sector that the power left half written costs only its own lines.
 std::vector<std::uint8_t> read_all(const posix::descriptor &file) {
     std::vector<std::uint8_t> all(file_size);
-    std::size_t done = 0;
-    while (done < all.size()) {
-        const int count = posix::read(file.fd(), &all[done], all.size() - done);
-        if (count <= 0) return {};
-        done += static_cast<std::size_t>(count);
-    }
+    for (std::size_t at = 0; at < all.size(); at += sector_size)
+        if (posix::lseek(file.fd(), static_cast<std::int64_t>(at), 0) < 0 ||
+            posix::read(file.fd(), &all[at], sector_size) != static_cast<int>(sector_size))
+            std::fill_n(&all[at], sector_size, std::uint8_t{0});
     return all;
 }
 
@@ -224,7 +224,7 @@ bool text_cache::open_files() {
 bool text_cache::take_from_files() {
     const std::vector<std::uint8_t> index = read_all(index_);
     const std::vector<std::uint8_t> data = read_all(data_);
-    const auto root = index.empty() || data.empty() ? std::nullopt : load_root(index.data());
+    const auto root = load_root(index.data());
     std::vector<captured_line> lines;
     const std::size_t records = root ? std::min<std::size_t>(root->records, most_lines) : 0;
     // When the power went while the index was written, some lines stand in it twice: in the place
@@ -298,7 +298,6 @@ bool text_cache::write_root() {
 // After lines have left. The first sector, with the count, comes last: until then the old count
 // holds, and what was written behind it took the place of lines that have left.
 bool text_cache::write_index() {
-    constexpr std::size_t sector = 512;
     if (saved_.empty()) next_position_ = 0;
     std::vector<std::uint8_t> made(root_size + saved_.size() * entry_size);
     store_root({static_cast<std::uint32_t>(saved_.size()), sys_utc_offset(), next_position_,
@@ -306,10 +305,11 @@ bool text_cache::write_index() {
                made.data());
     for (std::size_t i = 0; i < saved_.size(); ++i)
         store_entry(saved_[i], &made[root_size + i * entry_size]);
-    if (made.size() > sector && (!write_all(index_, sector, &made[sector], made.size() - sector) ||
-                                 posix::fsync(index_.fd()) != 0))
+    if (made.size() > sector_size &&
+        (!write_all(index_, sector_size, &made[sector_size], made.size() - sector_size) ||
+         posix::fsync(index_.fd()) != 0))
         return false;
-    return write_all(index_, 0, made.data(), std::min(sector, made.size())) &&
+    return write_all(index_, 0, made.data(), std::min(sector_size, made.size())) &&
            posix::fsync(index_.fd()) == 0;
 }
 

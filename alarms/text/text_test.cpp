@@ -2,6 +2,7 @@
 
 #include "alarms/text/internal.h"
 #include "fs/testing/cut_disk.h"
+#include "runtime/bytes/bytes.h"
 #include "store/services/services.h"
 #include "store/testing/recording.h"
 
@@ -49,7 +50,7 @@ std::string search(text_query query = {.to = ~0U}) {
 // Lines belong to the partition that is closed after them. Those that come while it is being closed
 // wait for the next one, and a restart at any of these moments neither loses nor doubles any.
 TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
-    const testing_fat::cut_disk disk(16 << 20);
+    testing_fat::cut_disk disk(16 << 20);
     ASSERT_TRUE(start_new_store());
     text_cache &text = cache_of(REC_DOMAIN_PRIMARY);
     static int late = 0;
@@ -106,6 +107,19 @@ TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
     EXPECT_EQ(search(), "tea,coffee,late1,late2,");
     EXPECT_EQ(search({.from = start + 2, .to = start + 50, .channels = 6, .words = "E"}),
               "coffee,late1,late2,");
+
+    text_cache last(REC_DOMAIN_PRIMARY);
+    last.add({start + 70, 1, std::string(600, 'a')});
+    last.add({start + 71, 1, "tea"});
+    ASSERT_TRUE(last.save());
+    for (std::uint64_t i = 0; i < disk.sectors(); ++i)
+        if (bytes::as_text({disk.sector(i), 512}) == std::string(512, 'a')) disk.bad_sector = i;
+    ASSERT_NE(disk.bad_sector, 0U);
+    text_cache rest(REC_DOMAIN_PRIMARY);
+    rest.add({start + 72, 1, "coffee"});
+    ASSERT_TRUE(rest.save());
+    ASSERT_EQ(rest.lines_since(0)->size(), 2U);
+    EXPECT_EQ(rest.lines_since(0)->front().text, "tea");
     fs_umount("/HDD0");
 }
 
