@@ -321,6 +321,12 @@ void watcher::serve(std::uint32_t requests) {
                 at(index).active_since = 0;
                 set_active(index, false);
             }
+    if ((requests & REQUEST_TRUST_AGAIN) != 0)
+        for (int index = 0; index < most; ++index)
+            if (omitted(index) == REPETITIVE) {
+                errlog_printf("Omit-detector: Restoring repetitive detector %d", index + 1);
+                restore(index);
+            }
     if ((requests & REQUEST_RESCAN) != 0)
         for (int index = 0; index < most; ++index)
             if (at(index).where.device != 0) changed_ |= 1U << index;
@@ -473,7 +479,7 @@ void detectors_clear_pulses() {
 }
 
 void detectors_rescan() {
-    ask(REQUEST_RESCAN);
+    ask(REQUEST_RESCAN | REQUEST_TRUST_AGAIN);
 }
 
 void detectors_look_at_zones(std::uint32_t changed) {

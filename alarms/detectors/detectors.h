@@ -37,7 +37,8 @@ void alarms_ip_stream_alarm_status_changed(int camera, std::uint32_t alarms);
 // A virtual input has changed: output `number` of the virtual device, from 0.
 void detectors_virtual_input(int number, bool on);
 
-// For the state of the system: all pulses end; contacts are read anew.
+// For the state of the system: all pulses end; contacts are read anew, and detectors that were
+// omitted because they called too often count again.
 void detectors_clear_pulses();
 void detectors_rescan();
 

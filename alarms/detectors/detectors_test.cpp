@@ -85,6 +85,19 @@ TEST_F(Detectors, OneThatCallsTooOftenIsOmittedForAnHour) {
     EXPECT_EQ(detectors_repetitive(), 0U);
     close_contacts("2");
     EXPECT_EQ(detectors_active(), 2U);
+
+    for (int i = 0; i < 5; ++i) { // people on their way out
+        close_contacts("");
+        pass(1100);
+        close_contacts("2");
+    }
+    EXPECT_EQ(detectors_repetitive(), 2U);
+    close_contacts("");
+    update_system_state(SET_STATE);
+    pass(100);
+    EXPECT_EQ(detectors_repetitive(), 0U);
+    close_contacts("2");
+    EXPECT_EQ(detectors_active(), 2U);
 }
 
 TEST_F(Detectors, OperatorsOmitSimulateAndRestore) {

@@ -54,6 +54,7 @@ enum request : std::uint32_t {
     REQUEST_RESCAN = 8,
     REQUEST_OMIT = 16, // what omit_request and restore_request name
     REQUEST_SIMULATE = 32,
+    REQUEST_TRUST_AGAIN = 64,
 };
 void ask(std::uint32_t requests);
 extern std::atomic<std::uint32_t> omit_request, restore_request;

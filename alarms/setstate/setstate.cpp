@@ -67,22 +67,19 @@ struct passage {
     int tone;
     system_set_state at_once;    // when no time is set
     system_set_state afterwards; // when the time is over
-    const char *event;           // that tells so
     const char *request;         // how it is told
     const char *status;
 };
 constexpr passage passages[] = {
     {SET_IN_PROGRESS, from({UNSET_STATE, OVERRIDE_STATE, UNSET_IN_PROGRESS, STARTUP_STATE}),
-     exit_tone, SET_STATE, SET_STATE, "System set (Exit Timer)", "Requested change to SET state",
-     "Set in Progress"},
+     exit_tone, SET_STATE, SET_STATE, "Requested change to SET state", "Set in Progress"},
     {UNSET_IN_PROGRESS, from({SET_STATE, SET_IN_PROGRESS, STARTUP_STATE}), entry_tone, UNSET_STATE,
-     SET_STATE, nullptr, "Requested change to UNSET state", "Unset in progress"},
+     SET_STATE, "Requested change to UNSET state", "Unset in progress"},
     {OVERRIDE_IN_PROGRESS,
      from({UNSET_STATE, SET_STATE, OVERRIDE_UNSET_IN_PROGRESS, STARTUP_STATE}), exit_tone,
-     OVERRIDE_STATE, OVERRIDE_STATE, "System Override (Exit Timer)",
-     "Requested change to OVERRIDE state", "Override in Progress"},
+     OVERRIDE_STATE, OVERRIDE_STATE, "Requested change to OVERRIDE state", "Override in Progress"},
     {OVERRIDE_UNSET_IN_PROGRESS, from({OVERRIDE_STATE, OVERRIDE_IN_PROGRESS, STARTUP_STATE}),
-     entry_tone, UNSET_STATE, OVERRIDE_STATE, nullptr, "Requested change to UNSET state",
+     entry_tone, UNSET_STATE, OVERRIDE_STATE, "Requested change to UNSET state",
      "Override Unset in progress"},
 };
 const passage *passage_of(system_set_state state) {
@@ -125,8 +122,10 @@ class machine {
     zone_wish zones_;
     int schedule_ = -1; // the last results; -1 unknown
     int key_ = -1;
-    std::uint64_t deadline_ = 0; // of leaving or entering
-    int exit_relay_ = 0;         // that is on
+    bool must_decide_anew_ = false;
+    std::uint64_t deadline_ = 0;                 // of leaving or entering
+    std::optional<system_set_state> afterwards_; // what was asked for in the meantime
+    int exit_relay_ = 0;                         // that is on
     bool must_report_start_ = false;
     std::string text_;
 };
@@ -186,6 +185,7 @@ void machine::enter(system_set_state next) {
     if (exit_relay_ != 0) do_later([relay = exit_relay_] { (void)relay_set(relay, false); });
     exit_relay_ = 0;
     deadline_ = 0;
+    afterwards_.reset();
     sound(way != nullptr ? way->tone : 0);
     if (way != nullptr) {
         deadline_ = timer_get_ticks64() + std::uint64_t{seconds} * 1000;
@@ -215,12 +215,16 @@ void machine::change(system_set_state wanted) {
     if (way != nullptr) status(way->request);
     if (way == nullptr || (way->allowed_from >> before & 1) != 0) {
         enter(wanted);
+        const passage *const now = passage_of(state());
+        const bool somebody_enters = now != nullptr && now->tone == entry_tone;
         // Nothing from before counts: what is closed now alarms anew.
-        detectors_clear_pulses();
+        if (!somebody_enters) detectors_clear_pulses();
         if (state() == UNSET_STATE)
             report_clear_confirmations();
-        else if (way == nullptr || way->tone == exit_tone)
+        else if (!somebody_enters)
             detectors_rescan();
+    } else if (way->tone == exit_tone && passage_of(before) != nullptr) {
+        afterwards_ = way->afterwards;
     }
     follow();
 }
@@ -250,11 +254,13 @@ void machine::note_time() {
         grelay_set(GRELAY_OVERRIDE, turn);
     if (deadline_ == 0 || timer_get_ticks64() < deadline_) return;
     log_printf(LOG_DEBUG, "TIMER: entry exit timer expired\n");
-    if (way->event != nullptr) {
+    const system_set_state next = afterwards_.value_or(way->afterwards);
+    if (way->tone == exit_tone) {
         report_clear_confirmations();
-        database_write(way->event, 0);
+        database_write(
+            next == SET_STATE ? "System set (Exit Timer)" : "System Override (Exit Timer)", 0);
     }
-    change(way->afterwards);
+    change(next);
     report_state_change();
 }
 
@@ -333,7 +339,10 @@ void machine::check(bool immediate) {
         return;
     }
     const auto forced = check_forced();
-    if (!forced || *forced != state()) apply(evaluate(forced.has_value()), immediate || forced);
+    if (!forced || *forced != state()) {
+        const bool anew = std::exchange(must_decide_anew_, false) || forced;
+        apply(evaluate(anew), immediate || anew);
+    }
     report_start();
 }
 
@@ -386,6 +395,8 @@ constexpr forced_state forced_states[] = {
 };
 
 void machine::clear_forced(forced_timer which) {
+    const bool was_in_force = boot_word_read(forced_states[which].word) != 0;
+    must_decide_anew_ = must_decide_anew_ || was_in_force;
     boot_word_write(forced_states[which].word, 0);
     if (settings.forced_until.at(which).exchange(0) != 0)
         sv_post_change(forced_states[which].setting);
@@ -453,9 +464,15 @@ void machine::start_up() {
         return;
     }
     // A key switch on a line may not have answered yet.
-    key_ = profile_of(static_cast<system_set_state>(saved)) != PROFILE_UNSET ? 1 : 0;
+    const bool was_set = profile_of(static_cast<system_set_state>(saved)) != PROFILE_UNSET;
+    key_ = was_set ? 1 : 0;
     if (until[last] != 0) clear_forced(static_cast<forced_timer>(last));
-    const decision decided = evaluate(true);
+    decision decided = evaluate(true);
+    // Where timers and key switch differ, the latest change counts, and that was before the start.
+    if (decided.why == cause::keyswitch && (key_ == 0) != (schedule_ == UNSET_STATE))
+        decided.state = !was_set                   ? UNSET_STATE
+                        : schedule_ == UNSET_STATE ? SET_STATE
+                                                   : static_cast<system_set_state>(schedule_);
     log_printf(LOG_DEBUG, "TIMER: update set state to %d for startup, it was %u\n", decided.state,
                saved);
     change(decided.state);

@@ -141,6 +141,62 @@ TEST_F(State, ZonesSetIt) {
     set("alm_enable", "0");
 }
 
+// Who turns the second key while the first one still lets people leave.
+TEST_F(State, WhatIsAskedForMeanwhileComesAfterwards) {
+    set("alm_enable", "3");
+    set("alarm_mode[0]", "32768,524288");
+    close_contacts("1");
+    close_contacts("1-2");
+    EXPECT_EQ(system_state(), SET_IN_PROGRESS);
+    pass(31'000);
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    system_entry_begins();
+    close_contacts("1");
+    pass(31'000);
+    EXPECT_EQ(system_state(), SET_STATE);
+    close_contacts("");
+    pass(1100);
+    EXPECT_EQ(system_state(), UNSET_STATE);
+    set("alarm_mode[0]", "0,0");
+    set("alm_enable", "0");
+}
+
+// Burglars come first, and then somebody by the door.
+TEST_F(State, AlarmsGoOnWhileSomebodyEnters) {
+    set("timer_unset[0]", "86400");
+    set("timer_enable", "3");
+    pass(1100);
+    EXPECT_EQ(system_state(), SET_STATE);
+    set("alm_enable", "1");
+    set("alm_rec_duration", "60");
+    close_contacts("1");
+    close_contacts("");
+    system_entry_begins();
+    pass(1100);
+    EXPECT_EQ(system_state(), UNSET_IN_PROGRESS);
+    EXPECT_EQ(detectors_active(), 1U);
+    update_system_state(UNSET_STATE);
+    pass(100);
+    EXPECT_EQ(detectors_active(), 0U);
+    set("alm_rec_duration", "0");
+    set("alm_enable", "0");
+}
+
+TEST_F(State, APowerCutChangesNothing) {
+    set("timer_keyswitch_contact", "8");
+    set("timer_set[0]", "64800");
+    set("timer_enable", "7");
+    set_clock(sunday + 18 * hour);
+    EXPECT_EQ(system_state(), SET_STATE) << "by timer, with the key switch off";
+    evaluate_startup_state();
+    EXPECT_EQ(system_state(), SET_STATE);
+    close_contacts("9");
+    close_contacts("");
+    EXPECT_EQ(system_state(), UNSET_STATE);
+    evaluate_startup_state();
+    EXPECT_EQ(system_state(), UNSET_STATE);
+}
+
 TEST_F(State, ACentreForcesIt) {
     set("forced_set", std::to_string(sunday + hour));
     EXPECT_EQ(system_state(), UNSET_STATE) << "nobody has allowed it";
@@ -157,6 +213,11 @@ TEST_F(State, ACentreForcesIt) {
     EXPECT_EQ(system_state(), OVERRIDE_STATE);
     set_clock(sunday + hour + 1);
     EXPECT_EQ(system_state(), UNSET_STATE);
+    set("timer_enable", "3");
+    set("forced_override", std::to_string(sunday + 2 * hour));
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    set("forced_override", "0");
+    EXPECT_EQ(system_state(), UNSET_STATE) << "the timers count again";
 }
 
 } // namespace
