@@ -2,7 +2,6 @@
 #include "alarms/relays/internal.h"
 
 #include "board/bootwords/bootwords.h"
-#include "board/systemstate/systemstate.h"
 #include "cameras/camfail/camfail.h"
 #include "store/services/services.h"
 #include "sysvars/registry/sysvars.h"
@@ -43,14 +42,9 @@ void create_fault_settings() {
 void watch_faults() {
     failed_drives = boot_word_read(BOOT_WORD_COUNTERS) >> 8 & 0xff;
     grelay_set(GRELAY_DRIVE_FAULT, failed_drives != 0);
+    grelay_set(GRELAY_NO_HEALTH, true); // until the watchdog has found it
     store_calls.drive_failed = note_failed_drive;
     camfail_add_listener(note_cameras);
-}
-
-void follow_health() {
-    const bool is_healthy = system_up_state() == SYSTEM_UP;
-    grelay_set(GRELAY_HEALTH, is_healthy);
-    grelay_set(GRELAY_NO_HEALTH, !is_healthy);
 }
 
 } // namespace relays

@@ -105,8 +105,11 @@ void follow_globals() {
         if (!is_used && state < 0) continue; // somebody else's
         const int next =
             is_used ? (mask64_test_bit(active, relay) != (rests_closed[relay] != 0) ? 1 : 0) : 0;
-        if (state != next && relay_set(static_cast<int>(relay) + 1, next != 0) == 0) state = next;
-        if (!is_used) state = -1;
+        const int number = static_cast<int>(relay) + 1;
+        if (state != next &&
+            ((next == 0 && is_needed_elsewhere(number)) || relay_set(number, next != 0) == 0))
+            state = next;
+        if (!is_used && state == 0) state = -1;
     }
     tell_panel(on, on ^ told);
     told = on;
@@ -124,4 +127,11 @@ void grelay_set(int output, bool on) {
     const std::uint32_t bit = 1U << output;
     const std::uint32_t before = on ? wanted.fetch_or(bit) : wanted.fetch_and(~bit);
     if (((before & bit) != 0) != on) wake();
+}
+
+bool grelay_needs(int relay) {
+    const std::uint32_t on = wanted & enabled;
+    for (int output = 0; output < outputs; ++output)
+        if ((on >> output & 1) != 0 && relay_of(output) == relay - 1) return true;
+    return false;
 }

@@ -16,6 +16,9 @@ mask64 present();
 void look_for_boards();
 // Of the unit itself, or of the panel's board where there is one.
 int own_relays();
+// The relay, from 1, that an output of a device is; 0 for other devices.
+int number_of(const std::string &device, int output);
+bool is_needed_elsewhere(int relay); // than by global outputs
 
 // "NR_PULSE" has something to do: settings and global outputs only note what they want.
 void wake();
@@ -26,7 +29,6 @@ void follow_globals(); // for "NR_PULSE"
 // The outputs that tell of failures.
 void create_fault_settings();
 void watch_faults();
-void follow_health(); // for "NR_PULSE"
 
 void create_relay_settings();
 void serve_relay_settings(); // for "NR_PULSE"

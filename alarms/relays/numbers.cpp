@@ -63,6 +63,12 @@ int own_relays() {
     return panel_drives() ? panel_outputs : board_relays();
 }
 
+int number_of(const std::string &device, int output) {
+    for (int relay = 1; const auto found = find_place(relay); ++relay)
+        if (found->output == output && stricmp(found->device, device) == 0) return relay;
+    return 0;
+}
+
 int drive_own(int output, bool on) {
     if (!panel_drives()) return board_relay_set(output, on);
     return comms_drive_output(PANEL_RELAYS, output, on ? 1 : 0);

@@ -34,43 +34,76 @@ struct drive {
     bool on = false;
     std::uint32_t pulse_ms = 0;
     std::uint64_t due = 0; // milliseconds since the start
+    bool ends_pulse = false;
+    std::uint32_t retry_ms = 1000; // when it fails
+    std::uint64_t number = 0;      // in the order in which outputs were driven
 
     bool is_for(const drive &other) const {
         return output == other.output && stricmp(device, other.device) == 0;
     }
 };
-os_guarded<std::vector<drive>> &pending() {
-    static os_guarded<std::vector<drive>> drives("relay_todo");
-    return drives;
+
+struct drive_lists {
+    std::vector<drive> pending;
+    std::vector<drive> latest; // of each output
+    std::uint64_t numbers = 0;
+
+    drive &latest_of(const drive &wanted) {
+        const auto found =
+            std::ranges::find_if(latest, [&](const drive &each) { return each.is_for(wanted); });
+        return found != latest.end() ? *found : latest.emplace_back(wanted);
+    }
+    // Whatever an output was told before doesn't count any more.
+    void note(drive &now) {
+        now.number = ++numbers;
+        latest_of(now) = now;
+    }
+};
+os_guarded<drive_lists> &drives() {
+    static os_guarded<drive_lists> all("relay_todo");
+    return all;
 }
 os_sem work;
+std::atomic<bool (*)(int relay)> is_needed{[](int) { return false; }};
 
 bool is_virtual(const std::string &device) {
     return stricmp(device, "virtual") == 0;
 }
 
-// The end of a pulse has its place before the pulse begins.
-bool schedule(const drive &wanted, std::uint32_t delay_ms) {
+// The end of a pulse has its place before the pulse begins. What needs no place is never refused:
+// somebody may want to switch a siren off.
+bool schedule(drive &wanted, std::uint32_t delay_ms) {
     const std::uint64_t now = timer_get_ticks64();
     const bool has_end = wanted.pulse_ms != 0 && !is_virtual(wanted.device);
-    const auto all = pending().lock();
-    std::erase_if(*all, [&](const drive &each) { return each.is_for(wanted); });
-    if (all->size() + 2 > most_pending) {
+    const std::size_t places = (delay_ms != 0 ? 1 : 0) + (has_end ? 1 : 0);
+    const auto is_replaced = [&](const drive &each) { return each.is_for(wanted); };
+    const auto all = drives().lock();
+    const auto replaced =
+        static_cast<std::size_t>(std::ranges::count_if(all->pending, is_replaced));
+    if (places != 0 && all->pending.size() - replaced + places > most_pending) {
         log_printf(LOG_ERROR, "RELAYS: too many pulses, output %d of %s isn't driven\n",
                    wanted.output, wanted.device.c_str());
         return false;
     }
-    if (delay_ms != 0) {
-        all->push_back(wanted);
-        all->back().due = now + delay_ms;
+    std::erase_if(all->pending, is_replaced);
+    wanted.due = now + delay_ms;
+    if (delay_ms != 0)
+        all->pending.push_back(wanted);
+    else
+        all->note(wanted);
+    if (has_end) {
+        drive end = wanted;
+        end.on = !wanted.on;
+        end.pulse_ms = 0;
+        end.due += wanted.pulse_ms;
+        end.ends_pulse = true;
+        end.number = 0;
+        all->pending.push_back(end);
     }
-    if (has_end)
-        all->push_back(
-            {wanted.device, wanted.output, !wanted.on, 0, now + delay_ms + wanted.pulse_ms});
     return true;
 }
 
-int perform(const drive &wanted) {
+int perform_once(const drive &wanted) {
     if (is_virtual(wanted.device))
         return std::min(alarm_calls.bus_pulse(wanted.output, wanted.on, wanted.pulse_ms), 0);
     const auto device = find_device(wanted.device);
@@ -78,33 +111,59 @@ int perform(const drive &wanted) {
     return device->drive(device->device, wanted.output, wanted.on) < 0 ? -1 : 0;
 }
 
-// Those that are due, in their order; and the time until the next one.
-std::vector<drive> take_due(std::int64_t *wait_ms) {
-    constexpr std::int64_t look_after_boards = 10'000;
-    const std::uint64_t now = timer_get_ticks64();
-    std::vector<drive> due;
-    const auto all = pending().lock();
-    std::ranges::stable_sort(*all, {}, &drive::due);
-    while (!all->empty() && all->front().due <= now) {
-        due.push_back(all->front());
-        all->erase(all->begin());
+// A slow device may be told two things at once. Whoever is done last sees to it that the later one
+// holds.
+int perform(drive now) {
+    for (;;) {
+        const int result = perform_once(now);
+        const auto all = drives().lock();
+        const drive &latest = all->latest_of(now);
+        if (latest.number == now.number || is_virtual(now.device)) return result;
+        now = latest;
     }
-    *wait_ms = look_after_boards;
-    if (!all->empty())
-        *wait_ms =
-            std::min<std::int64_t>(*wait_ms, static_cast<std::int64_t>(all->front().due - now));
+}
+
+// The next one that is due; without a number when its relay is needed for longer.
+std::optional<drive> take_due() {
+    const auto all = drives().lock();
+    const auto next = std::ranges::min_element(all->pending, {}, &drive::due);
+    if (next == all->pending.end() || next->due > timer_get_ticks64()) return {};
+    drive due = *next;
+    all->pending.erase(next);
+    const int relay = due.ends_pulse ? number_of(due.device, due.output) : 0;
+    if (relay == 0 || !(grelay_needs(relay) || is_needed_elsewhere(relay))) all->note(due);
     return due;
+}
+
+// A door is locked again, even if its device can't be reached for a while.
+void try_again(drive failed) {
+    constexpr std::uint32_t longest_ms = 60'000;
+    const auto all = drives().lock();
+    const auto is_later = [&](const drive &each) { return each.is_for(failed); };
+    if (all->latest_of(failed).number != failed.number ||
+        std::ranges::any_of(all->pending, is_later))
+        return;
+    failed.due = timer_get_ticks64() + failed.retry_ms;
+    failed.retry_ms = std::min(failed.retry_ms * 2, longest_ms);
+    all->pending.push_back(failed);
+}
+
+std::int64_t ms_until_next() {
+    constexpr std::uint64_t look_after_boards = 10'000;
+    const std::uint64_t now = timer_get_ticks64();
+    std::uint64_t next = now + look_after_boards;
+    for (const drive &each : drives().lock()->pending) next = std::min(next, each.due);
+    return static_cast<std::int64_t>(next - std::min(next, now));
 }
 
 void run(std::intptr_t, void *) {
     for (;;) {
-        std::int64_t wait_ms = 0;
-        for (const drive &each : take_due(&wait_ms)) perform(each);
+        while (const auto due = take_due())
+            if (due->number != 0 && perform(*due) != 0) try_again(*due);
         look_for_boards();
         serve_relay_settings();
-        follow_health();
         follow_globals();
-        os_sem_timedwait(&work, wait_ms / kernel::ms_per_tick + 1);
+        os_sem_timedwait(&work, ms_until_next() / kernel::ms_per_tick + 1);
         while (os_sem_trywait(&work) == 0) {
         }
     }
@@ -128,6 +187,10 @@ std::optional<relay_device> find_device(const std::string &name) {
 
 void wake() {
     if (has_started) os_sem_post(&work);
+}
+
+bool is_needed_elsewhere(int relay) {
+    return is_needed.load()(relay);
 }
 
 } // namespace relays
@@ -206,9 +269,13 @@ int drive_named_relay(const std::string &name, int output, bool on, std::uint32_
         log_printf(LOG_DEBUG, "RELAYS: illegal index (%d) on device %s\n", output, name.c_str());
         return -1;
     }
-    const drive wanted{name, output, on, pulse_ms, 0};
+    drive wanted{name, output, on, pulse_ms};
     if (!schedule(wanted, delay_ms)) return -1;
     const int result = delay_ms != 0 ? 0 : perform(wanted);
     wake();
     return result;
+}
+
+void relays_ask_before_release(bool (*is_needed_now)(int relay)) {
+    is_needed = is_needed_now;
 }

@@ -39,6 +39,10 @@ int relay_add_device(const relay_device &device);
 int relay_set(int relay, bool on, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 mask64 relay_states();
 
+// Whoever keeps relays on tells which: neither the end of a pulse nor a global output switches them
+// off then. Called with the relays locked, so it must not drive any.
+void relays_ask_before_release(bool (*is_needed)(int relay));
+
 // ---------------------------------------------------------------- global outputs
 
 enum global_relay : int {
@@ -56,3 +60,5 @@ enum global_relay : int {
 };
 // Returns at once.
 void grelay_set(int output, bool on);
+// Whether one of them keeps the relay on.
+bool grelay_needs(int relay);

@@ -35,8 +35,14 @@ TEST_F(Relays, PulsesEndAndLaterDrivesReplaceThem) {
 }
 
 int outputs_driven = 0;
-int count_drive(void *, int, bool) {
+mask64 open_doors = 0;
+bool is_away = false;
+int count_drive(void *, int door, bool on) {
+    if (is_away) return -1;
     ++outputs_driven;
+    if (door < 64)
+        on ? mask64_set_bit(open_doors, static_cast<unsigned>(door))
+           : mask64_clear_bit(open_doors, static_cast<unsigned>(door));
     return 0;
 }
 
@@ -49,8 +55,20 @@ TEST_F(Relays, APulseNeedsRoomForItsEnd) {
     while (accepted < 1000 && drive_named_relay("doors", accepted, true, 60'000) == 0) ++accepted;
     EXPECT_LT(accepted, 1000);
     EXPECT_EQ(outputs_driven, accepted);
+    EXPECT_EQ(drive_named_relay("doors", 1, true, 60'000, 1000), -1) << "needs one place more";
+    EXPECT_EQ(relay_set(1, true), 0) << "needs none";
+    EXPECT_EQ(relay_set(1, false), 0);
     pass(61'000);
     EXPECT_EQ(outputs_driven, 2 * accepted);
+    EXPECT_EQ(open_doors, 0U);
+
+    EXPECT_EQ(drive_named_relay("doors", 5, true, 1000), 0);
+    is_away = true;
+    pass(30'000);
+    is_away = false;
+    EXPECT_EQ(open_doors, 0b100000U);
+    pass(60'000);
+    EXPECT_EQ(open_doors, 0U) << "its device is back";
 
     relay_device moved = doors;
     moved.host = "10.0.0.2";
@@ -72,6 +90,9 @@ TEST_F(Relays, GlobalOutputsShareARelay) {
     EXPECT_EQ(relays_on(), "3");
     set("global_relay_number[1]", "0");
     EXPECT_EQ(relays_on(), "1") << "it has moved";
+    relay_set(1, true, 1000);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "1") << "which is on for longer than the pulse";
     set("global_relay_mask", "0");
     grelay_set(GRELAY_MOTION, false);
 }

@@ -2,6 +2,7 @@
 #include "alarms/status/internal.h"
 
 #include "alarms/relays/relays.h"
+#include "board/systemstate/systemstate.h"
 #include "net/hosts/hosts.h"
 #include "net/ipv4/ipv4.h"
 #include "net/ping/ping.h"
@@ -149,12 +150,13 @@ std::int64_t interval_ms() {
 void run(std::intptr_t, void *) {
     constexpr std::int64_t second_ms = 1000;
     watch own;
-    std::optional<fault> shown;
+    std::optional<bool> shown;
     for (std::int64_t last_ms = kernel::now_ms();; kernel::thread_sleep(second_ms)) {
-        if (const fault now = worst_fault(); shown != now) {
-            grelay_set(GRELAY_HEALTH, now == fault::none);
-            grelay_set(GRELAY_NO_HEALTH, now != fault::none);
-            shown = now;
+        const bool is_healthy = system_up_state() == SYSTEM_UP && worst_fault() == fault::none;
+        if (shown != is_healthy) {
+            grelay_set(GRELAY_HEALTH, is_healthy);
+            grelay_set(GRELAY_NO_HEALTH, !is_healthy);
+            shown = is_healthy;
         }
         if (kernel::now_ms() - last_ms < interval_ms()) continue;
         own.check();

@@ -237,7 +237,8 @@ std::vector<activation_ptr> active_ones() {
 bool is_relay_needed(const relay_output &relay) {
     const auto active = active_ones();
     return std::ranges::any_of(active, [&](const activation_ptr &each) {
-        return (each->mode & ZONE_RELAYS) != 0 && std::ranges::count(each->relays, relay) != 0;
+        return (each->mode & ZONE_RELAYS) != 0 && each->relay_duration == 0 &&
+               std::ranges::count(each->relays, relay) != 0;
     });
 }
 

@@ -42,10 +42,11 @@ std::string mail_size(int zone); // of pictures: "HI", "MED", "LO" or "TN"
 // ---------------------------------------------------------------- a zone while it is active
 
 struct relay_output {
-    std::string device; // "": the unit's relays by number
+    std::string device; // "" or "local": the unit's relays by number
     int number = 0;     // from 1; 0: none
 
-    bool operator==(const relay_output &) const = default;
+    bool is_elsewhere() const;
+    bool operator==(const relay_output &other) const;
 };
 
 struct preset_move {
@@ -100,7 +101,7 @@ using activation_ptr = std::shared_ptr<activation>;
 // Raises a zone of a handler, or renews it. False when there are too many.
 bool raise(const activation_ptr &zone);
 void end(int zone, std::uint32_t message_id);
-// Whether a zone that is still active needs the relay.
+// Whether an active zone keeps the relay on until it ends.
 bool is_relay_needed(const relay_output &relay);
 bool is_camera_needed(int camera, std::uint32_t mode);
 std::vector<activation_ptr> active_ones();

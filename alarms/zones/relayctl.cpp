@@ -21,14 +21,10 @@ enum relay_mode : std::uint32_t { ALTERNATE = 0, FALL_BACK = 1, BOTH = 2 };
 int drive(const relay_output &relay, bool on, std::uint32_t pulse_ms = 0,
           std::uint32_t delay_ms = 0) {
     if (relay.number < 1) return -1;
-    if (relay.device.empty() || stricmp(relay.device, "local") == 0)
+    if (!relay.is_elsewhere())
         return relay_set(relay.number, on != zone_relay_rests_closed(relay.number), pulse_ms,
                          delay_ms);
     return drive_named_relay(relay.device, relay.number - 1, on, pulse_ms, delay_ms);
-}
-
-bool is_elsewhere(const relay_output &relay) {
-    return !relay.device.empty() && stricmp(relay.device, "local") != 0;
 }
 
 // One attempt; `done` remembers which of the two are on.
@@ -71,8 +67,17 @@ void try_until_driven(std::intptr_t, void *argument) {
 
 } // namespace
 
+bool relay_output::is_elsewhere() const {
+    return !device.empty() && stricmp(device, "local") != 0;
+}
+
+bool relay_output::operator==(const relay_output &other) const {
+    return number == other.number && is_elsewhere() == other.is_elsewhere() &&
+           (!is_elsewhere() || stricmp(device, other.device) == 0);
+}
+
 void switch_relays_on(const activation_ptr &zone) {
-    if (is_elsewhere(zone->relays[0]) || is_elsewhere(zone->relays[1])) {
+    if (zone->relays[0].is_elsewhere() || zone->relays[1].is_elsewhere()) {
         auto own = std::make_unique<activation_ptr>(zone);
         const std::string name = "relay_ctrl" + std::to_string(zone->zone);
         if (create_task(name.c_str(), try_until_driven, 0, own.get(), 0x4000, 10) != nullptr)
@@ -86,11 +91,17 @@ void switch_relays_on(const activation_ptr &zone) {
             errlog_printf("Zone %d: relay %d couldn't be driven", zone->zone, each.number);
 }
 
-// A pulse ends by itself; what another zone needs stays on.
+// A pulse ends by itself; what somebody else needs stays on. Other devices may be away: "NR_PULSE"
+// drives those, as often as it takes.
 void switch_relays_off(const activation_ptr &zone) {
     if (zone->relay_duration != 0) return;
-    for (const relay_output &each : zone->relays)
-        if (each.number > 0 && !is_relay_needed(each)) drive(each, false);
+    for (const relay_output &each : zone->relays) {
+        if (each.number < 1 || is_relay_needed(each)) continue;
+        if (each.is_elsewhere())
+            drive(each, false, 0, 1);
+        else if (!grelay_needs(each.number))
+            drive(each, false);
+    }
 }
 
 } // namespace zones

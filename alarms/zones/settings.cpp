@@ -1,6 +1,7 @@
 // The zones' settings.
 #include "alarms/zones/internal.h"
 
+#include "alarms/relays/relays.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "runtime/text/text.h"
 #include "store/services/services.h"
@@ -116,6 +117,7 @@ void zones_settings_init() {
 }
 
 void zones_start() {
+    relays_ask_before_release([](int relay) { return is_relay_needed({"", relay}); });
     start_actions();
     start_messages();
     zones::add_commands();

@@ -83,6 +83,34 @@ TEST_F(Zones, CamerasRecordAndRelaysStayWhileAnyZoneNeedsThem) {
     EXPECT_EQ(cameras_in_event(), "");
     EXPECT_EQ(relays_on(), "");
     set("zone_cams_lo[0]", "1,2,4");
+
+    set("alarm_relay_duration[0]", "3000"); // of the first zone only
+    close_contacts("1-2");
+    pass(4000);
+    EXPECT_EQ(relays_on(), "2") << "the second zone needs it";
+    close_contacts("1");
+    pass(1100);
+    EXPECT_EQ(relays_on(), "") << "the first one's pulse is over";
+    set("alarm_relay_duration[0]", "0");
+
+    // The second relay also tells that the system is set.
+    set("global_relay_number[3]", "1");
+    set("global_relay_mask", "8");
+    close_contacts("2");
+    pass(1100);
+    grelay_set(GRELAY_STATE, true);
+    pass(1100);
+    grelay_set(GRELAY_STATE, false);
+    pass(100);
+    EXPECT_EQ(relays_on(), "2") << "the zone is active";
+    grelay_set(GRELAY_STATE, true);
+    close_contacts("");
+    pass(1100);
+    EXPECT_EQ(relays_on(), "2") << "it is set";
+    grelay_set(GRELAY_STATE, false);
+    pass(100);
+    EXPECT_EQ(relays_on(), "");
+    set("global_relay_mask", "0");
 }
 
 TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
