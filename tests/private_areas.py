@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """A private area is on no picture of the monitor, not even on the first after a change of layout: the
 camera sees a blue wall with a green picture on it, which is covered."""
+import base64
 import subprocess
 import sys
 import threading
@@ -66,3 +67,19 @@ for layout in (1, 0, 3, 1, 8, 0, 4, 2):
     wait_for("blue")
     time.sleep(0.4)
 unit.expect(showing["green"] == 0, f"{showing['green']} of {pictures} pictures show what is private")
+
+# A mask of 16 by 16 pixels covers the same place, also from the first picture after a start on.
+mask = base64.b64encode(bytes(10) + bytes([0x07, 0xe0] * 6) + bytes(10)).decode()
+for camera in (1, 2):
+    answer = unit.get(f"priv_mask.cgi?cam={camera}&width=16&height=16&data={mask}")
+    unit.expect(answer.startswith(b"OK"), answer)
+time.sleep(1)  # for the pictures that are on their way
+choose(**{f"privacy_zone_{corner}[0]": "0,0" for corner in ("tlx", "tly", "brx", "bry")})
+choose(layouts=1)
+wait_for("blue")
+time.sleep(0.4)
+unit.cut_power()
+unit.start()
+threading.Thread(target=watch, daemon=True).start()
+wait_for("blue")
+unit.expect(showing["green"] == 0, f"{showing['green']} of {pictures} pictures show what a mask covers")

@@ -12,6 +12,7 @@
 #include "alarms/sql/sql.h"
 #include "alarms/status/status.h"
 #include "analytics/application/application.h"
+#include "analytics/privmask/privmask.h"
 #include "analytics/settings/settings.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
@@ -101,6 +102,7 @@ constexpr startup_step steps[] = {
     {"network services"},
     {"telemetry variables", create_telemetry_variables},
     {"peripheral bus settings", cbus_settings_init},
+    {"privacy masks", priv_mask_init}, // no picture goes out without them
     {"camera detection", cam_detect_start},
     {"camera failure settings", camfail_init},
     {"image store", create_image_store},

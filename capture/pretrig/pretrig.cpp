@@ -143,7 +143,7 @@ void run_archiver(std::intptr_t, void *) {
 
 void pretrig_init() {
     sv_register(SV_SYSTEM, settings);
-    imgrequest_set_codecs_hook(fit_buffers);
+    imgrequest_add_codecs_hook(fit_buffers);
     OS_QUEUE_CREATE(&requests, "pretrig_q", request_places.data(), most_waiting, sizeof(int));
     OS_ASSERT(create_task("Archiver", run_archiver, 0, nullptr, 0x4000, 10) != nullptr, 0);
 }

@@ -3,6 +3,7 @@
 #include "cameras/resolution/resolution.h"
 #include "capture/allocation/allocation.h"
 #include "capture/requests/internal.h"
+#include "runtime/assertions/assertions.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -10,6 +11,7 @@
 #include "sysvars/core/core.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <string>
 
@@ -50,10 +52,11 @@ int codec_from_or_default(const per_camera &chosen, int camera) {
     return setting != 0 ? codec_from(setting) : imgrequest_default_codec_for_camera(camera);
 }
 
-std::atomic<void (*)()> codecs_hook{nullptr};
+std::array<std::atomic<void (*)()>, 4> codecs_hooks{};
 
 void tell_codecs_changed() {
-    if (const auto hook = codecs_hook.load()) hook();
+    for (const auto &each : codecs_hooks)
+        if (const auto hook = each.load()) hook();
 }
 
 // Cameras in turn to the codecs of the mask.
@@ -160,8 +163,12 @@ void imgrequest_assign_codecs(int codecs, int cameras, std::uint32_t codec_mask)
     sv_post_change("rec_chan");
 }
 
-void imgrequest_set_codecs_hook(void (*hook)()) {
-    codecs_hook = hook;
+void imgrequest_add_codecs_hook(void (*hook)()) {
+    for (auto &each : codecs_hooks) {
+        void (*none)() = nullptr;
+        if (each.compare_exchange_strong(none, hook) || none == hook) return;
+    }
+    OS_ASSERT(false, 0);
 }
 
 // ---------------------------------------------------------------- resolutions

@@ -225,8 +225,8 @@ int imgrequest_default_codec_for_camera(int camera);
 int imgrequest_recoder_codec_for_camera(int camera);
 int imgrequest_analytics_codec_for_camera(int camera);
 void imgrequest_assign_codecs(int codecs, int cameras, std::uint32_t codec_mask);
-// Called when other codecs have the cameras.
-void imgrequest_set_codecs_hook(void (*hook)());
+// Called when other codecs have the cameras, also with the variables locked: it must not wait.
+void imgrequest_add_codecs_hook(void (*hook)());
 
 // From a name like "CIF", or "HI", "MED", "LO" and "REC", which stand for the camera's profiles.
 int imgrequest_resolution_code(std::string_view name, bool mpeg, int camera);

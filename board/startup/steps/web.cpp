@@ -1,5 +1,6 @@
 #include "board/startup/steps/steps.h"
 
+#include "analytics/privmask/privmask.h"
 #include "drives/setup/setup.h"
 #include "net/firewall/firewall.h"
 #include "sysvars/forms/forms.h"
@@ -18,6 +19,7 @@ void start_access_control() {
         sv_drive_arrived();
         useracc_drive_arrived();
         firewall_drive_arrived();
+        priv_mask_drive_arrived();
     });
     realm_register_variables();
     web_server_init();

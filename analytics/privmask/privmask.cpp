@@ -1,0 +1,110 @@
+#include "analytics/privmask/privmask.h"
+
+#include "analytics/privmask/internal.h"
+#include "board/hwconfig/hwconfig.h"
+#include "capture/requests/imgrequest.h"
+#include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/text/text.h"
+
+#include <array>
+
+namespace privacy_masks {
+
+namespace {
+
+using masks = std::array<shared_mask, most_masks>;
+
+os_guarded<masks> &present_masks() {
+    static os_guarded<masks> made("PRIV_MASK_LOCK");
+    return made;
+}
+
+// Files are read and written by one at a time, so that what counts is what is stored.
+os_mutex &files() {
+    static os_mutex made("PRIV_MASK_FILE");
+    return made;
+}
+
+int camera_count() {
+    return std::min(get_num_cameras(), most_masks);
+}
+
+std::string path_of(int camera) {
+    return "/appdrive/bin/" + file_name(camera);
+}
+
+int store(int camera, const pbm_bitmap &bitmap) {
+    return pbm_write("/SAFE_UPD" + path_of(camera), bitmap, "Privacy mask", true);
+}
+
+void set(int camera, shared_mask next) {
+    std::swap((*present_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
+}
+
+// What can't be read may be there: the mask stays. Only a deleted file ends it.
+void load(int camera) {
+    const std::string path = path_of(camera);
+    if (fs_is_missing(path.c_str())) return set(camera, nullptr);
+    if (std::optional<pbm_bitmap> read = pbm_read(path))
+        set(camera, std::make_shared<const pbm_bitmap>(std::move(*read)));
+    else
+        log_printf(LOG_ERROR, "PRIV_MASK: failed to load image, camera %d\n", camera);
+}
+
+void load_all() {
+    const os_mutex_guard hold(files());
+    for (int camera = 1; camera <= camera_count(); ++camera) load(camera);
+}
+
+} // namespace
+
+shared_mask present(int camera) {
+    return (*present_masks().lock())[static_cast<std::size_t>(camera - 1)];
+}
+
+std::string file_name(int camera) {
+    return str_printf("bg_mask_%d.pbm", camera);
+}
+
+int change(int camera, const pbm_bitmap &bitmap) {
+    const os_mutex_guard hold(files());
+    if (store(camera, bitmap) != 0) return -1;
+    set(camera, std::make_shared<const pbm_bitmap>(bitmap));
+    return 0;
+}
+
+int remove(int camera) {
+    const os_mutex_guard hold(files());
+    const std::string path = path_of(camera);
+    if (!fs_is_missing(path.c_str()) && posix::unlink(path.c_str()) != 0) return -1;
+    set(camera, nullptr);
+    return 0;
+}
+
+} // namespace privacy_masks
+
+using namespace privacy_masks;
+
+void priv_mask_init() {
+    load_all();
+    img_collection_set_covers(cover_of);
+    // Whoever copies masks onto the drive sets "rec_chan" to have them read. The variables are
+    // locked then.
+    imgrequest_add_codecs_hook(
+        [] { servant_request({.kind = servant_kind::call, .function = load_all}, false); });
+    add_pages();
+}
+
+void priv_mask_drive_arrived() {
+    const os_mutex_guard hold(files());
+    for (int camera = 1; camera <= camera_count(); ++camera) {
+        const shared_mask now = present(camera);
+        if (now == nullptr || !fs_is_missing(path_of(camera).c_str()))
+            load(camera);
+        else if (store(camera, *now) != 0)
+            log_printf(LOG_ERROR, "PRIV_MASK: failed to store the mask of camera %d\n", camera);
+    }
+}
