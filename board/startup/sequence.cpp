@@ -11,9 +11,7 @@
 #include "alarms/reporting/reporting.h"
 #include "alarms/sql/sql.h"
 #include "alarms/status/status.h"
-#include "analytics/application/application.h"
 #include "analytics/privmask/privmask.h"
-#include "analytics/settings/settings.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
 #include "cameras/camfail/camfail.h"
@@ -122,7 +120,7 @@ constexpr startup_step steps[] = {
     {"local user drivers"},
     {"SNMP variables"},
     {"alarm responder", create_alarm_settings},
-    {"analytics settings", va_variables_create},
+    {"analytics settings", create_analytics_settings},
     {"audio driver", audio_codec_start},
     {"stored settings",
      [] {
@@ -144,7 +142,7 @@ constexpr startup_step steps[] = {
     {"relays", relays_start},
     {"Modbus"},
     {"alarms", start_alarms},
-    {"analytics", video_analytics_start},
+    {"analytics", start_analytics},
     {"alarm reporting", alm_dial_init},
     {"mail"},
     {"archiving"},

@@ -45,6 +45,10 @@ void start_alarms();
 void create_text_settings();
 void start_text_capture();
 
+// ---------------------------------------------------------------- analytics
+void create_analytics_settings();
+void start_analytics();
+
 // ---------------------------------------------------------------- vout
 void configure_monitors();
 
