@@ -3,12 +3,14 @@
 #include "cmd/mci/mci.h"
 #include "runtime/logger/logger.h"
 #include "runtime/terminal/terminal.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/registry/sysvars.h"
 #include "telemetry/frontend/internal.h"
 #include "telemetry/manager/manager.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 
 namespace telemetry_frontend {
@@ -74,6 +76,20 @@ int debug_command(const std::string &message) {
     return mci_ok();
 }
 
+// SEND_KEY\54 and SEND_KEY\0x36 are the key "6", typed at the unit.
+int send_key(const std::string &message) {
+    std::string text;
+    if (!mci_get_field(message, 2, &text) || text.empty()) return mci_refuse(1, "BAD ARGUMENT\\1");
+    const int base = strnicmp(text, "0x", 2) == 0 ? 16 : 10;
+    char *end = nullptr;
+    const long key = std::strtol(text.c_str(), &end, base);
+    if (*end != '\0') return mci_refuse(2, "BAD ARGUMENT\\1");
+    const char typed = static_cast<char>(key);
+    if (key >= 1 && key <= 255 && telem_local_chars_send({&typed, 1}) == 0) return mci_ok();
+    tn_printf("Error - key=%ld\r\n", key);
+    return 3;
+}
+
 int show_status(tn_session *session) {
     int camera = 0;
     if (std::sscanf(session->line, "%*s %d", &camera) != 1) {
@@ -92,6 +108,8 @@ void add_commands() {
     tn_cmd_add("TLMDEBUG", switch_debug, "Telemetry debug messages on (1), off (0)\r\n");
     tn_cmd_add("TELEM_SH", remote_shell, nullptr);
     mci_cmd_add({"TELM_DEBUG", debug_command, nullptr});
+    mci_cmd_add({"SEND_KEY", send_key, "type a telemetry key at the unit, by its number", "\\<key>",
+                 mci_topic::video});
     tn_cmd_add("TLM_CAM_STATUS", show_status, "Show a camera's current telemetry context\r\n");
 }
 

@@ -1,6 +1,7 @@
 #include "telemetry/frontend/frontend.h"
 
 #include "alarms/services/services.h"
+#include "cmd/mci/mci.h"
 #include "fs/api/api.h"
 #include "net/udp/udp.h"
 #include "runtime/logger/logger.h"
@@ -8,6 +9,7 @@
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/manager/manager.h"
 #include "telemetry/services/services.h"
+#include "tests/support/converse.h"
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"
 
@@ -80,6 +82,17 @@ TEST_F(Keys, EveryKeyboardHasItsOwnCameraAndSpeed) {
     EXPECT_EQ(hear(100), "1:042d00");
     telem_keys_from(first, "\x04"); // a connection that broke
     EXPECT_EQ(hear(2000), "1:000000");
+}
+
+TEST_F(Keys, ComeByTheirNumbersFromMachineCommands) {
+    const auto type = [](const std::string &key) {
+        return converse("", [&] { process_mci_msg(("M\\SEND_KEY\\" + key).c_str()); });
+    };
+    telem_local_chars_send("*201");
+    for (const char *key : {"0x36", "35"}) EXPECT_EQ(type(key), "\x1bP\\OK\r\n");
+    EXPECT_EQ(hear(2000), "1:022d00 1:000000"); // then others may steer
+    EXPECT_THAT(type("300"), testing::StartsWith("Error - key=300\r\n"));
+    EXPECT_THAT(type("x"), testing::HasSubstr("BAD ARGUMENT\\1"));
 }
 
 TEST_F(Keys, ComeByTheNetworkToo) {
