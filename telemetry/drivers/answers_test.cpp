@@ -193,6 +193,14 @@ TEST_F(Answers, MatrixKeyboardGivesItsKeysOneAtATime) {
     EXPECT_EQ(keys, "L\x78lR\x78");
     EXPECT_EQ(asked('\x80'), std::string(1, '\0'));
     EXPECT_EQ(asked('\x85'), "KT1.0");
+
+    // Half of "12Bb" is another preset, and without "1C" it is another camera's.
+    for (int n = 0; n < 30; ++n)
+        in_task([] { tlm_preset_control(0, guard, 12, TLM_PRESET_GOTO); });
+    keys.clear();
+    for (std::string key; (key = asked('\x90')) != std::string(1, '\0') && !key.empty();)
+        keys += key;
+    EXPECT_TRUE(keys.starts_with("1C12Bb12Bb")) << keys;
 }
 
 TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {

@@ -104,10 +104,6 @@ int send(const tlm_camera &camera, tlm_script &script, packet_type type,
     return TLM_SUCCESS;
 }
 
-template <packet_type type, int... data> int say(const tlm_request &request, tlm_script &script) {
-    return send(request.camera, script, type, {data...});
-}
-
 // ---------------------------------------------------------------- answers
 
 // The next whole frame behind `at`, without its marks; `at` goes behind it.
@@ -251,6 +247,11 @@ int relative_zoom(const tlm_request &request, tlm_script &script) {
     if (request.camera.index >= cameras || request.value < -99 || request.value > 99)
         return TLM_BAD_PARAMETER;
     return send(request.camera, script, type_relative_zoom, {std::uint8_t(request.value)});
+}
+
+int set_origin(const tlm_request &request, tlm_script &script) {
+    if (request.camera.index >= cameras) return TLM_BAD_PARAMETER;
+    return send(request.camera, script, type_set_origin);
 }
 
 // ---------------------------------------------------------------- presets, tours and outputs
@@ -423,7 +424,7 @@ const tlm_ops tressa_ops = {
     .absolute_pan_tilt = absolute_turn,
     .relative_pan_tilt = relative_turn,
     .relative_zoom = relative_zoom,
-    .set_origin = say<type_set_origin>,
+    .set_origin = set_origin,
     .write_variable = write_variable,
     .read_variable = read_variable,
     .download = download,

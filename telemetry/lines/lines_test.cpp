@@ -66,6 +66,12 @@ TEST_F(Lines, RepeatWhatMovesUntilItStops) {
     send(1, "#", true);
     EXPECT_EQ(hear(1000), "#cc") << "only one has stopped";
 
+    tlm_script slowed_down; // to nothing
+    slowed_down.send({'0'});
+    slowed_down.replace_repeated();
+    tlm_send(TLM_PELCO_D, 0, slowed_down, false);
+    EXPECT_EQ(hear(1000), "0");
+
     tlm_script nameless;
     nameless.repeat_for_line('!', 100);
     tlm_send(TLM_PELCO_D, 2, nameless, false);
