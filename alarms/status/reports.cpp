@@ -156,6 +156,15 @@ void run_sender(std::intptr_t, void *) {
 
 // ---------------------------------------------------------------- requests
 
+// At most once a second: anybody may send as many packets as he likes.
+void note_request(const std::string &text) {
+    constexpr std::int64_t pause_ms = 1000;
+    static std::int64_t next_ms = 0; // "UDP_STATUS_RECV"'s
+    if (kernel::now_ms() < next_ms) return;
+    next_ms = kernel::now_ms() + pause_ms;
+    log_printf(LOG_DEBUG, "UDP_STATUS: %s\n", text.c_str());
+}
+
 void take_request(std::string_view datagram) {
     constexpr std::string_view prefix = "QUERY=";
     packet request;
@@ -168,11 +177,8 @@ void take_request(std::string_view datagram) {
         what = find_message(content.substr(prefix.size()));
         if (what == nullptr) error = "PACKET QUERY ERROR, UNABLE TO FIND MESSAGE KEY";
     }
-    if (error != nullptr) {
-        log_printf(LOG_DEBUG, "UDP_STATUS: %s\n", error);
-        return;
-    }
-    log_printf(LOG_DEBUG, "UDP_STATUS: PACKET TYPE %d RECEIVED\n", static_cast<int>(what->what));
+    if (error != nullptr) return note_request(error);
+    note_request(str_printf("PACKET TYPE %d RECEIVED", static_cast<int>(what->what)));
     if (answers_requests != 0) want(what->what);
 }
 
