@@ -43,7 +43,8 @@ void log_packet(const std::string &text, std::uint32_t entries) {
         log_printf(LOG_DEBUG, "UDP_STATUS: udp status log entries changed, resetting log!\n");
     else if (has_header && next >= entries)
         log_printf(LOG_DEBUG, "UDP_STATUS: udp status log header count invalid, resetting log!\n");
-    if (!has_header || stored != entries || next >= entries) {
+    const bool is_new = !has_header || stored != entries || next >= entries;
+    if (is_new) {
         posix::ftruncate(file, 0);
         next = 0;
     }
@@ -53,7 +54,7 @@ void log_packet(const std::string &text, std::uint32_t entries) {
     bytes::store_le32(&header[at_entries], entries);
     bytes::store_le32(&header[at_next], (next + 1) % entries);
     // The first entry of a new file needs its header in front.
-    if (!has_header || stored != entries) transfer(file, 0, &header, true);
+    if (is_new) transfer(file, 0, &header, true);
     if (transfer(file, next + 1, &entry, true)) transfer(file, 0, &header, true);
     posix::close(file);
 }
