@@ -3,6 +3,8 @@
 #include "alarms/panel/panel.h"
 #include "fs/api/api.h"
 #include "fs/posix/posix.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "platform/busline/frame.h"
 #include "platform/chip/map.h"
 #include "platform/chip/uart.h"
@@ -366,6 +368,16 @@ TEST_F(Cbus, EachOfSixteenPulsesEnds) {
     EXPECT_EQ(cbus_drive_pulse(PANEL_VIRTUAL, 16, 1, 10), -1);
 }
 
+TEST_F(Cbus, WhatPassedCanBeReadLater) {
+    memfs::mount("/hdd0");
+    line->ask({0x88, 50, 0, unit, 0, 1});
+    ASSERT_EQ(cbus_log_to_file("/hdd0/bus.txt"), 0);
+    const std::string text = fs_read_text("/hdd0/bus.txt").value_or("");
+    EXPECT_THAT(text, testing::ContainsRegex("<  50.0 ->  16.0 Device Mode  * REQACK 01\n.*"
+                                             ">  16.0 ->  50.0 NULL  * ACK\n$"));
+    EXPECT_EQ(cbus_log_to_file("/nowhere/bus.txt"), -1);
+}
+
 TEST_F(Cbus, KeysComeFromTheAttachedKeyboard) {
     const int keys = posix::open("/tool/pipe/tlm", posix::RDONLY);
     const frame press{0x82, 33, 0, unit, 0, '*', '2', '0', '1', '~', 7};
@@ -379,6 +391,17 @@ TEST_F(Cbus, KeysComeFromTheAttachedKeyboard) {
     posix::close(keys);
     line->ask({0x92, 33, 0, unit, 0});
     EXPECT_THAT(line->ask({0x90, 34, 0, unit, 0}), ElementsAre(frame{0x51, unit, 0, 34, 0}));
+}
+
+TEST_F(Cbus, RelaysOfOtherRecordersAreLeftAlone) {
+    fake_device &board = line->devices[161];
+    board = {2, 0x44, 0xffff, 5};
+    in_task([] { cbus_device_check(161); });
+    line->pass(100);
+    EXPECT_EQ(board.outputs, 0) << "closed since before the start";
+    board.outputs = 5;
+    line->pass(130'000); // it is asked for signs of life
+    EXPECT_EQ(board.outputs, 5);
 }
 
 } // namespace

@@ -103,7 +103,7 @@ void open_old_relays() {
     const auto all = devices.lock();
     for (int address = 1; is_address(address); ++address)
         if (device &each = (*all)[static_cast<std::size_t>(address)]; each.online)
-            restore_outputs(static_cast<std::uint8_t>(address), each);
+            restore_outputs(static_cast<std::uint8_t>(address), each, true);
 }
 
 } // namespace

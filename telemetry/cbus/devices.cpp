@@ -83,7 +83,7 @@ bool take_status(const message &received) {
             sender.changed = 0xffff; // its contacts counted as open meanwhile
         }
         if (!sender.inputs_known) request_inputs(address);
-        restore_outputs(address, sender);
+        restore_outputs(address, sender, !was_known);
     }
     if (appeared && announced) announce(address, true, type);
     if (!was_known && is_keyboard(address)) offer_attachment(address);

@@ -136,8 +136,9 @@ void wait_for_address(); // while the unit looks for one
 
 void write_outputs(std::uint8_t address, const device &to);
 // After any report of its status, since it may have lost its power, and its outputs with it,
-// without anybody noticing. Relays that nobody has driven since the start the master opens.
-void restore_outputs(std::uint8_t address, device &to);
+// without anybody noticing. What the master finds closed on a new relay board it opens; later they
+// may be another recorder's.
+void restore_outputs(std::uint8_t address, device &to, bool is_new);
 void repeat_lost_writes(); // once a second
 void update_links();       // once a second
 

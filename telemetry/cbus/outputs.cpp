@@ -76,8 +76,8 @@ void write_outputs(std::uint8_t address, const device &to) {
     send(order);
 }
 
-void restore_outputs(std::uint8_t address, device &to) {
-    const bool is_ours = to.is_written || (is_relay_board(address) && is_master());
+void restore_outputs(std::uint8_t address, device &to, bool is_new) {
+    const bool is_ours = to.is_written || (is_new && is_relay_board(address) && is_master());
     if (!is_ours || to.repeats_left != 0) return;
     to.repeats_left = write_repeats;
     write_outputs(address, to);
