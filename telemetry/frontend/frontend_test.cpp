@@ -13,6 +13,7 @@
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"
 
+#include <atomic>
 #include <string>
 #include <thread>
 
@@ -39,6 +40,11 @@ class Keys : public testing::Test {
         for (const char *camera : {"telm_cam_protocol[0]", "telm_cam_protocol[1]"})
             set_sysvar(camera, "17");
         set_sysvar("telm_port", std::to_string(keys_port).c_str());
+        telemetry_calls.is_proxy = [] { return is_proxy.load(); };
+        telemetry_calls.proxy_camera = [](int camera, telemetry_proxy_camera *found) {
+            *found = {"127.0.0.1", camera + 10, port_there};
+            return camera < 5;
+        };
         tlm_system_init();
         telem_frontend_start();
         hear(2000);
@@ -65,6 +71,8 @@ class Keys : public testing::Test {
     }
 
     static inline far_end *end = nullptr;
+    static inline std::atomic<bool> is_proxy{false};
+    static inline std::atomic<int> port_there{0};
 };
 
 TEST_F(Keys, EveryKeyboardHasItsOwnCameraAndSpeed) {
@@ -109,14 +117,11 @@ TEST_F(Keys, ComeByTheNetworkToo) {
 
 // A camera's unit has numbers of its own, and is told when nobody steers that camera any more.
 TEST_F(Keys, ArePassedOnToClosedNetworks) {
-    static std::uint16_t port = 0;
     const int there = udp_open("udp/0", 0);
+    std::uint16_t port = 0;
     udp_ioctl(there, UDP_GET_LOCAL_PORT, &port);
-    telemetry_calls.proxy_camera = [](int camera, telemetry_proxy_camera *found) {
-        *found = {"127.0.0.1", camera + 10, port};
-        return camera < 5;
-    };
-    telemetry_calls.is_proxy = [] { return true; };
+    port_there = port;
+    is_proxy = true;
     const auto heard = [there] {
         std::array<char, 100> text{};
         const kernel::outside_kernel outside;
@@ -134,13 +139,15 @@ TEST_F(Keys, ArePassedOnToClosedNetworks) {
     EXPECT_EQ(heard(), "*2134");
     say("\x02*905\x03");
     EXPECT_EQ(heard(), "*905");
+    say("\x02*2006\x03");
+    EXPECT_EQ(heard(), "6") << "there is no camera 0";
     send("\x02*905\x03"); // of somebody who has no camera
     say("4\x02*80100046\x03");
     EXPECT_EQ(heard(), "#") << "the camera before stops";
     EXPECT_EQ(heard(), "*2146");
     udp_close(sender);
     udp_close(there);
-    telemetry_calls = {};
+    is_proxy = false;
 }
 
 } // namespace
