@@ -183,7 +183,7 @@ TEST_F(Answers, MatrixKeyboardGivesItsKeysOneAtATime) {
     std::string keys;
     for (std::string key; (key = asked('\x90')) != std::string(1, '\0') && !key.empty();)
         keys += key;
-    EXPECT_EQ(keys.substr(0, 2), "1C");
+    EXPECT_TRUE(keys.starts_with("1Clrun")) << keys;
 
     in_task([] { tlm_speed_control(0, guard, TLM_AXIS_PAN, 15); });
     in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT); });
@@ -195,12 +195,17 @@ TEST_F(Answers, MatrixKeyboardGivesItsKeysOneAtATime) {
     EXPECT_EQ(asked('\x85'), "KT1.0");
 
     // Half of "12Bb" is another preset, and without "1C" it is another camera's.
-    for (int n = 0; n < 30; ++n)
-        in_task([] { tlm_preset_control(0, guard, 12, TLM_PRESET_GOTO); });
+    const auto go_to = [](int preset) {
+        in_task([preset] { tlm_preset_control(0, guard, preset, TLM_PRESET_GOTO); });
+    };
+    go_to(12);
+    EXPECT_EQ(asked('\x80'), "1");
+    go_to(13);
+    wait(11'000);
+    go_to(14);
     keys.clear();
-    for (std::string key; (key = asked('\x90')) != std::string(1, '\0') && !key.empty();)
-        keys += key;
-    EXPECT_TRUE(keys.starts_with("1C12Bb12Bb")) << keys;
+    for (int n = 0; n < 9; ++n) keys += asked('\x80');
+    EXPECT_EQ(keys, "2Bb1C14Bb");
 }
 
 TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {

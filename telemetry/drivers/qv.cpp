@@ -72,8 +72,8 @@ int send_over_network(const tlm_camera &camera, const std::string &text) {
         if (!is_own) port = std::atoi(found.host.c_str() + colon + 1);
         found.host.resize(colon);
     }
-    if (number < 0 || number > 99 || found.host.empty() || port < 1 || port > 0xffff)
-        return TLM_BAD_PARAMETER;
+    if (number < 0 || number > 99) return TLM_BAD_PARAMETER;
+    if (found.host.empty() || port < 1 || port > 0xffff) return TLM_COMMS_FAILURE;
     return send_to(routes[camera.index], str_printf("udp/%d/%s", port, found.host.c_str()),
                    selection(number) + text);
 }

@@ -3,6 +3,7 @@
 #include "telemetry/drivers/drivers.h"
 #include "telemetry/drivers/frames.h"
 
+#include "platform/kernel/kernel.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
@@ -20,22 +21,29 @@ constexpr int cameras = 32;
 
 // ---------------------------------------------------------------- the keyboard
 
-constexpr std::size_t most_waiting = 99;
 struct keyboard {
-    std::deque<std::uint8_t> waiting;
+    std::deque<std::string> waiting; // commands
+    bool has_begun = false;          // the matrix has some keys of the first one
+    std::int64_t asked_ms = 0;
     std::string selected; // the keys that chose the matrix's camera
 };
 os_guarded<keyboard> keys("VCL_KEYS");
 
-// `name` chooses the camera that `text` is for. A matrix that hasn't asked for so long gets only
-// what comes now, and never a part of it: "2Bb" of "12Bb" is another preset.
+// `name` chooses the camera that `text` is for. A matrix that hasn't asked for long gets only what
+// comes now, but never a part of a command: "2Bb" of "12Bb" is another preset.
 void press(const std::string &name, const std::string &text) {
+    constexpr std::int64_t long_ms = 10'000;
+    constexpr std::size_t most_waiting = 300; // of all cameras when the unit starts
     const auto own = keys.lock();
-    if (own->waiting.size() + name.size() + text.size() > most_waiting) *own = {};
+    const std::int64_t now = kernel::now_ms();
+    if (own->waiting.empty()) own->asked_ms = now;
+    if (now - own->asked_ms > long_ms || own->waiting.size() >= most_waiting) {
+        own->waiting.resize(own->has_begun ? 1 : 0);
+        own->selected.clear();
+    }
     const bool is_selected = name.empty() || name == own->selected;
-    for (const char key : (is_selected ? "" : name) + text)
-        own->waiting.push_back(std::uint8_t(key));
     if (!is_selected) own->selected = name;
+    if (!is_selected || !text.empty()) own->waiting.push_back((is_selected ? "" : name) + text);
 }
 
 // What the matrix wants to hear. It may mean any of its keyboards.
@@ -44,9 +52,13 @@ tlm_frame answer_to(std::uint8_t question) {
     if ((question & without_keyboard) == who_are_you) return {'K', 'T', '1', '.', '0'};
     if ((question & without_keyboard) != any_key) return {};
     const auto own = keys.lock();
+    own->asked_ms = kernel::now_ms();
     if (own->waiting.empty()) return {0};
-    const std::uint8_t key = own->waiting.front();
-    own->waiting.pop_front();
+    std::string &command = own->waiting.front();
+    const auto key = std::uint8_t(command.front());
+    command.erase(0, 1);
+    own->has_begun = !command.empty();
+    if (!own->has_begun) own->waiting.pop_front();
     return {key};
 }
 
@@ -97,8 +109,11 @@ int send(const tlm_camera &camera, const std::string &text) {
     return TLM_SUCCESS;
 }
 
-int init(const tlm_request &, tlm_script &) {
-    return start_keyboards();
+// Lets go of what was held when the unit went down.
+int init(const tlm_request &request, tlm_script &) {
+    states[request.camera.index] = {};
+    const int result = start_keyboards();
+    return result == TLM_SUCCESS ? send(request.camera, "lrun,-/.") : result;
 }
 
 int select_camera(const tlm_request &request, tlm_script &) {
