@@ -80,6 +80,13 @@ void print(std::FILE *stream, named_pipe &each) {
 
 } // namespace
 
+bool pipe_exists(const char *name) {
+    const std::string wanted = name_in(name);
+    const auto table = pipes().lock();
+    return std::ranges::any_of(
+        *table, [&](const auto &pipe) { return pipe != nullptr && pipe->name == wanted; });
+}
+
 int pipe_open(const char *path, int) {
     std::string name = name_in(path);
     if (name.empty()) {

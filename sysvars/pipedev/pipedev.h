@@ -13,6 +13,8 @@ enum pipe_request : std::uint32_t { PIPE_READ_WAITS = 1, PIPE_WRITE_WAITS = 2 };
 
 int pipe_open(const char *path, int flags);
 int pipe_close(int handle);
+// Whether somebody has a pipe of that name open.
+bool pipe_exists(const char *name);
 // The whole message or nothing: its length or 0.
 int pipe_write(int handle, const void *data, std::size_t length);
 // "PIPE": what is there. "SPIPE": waits for it.
