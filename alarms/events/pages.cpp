@@ -75,15 +75,14 @@ class event_filter {
 };
 
 event_query window_of(const http_request &request, bool newest_first) {
-    const std::int64_t time = std::max<std::int64_t>(number_of(request, "time"), 0);
-    const std::int64_t range = std::max<std::int64_t>(number_of(request, "range"), 0);
+    const std::int64_t time = std::clamp<std::int64_t>(number_of(request, "time"), 0, last_time);
+    const std::int64_t range = std::clamp<std::int64_t>(number_of(request, "range"), 0, last_time);
     const auto bounded = [](std::int64_t seconds) {
         return seconds >= no_limit ? last_time
                                    : static_cast<std::uint32_t>(std::max<std::int64_t>(seconds, 0));
     };
     if (!newest_first)
-        return {.from = static_cast<std::uint32_t>(std::min<std::int64_t>(time, last_time)),
-                .to = bounded(time + range)};
+        return {.from = static_cast<std::uint32_t>(time), .to = bounded(time + range)};
     const std::int64_t end = time == 0 ? no_limit : time;
     return {.from = static_cast<std::uint32_t>(std::clamp<std::int64_t>(end - range, 0, last_time)),
             .to = bounded(end),

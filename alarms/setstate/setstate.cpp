@@ -465,7 +465,7 @@ void machine::start_up() {
     }
     // A key switch on a line may not have answered yet.
     const bool was_set = profile_of(static_cast<system_set_state>(saved)) != PROFILE_UNSET;
-    key_ = was_set ? 1 : 0;
+    key_ = was_set && (settings.timer_enable & TIMER_KEYSWITCH) != 0 ? 1 : 0;
     if (until[last] != 0) clear_forced(static_cast<forced_timer>(last));
     decision decided = evaluate(true);
     // Where timers and key switch differ, the latest change counts, and that was before the start.

@@ -62,6 +62,8 @@ TEST_F(State, FollowsTheWeeksTimers) {
     set_clock(sunday + 18 * hour);
     EXPECT_EQ(system_state(), SET_STATE);
     EXPECT_TRUE(system_state_text().starts_with("System Secure at 18:00:0"));
+    evaluate_startup_state(); // after a power cut
+    EXPECT_EQ(system_state(), SET_STATE);
     set("timer_override_set", "0");
     set("timer_override_unset", "0");
 }

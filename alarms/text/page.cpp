@@ -27,7 +27,7 @@ constexpr cgi_argument arguments[] = {
 // Seconds, or "31/12/2026|23:59:00" on the clocks on the wall.
 std::uint32_t asked_time(const std::string &text) {
     std::tm local{};
-    if (std::sscanf(text.c_str(), "%d/%d/%d|%d:%d:%d", &local.tm_mday, &local.tm_mon,
+    if (std::sscanf(text.c_str(), "%2d/%2d/%4d|%2d:%2d:%2d", &local.tm_mday, &local.tm_mon,
                     &local.tm_year, &local.tm_hour, &local.tm_min, &local.tm_sec) < 3)
         return static_cast<std::uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
     local.tm_mon -= 1;
@@ -103,14 +103,15 @@ class lister final : public text_listing {
 
 void display_text(const http_request &request) {
     const std::uint32_t time = asked_time(request.value("time"));
-    const std::int64_t range = std::abs(std::strtoll(request.value("range").c_str(), nullptr, 10));
     constexpr std::int64_t last = 0x7fffffff;
+    const std::int64_t range = std::abs(std::clamp<std::int64_t>(
+        std::strtoll(request.value("range").c_str(), nullptr, 10), -last, last));
     if (http_send_header(request.socket, {.content_type = http_text_type("text/plain")}) < 0)
         return;
     lister lines(request);
-    lines.list(static_cast<std::uint32_t>(std::max<std::int64_t>(time - std::min(range, last), 0)),
-               static_cast<std::uint32_t>(
-                   std::min(std::max<std::int64_t>(last, time), time + std::min(range, last))));
+    lines.list(
+        static_cast<std::uint32_t>(std::max<std::int64_t>(time - range, 0)),
+        static_cast<std::uint32_t>(std::min(std::max<std::int64_t>(last, time), time + range)));
     if (lines.count() == 0) http_put_line(request.socket, "No text found\n");
 }
 
