@@ -81,7 +81,7 @@ void print(std::FILE *stream, named_pipe &each) {
 } // namespace
 
 bool pipe_exists(const char *name) {
-    const std::string wanted = name_in(name);
+    const std::string wanted = str_upper_copy(name);
     const auto table = pipes().lock();
     return std::ranges::any_of(
         *table, [&](const auto &pipe) { return pipe != nullptr && pipe->name == wanted; });

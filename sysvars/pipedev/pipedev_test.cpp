@@ -17,6 +17,7 @@ TEST(NamedPipes, OneNameIsOnePipeWhileSomebodyHasItOpen) {
     const int reader = posix::open("/TOOL/PIPE/CONSOLE", posix::RDWR);
     ASSERT_GE(writer, 0);
     ASSERT_GE(reader, 0);
+    EXPECT_TRUE(pipe_exists("Console"));
     char text[16] = {};
     EXPECT_EQ(posix::read(reader, text, sizeof text), -1);
     EXPECT_EQ(os_error(), OS_EAGAIN);
@@ -30,6 +31,7 @@ TEST(NamedPipes, OneNameIsOnePipeWhileSomebodyHasItOpen) {
     EXPECT_EQ(posix::write(reader, much.data(), 32'768), 32'768);
     EXPECT_EQ(posix::write(reader, much.data(), 1), 0); // full
     posix::close(reader);
+    EXPECT_FALSE(pipe_exists("Console"));
     EXPECT_EQ(pipe_write(0, "x", 1), -1);
     EXPECT_EQ(os_error(), OS_EBADF);
 }
