@@ -152,7 +152,8 @@ std::int64_t ms_until_next() {
     constexpr std::uint64_t look_after_boards = 10'000;
     const std::uint64_t now = timer_get_ticks64();
     std::uint64_t next = now + look_after_boards;
-    for (const drive &each : drives().lock()->pending) next = std::min(next, each.due);
+    for (const auto all = drives().lock(); const drive &each : all->pending)
+        next = std::min(next, each.due);
     return static_cast<std::int64_t>(next - std::min(next, now));
 }
 

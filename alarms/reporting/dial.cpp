@@ -10,6 +10,7 @@
 #include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 #include "sysvars/errlog/errlog.h"
 
 #include <algorithm>
@@ -36,8 +37,10 @@ class dialler {
             act_on_settings();
             receiver_look_at_settings();
             lists_save();
+            const std::uint64_t resume_at = resume_camera_reports();
             std::uint64_t next = 0;
             const auto due = lists_due(&next);
+            next = std::min(next, resume_at);
             if (!due.empty()) next = std::min(next, report(due));
             const std::uint64_t now = timer_get_ticks64();
             if (next <= now) continue;
@@ -105,17 +108,15 @@ bool is_wanted(const char *what) {
     return false;
 }
 
-void report_exception(std::uint32_t flag, const std::string &line) {
-    if ((flag == 0 || (reporting_mode() & flag) != 0) && is_wanted("exception"))
-        lists_add(exception_text(line));
-}
-
-void report_camera(int camera, bool has_failed) {
-    report_exception(
-        0, str_printf("Camera-Fail: Camera %d %s", camera, has_failed ? "failed" : "restored"));
+void report_detector(std::uint32_t flag, const std::string &line) {
+    if ((reporting_mode() & flag) != 0) report_exception(line);
 }
 
 } // namespace
+
+void report_exception(const std::string &line) {
+    if (is_wanted("exception")) lists_add(exception_text(line));
+}
 
 void wake() {
     if (is_started) os_sem_post(&news);
@@ -137,20 +138,32 @@ void alm_dial_init() {
 }
 
 void report_detector_repetitive(int detector) {
-    report_exception(REPORT_REPETITIVE,
-                     str_printf("Omit-Detector: %d reason - repetitive", detector));
+    report_detector(REPORT_REPETITIVE,
+                    str_printf("Omit-Detector: %d reason - repetitive", detector));
 }
 void report_detector_stuck(int detector) {
-    report_exception(REPORT_STUCK, str_printf("Omit-Detector: %d reason - stuck", detector));
+    report_detector(REPORT_STUCK, str_printf("Omit-Detector: %d reason - stuck", detector));
 }
 void report_detector_tamper(int detector, bool open_circuit) {
-    report_exception(REPORT_TAMPER, str_printf("Tamper: %s circuit tamper fault on detector %d",
-                                               open_circuit ? "Open" : "Short", detector));
+    report_detector(REPORT_TAMPER, str_printf("Tamper: %s circuit tamper fault on detector %d",
+                                              open_circuit ? "Open" : "Short", detector));
 }
 
 void report_zone(const zone_report &report) {
     if (is_wanted("multiple events"))
         lists_add(zone_text(report), report.is_entry_route ? alarm_entry_time() : 0);
+}
+
+void report_motion(int camera) {
+    zone_report motion;
+    motion.title = sys_camera_title(camera - 1);
+    motion.level = "YELLOW";
+    motion.camera = camera;
+    if (camera >= 1 && camera <= most_cameras)
+        mask64_set_bit(motion.cameras, static_cast<unsigned>(camera - 1));
+    motion.time = timer_wall_seconds();
+    motion.is_motion = true;
+    report_zone(motion);
 }
 
 // The time to unset the system is over: whoever came in wasn't expected.

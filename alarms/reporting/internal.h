@@ -35,6 +35,14 @@ void lists_forget_entry(); // whoever came in was expected
 std::vector<waiting_report> lists_due(std::uint64_t *next);
 void lists_confirm(const std::vector<waiting_report> &reports);
 
+// ---------------------------------------------------------------- failed cameras
+
+void create_camera_settings();
+void report_exception(const std::string &line);
+void report_camera(int camera, bool has_failed); // from 1
+// Of those that have calmed down; returns when the next one may.
+std::uint64_t resume_camera_reports();
+
 // ---------------------------------------------------------------- a centre
 
 // Whether the centre has all of it: it closed the connection after the end, or acknowledged every

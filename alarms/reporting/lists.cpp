@@ -53,7 +53,7 @@ void lists_add(std::string text, std::uint32_t hold_seconds) {
 }
 
 void lists_release() {
-    for (waiting_report &each : lists().lock()->reports) each.held_until = 0;
+    for (const auto all = lists().lock(); waiting_report & each : all->reports) each.held_until = 0;
     wake();
 }
 
@@ -70,7 +70,7 @@ std::vector<waiting_report> lists_due(std::uint64_t *next) {
     std::vector<waiting_report> due;
     const std::uint64_t now = timer_get_ticks64();
     *next = ~std::uint64_t{0};
-    for (const waiting_report &each : lists().lock()->reports) {
+    for (const auto all = lists().lock(); const waiting_report &each : all->reports) {
         if (each.held_until > now)
             *next = std::min(*next, each.held_until);
         else if (due.size() < most_at_once)

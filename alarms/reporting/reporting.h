@@ -27,9 +27,16 @@ struct zone_report {
     std::uint32_t time = 0; // UTC seconds
     std::string preset;
     bool is_entry_route = false;
+    bool is_motion = false;
     std::string metadata; // lines of the handler that raised it
 };
 void report_zone(const zone_report &report);
+// Motion detection has found something in the picture of the camera, from 1.
+void report_motion(int camera);
+
+// Cameras of whose failures the centres aren't told, by their settings or since they fail too
+// often.
+mask64 report_silent_cameras();
 
 void report_state_change();
 void report_startup(const std::string &state_text);

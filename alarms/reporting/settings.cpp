@@ -30,6 +30,7 @@ sv_word ports[centres];
 char arc_id[33];
 char nat_ip[257];
 sv_word nat_port;
+sv_word brosk_console;
 sv_word is_enabled;
 sv_word mode;
 sv_word hangup, responder[centres];
@@ -126,6 +127,8 @@ const sv_definition variables[] = {
     {"nat_ip", SV_STRING, nat_ip, sizeof nat_ip, 1, nullptr,
      "Address at which the centre reaches the unit from outside"},
     {"nat_port", number, &nat_port, 4, 1, nullptr, "Its port there"},
+    {"brosk_console_mode", number, &brosk_console, 4, 1, nullptr,
+     "1: reports say that they are for a Brosk console"},
 
     {"dial_retry_count", number | SV_NO_STORE | SV_READ_ONLY, &retry_count, 4, 1, nullptr,
      "Attempts that failed since a centre was last reached"},
@@ -242,7 +245,7 @@ site_identity identity() {
     const sv_guard hold;
     const char *const site = eeprom_boot.site_name;
     return {site[0] != '\0' ? site : sys_unit_name(), arc_id, nat_ip,
-            static_cast<int>(nat_port & 0xffff)};
+            static_cast<int>(nat_port & 0xffff), brosk_console != 0};
 }
 
 } // namespace reporting
@@ -254,6 +257,7 @@ void reporting_vars_create() {
     sv_register(SV_ALARMS, variables);
     register_presets();
     register_texts();
+    create_camera_settings();
     if (eeprom_boot.bs8418 != 0)
         mode = REPORT_REPETITIVE | REPORT_STUCK | REPORT_TAMPER | REPORT_STARTUP;
 }

@@ -25,6 +25,7 @@ void set_retry_count(std::uint32_t failures);
 struct site_identity {
     std::string site, arc, nat_ip;
     int nat_port = 0;
+    bool has_brosk_console = false; // at the centre
 };
 site_identity identity();
 
@@ -36,7 +37,5 @@ receiver_settings receiver();
 
 // What callbacks of settings left to "ADIAL", since they mustn't wait.
 void act_on_settings();
-
-// "ADIAL" does what these settings ask for, since their callbacks mustn't wait.
 
 } // namespace reporting

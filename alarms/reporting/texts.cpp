@@ -7,11 +7,8 @@
 #include "runtime/text/text.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
-#include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdlib>
 
 namespace reporting {
 
@@ -29,12 +26,6 @@ std::string local_address() {
     if (net_eth_addrs_get(net_primary_if_get().c_str(), &own, nullptr, nullptr) != 0)
         return "Unknown";
     return str_printf("%d.%d.%d.%d", own[0], own[1], own[2], own[3]);
-}
-
-bool is_number_set(const char *name) {
-    std::array<char, 16> text{};
-    return find_sysvar(name) != nullptr && sv_sysvar_value(name, text.data(), text.size()) == 0 &&
-           std::atoi(text.data()) != 0;
 }
 
 // "1,4," has cameras 1 and 4.
@@ -60,7 +51,7 @@ std::string detectors_text(const zone_report &report) {
 std::string header_text() {
     const site_identity site = identity();
     std::string text = "Site-Id: " + plain(site.site) + "\r\nArc-ID: " + plain(site.arc) + "\r\n";
-    if (is_number_set("brosk_console_mode")) text += "Report: Brosk\r\n";
+    if (site.has_brosk_console) text += "Report: Brosk\r\n";
     text += "Local-IP: " + local_address() + "\r\n";
     if (!site.nat_ip.empty()) text += "NAT-IP: " + plain(site.nat_ip) + "\r\n";
     if (site.nat_port != 0) text += "NAT-Port: " + std::to_string(site.nat_port) + "\r\n";
@@ -73,13 +64,15 @@ std::string zone_text(const zone_report &report) {
     const std::string cameras = list_of(report.cameras);
     const std::string title = plain(report.title);
     std::string text = report.is_entry_route ? "\nAlarm-Log : Entry route alarm initiated : "
+                       : report.is_motion    ? "\nAlarm-Log : VMD alarm initiated : "
                                              : "\nAlarm-Log : Alarm initiated : ";
     text += title + "\r\nSystem-Status: " + plain(system_state_title()) + " \r\n";
     text +=
         str_printf("Activating-Channel: %d\r\nSystem-Camera: %d\r\n", report.camera, report.camera);
     text += "Activating-Detector: " + detectors_text(report) + "\r\n";
     text += "Response-Images: " + cameras + "\r\nSystem-Response-Images: " + cameras + "\r\n";
-    text += "Response-Area: " + title + "\r\nResponse-Level: " + plain(report.level) + "\r\n";
+    text += std::string("Response-Area: ") + (report.is_motion ? "VMD " : "") + title +
+            "\r\nResponse-Level: " + plain(report.level) + "\r\n";
     text += "Rec-Index: " + when + "\r\nRec-Julian: " + std::to_string(report.time) +
             "\r\nAlarm-Time: " + when + "\r\n";
     if (!report.metadata.empty()) text += "Metadata-Messages:\r\n" + report.metadata + "\r\n";

@@ -261,6 +261,12 @@ void move_cameras(const activation &zone) {
     }
 }
 
+// There is one for each of the first cameras.
+void set_status_flag(int camera, bool on) {
+    constexpr int flags = 16;
+    if (camera >= 1 && camera <= flags) sys_state_bit_set(camera - 1, on);
+}
+
 // The next time it comes up again.
 void take_system_down() {
     constexpr std::uint32_t shut_down = 100;
@@ -292,7 +298,7 @@ void begin(const activation_ptr &zone) {
     move_cameras(own);
     if ((mode & ZONE_SELECTS_CAMERA) != 0 && own.camera != 0)
         alarm_calls.telemetry_keys(str_printf("*2%02d~", own.camera));
-    if ((mode & ZONE_STATUS_FLAG) != 0) sys_state_bit_set(own.camera - 1, true);
+    if ((mode & ZONE_STATUS_FLAG) != 0) set_status_flag(own.camera, true);
     show_on_monitors(own, true);
     alarm_calls.count(own.zone < handler_zones ? COUNT_ZONE : COUNT_HANDLER_ZONE);
 
@@ -312,7 +318,7 @@ void end(const activation_ptr &zone) {
     log_printf(LOG_DEBUG, "ZONES: Process zone %d (%s) clear\n", own.zone, own.title.c_str());
     if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
     if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
-        sys_state_bit_set(own.camera - 1, false);
+        set_status_flag(own.camera, false);
     show_on_monitors(own, false);
     own.end = timer_get_ticks64();
     close_event(own);

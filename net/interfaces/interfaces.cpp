@@ -59,7 +59,8 @@ int not_found(const char *function, const char *name) {
 
 std::vector<std::string> net_if_names() {
     std::vector<std::string> names;
-    for (const interface &each : interfaces().lock()->interfaces) names.push_back(each.name);
+    for (const auto all = interfaces().lock(); const interface &each : all->interfaces)
+        names.push_back(each.name);
     return names;
 }
 
@@ -165,7 +166,7 @@ void net_if_device_name_get(const char *name, char *buffer, std::size_t size) {
 
 std::string net_primary_if_get() {
     std::vector<std::string> names;
-    for (const interface &each : interfaces().lock()->interfaces)
+    for (const auto all = interfaces().lock(); const interface &each : all->interfaces)
         if (each.is_up) names.push_back(each.name);
     for (const std::string &name : names)
         if (lan::has_link(name) && !lan::addresses(name).empty()) return name;
@@ -250,7 +251,7 @@ bool net_dns_is_fixed() {
 }
 
 std::string net_dns_domain() {
-    for (const interface &each : interfaces().lock()->interfaces)
+    for (const auto all = interfaces().lock(); const interface &each : all->interfaces)
         if (each.dhcp == DHCP_BOUND && !each.lease.domain_name.empty())
             return each.lease.domain_name;
     return "";

@@ -26,7 +26,7 @@ struct way_out {
 
 std::optional<way_out> best_way_out() {
     std::vector<way_out> ways;
-    for (const interface &each : interfaces().lock()->interfaces)
+    for (const auto all = interfaces().lock(); const interface &each : all->interfaces)
         if (each.is_up && each.gateway != ip_none) ways.push_back({each.name, each.gateway});
     if (ways.empty()) return std::nullopt;
     const auto linked = std::ranges::find_if(

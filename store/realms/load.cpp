@@ -37,7 +37,8 @@ vid_index_entry entry_of(const partition_contents &contents) {
 std::vector<std::uint8_t> collect_xml(const partition_writer &writer) {
     constexpr std::size_t most = 10'240;
     std::vector<std::uint8_t> document;
-    for (const idx_entry &each : writer.index()->lock()->entries) {
+    const auto entries = writer.index()->lock()->entries;
+    for (const idx_entry &each : entries) {
         if ((each.flags & IDX_XML) == 0 || each.length > most) continue;
         std::vector<std::uint8_t> record(each.length);
         if (writer.file().read(par_data_offset + each.offset, record) != 0) continue;
