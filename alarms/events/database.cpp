@@ -83,10 +83,11 @@ bool event_database::convert_file() {
         log_printf(LOG_ERROR, "DATABASE2: convert_v1_dbase, database conversion failed\n");
     const bool is_stored = ring_.is_open();
     ring_.close();
+    if (!is_stored) return false;
     const std::string old = free_old_name(path_);
+    if (posix::rename(path_.c_str(), old.c_str()) < 0) return false;
     log_printf(LOG_DEBUG, "DATABASE2: The old-style database file %s is %s now\n", path_.c_str(),
                old.c_str());
-    if (!is_stored || posix::rename(path_.c_str(), old.c_str()) < 0) return false;
     finish_conversion();
     return ring_.open(path_, fewest_slots) == event_ring::opened::yes;
 }
