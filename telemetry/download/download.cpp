@@ -76,6 +76,7 @@ class download {
     bool find_start();
     bool go_on();
     bool send_block();
+    void check();
     void finish();
 
     const tlm_camera dome_;
@@ -84,6 +85,8 @@ class download {
     const bool search_;
     bool can_tell_ = false; // how much it holds
     std::size_t sent_ = 0, checked_ = 0;
+    std::size_t furthest_ = 0; // that was ever confirmed
+    int refused_ = 0;          // checks since then
 };
 
 // Whether the dome holds the file up to there, which is also where it takes the next block.
@@ -154,6 +157,23 @@ bool download::send_block() {
     return false;
 }
 
+// Its flash isn't written for ever when it can't keep what it gets.
+void download::check() {
+    constexpr int patience = 10;
+    const int status = ask(target_, sent_);
+    if (status == 0) {
+        checked_ = sent_;
+        if (sent_ > furthest_) refused_ = 0;
+        furthest_ = std::max(furthest_, sent_);
+    } else if (status > 0 && ++refused_ >= patience) {
+        log_printf(LOG_DEBUG, "TLM_DLOAD: the dome doesn't keep what it gets behind %zu\n",
+                   furthest_);
+        change_state(DOME_RUNS, DOME_FAILED);
+    } else {
+        wait_for(0);
+    }
+}
+
 void download::finish() {
     const bool is_whole = !can_tell_ || ask(target_, image_.size()) == 0;
     change_state(DOME_RUNS, is_whole ? DOME_IDLE : DOME_FAILED);
@@ -186,10 +206,7 @@ void download::run() {
             else if (change_state(DOME_WAITS, DOME_RUNS) && !go_on() && runs())
                 wait_for(retry_ms);
         } else if (can_tell_ && sent_ >= checked_ + check_every) {
-            if (ask(target_, sent_) == 0)
-                checked_ = sent_;
-            else
-                wait_for(0);
+            check();
         } else if (sent_ == image_.size()) {
             finish();
         } else if (!send_block()) {

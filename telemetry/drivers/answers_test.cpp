@@ -59,10 +59,12 @@ struct played_dome {
     int block(const std::string &data) {
         EXPECT_EQ(data.size(), 2U + static_cast<unsigned char>(data[1]));
         file += data.substr(2);
+        if (is_broken) file.back() ^= 1;
         return 0;
     }
 
     std::string file;
+    bool is_broken = false;
 };
 
 // Frames between 02 and 03.
@@ -291,6 +293,11 @@ TEST_F(Answers, FirmwareArrivesByteForByteWhileSomebodySteers) {
         EXPECT_EQ(dome_download_look().state, DOME_IDLE);
         EXPECT_EQ(dome->file.size(), image.size());
         EXPECT_TRUE(dome->file == image);
+
+        dome->is_broken = true;
+        ASSERT_EQ(dome_download_start(1, "/mdd0/dome.bin", "app.bin"), TLM_SUCCESS);
+        for (int s = 0; s < 300 && dome_download_look().state != DOME_FAILED; ++s) wait(1000, dome);
+        EXPECT_EQ(dome_download_look().state, DOME_FAILED);
     }
 }
 

@@ -78,6 +78,12 @@ int motion(const tlm_request &request, tlm_script &) {
                  way(TLM_IRIS_OPEN, TLM_IRIS_CLOSE), 0, speed});
 }
 
+// A resting camera learns it with its next movement, which needn't wait for this one.
+int set_speed(const tlm_request &request, tlm_script &script) {
+    return (request.camera.motion & (TLM_PAN | TLM_TILT)) != 0 ? motion(request, script)
+                                                               : TLM_SUCCESS;
+}
+
 int auto_focus(const tlm_request &request, tlm_script &) {
     return fetch(request.camera, "OnePushAF.cgi");
 }
@@ -143,8 +149,8 @@ const tlm_ops jvc_ip_ops = {
     .tilt_down = motion,
     .tilt_stop = motion,
     .stop_all = motion,
-    .tilt_speed = motion,
-    .pan_speed = motion,
+    .tilt_speed = set_speed,
+    .pan_speed = set_speed,
     .patrol_goto_preset = dome_scan,
     .clear_preset = preset<clear_page>,
     .auto_focus = auto_focus,
