@@ -184,34 +184,32 @@ int measure_echo(tn_session *session) {
     return 0;
 }
 
-int measure_sending(tn_session *session) {
-    constexpr int port = 889;
-    const transfer_test test(session->line);
-    if (!test) return 0;
+namespace {
+
+// One way only: "write" or "read".
+void measure_one_way(const char *line, int port, const char *way,
+                     bool (*move)(const far_program &program, std::size_t size)) {
+    const transfer_test test(line);
+    if (!test) return;
     stop_watch watch;
     const far_program program(test.words[1], port);
-    if (!program) return 0;
+    if (!program) return;
     const double opened = watch.lap();
-    if (send_all(program, test.size))
-        tn_printf("Open %d mS, write %d mS [%zu bytes]\r\n", whole(opened), whole(watch.lap()),
+    if (move(program, test.size))
+        tn_printf("Open %d mS, %s %d mS [%zu bytes]\r\n", whole(opened), way, whole(watch.lap()),
                   test.size);
     else
-        tn_printf("Error during write\r\n");
+        tn_printf("Error during %s\r\n", way);
+}
+
+} // namespace
+
+int measure_sending(tn_session *session) {
+    measure_one_way(session->line, 889, "write", send_all);
     return 0;
 }
 
 int measure_receiving(tn_session *session) {
-    constexpr int port = 890;
-    const transfer_test test(session->line);
-    if (!test) return 0;
-    stop_watch watch;
-    const far_program program(test.words[1], port);
-    if (!program) return 0;
-    const double opened = watch.lap();
-    if (receive_all(program, test.size))
-        tn_printf("Open %d mS, read %d mS [%zu bytes]\r\n", whole(opened), whole(watch.lap()),
-                  test.size);
-    else
-        tn_printf("Error during read\r\n");
+    measure_one_way(session->line, 890, "read", receive_all);
     return 0;
 }
