@@ -22,7 +22,15 @@
 
 namespace {
 
-constexpr int keys_port = 21025; // beside whatever runs on this machine
+// Whoever else tests on this machine has others.
+int find_free_port() {
+    std::uint16_t port = 0;
+    const int socket = udp_open("udp/0", 0);
+    udp_ioctl(socket, UDP_GET_LOCAL_PORT, &port);
+    udp_close(socket);
+    return port;
+}
+int keys_port = 0;
 
 // A unit with Pelco-D domes as cameras 1 to 3.
 class Keys : public testing::Test {
@@ -39,6 +47,7 @@ class Keys : public testing::Test {
         set_sysvar("telm_port_protocol[2]", "17");
         for (const char *camera : {"telm_cam_protocol[0]", "telm_cam_protocol[1]"})
             set_sysvar(camera, "17");
+        keys_port = find_free_port();
         set_sysvar("telm_port", std::to_string(keys_port).c_str());
         telemetry_calls.is_proxy = [] { return is_proxy.load(); };
         telemetry_calls.proxy_camera = [](int camera, telemetry_proxy_camera *found) {
