@@ -1,0 +1,51 @@
+#pragma once
+
+#include "streams/streamfs/streamfs.h"
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+inline constexpr std::size_t smallest_stream = 512;
+
+// Room is counted as in the rings of other units, so that buffers which suit there suit here.
+class stream_object {
+  public:
+    stream_object(stream_kind kind, int slot, std::string name, std::size_t size)
+        : kind_(kind), slot_(slot), name_(std::move(name)) {
+        set_size(size);
+    }
+
+    stream_kind kind() const { return kind_; }
+    int slot() const { return slot_; }
+    const std::string &name() const { return name_; }
+    bool is(stream_kind kind, int slot, const std::string &name) const;
+
+    // Of all who have it open; guarded by the list's lock.
+    int opens = 0;
+    std::atomic<std::uint32_t> modes{0};
+    std::atomic<std::uint32_t> attached{0};
+    std::atomic<bool> is_closed{false};
+    bool is_connected() const { return attached == (STREAM_HAS_WRITER | STREAM_HAS_READER); }
+
+    int write(std::span<const std::uint8_t> packet);
+    // The bytes copied; what doesn't fit the buffer is lost. A look leaves the packet there, and
+    // gives its length.
+    int read(void *buffer, std::size_t length, bool takes_it);
+
+    void purge();
+    void set_size(std::size_t size); // forgets what is buffered
+    std::size_t size() const;
+    std::size_t level(bool for_writer) const;
+    std::size_t space() const;
+
+  private:
+    const stream_kind kind_;
+    const int slot_;
+    const std::string name_;
+
+    mutable std::mutex lock_; // guards the packets; data is copied outside
+    std::deque<std::shared_ptr<const std::vector<std::uint8_t>>> packets_;
+    std::size_t size_ = 0, used_ = 0;
+};
