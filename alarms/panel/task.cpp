@@ -163,6 +163,7 @@ void panel_settings_init() {
 void panel_start() {
     constexpr std::size_t stack_size = 8192;
     constexpr int priority = 10;
+    tn_cmd_takes_secrets("COMMUNICATOR"); // messages set passwords, too
     tn_cmd_add("COMMUNICATOR", ask_board,
                "<mci> Sends an MCI message to the communicator and displays the response\r\n");
     if (create_task("COMMS", run, 0, nullptr, stack_size, priority) == nullptr)

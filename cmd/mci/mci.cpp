@@ -59,7 +59,7 @@ std::size_t mci_secrets_begin(const std::string &message) {
     const char *const word = stristr(message, "PASSW");
     if (word == nullptr) return message.size();
     const auto at = static_cast<std::size_t>(word - message.data());
-    return std::min(message.find_first_of("\\%", at), message.size());
+    return std::min(message.find_first_of("\\% ,", at), message.size());
 }
 
 std::string mci_loggable(const char *text) {

@@ -137,8 +137,8 @@ TEST_F(Mci, ANewPasswordMustFitAndStaysSecret) {
                   "P\\NOK\\INVALID ARGUMENT\\2");
     ask_cgi("mci.cgi", {{"cmd", "m\\password\\quintile\\Secret1\\Secret1"}});
     EXPECT_STREQ(eeprom_boot_pending.password, "Secret1");
-    for (const char *each :
-         {"M\\PASSWORD\\a\\b\\b", "m\\set%5cpassword%5ca", "M\\SET\\PASSWORD\\a"})
+    for (const char *each : {"M\\PASSWORD\\a\\b\\b", "m\\set%5cpassword%5ca", "M\\PASSWORD a b b",
+                             "M\\SET\\PASSWORD\\a"})
         EXPECT_THAT(mci_loggable(each), testing::EndsWith("\\********"));
     EXPECT_EQ(mci_loggable("M\\ENQUIRE\\SYS_VAR\\password"), "M\\ENQUIRE\\SYS_VAR\\password");
 }

@@ -3,8 +3,10 @@
 #include "alarms/services/services.h"
 #include "cmd/mci/mci.h"
 #include "fs/api/api.h"
+#include "fs/posix/posix.h"
 #include "net/udp/udp.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/manager/manager.h"
@@ -122,6 +124,28 @@ TEST_F(Keys, ComeByTheNetworkToo) {
     } while (camera.motion == 0);
     EXPECT_EQ(hear(200), "1:030009 1:08002d");
     udp_send_once("127.0.0.1", keys_port, "#", 1);
+}
+
+// More than the unit can remember, as somebody may feign.
+TEST_F(Keys, OfManyPeersStopWhatTheForgottenOnesMove) {
+    const int pipe = posix::open("/tool/spipe/tlm", posix::WRONLY);
+    const auto press = [pipe](int peer, char key) {
+        const std::string line = str_printf("%d,1,%d,9\n", key, peer);
+        posix::write(pipe, line.data(), line.size());
+        kernel::settle();
+    };
+    const int guard = telem_new_keyboard();
+    telem_keys_from(guard, "*202");
+    hear(2000);
+    press(1, '6');
+    EXPECT_EQ(hear(100), "1:022d00");
+    for (int peer = 2; peer < 300; ++peer) press(peer, '~');
+    EXPECT_EQ(hear(2000), "1:000000");
+    telem_keys_from(guard, "6");
+    EXPECT_EQ(hear(100), "2:022d00") << "the unit's own guards keep their cameras";
+    telem_keys_from(guard, "\x04");
+    hear(2000);
+    posix::close(pipe);
 }
 
 // A camera's unit has numbers of its own, and is told when nobody steers that camera any more.

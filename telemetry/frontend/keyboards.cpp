@@ -31,6 +31,10 @@ int client_of(std::uint32_t address, int port, int number) {
     return number * 256 + (address == 0 ? 0x203 : 0x101);
 }
 
+bool is_network_one(const keyboard &from) {
+    return (from.client & 0xff) == 1;
+}
+
 // ---------------------------------------------------------------- movements
 
 // What this keyboard moves, and nobody else has taken over.
@@ -75,7 +79,8 @@ void change_speed(const keyboard &from, tlm_axis axis, int speed) {
 
 void select_camera(keyboard &from, int camera) {
     if (camera < 1 || camera > tlm_cameras) {
-        log_printf(LOG_DEBUG, "TLM_DRV: %d is not a valid camera select\n", camera);
+        if (!is_network_one(from) || tlm_verbose()) // strangers would fill the log
+            log_printf(LOG_DEBUG, "TLM_DRV: %d is not a valid camera select\n", camera);
         return;
     }
     if (from.camera != camera - 1) let_go(from);

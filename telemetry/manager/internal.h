@@ -20,6 +20,8 @@ struct camera_state : tlm_camera {
     // Movements that a preset, a tour or a target has taken over. They may still go on, so that a
     // stop is sent, but a new start begins afresh.
     std::uint32_t under_way = 0;
+    int told_failure = 0; // the last one in the log, and when
+    std::int64_t told_ms = 0;
 
     bool moves() const { return motion != 0 || patrol != 0 || autopan != 0; }
 };

@@ -89,6 +89,16 @@ int claim(camera_state &camera, int client) {
     return TLM_SUCCESS;
 }
 
+// Somebody who keeps a key pressed that does nothing would fill the log.
+bool is_worth_a_line(camera_state &camera, int failure) {
+    constexpr std::int64_t again_ms = 10'000;
+    const std::int64_t now = kernel::now_ms();
+    if (failure == camera.told_failure && now - camera.told_ms < again_ms) return tlm_verbose();
+    camera.told_failure = failure;
+    camera.told_ms = now;
+    return failure != TLM_UNSUPPORTED || tlm_verbose();
+}
+
 } // namespace
 
 int with_camera(int camera, int client, const char *what, const camera_work &work) {
@@ -96,6 +106,7 @@ int with_camera(int camera, int client, const char *what, const camera_work &wor
         return TLM_BAD_PARAMETER;
     int result = TLM_SUCCESS;
     bool is_news = false;
+    bool is_logged = false;
     {
         const os_mutex_guard hold(command);
         camera_state &state = cameras[camera];
@@ -104,9 +115,10 @@ int with_camera(int camera, int client, const char *what, const camera_work &wor
         result = claim(state, client);
         if (result == TLM_SUCCESS) result = work(state);
         is_news = publish(state);
+        is_logged = result != TLM_SUCCESS && is_worth_a_line(state, result);
     }
     if (is_news) tell_watchers(camera);
-    if (result != TLM_SUCCESS && (result != TLM_UNSUPPORTED || tlm_verbose()))
+    if (is_logged)
         log_printf(LOG_DEBUG, "TLM_MGR: %s failure on camera %d, Reason: %s\n", what, camera + 1,
                    tlm_reason(result));
     if (result == TLM_SUCCESS && tlm_verbose())
