@@ -237,6 +237,19 @@ TEST_F(Cbus, ContactsOfABoard) {
     EXPECT_THAT(events(), ElementsAre("0,96,2,0"));
     line->put(frame{5, inputs, 0, 0, 0, 0xff}); // eight of them
     EXPECT_EQ(cbus_inputs_get(inputs), 0xffff);
+
+    // Unplugged so shortly that nobody noticed, and opened meanwhile.
+    fake_device &board = line->devices.at(inputs);
+    board.contacts = 0xff7f;
+    frame status{7, inputs, 0, 0, 0};
+    status.resize(41);
+    status[39] = board.type;
+    line->put(status);
+    line->pass(10);
+    EXPECT_NE(cbus_sense_input(inputs, 7), 0);
+    board.contacts = 0xffff;
+    line->put(status);
+    line->pass(10);
 }
 
 TEST_F(Cbus, RelaysStayAsTheyShallBe) {

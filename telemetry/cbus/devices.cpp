@@ -82,7 +82,8 @@ bool take_status(const message &received) {
             sender.inputs_known = false;
             sender.changed = 0xffff; // its contacts counted as open meanwhile
         }
-        if (!sender.inputs_known) request_inputs(address);
+        // A board that was unplugged for a moment tells only its status when it is back.
+        if (!sender.inputs_known || is_input_board(address)) request_inputs(address);
         restore_outputs(address, sender, !was_known);
     }
     if (appeared && announced) announce(address, true, type);
