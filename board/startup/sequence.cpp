@@ -12,6 +12,7 @@
 #include "alarms/sql/sql.h"
 #include "alarms/status/status.h"
 #include "analytics/privmask/privmask.h"
+#include "analytics/vmd/vmd.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
 #include "cameras/camfail/camfail.h"
@@ -121,6 +122,7 @@ constexpr startup_step steps[] = {
     {"SNMP variables"},
     {"alarm responder", create_alarm_settings},
     {"analytics settings", create_analytics_settings},
+    {"motion detection settings", vmd_settings_init},
     {"audio driver", audio_codec_start},
     {"stored settings",
      [] {
@@ -143,6 +145,7 @@ constexpr startup_step steps[] = {
     {"Modbus"},
     {"alarms", start_alarms},
     {"analytics", start_analytics},
+    {"motion detection", vmd_start},
     {"alarm reporting", alm_dial_init},
     {"mail"},
     {"archiving"},

@@ -1,0 +1,88 @@
+#include "analytics/vmd/vmd.h"
+
+#include "analytics/vmd/internal.h"
+#include "analytics/vmdserv/vmdserv.h"
+#include "board/hwconfig/hwconfig.h"
+#include "cameras/detect/cam_detect.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/sync/sync.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/core/core.h"
+#include "telemetry/manager/manager.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace vmd {
+
+namespace {
+
+os_sem work;
+std::atomic<std::uint32_t> turning_cameras{0};
+
+bool is_inhibited(int camera) {
+    return (turning_cameras >> (camera - 1) & 1) != 0;
+}
+
+// An own camera without a signal has nothing to show. Of the others their units tell.
+bool is_active(int camera, int mode) {
+    const bool is_own = mode == CAMERA_ON || mode == CAMERA_ALTERNATE_INPUT;
+    return mode != CAMERA_OFF && (!is_own || cam_detect_status(camera) == CAM_PRESENT);
+}
+
+// What "VMD_CLI" has told the services of a camera.
+struct told {
+    int mode = CAMERA_OFF;
+    std::optional<vmd_activity_config> activity;
+};
+std::array<told, vmd_most_cameras> all_told;
+
+void follow(int camera) {
+    told &last = all_told.at(static_cast<std::size_t>(camera - 1));
+    const int mode = vidfncs_camera_mode(camera);
+    if (mode != last.mode) vmd_serv_set_mode(camera, last.mode = mode);
+    std::optional<vmd_activity_config> activity;
+    if (is_active(camera, mode)) activity = activity_config(camera);
+    if (activity == last.activity) return;
+    last.activity = activity;
+    vmd_serv_set_activity(camera, activity ? &*activity : nullptr);
+}
+
+void run(std::intptr_t, void *) {
+    for (;;) {
+        for (int camera = 1; camera <= std::min(sys_camera_count(), vmd_most_cameras); ++camera)
+            follow(camera);
+        os_sem_timedwait(&work, os_ticks_per_second());
+    }
+}
+
+} // namespace
+
+void look_again() {
+    os_sem_post(&work);
+}
+
+} // namespace vmd
+
+using namespace vmd;
+
+void vmd_settings_init() {
+    OS_SEM_CREATE(&work, "vmd", 0);
+    create_activity_settings(std::clamp(sys_camera_count(), 1, vmd_most_cameras));
+}
+
+void vmd_start() {
+    if (safe_mode != SAFE_MODE_NONE) return;
+    if (vmd_serv_init(sys_camera_count(), hw_config.ntsc) != 0) return;
+    vmd_serv_register_activity_handler([](int camera, const vmd_activity_results &results) {
+        take_activity(camera, results, is_inhibited(camera));
+    });
+    vidfncs_set_comment_writer(COMMENT_ACTIVITY, write_activity);
+    tlm_set_vmd_handler([](int camera, bool inhibit) { // from 0
+        if (camera < 0 || camera >= vmd_most_cameras) return;
+        const std::uint32_t bit = 1U << camera;
+        inhibit ? turning_cameras |= bit : turning_cameras &= ~bit;
+    });
+    create_task("VMD_CLI", run, 0, nullptr, 0x4000, 10);
+}
