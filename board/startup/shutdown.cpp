@@ -64,7 +64,7 @@ void go_down(std::intptr_t delay_seconds, void *) {
     boot_word_write(BOOT_WORD_SHUTDOWN_CODE, was_shut_down);
     store_everything();
     if (is_ended_from_outside) return;
-    log_printf(LOG_DEBUG, "MAIN: restarting...\r\n");
+    log_direct("MAIN: restarting...\r\n"); // the logger would lose it
     os_restart();
 }
 
