@@ -74,3 +74,4 @@ struct zone_response {
     } presets[4];
 };
 zone_response alarm_response(int zone);
+mask64 alarm_response_cameras(int zone);

@@ -279,6 +279,15 @@ bool zone_relay_rests_closed(int relay) {
     return relay > 0 && mask64_test_bit(relays_closed_at_rest(), static_cast<unsigned>(relay - 1));
 }
 
+mask64 alarm_response_cameras(int zone) {
+    if (zone < 1 || zone > alarms) return 0;
+    const auto at = static_cast<std::size_t>(zone - 1);
+    mask64 all = camera_masks[at];
+    if (const std::uint32_t camera = cameras[at]; camera >= 1 && camera <= 64)
+        mask64_set_bit(all, camera - 1);
+    return all;
+}
+
 zone_response alarm_response(int zone) {
     if (zone < 1 || zone > alarms || levels == nullptr) return {};
     const auto at = static_cast<std::size_t>(zone - 1);

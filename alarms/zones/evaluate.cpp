@@ -172,7 +172,9 @@ void keep_pictures_from_before() {
         std::uint32_t seconds = any_camera;
         for (std::size_t zone = 0; zone < most; ++zone)
             if ((settings.mode[zone] & records_event) != 0 &&
-                mask64_test_bit(settings.cameras(zone), static_cast<unsigned>(camera)))
+                mask64_test_bit(settings.cameras(zone) |
+                                    alarm_response_cameras(static_cast<int>(zone) + 1),
+                                static_cast<unsigned>(camera)))
                 seconds = std::max(seconds, settings.before[zone].load());
         if (std::exchange(told[camera], seconds) != seconds)
             pretrig_keep_seconds(static_cast<int>(camera) + 1,

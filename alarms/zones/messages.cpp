@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <cstring>
 
 namespace zones {
 
@@ -193,7 +194,11 @@ void read_messages(std::intptr_t, void *) {
     }
     message_reader reader;
     std::array<char, 512> line{};
-    while (std::fgets(line.data(), line.size(), pipe) != nullptr) reader.take_line(line.data());
+    bool is_rest = false; // of a line that was too long: it isn't one of its own
+    while (std::fgets(line.data(), line.size(), pipe) != nullptr) {
+        if (!is_rest) reader.take_line(line.data());
+        is_rest = std::strchr(line.data(), '\n') == nullptr;
+    }
     std::fclose(pipe);
 }
 

@@ -1,6 +1,7 @@
 #include "alarms/zones/zones.h"
 
 #include "alarms/testing/alarm_unit.h"
+#include "capture/pretrig/pretrig.h"
 #include "fs/posix/posix.h"
 #include "tests/support/in_task.h"
 
@@ -121,6 +122,17 @@ TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
     pass(10);
     EXPECT_EQ(cameras_in_event(), "23") << "whose contact was closed before";
     update_system_state(UNSET_STATE);
+}
+
+TEST_F(Zones, TheirCamerasKeepPicturesFromBefore) {
+    set("alarm_mode[3]", "0");
+    pass(1100);
+    EXPECT_FALSE(pretrig_has_buffer(4));
+    set("alarm_camera", "4"); // of the first zone, beside those of zone_cams_lo
+    set("alarm_mode[0]", "4");
+    pass(1100);
+    EXPECT_TRUE(pretrig_has_buffer(4));
+    set("alarm_camera", "0");
 }
 
 void send(const std::string &text) {
