@@ -1,5 +1,5 @@
-// "ZONE_ACT": what an active zone does beside recording. It may wait for a drive, a line or a
-// network, and what must not come late comes first.
+// What an active zone does beside recording. "ZONE_ACT" drives relays, sounds and cameras;
+// "ZONE_TELL" stores and reports what happened, and may wait for a drive or a network.
 #include "alarms/zones/internal.h"
 
 #include "alarms/events/events.h"
@@ -23,6 +23,7 @@
 #include <algorithm>
 #include <deque>
 #include <mutex>
+#include <optional>
 
 namespace zones {
 
@@ -39,24 +40,49 @@ constexpr std::uint32_t second = 1000;
 struct job {
     activation_ptr zone;
     bool begins = false;
+    std::uint64_t time = 0; // milliseconds since the start
 };
-std::mutex jobs_lock; // guards the queue
-std::deque<job> jobs;
-os_sem work;
+
+class job_queue {
+  public:
+    os_sem news;
+
+    void add(const job &one) {
+        {
+            const std::lock_guard hold(lock_);
+            jobs_.push_back(one);
+        }
+        os_sem_post(&news);
+    }
+    std::optional<job> take() {
+        const std::lock_guard hold(lock_);
+        if (jobs_.empty()) return {};
+        job next = jobs_.front();
+        jobs_.pop_front();
+        return next;
+    }
+    std::size_t size() {
+        const std::lock_guard hold(lock_);
+        return jobs_.size();
+    }
+
+  private:
+    std::mutex lock_; // guards the queue
+    std::deque<job> jobs_;
+};
+// A siren doesn't wait for the mail of another zone: "ZONE_ACT" passes each job on to "ZONE_TELL".
+job_queue urgent, patient;
 
 // Contacts that chatter while a drive hangs fill no memory.
 void add_job(const activation_ptr &zone, bool begins) {
     constexpr std::size_t most_waiting = 2000;
     if (zone->is_left_out) return;
-    {
-        const std::lock_guard hold(jobs_lock);
-        zone->is_left_out = begins && jobs.size() >= most_waiting;
-        if (!zone->is_left_out) jobs.push_back({zone, begins});
-    }
+    zone->is_left_out = begins && urgent.size() + patient.size() >= most_waiting;
     if (zone->is_left_out)
         errlog_printf("Zone %d (%s) is only recorded: too many wait", zone->zone,
                       zone->title.c_str());
-    os_sem_post(&work);
+    else
+        urgent.add({zone, begins, timer_get_ticks64()});
 }
 
 // ---------------------------------------------------------------- pictures that wait for a camera
@@ -66,7 +92,7 @@ struct late_picture {
     int camera;
     std::string title;
 };
-std::deque<late_picture> late_pictures; // of "ZONE_ACT"
+std::deque<late_picture> late_pictures; // of "ZONE_TELL"
 
 void take_pictures(const activation &zone) {
     for (int camera = 1; camera <= 64; ++camera) {
@@ -178,7 +204,7 @@ bool is_armed() {
     return system_state_profile() != 0;
 }
 
-void report(const activation &zone, bool is_entry_route) {
+void report(const activation &zone) {
     zone_report told;
     told.zone = zone.zone;
     told.title = zone.title;
@@ -187,7 +213,7 @@ void report(const activation &zone, bool is_entry_route) {
     told.cameras = zone.cameras;
     told.detectors = zone.detectors;
     told.time = zone.time;
-    told.is_entry_route = is_entry_route;
+    told.is_entry_route = zone.is_entry_route;
     told.metadata = zone.text;
     for (const preset_move &each : zone.presets)
         if (each.preset > 0 && told.preset.empty()) told.preset = std::to_string(each.preset);
@@ -279,15 +305,15 @@ void take_system_down() {
     }
 }
 
-// ---------------------------------------------------------------- the thread
+// ---------------------------------------------------------------- "ZONE_ACT"
 
-void begin(const activation_ptr &zone) {
+void act(const activation_ptr &zone) {
     activation &own = *zone;
     const std::uint32_t mode = own.mode;
     log_printf(LOG_DEBUG, "ZONES: Process Zone %d/%s (%s) active, mode %08X\n", own.zone,
                own.handler.c_str(), own.title.c_str(), mode);
-    const bool is_entry_route = (mode & ZONE_ENTRY_INITIATOR) != 0 && is_armed();
-    if (is_entry_route) {
+    own.is_entry_route = (mode & ZONE_ENTRY_INITIATOR) != 0 && is_armed();
+    if (own.is_entry_route) {
         log_printf(LOG_DEBUG, "ZONES: log entry initiator on zone %d\n", own.zone);
         system_entry_begins();
     }
@@ -301,10 +327,35 @@ void begin(const activation_ptr &zone) {
     if ((mode & ZONE_STATUS_FLAG) != 0) set_status_flag(own.camera, true);
     show_on_monitors(own, true);
     alarm_calls.count(own.zone < handler_zones ? COUNT_ZONE : COUNT_HANDLER_ZONE);
+}
 
+void stop_acting(const activation_ptr &zone) {
+    const activation &own = *zone;
+    log_printf(LOG_DEBUG, "ZONES: Process zone %d (%s) clear\n", own.zone, own.title.c_str());
+    if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
+    if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
+        set_status_flag(own.camera, false);
+    show_on_monitors(own, false);
+}
+
+void run_actions(std::intptr_t, void *) {
+    for (;;) {
+        os_sem_timedwait(&urgent.news, os_ticks_per_second());
+        while (const auto next = urgent.take()) {
+            next->begins ? act(next->zone) : stop_acting(next->zone);
+            patient.add(*next);
+        }
+    }
+}
+
+// ---------------------------------------------------------------- "ZONE_TELL"
+
+void tell(const activation_ptr &zone) {
+    activation &own = *zone;
+    const std::uint32_t mode = own.mode;
     if ((mode & ZONE_PICTURES) != 0) take_pictures(own);
     if ((mode & ZONE_EVENT) != 0) store_event(zone);
-    if ((mode & ZONE_REPORT) != 0 || is_entry_route) report(own, is_entry_route);
+    if ((mode & ZONE_REPORT) != 0 || own.is_entry_route) report(own);
     if ((mode & ZONE_PROTECT) != 0) protect(own);
     run_script(own);
     send_sms(own);
@@ -313,42 +364,30 @@ void begin(const activation_ptr &zone) {
     if ((mode & ZONE_SYSTEM_DOWN) != 0) take_system_down();
 }
 
-void end(const activation_ptr &zone) {
-    activation &own = *zone;
-    log_printf(LOG_DEBUG, "ZONES: Process zone %d (%s) clear\n", own.zone, own.title.c_str());
-    if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
-    if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
-        set_status_flag(own.camera, false);
-    show_on_monitors(own, false);
-    own.end = timer_get_ticks64();
+void tell_end(activation &own, std::uint64_t time) {
+    own.end = time;
     close_event(own);
     if ((own.mode & ZONE_PROTECT) != 0) protect(own);
 }
 
-void run(std::intptr_t, void *) {
+void run_messages(std::intptr_t, void *) {
     for (;;) {
-        os_sem_timedwait(&work, os_ticks_per_second());
+        os_sem_timedwait(&patient.news, os_ticks_per_second());
         take_late_pictures();
         extend_protections();
         store_waiting_events();
-        for (;;) {
-            job next;
-            {
-                const std::lock_guard hold(jobs_lock);
-                if (jobs.empty()) break;
-                next = jobs.front();
-                jobs.pop_front();
-            }
-            next.begins ? begin(next.zone) : end(next.zone);
-        }
+        while (const auto next = patient.take())
+            next->begins ? tell(next->zone) : tell_end(*next->zone, next->time);
     }
 }
 
 } // namespace
 
 void start_actions() {
-    OS_SEM_CREATE(&work, "zone_act", 0);
-    create_task("ZONE_ACT", run, 0, nullptr, 0x4000, 10);
+    OS_SEM_CREATE(&urgent.news, "zone_act", 0);
+    OS_SEM_CREATE(&patient.news, "zone_tell", 0);
+    create_task("ZONE_ACT", run_actions, 0, nullptr, 0x4000, 10);
+    create_task("ZONE_TELL", run_messages, 0, nullptr, 0x4000, 10);
 }
 
 void begin_actions(const activation_ptr &zone) {

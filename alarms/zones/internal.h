@@ -89,7 +89,9 @@ struct activation {
     std::atomic<bool> has_ended{false};
     bool is_left_out = false; // nothing but recording is done for it
 
-    // Those of "ZONE_ACT".
+    bool is_entry_route = false; // "ZONE_ACT" finds out
+
+    // Those of "ZONE_TELL".
     std::uint64_t event = 0;
     std::uint64_t end = 0; // milliseconds since the start
     std::uint64_t protected_until = 0;
@@ -106,7 +108,7 @@ bool is_relay_needed(const relay_output &relay);
 bool is_camera_needed(int camera, std::uint32_t mode);
 std::vector<activation_ptr> active_ones();
 
-// ---------------------------------------------------------------- "ZONE_ACT"
+// ---------------------------------------------------------------- "ZONE_ACT", "ZONE_TELL"
 
 void start_actions();
 // In the order of the calls. Never waits.

@@ -12,7 +12,7 @@
 
 // The settings, before the stored ones are read.
 void zones_settings_init();
-// Starts "ZONE_ACT" and "ZONE_GEN". After relays, before detectors.
+// Starts "ZONE_ACT", "ZONE_TELL" and "ZONE_GEN". After relays, before detectors.
 void zones_start();
 // Before that: zones show themselves on the monitors, and mail pictures.
 void zones_use_pictures();

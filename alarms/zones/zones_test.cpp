@@ -1,8 +1,10 @@
 #include "alarms/zones/zones.h"
 
+#include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
 #include "capture/pretrig/pretrig.h"
 #include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
 #include "tests/support/in_task.h"
 
 #include <gtest/gtest.h>
@@ -122,6 +124,23 @@ TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
     pass(10);
     EXPECT_EQ(cameras_in_event(), "23") << "whose contact was closed before";
     update_system_state(UNSET_STATE);
+}
+
+TEST_F(Zones, ASirenWaitsForNoMail) {
+    const auto send_mail = std::exchange(alarm_calls.send_mail, [](const alarm_mail &) {
+        OS_SLEEP(60 * os_ticks_per_second());
+        return 0;
+    });
+    set("alarm_mode[0]", "33554432,256");
+    set("alarm_relay[1]", "3");
+    close_contacts("1");
+    close_contacts("1-2");
+    EXPECT_EQ(relays_on(), "3");
+    close_contacts("");
+    pass(60'000);
+    EXPECT_EQ(relays_on(), "");
+    alarm_calls.send_mail = send_mail;
+    set("alarm_relay[1]", "0");
 }
 
 TEST_F(Zones, TheirCamerasKeepPicturesFromBefore) {
