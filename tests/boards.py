@@ -92,6 +92,8 @@ unit.expect("M\\SYN" in panel.heard, "a message by hand doesn't reach the panel"
 # ---------------------------------------------------------------- a power cut
 # The unit's own relays are the panel's now.
 until(lambda: "M\\RELAYS\\2" in panel.heard, "nobody tells that a machine is silent", 20)
+console.run("relay-test 1 0 wdog")
+until(lambda: "M\\RELAYS\\0" in panel.heard, "the watchdog's relay can't be switched by hand")
 unit.cut_power()
 unit.start()
 unit.wait_for("system up")

@@ -26,7 +26,7 @@ struct relay_device {
     void *device = nullptr;
 };
 // The count of outputs; 0 before the start, -1 when the device is there, -2 when its host changed.
-// "wdog" is there from the start, and takes what drives it from whoever adds it.
+// "wdog" is there from the start; the IP watchdog adds what drives it.
 int relay_add_device(const relay_device &device);
 
 // Drives an output, from 0, after `delay_ms`, and the other way after `pulse_ms` more (0: stays).

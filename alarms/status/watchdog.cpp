@@ -36,7 +36,8 @@ constexpr int word = sizeof(std::uint32_t);
 const sv_definition settings[] = {
     {"ip_wdog_device", SV_STRING, watched, sizeof watched, 1, nullptr,
      "the machine that the IP watchdog asks, and the relay that tells when it is silent, as in "
-     "\"192.168.0.20,3\"; relay 1 without a number"},
+     "\"192.168.0.20,3\"; relay 1 without a number. The named relay \"wdog\" is this one, too: its "
+     "output 1 switches it, its output 2 cuts the machine's power for ten seconds"},
     {"ip_wdog_interval", SV_UNSIGNED, &interval_secs, word, 1, nullptr,
      "seconds from one question to the next, at least 10"},
     {"ip_wdog_mode", SV_UNSIGNED, &check_mode, word, 1, nullptr,
@@ -113,10 +114,20 @@ bool drive(const target &at, bool on, std::uint32_t pulse_ms = 0) {
     return is_driven;
 }
 
+constexpr std::uint32_t power_cut_ms = 10'000;
+
+// The named relay "wdog": what the watchdog does by itself, zones and operators may do, too.
+int drive_for_others(void *, int output, bool on) {
+    const target now = find_target();
+    const bool cuts_power = output == 1;
+    if (now.host.empty()) return -1;
+    if (cuts_power && !on) return 0; // it ends by itself
+    return drive(now, on, cuts_power ? power_cut_ms : 0) ? 0 : -1;
+}
+
 class watch {
   public:
     void check() {
-        constexpr std::uint32_t power_cut_ms = 10'000;
         constexpr std::int64_t restart_ms = 600'000; // it needs time to come up
         const std::uint32_t how = check_mode;
         const target now = find_target();
@@ -173,6 +184,7 @@ void watchdog_settings_init() {
 void watchdog_start() {
     constexpr std::size_t stack_size = 16384;
     constexpr int priority = 10;
+    relay_add_device({"wdog", "IP Watchdog device", "", 2, drive_for_others, nullptr});
     if (create_task("wdog_svc", run, 0, nullptr, stack_size, priority) == nullptr)
         log_printf(LOG_ERROR, "SYSMON: failed to create the watchdog's task\n");
 }
