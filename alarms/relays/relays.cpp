@@ -129,6 +129,7 @@ std::optional<drive> take_due() {
     const auto next = std::ranges::min_element(all->pending, {}, &drive::due);
     if (next == all->pending.end() || next->due > timer_get_ticks64()) return {};
     drive due = *next;
+    due.number = 0;
     all->pending.erase(next);
     const int relay = due.ends_pulse ? number_of(due.device, due.output) : 0;
     if (relay == 0 || !(grelay_needs(relay) || is_needed_elsewhere(relay))) all->note(due);

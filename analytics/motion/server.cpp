@@ -204,7 +204,7 @@ void end_activity(camera_state &own) {
 int local_vmd_server_init(int cameras, bool ntsc, const vmd_result_calls &given) {
     if (camera_count != 0) return 0;
     calls = given;
-    for (camera_state &each : *states().lock()) {
+    for (const auto all = states().lock(); camera_state & each : *all) {
         each.zones = detector(ntsc);
         each.grid = activity_grid(ntsc);
     }
