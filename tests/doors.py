@@ -57,6 +57,7 @@ PORTS = {  # what a stranger hears on each; whoever opens another one decides th
     80: b"501",
     90: None,  # the monitor, for this machine only
     443: b"",
+    554: b"",
     5201: b"\r\n",  # the log, as peers expect it
     5202: b"",  # changes of settings, too
 }
@@ -152,6 +153,21 @@ for name, shows in functions:
         expect(name, user, True)
         if shows != "no" and (told := cameras_told(name, user)) != CAMERAS[user]:
             faults.append(f"{name} shows cameras {told} to {user}")
+
+# Players have to log in like browsers, and see the same cameras.
+for user in [None, *CAMERAS]:
+    for camera in range(1, 5):
+        page = f"rtsp://127.0.0.1/VideoInput/{camera}/"
+        with connect(554) as player:
+            answer = authorization = ""
+            for number in (1, 2):
+                player.sendall(f"DESCRIBE {page} RTSP/1.0\r\nCSeq: {number}\r\n{authorization}\r\n".encode())
+                answer = player.recv(65536).decode()
+                if user is None or " 401 " not in answer:
+                    break
+                authorization = f"Authorization: {login(answer, user, 'x')}\r\n"
+        if (" 200 " in answer) != (user is not None and camera in CAMERAS[user]):
+            faults.append(f"{user or 'a stranger'} asks for {page}: {answer[:40]!r}")
 
 for name, allowed in FILES.items():
     for spelling in FILE_SPELLINGS:

@@ -28,7 +28,6 @@
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/profiles/profiles.h"
-#include "streams/ipcams/ipcams.h"
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
@@ -88,7 +87,7 @@ constexpr startup_step steps[] = {
     {"drive settings", drives_sysvars_init},
     {"drive allocation"},
     {"upgrade checks"},
-    {"IP camera tables", ipcam_init},
+    {"IP camera tables", create_stream_settings},
     {"daemon tables"},
     {"alarm receiver"},
     {"syslog collector"},
@@ -150,6 +149,7 @@ constexpr startup_step steps[] = {
     {"mail"},
     {"archiving"},
     {"web camera uploads"},
+    {"RTP", start_streams},
     {"time range", report_time_range},
     {"serial paths"},
     {"text capture", start_text_capture},

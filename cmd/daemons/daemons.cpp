@@ -13,6 +13,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "sysvars/forms/forms.h"
+#include "streams/rtsp/rtsp.h"
 #include "sysvars/registry/sysvars.h"
 #include "web/https/https.h"
 #include "web/server/server.h"
@@ -62,7 +63,7 @@ std::vector<daemon_entry> built_in_daemons() {
         {"www", 80, www_server, large_stack, true},
         {"https", 443, https_is_ready() ? https_server : nullptr, large_stack, true},
         {"notify_srv", 5202, notify_server, small_stack},
-        {"rtsp", 554, nullptr, large_stack},
+        {"rtsp", 554, rtsp_server, large_stack},
     };
     std::vector<daemon_entry> entries;
     for (const row &each : rows) {

@@ -45,6 +45,10 @@ void start_alarms();
 void create_text_settings();
 void start_text_capture();
 
+// ---------------------------------------------------------------- streams
+void create_stream_settings();
+void start_streams();
+
 // ---------------------------------------------------------------- analytics
 void create_analytics_settings();
 void start_analytics();

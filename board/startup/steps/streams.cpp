@@ -1,0 +1,16 @@
+#include "board/startup/steps/steps.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "streams/ipcams/ipcams.h"
+#include "streams/rtp/rtp.h"
+#include "streams/streamfs/streamfs.h"
+
+void create_stream_settings() {
+    streams_init();
+    ipcam_init();
+    multicast_init_sysvars();
+}
+
+void start_streams() {
+    if (safe_mode == SAFE_MODE_NONE) multicast_start();
+}

@@ -1,0 +1,80 @@
+#include "streams/rtp/rtp.h"
+
+#include "cameras/resolution/resolution.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "net/ipv4/ipv4.h"
+#include "pictures/bitstream/bitstream.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "store/profiles/profiles.h"
+#include "sysvars/core/core.h"
+
+#include <array>
+
+namespace {
+
+constexpr unsigned clock_rate = 90000;
+
+// Titles are people's words, and a line end would begin another field.
+std::string one_line(std::string text) {
+    for (char &each : text)
+        if (static_cast<unsigned char>(each) < ' ') each = ' ';
+    return text.empty() ? "-" : text;
+}
+
+// What MPEG-4's pictures of this size begin with.
+std::string configuration(int camera) {
+    int width = 0, height = 0;
+    compress_res_size(profile_get_param(PROFILE_RESOLUTION, camera - 1, PROFILE_MPEG_HI), &width,
+                      &height);
+    std::array<std::uint8_t, 64> header{};
+    const int length = mp4_write_vos_vol_header(header, width, height);
+    std::string text;
+    for (int i = 0; i < length; ++i)
+        text += str_printf("%02X", header.at(static_cast<std::size_t>(i)));
+    return text;
+}
+
+std::string session_head(const ip_address &unit) {
+    const std::uint32_t now = timer_wall_seconds();
+    std::string site;
+    {
+        const sv_guard held;
+        site = sys_unit_name();
+    }
+    return str_printf("v=0\r\no=- %u%02u %u%02u IN IP4 %s\r\ns=%s\r\n", now, 0U, now, 0U,
+                      ip_text(unit).c_str(), one_line(site).c_str());
+}
+
+std::string video(int camera, int port, const std::string &connection) {
+    if (rtp_codec_of(camera) == rtp_codec::h264)
+        return str_printf("m=video %d RTP/AVP 97\r\ni=%s\r\na=rtpmap:97 H264/%u\r\n"
+                          "a=fmtp:97 profile-level-id=42E015;packetization-mode=1\r\n",
+                          port, one_line(vidfncs_get_camera_title(camera)).c_str(), clock_rate);
+    return str_printf("m=video %d RTP/AVP 96\r\n%sa=rtpmap:96 MP4V-ES/%u\r\n"
+                      "a=fmtp:96 profile-level-id=1;config=%s\r\n",
+                      port, connection.c_str(), clock_rate, configuration(camera).c_str());
+}
+
+} // namespace
+
+rtp_codec rtp_codec_of(int camera) {
+    switch (profile_get_param(PROFILE_COMPRESSION, camera - 1, PROFILE_MPEG_HI)) {
+    case PROFILE_MPEG4:
+    case PROFILE_MPEG4_GOV: return rtp_codec::mpeg4;
+    case PROFILE_H264: return rtp_codec::h264;
+    default: return rtp_codec::none;
+    }
+}
+
+std::string rtp_describe_group(int camera, const ip_address &unit) {
+    const rtp_group group = rtp_group_of(camera);
+    return session_head(unit) +
+           str_printf("c=IN IP4 %s/%d\r\nt=0 0\r\n", ip_text(group.address).c_str(), group.ttl) +
+           video(camera, group.port, "");
+}
+
+std::string rtp_describe_viewer(int camera, const ip_address &unit) {
+    return session_head(unit) + "t=0 0\r\na=control:*\r\na=range:npt=0-\r\n" +
+           video(camera, 0, "c=IN IP4 0.0.0.0\r\nb=AS:500\r\n") + "a=control:trackID=1\r\n";
+}

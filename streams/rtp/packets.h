@@ -1,0 +1,48 @@
+// How coded pictures are cut into RTP packets.
+#pragma once
+
+#include "streams/rtp/rtp.h"
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+class rtp_packetiser {
+  public:
+    rtp_packetiser(rtp_codec codec, std::uint32_t source);
+
+    // Header and payload of one packet; false ends the picture.
+    using sender = std::function<bool(std::span<const std::uint8_t> head,
+                                      std::span<const std::uint8_t> payload)>;
+    // `width` and `height` are for the header that MPEG-4's key pictures need.
+    void send(std::span<const std::uint8_t> picture, std::uint32_t milliseconds, int width,
+              int height, const sender &send);
+
+    rtp_codec codec() const { return codec_; }
+    std::uint32_t source() const { return source_; }
+    std::uint32_t packets() const { return packets_; }
+    std::uint32_t bytes() const { return bytes_; }
+
+  private:
+    static constexpr std::size_t head_size = 12;
+
+    void send_h264(std::span<const std::uint8_t> picture, const sender &send);
+    bool send_unit(std::span<const std::uint8_t> unit, bool is_last, const sender &send);
+    void send_mpeg4(std::span<const std::uint8_t> picture, const sender &send);
+    bool emit(std::span<const std::uint8_t> prefix, std::span<const std::uint8_t> payload,
+              bool is_last, const sender &send);
+
+    const rtp_codec codec_;
+    const std::uint32_t source_;
+    std::uint16_t sequence_;
+    std::uint32_t timestamp_ = 0;
+    std::uint32_t packets_ = 0, bytes_ = 0;
+    std::array<std::uint8_t, head_size + 2> head_{};
+};
+
+// Whether a receiver can begin with it.
+bool rtp_is_key(const rtp_packetiser &packets, std::span<const std::uint8_t> picture);
+
+// A sender report with the source's name: what its counts and clocks are.
+std::array<std::uint8_t, 48> rtp_sender_report(const rtp_packetiser &from, std::uint32_t timestamp,
+                                               std::uint64_t wall_ms);

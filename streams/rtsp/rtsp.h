@@ -1,0 +1,8 @@
+// The door for players: "rtsp://UNIT/VideoInput/1/" is camera 1. Each has to log in as for
+// display_pic.cgi, and sees the same cameras.
+#pragma once
+
+struct daemon_entry;
+
+// Serves one connection.
+void rtsp_server(int socket, const daemon_entry &entry);
