@@ -88,6 +88,14 @@ std::optional<subject> function_showing(const std::string &name) {
     return std::nullopt;
 }
 
+// Functions that change the unit as forms do.
+bool acts_as_form(const std::string &path) {
+    constexpr std::string_view functions[] = {"eventadd.cgi",      "eventmod.cgi",  "hmac_set.cgi",
+                                              "mci.cgi",           "priv_mask.cgi", "sqlite.cgi",
+                                              "vidcfg_upgrade.cgi"};
+    return std::ranges::find(functions, path.substr(path.rfind('/') + 1)) != std::end(functions);
+}
+
 // ---------------------------------------------------------------- what a realm covers
 
 int length(const request_text &request) {
@@ -160,6 +168,9 @@ class contest {
         else if (is_form(name) && is_general && !best.needs_login())
             for (const web_realm &realm : web_realms())
                 take(closer, realm, realm.covers_cgi ? 1 : 0);
+        else if (acts_as_form(name) && is_general && !best.needs_login())
+            for (const web_realm &realm : web_realms())
+                take(closer, realm, coverage(realm, {plain_request("a.frm")}, match_in::path));
         if (closer.count > 0) best = closer;
         if (best.match.result != access_result::allowed) return best.match;
         // A realm for certain parameters may ask for its own login, but opens nothing.

@@ -8,6 +8,7 @@
 #include "runtime/numbers/numbers.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "web/realms/webrealms.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
 #include "web/users/users.h"
@@ -27,6 +28,7 @@ class Realms : public testing::Test {
         timer_set_wall_seconds(1'000'000);
         static const int added = cgi_add("display_pic.asf", camera_kind::live, nullptr);
         ASSERT_EQ(added, 0);
+        const_cast<std::vector<web_realm> &>(web_realms()).clear(); // each test has its own
         const accounts held;
         account_data(held) = {};
         account_data(held).loaded = true;
@@ -301,6 +303,17 @@ TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
                              "/logs/seclog.log", "/mdd0/video/DIR00000/VID00000.PAR"})
         EXPECT_EQ(realm_find(somebody, path, nullptr).result, access_result::credentials_needed)
             << path;
+}
+
+TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
+    parse_web_realm_access("Settings", "object=*.frm");
+    parse_web_realm_access("Guards", "object=eventadd.cgi");
+    set_auth("Settings", auth_type::basic);
+    set_auth("Guards", auth_type::none);
+    for (const char *path : {"/x.frm?a=1", "/mci.cgi?x=1", "/a/zr_sqlite.cgi?x=1", "/eventmod.cgi"})
+        EXPECT_EQ(realm_find(somebody, path, nullptr).realm, "Settings") << path;
+    EXPECT_EQ(realm_find(somebody, "/eventadd.cgi", nullptr).realm, "Guards");
+    EXPECT_EQ(realm_find(somebody, "/events.cgi", nullptr).realm, "");
 }
 
 TEST_F(Realms, WhoHadToLogInAndIsGoneSeesNoCamera) {
