@@ -80,14 +80,20 @@ void restart_park_timer(int camera) {
     park_ms[camera] = minutes > 0 ? kernel::now_ms() + minutes * minute_ms : 0;
 }
 
+void stop_park_timer(int camera) {
+    park_ms[camera] = 0;
+}
+
 void park_idle_cameras() {
     for (int camera = 0; camera < tlm_cameras; ++camera) {
-        if (park_ms[camera] == 0 || kernel::now_ms() < park_ms[camera]) continue;
+        std::int64_t due = park_ms[camera];
+        if (due == 0 || kernel::now_ms() < due) continue;
         const int preset = set.park_presets[camera];
         log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera + 1, preset);
-        // Somebody may just have begun to steer it.
-        if (tlm_preset_control(camera, park_client, preset, TLM_PRESET_GOTO) != TLM_CAMERA_BUSY)
-            park_ms[camera] = 0;
+        // Somebody may just have begun to steer it. What can't be sent is tried again after the
+        // same time, unless the camera doesn't turn at all.
+        if (tlm_preset_control(camera, park_client, preset, TLM_PRESET_GOTO) == TLM_OFF)
+            park_ms[camera].compare_exchange_strong(due, 0);
     }
 }
 

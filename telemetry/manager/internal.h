@@ -81,6 +81,7 @@ void change_activity_mode();
 void check_vmd_timers();
 
 void restart_park_timer(int camera);
+void stop_park_timer(int camera); // it is home
 void park_idle_cameras();
 
 } // namespace telemetry

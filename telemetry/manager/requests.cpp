@@ -29,6 +29,7 @@ int go_to_preset(camera_state &camera, int preset) {
     look_away_for_preset(camera.index, preset);
     camera.under_way |= std::exchange(camera.motion, 0);
     camera.preset = preset;
+    if (preset == set.park_presets[camera.index]) stop_park_timer(camera.index);
     return result;
 }
 
