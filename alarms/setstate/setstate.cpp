@@ -116,6 +116,7 @@ class machine {
     int read_keyswitch();
     std::optional<system_set_state> check_forced();
     void clear_forced(forced_timer which);
+    void overrule_forced();
     void apply(const decision &decided, bool immediate);
     void report_start();
 
@@ -359,7 +360,7 @@ void machine::follow_zones(const zone_wish &wish) {
         log_printf(LOG_ERROR, "TIMER: zones set the system, timers and key switch don't count\n");
     zones_ = wish;
     if (!is_news || state() == STARTUP_STATE) return;
-    for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET}) clear_forced(each);
+    overrule_forced();
     // Who was in override is still set.
     const bool is_set = state() == OVERRIDE_STATE && wish.state == SET_STATE;
     const system_set_state next = is_set ? SET_STATE : with_time_to_leave(wish.state);
@@ -370,11 +371,7 @@ void machine::follow_zones(const zone_wish &wish) {
 
 void machine::keyswitch_may_have_changed() {
     if (state() == STARTUP_STATE || read_keyswitch() == std::max(key_, 0)) return;
-    for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET})
-        if (settings.forced_until.at(each) != 0) {
-            log_printf(LOG_DEBUG, "TIMER: clear the forced timers from KEYSWITCH input\n");
-            clear_forced(each);
-        }
+    overrule_forced();
     check(false);
 }
 
@@ -400,6 +397,12 @@ void machine::clear_forced(forced_timer which) {
     boot_word_write(forced_states[which].word, 0);
     if (settings.forced_until.at(which).exchange(0) != 0)
         sv_post_change(forced_states[which].setting);
+}
+
+// Somebody at the unit has decided since.
+void machine::overrule_forced() {
+    for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET}) clear_forced(each);
+    must_decide_anew_ = false;
 }
 
 // The state that a timer asks for while it runs, or after which another one has to be found; none

@@ -220,6 +220,16 @@ TEST_F(State, ACentreForcesIt) {
     EXPECT_EQ(system_state(), OVERRIDE_STATE);
     set("forced_override", "0");
     EXPECT_EQ(system_state(), UNSET_STATE) << "the timers count again";
+
+    set("timer_keyswitch_contact", "8");
+    set("timer_enable", "7");
+    set("forced_unset_enable", "1");
+    set("forced_unset", std::to_string(sunday + 2 * hour));
+    close_contacts("9");
+    EXPECT_EQ(value("forced_unset"), "0");
+    pass(2100);
+    EXPECT_EQ(system_state(), SET_IN_PROGRESS) << "with the time to leave";
+    close_contacts("");
 }
 
 } // namespace

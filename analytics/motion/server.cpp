@@ -204,7 +204,7 @@ void end_activity(camera_state &own) {
 int local_vmd_server_init(int cameras, bool ntsc, const vmd_result_calls &given) {
     if (camera_count != 0) return 0;
     calls = given;
-    for (const auto all = states().lock(); camera_state & each : *all) {
+    for (const auto all = states().lock(); auto &each : *all) {
         each.zones = detector(ntsc);
         each.grid = activity_grid(ntsc);
     }
