@@ -1,0 +1,79 @@
+// Makes whole pictures of the RTP packets of a camera. Where a packet is missing everything is left
+// out up to the next key picture, so that nobody sees or records a torn one.
+//
+// One thread feeds a receiver.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+enum class rtp_payload { h264, mpeg4 };
+
+struct rtp_picture {
+    std::span<const std::uint8_t> data; // H.264 with start codes of four bytes
+    bool is_key = false;
+    std::uint32_t timestamp = 0; // in the stream's clock
+    int width = 0, height = 0;
+};
+
+struct rtp_counts {
+    std::uint32_t packets = 0, lost = 0, out_of_order = 0, duplicate = 0, pictures = 0;
+    std::uint64_t bytes = 0;
+};
+
+class rtp_receiver {
+  public:
+    struct stream {
+        rtp_payload codec = rtp_payload::h264;
+        int payload_type = 97;
+        // What every key picture begins with, where the camera only told it beforehand: parameter
+        // sets with start codes, or MPEG-4's headers.
+        std::vector<std::uint8_t> begin = {};
+    };
+    using picture_function = std::function<void(const rtp_picture &picture)>;
+
+    rtp_receiver(stream wanted, picture_function take)
+        : stream_(std::move(wanted)), take_(std::move(take)) {}
+
+    // The packet's source is checked once one is known: the camera's answer names it, or the first
+    // packet does.
+    void expect_source(std::uint32_t source) {
+        source_ = source;
+        knows_source_ = true;
+    }
+    void packet(std::span<const std::uint8_t> packet);
+
+    const rtp_counts &counts() const { return counts_; }
+    std::uint32_t source() const { return source_; }
+    std::uint32_t highest_sequence() const { return cycles_ | last_; }
+
+  private:
+    bool is_next(std::uint16_t sequence);
+    void lose();
+    void add_h264(std::span<const std::uint8_t> payload);
+    void add_unit(std::span<const std::uint8_t> unit);
+    void finish();
+
+    const stream stream_;
+    const picture_function take_;
+    rtp_counts counts_;
+    std::uint32_t source_ = 0;
+    bool knows_source_ = false;
+    bool has_gap_ = false; // before the present packet
+    bool has_last_ = false;
+    std::uint16_t last_ = 0;
+    std::uint32_t cycles_ = 0;
+
+    std::vector<std::uint8_t> picture_;
+    std::uint32_t timestamp_ = 0;
+    bool waits_for_key_ = true;
+    bool is_broken_ = false;      // the picture that is being put together
+    bool is_in_fragment_ = false; // of one unit
+    int width_ = 0, height_ = 0;
+};
+
+// "config=" or "sprop-parameter-sets=" of a camera's description, as a receiver wants it.
+std::vector<std::uint8_t> rtp_begin_of(rtp_payload codec, const std::string &text);

@@ -1,0 +1,118 @@
+#include "streams/rtpin/rtpin.h"
+
+#include "streams/rtp/packets.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <vector>
+
+namespace {
+
+using data = std::vector<std::uint8_t>;
+
+// 640 x 480
+const data parameters = {0,    0,    0,    1, 0x67, 0x42, 0xC0, 0x1E, 0xDA, 0x02, 0x80,
+                         0xF6, 0x84, 0x80, 0, 0,    0,    1,    0x68, 0xCE, 0x3C, 0x80};
+
+// Its number stands in every byte, so that a torn one shows.
+data picture(int number, bool is_key, bool with_parameters = true) {
+    data made = is_key && with_parameters ? parameters : data{};
+    made.insert(made.end(), {0, 0, 0, 1, static_cast<std::uint8_t>(is_key ? 0x65 : 0x41),
+                             static_cast<std::uint8_t>(is_key ? 0x88 : 0xC0)});
+    made.insert(made.end(), 5000, static_cast<std::uint8_t>(number % 250 + 1));
+    return made;
+}
+
+std::vector<data> packets_of(rtp_packetiser &sender, const data &picture, int number) {
+    std::vector<data> packets;
+    sender.send(picture, static_cast<std::uint32_t>(number * 40), 0, 0,
+                [&](std::span<const std::uint8_t> head, std::span<const std::uint8_t> payload) {
+                    packets.emplace_back(head.begin(), head.end());
+                    packets.back().insert(packets.back().end(), payload.begin(), payload.end());
+                    return true;
+                });
+    return packets;
+}
+
+// Every twentieth packet is lost, some come late or twice; a key picture comes every ten.
+TEST(RtpReceiver, NoTornPictureHoweverBadTheLine) {
+    std::vector<data> sent;
+    int shown = 0, last = -1;
+    bool has_gap = true;
+    rtp_receiver receiver({}, [&](const rtp_picture &got) {
+        const int number = static_cast<int>(got.timestamp / 90 / 40);
+        ++shown;
+        EXPECT_EQ(data(got.data.begin(), got.data.end()), sent[static_cast<std::size_t>(number)]);
+        EXPECT_EQ(got.width, 640);
+        EXPECT_TRUE(got.is_key || number == last + 1) << number << " follows " << last;
+        last = number;
+        has_gap = false;
+    });
+    rtp_packetiser sender(rtp_codec::h264, 77);
+    std::mt19937 random(3);
+    constexpr int pictures = 2000;
+    for (int number = 0; number < pictures; ++number) {
+        sent.push_back(picture(number, number % 10 == 0));
+        for (const data &each : packets_of(sender, sent.back(), number)) {
+            if (random() % 20 == 0) continue;
+            receiver.packet(each);
+            if (random() % 50 == 0) receiver.packet(each);
+        }
+    }
+    EXPECT_FALSE(has_gap);
+    EXPECT_GT(shown, pictures / 10);
+    EXPECT_GT(receiver.counts().lost, 100U);
+    EXPECT_GT(receiver.counts().duplicate, 10U);
+}
+
+TEST(RtpReceiver, TakesPicturesAsCamerasSendThem) {
+    data got;
+    int count = 0;
+    const auto take = [&](const rtp_picture &each) {
+        got.assign(each.data.begin(), each.data.end());
+        ++count;
+    };
+    // The parameter sets were only told beforehand.
+    rtp_receiver told({.begin = rtp_begin_of(rtp_payload::h264, "Z0LAHtoCgPaEgA==,aM48gA==")},
+                      take);
+    rtp_packetiser sender(rtp_codec::h264, 5);
+    for (const data &each : packets_of(sender, picture(1, true, false), 1)) told.packet(each);
+    EXPECT_EQ(got, picture(1, true));
+
+    // Several units in one packet, with an extension, a list of sources and padding around them.
+    rtp_receiver plain({}, take);
+    data packet = {0xB1, 0x80 | 97, 0, 9, 0, 0, 0, 1, 0, 0, 0, 8,   1,
+                   2,    3,         4, 0, 0, 0, 1, 9, 9, 9, 9, 0x78};
+    for (const data &unit : {data(parameters.begin() + 4, parameters.begin() + 14),
+                             data{0x68, 0xCE}, data{0x65, 0x88, 7}}) {
+        packet.insert(packet.end(), {0, static_cast<std::uint8_t>(unit.size())});
+        packet.insert(packet.end(), unit.begin(), unit.end());
+    }
+    packet.insert(packet.end(), {0, 0, 3});
+    plain.packet(packet);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(data(got.end() - 7, got.end()), (data{0, 0, 0, 1, 0x65, 0x88, 7}));
+
+    EXPECT_EQ(rtp_begin_of(rtp_payload::mpeg4, "000001B0x"), (data{0, 0, 1, 0xB0}));
+}
+
+TEST(RtpReceiver, HostilePacketsStayWithinTheirBounds) {
+    std::mt19937 random(11);
+    for (const rtp_payload codec : {rtp_payload::h264, rtp_payload::mpeg4}) {
+        rtp_receiver receiver({.codec = codec}, [](const rtp_picture &) {});
+        for (int i = 0; i < 100'000; ++i) {
+            data packet(random() % 60);
+            for (std::uint8_t &each : packet) each = static_cast<std::uint8_t>(random());
+            if (packet.size() > 12) {
+                packet[0] = static_cast<std::uint8_t>(0x80 | (packet[0] & 0x3f));
+                packet[1] = static_cast<std::uint8_t>((packet[1] & 0x80) | 97);
+                std::fill(packet.begin() + 8, packet.begin() + 12, std::uint8_t{1});
+            }
+            receiver.packet(packet);
+        }
+    }
+}
+
+} // namespace
