@@ -93,5 +93,16 @@ struct jfif_tables {
     jfif_table chrominance;
 };
 const jfif_tables &jfif_quality_tables(int q_factor); // 0 to 255
+// The standard's tables at a quality of 1 to 99, as other makers use them.
+jfif_tables jfif_standard_tables(int quality);
+
+// What stands before the data of a file with tables of its own.
+struct jfif_layout {
+    int width = 0, height = 0;
+    bool is_411 = false;      // else 4:2:2
+    int restart_interval = 0; // 0: none
+};
+int jfif_write_plain_header(const jfif_tables &tables, const jfif_layout &layout,
+                            std::span<std::uint8_t> output);
 // The Q factor, 1 to 255, whose luminance table is this one or comes closest.
 int jfif_match_q_factor(std::span<const std::uint8_t, 64> luminance);

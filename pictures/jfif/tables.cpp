@@ -98,3 +98,15 @@ int jfif_match_q_factor(std::span<const std::uint8_t, 64> table) {
     if (smallest > 0) tell_inexact(closest, smallest);
     return closest;
 }
+
+jfif_tables jfif_standard_tables(int quality) {
+    const int wanted = std::clamp(quality, 1, 99);
+    const int scale = wanted < 50 ? 5000 / wanted : 200 - 2 * wanted;
+    const auto table = [scale](const jfif_table &base) {
+        jfif_table made = in_zigzag_order(base);
+        for (std::uint8_t &each : made)
+            each = static_cast<std::uint8_t>(std::clamp((each * scale + 50) / 100, 1, 255));
+        return made;
+    };
+    return {table(luminance), table(chrominance)};
+}

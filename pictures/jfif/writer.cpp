@@ -81,9 +81,8 @@ std::vector<byte> make_huffman_tables() {
 }
 
 // What a decoder needs, up to the image data.
-void put_tables(writer &file, const pic_struct &picture) {
+void put_tables(writer &file, const jfif_tables &tables, const jfif_layout &layout) {
     static const std::vector<byte> huffman_tables = make_huffman_tables();
-    const jfif_tables &tables = jfif_quality_tables(picture.q_factor);
     file.put_segment(quantisation_mark, 65);
     file.put({0});
     file.put(tables.luminance);
@@ -91,13 +90,23 @@ void put_tables(writer &file, const pic_struct &picture) {
     file.put({1});
     file.put(tables.chrominance);
 
-    const byte sampling = picture.vid_format == PIC_MODE_JPEG_411 ? sampling_2x2 : sampling_2x1;
+    const byte sampling = layout.is_411 ? sampling_2x2 : sampling_2x1;
     file.put_segment(frame_mark, 15);
-    file.put({8, static_cast<byte>(picture.height >> 8), static_cast<byte>(picture.height),
-              static_cast<byte>(picture.width >> 8), static_cast<byte>(picture.width), 3, 1,
-              sampling, 0, 2, 0x11, 1, 3, 0x11, 1});
+    file.put({8, static_cast<byte>(layout.height >> 8), static_cast<byte>(layout.height),
+              static_cast<byte>(layout.width >> 8), static_cast<byte>(layout.width), 3, 1, sampling,
+              0, 2, 0x11, 1, 3, 0x11, 1});
     file.put(huffman_tables);
+    if (layout.restart_interval != 0) {
+        file.put_segment(restart_mark, 2);
+        file.put({static_cast<byte>(layout.restart_interval >> 8),
+                  static_cast<byte>(layout.restart_interval)});
+    }
     file.put(scan_header);
+}
+
+void put_tables(writer &file, const pic_struct &picture) {
+    put_tables(file, jfif_quality_tables(picture.q_factor),
+               {picture.width, picture.height, picture.vid_format == PIC_MODE_JPEG_411, 0});
 }
 
 // The maker's segment: the picture's data for programs that don't read the text.
@@ -196,4 +205,12 @@ int jfif_format_text_header(const pic_struct &picture, std::span<byte> output) {
     writer text(output);
     text.put(bytes_of(describe(picture)));
     return text.result();
+}
+
+int jfif_write_plain_header(const jfif_tables &tables, const jfif_layout &layout,
+                            std::span<std::uint8_t> output) {
+    writer file(output);
+    file.put({0xFF, start_mark});
+    put_tables(file, tables, layout);
+    return file.result();
 }

@@ -89,6 +89,8 @@ void rtp_receiver::packet(std::span<const std::uint8_t> packet) {
     if (picture_.size() + head->payload.size() > largest_picture) lose();
     if (stream_.codec == rtp_payload::h264)
         add_h264(head->payload);
+    else if (stream_.codec == rtp_payload::jpeg)
+        add_jpeg(head->payload);
     else if (!is_broken_)
         picture_.insert(picture_.end(), head->payload.begin(), head->payload.end());
     if (head->has_mark) finish();
@@ -138,6 +140,11 @@ void rtp_receiver::finish() {
     const bool was_broken = std::exchange(is_broken_, false);
     is_in_fragment_ = false;
     if (whole.empty() || was_broken) return;
+    if (stream_.codec == rtp_payload::jpeg) { // each stands alone
+        if (whole.size() < 2 || whole.back() != 0xD9) whole.insert(whole.end(), {0xFF, 0xD9});
+        ++counts_.pictures;
+        return take_({whole, true, timestamp_, width_, height_});
+    }
 
     const bool is_h264 = stream_.codec == rtp_payload::h264;
     // A key picture may come without what it begins with.

@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
-enum class rtp_payload { h264, mpeg4 };
+enum class rtp_payload { h264, mpeg4, jpeg };
 
 struct rtp_picture {
-    std::span<const std::uint8_t> data; // H.264 with start codes of four bytes
+    std::span<const std::uint8_t> data; // H.264 with start codes of four bytes; whole JPEG files
     bool is_key = false;
     std::uint32_t timestamp = 0; // in the stream's clock
     int width = 0, height = 0;
@@ -55,6 +55,7 @@ class rtp_receiver {
     void lose();
     void add_h264(std::span<const std::uint8_t> payload);
     void add_unit(std::span<const std::uint8_t> unit);
+    void add_jpeg(std::span<const std::uint8_t> payload);
     void finish();
 
     const stream stream_;
@@ -73,6 +74,8 @@ class rtp_receiver {
     bool is_broken_ = false;      // the picture that is being put together
     bool is_in_fragment_ = false; // of one unit
     int width_ = 0, height_ = 0;
+    std::size_t jpeg_head_ = 0;             // bytes that were made for the present picture
+    std::vector<std::uint8_t> jpeg_tables_; // of the last picture that brought its own
 };
 
 // "config=" or "sprop-parameter-sets=" of a camera's description, as a receiver wants it.

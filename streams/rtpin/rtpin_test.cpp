@@ -1,5 +1,6 @@
 #include "streams/rtpin/rtpin.h"
 
+#include "pictures/jfif/jfif.h"
 #include "streams/rtp/packets.h"
 
 #include <gtest/gtest.h>
@@ -98,9 +99,66 @@ TEST(RtpReceiver, TakesPicturesAsCamerasSendThem) {
     EXPECT_EQ(rtp_begin_of(rtp_payload::mpeg4, "000001B0x"), (data{0, 0, 1, 0xB0}));
 }
 
+// A file of another coder, cut as cameras cut theirs, is the same picture again.
+TEST(RtpReceiver, JpegPicturesGetTheirHeadersBack) {
+    const auto file = jfif_paint(320, 240, [](int x, int y) {
+        return jfif_colour{static_cast<std::uint8_t>(x), static_cast<std::uint8_t>(y), 90};
+    });
+    pic_struct picture;
+    jfif_details details;
+    const int begin = parse_jfif_header_ext(file, &picture, &details, false);
+    ASSERT_GT(begin, 0);
+    data got;
+    rtp_receiver receiver({.codec = rtp_payload::jpeg, .payload_type = 26},
+                          [&got](const rtp_picture &each) {
+                              got.assign(each.data.begin(), each.data.end());
+                              EXPECT_EQ(each.width, 320);
+                          });
+    const auto coded = std::span(file).subspan(static_cast<std::size_t>(begin));
+    std::uint8_t sequence = 0;
+    for (std::size_t at = 0; at < coded.size(); at += 1000) {
+        const auto part = coded.subspan(at, std::min<std::size_t>(1000, coded.size() - at));
+        data packet = {0x80,
+                       static_cast<std::uint8_t>(at + part.size() == coded.size() ? 0x80 | 26 : 26),
+                       0,
+                       sequence++,
+                       0,
+                       0,
+                       0,
+                       9,
+                       0,
+                       0,
+                       0,
+                       1,
+                       0,
+                       static_cast<std::uint8_t>(at >> 16),
+                       static_cast<std::uint8_t>(at >> 8),
+                       static_cast<std::uint8_t>(at),
+                       static_cast<std::uint8_t>(picture.vid_format == PIC_MODE_JPEG_411 ? 1 : 0),
+                       255,
+                       40,
+                       30};
+        if (at == 0) {
+            packet.insert(packet.end(), {0, 0, 0, 128});
+            packet.insert(packet.end(), details.luminance.begin(), details.luminance.end());
+            packet.insert(packet.end(), details.chrominance.begin(), details.chrominance.end());
+        }
+        packet.insert(packet.end(), part.begin(), part.end());
+        receiver.packet(packet);
+    }
+    pic_struct again;
+    jfif_details told;
+    const int data_begin = parse_jfif_header_ext(got, &again, &told, false);
+    ASSERT_GT(data_begin, 0);
+    EXPECT_TRUE(
+        std::ranges::equal(std::span(got).subspan(static_cast<std::size_t>(data_begin)), coded));
+    EXPECT_TRUE(std::ranges::equal(told.luminance, details.luminance));
+    EXPECT_EQ(again.vid_format, picture.vid_format);
+}
+
 TEST(RtpReceiver, HostilePacketsStayWithinTheirBounds) {
     std::mt19937 random(11);
-    for (const rtp_payload codec : {rtp_payload::h264, rtp_payload::mpeg4}) {
+    for (const rtp_payload codec : {rtp_payload::h264, rtp_payload::mpeg4, rtp_payload::jpeg}) {
         rtp_receiver receiver({.codec = codec}, [](const rtp_picture &) {});
         for (int i = 0; i < 100'000; ++i) {
             data packet(random() % 60);

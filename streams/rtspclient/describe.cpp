@@ -40,12 +40,18 @@ description parse_description(const std::string &text) {
             found.codec = rtp_payload::h264;
         else if (name.starts_with(" MP4V-ES/"))
             found.codec = rtp_payload::mpeg4;
+        else if (name.starts_with(" JPEG/"))
+            found.codec = rtp_payload::jpeg;
+        else if (name.starts_with(" JPEG/"))
+            found.codec = rtp_payload::jpeg;
         else
             found.payload_type = -1;
     }
-    constexpr int first_named =
-        34; // below, the number alone tells the codec, and it is none of ours
-    if (found.payload_type < first_named) found.payload_type = -1;
+    // Below the named ones the number alone tells the codec.
+    constexpr int jpeg = 26, first_named = 34;
+    if (found.payload_type == jpeg) found.codec = rtp_payload::jpeg;
+    if (found.payload_type < first_named && found.payload_type != jpeg) found.payload_type = -1;
+    if (found.codec == rtp_payload::jpeg) return found;
     found.begin = rtp_begin_of(
         found.codec,
         value_of(format, found.codec == rtp_payload::h264 ? "sprop-parameter-sets=" : "config="));

@@ -20,7 +20,8 @@ TEST(RtspClient, ReadsWhatCamerasSayOfTheirVideo) {
     EXPECT_EQ(h264.control, "trackID=4");
     EXPECT_EQ(h264.begin,
               (std::vector<std::uint8_t>{0, 0, 0, 1, 0x67, 0x42, 0, 0, 0, 1, 0x68, 0xCE}));
-    EXPECT_EQ(parse_description("m=video 0 RTP/AVP 26\r\n").payload_type, -1);
+    EXPECT_EQ(parse_description("m=video 0 RTP/AVP 26\r\n").codec, rtp_payload::jpeg);
+    EXPECT_EQ(parse_description("m=video 0 RTP/AVP 31\r\n").payload_type, -1);
     EXPECT_EQ(parse_description("").payload_type, -1);
 
     EXPECT_EQ(control_url("rtsp://a/b", "trackID=1"), "rtsp://a/b/trackID=1");
