@@ -12,8 +12,8 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
-#include "sysvars/forms/forms.h"
 #include "streams/rtsp/rtsp.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 #include "web/https/https.h"
 #include "web/server/server.h"
@@ -178,7 +178,7 @@ void load_settings() {
         {"secondary_web_srv", SV_UNSIGNED, &secondary_web_port, 4, 1, nullptr,
          "A second port for the web server; 0: none"},
         {"blocked_net_services", SV_STRING, blocked_services, sizeof blocked_services, 1, nullptr,
-         "Ports of services that don't start, without the port offset, as \"23,5201\""},
+         "Ports of services that don't start, without the port offset, as 23,5201"},
         {"daemon_max_server_threads", SV_UNSIGNED, &most_connections, 4, 1, nullptr,
          "Connections that are served at the same time; 0: 256"},
     };
@@ -193,7 +193,7 @@ std::vector<int> blocked_ports() {
     std::vector<int> ports;
     const char *at = blocked_services;
     for (std::size_t piece = 0; piece < most_blocked && at != nullptr; ++piece) {
-        const int port = std::atoi(at);
+        const int port = std::atoi(at + std::strspn(at, "\" ")); // some write quotes
         if (port > 0) {
             log_printf(LOG_DEBUG, "DAEMON: blocked service %d\n", port);
             ports.push_back(port);
@@ -240,6 +240,15 @@ bool daemon_has_port(int port) {
     return contains(*started_ports().lock(), port);
 }
 
+static os_guarded<std::vector<int>> &blocked_at_start() {
+    static os_guarded<std::vector<int>> the_ports("blocked ports");
+    return the_ports;
+}
+
+bool daemon_port_is_blocked(int port) {
+    return contains(*blocked_at_start().lock(), port);
+}
+
 int daemon_start(const daemon_entry &entry) {
     auto own = std::make_unique<daemon_entry>(entry);
     const std::string name = "DAEMON-" + entry.name.substr(0, 24);
@@ -263,6 +272,7 @@ int daemon_manager_init(const char *ini_path) {
     add_secondary_web(daemons);
 
     const std::vector<int> blocked = blocked_ports();
+    *blocked_at_start().lock() = blocked;
     log_printf(LOG_DEBUG, "DAEMON : Found %zu daemons\n", daemons.size());
     for (const daemon_entry &each : daemons) {
         if (each.port < 1) {

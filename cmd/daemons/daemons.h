@@ -59,6 +59,8 @@ int daemon_manager_init(const char *ini_path);
 int daemon_start(const daemon_entry &entry);
 // Whether a service was started on the port.
 bool daemon_has_port(int port);
+// Whether "blocked_net_services" named it at the start; services that listen by themselves ask.
+bool daemon_port_is_blocked(int port);
 
 // While memory is low, new connections are refused.
 void daemon_refuse_connections(bool refuse);

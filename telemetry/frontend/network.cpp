@@ -1,6 +1,7 @@
 // "TELEM": keys that arrive by UDP. A unit that stands before closed networks passes them on to the
 // units there instead.
 #include "board/hwconfig/hwconfig.h"
+#include "cmd/daemons/daemons.h"
 #include "fs/posix/posix.h"
 #include "net/udp/udp.h"
 #include "runtime/logger/logger.h"
@@ -193,7 +194,11 @@ void receive(int socket, int pipe) {
 // Without its port the unit still hears its own guards.
 void run_network(std::intptr_t, void *) {
     constexpr std::int64_t try_again_ms = 60'000;
-    const int pipe = posix::open(network_pipe, posix::WRONLY);
+    const int pipe = posix::open(network_pipe, posix::WRONLY); // stays open for those who read it
+    if (daemon_port_is_blocked(udp_port)) {
+        log_printf(LOG_DEBUG, "TELEM: service on UDP port %d has been disabled\n", +udp_port);
+        return;
+    }
     for (;;) {
         const int port = port_here();
         const int socket =
