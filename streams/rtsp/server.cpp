@@ -29,7 +29,8 @@ constexpr const char *covering_page = "/display_pic.cgi"; // whose logins hold h
 struct request {
     std::string method, url;
     std::vector<std::string> lines;
-    int sequence = -1;
+    int sequence = 0;
+    bool is_whole = false; // with a method, an address and a number
 
     // What follows the name; empty without such a line.
     std::string field(std::string_view name) const {
@@ -41,22 +42,29 @@ struct request {
     }
 };
 
-std::optional<request> parse(const std::string &head) {
+request parse(const std::string &head) {
     request found;
     for (std::size_t at = 0; at < head.size();) {
         const std::size_t end = std::min(head.find("\r\n", at), head.size());
         if (end > at) found.lines.push_back(head.substr(at, end - at));
         at = end + 2;
     }
-    if (found.lines.empty()) return {};
-    const auto words = str_split(found.lines[0], ' ');
-    if (words.size() != 3 || !words[2].starts_with("RTSP/")) return {};
+    const std::string sequence = found.field("CSeq");
+    const bool has_number = !sequence.empty() && sequence.size() <= 9 && str_is_digits(sequence);
+    if (has_number) found.sequence = std::atoi(sequence.c_str());
+    const auto words = str_split(found.lines.empty() ? "" : found.lines[0], ' ');
+    found.is_whole = has_number && words.size() == 3 && words[2].starts_with("RTSP/");
+    if (!found.is_whole) return found;
     found.method = words[0];
     found.url = words[1];
-    const std::string sequence = found.field("CSeq");
-    if (sequence.empty() || sequence.size() > 9 || !str_is_digits(sequence)) return {};
-    found.sequence = std::atoi(sequence.c_str());
     return found;
+}
+
+// What follows the head; -1 for more than anybody has to say.
+int body_length(const request &asked) {
+    const std::string length = asked.field("Content-Length");
+    if (length.empty()) return 0;
+    return length.size() <= 4 && str_is_digits(length) ? std::atoi(length.c_str()) : -1;
 }
 
 // 0 when the address names none.
@@ -66,6 +74,15 @@ int camera_in(const std::string &url) {
     if (at == std::string::npos) return 0;
     const int camera = std::atoi(url.substr(at + mark.size(), 4).c_str());
     return camera >= 1 && camera <= sys_camera_count() ? camera : -1;
+}
+
+// Players may offer several ways, the best first. Empty when none is by UDP.
+std::string transport_in(const std::string &offered) {
+    for (const std::string &each : str_split(offered, ','))
+        if (each.find("RTP/AVP") != std::string::npos &&
+            each.find("RTP/AVP/TCP") == std::string::npos)
+            return each;
+    return {};
 }
 
 // "client_port=5000-5001"
@@ -90,26 +107,41 @@ class connection {
 
     void serve() {
         constexpr std::size_t longest = 32768;
-        constexpr int patience_ms = 120'000;
         std::string received;
-        std::array<char, 4096> part;
         for (;;) {
             const std::size_t end = received.find("\r\n\r\n");
             if (end != std::string::npos) {
-                const std::string answer = answer_to(received.substr(0, end + 2));
+                const request asked = parse(received.substr(0, end + 2));
+                const int body = body_length(asked);
+                if (body < 0) return;
                 received.erase(0, end + 4);
+                if (!skip(received, static_cast<std::size_t>(body))) return;
+                const std::string answer = answer_to(asked);
                 const sock_block block(answer);
                 if (sock_write(socket_, {&block, 1}, patience_ms) != 0) return;
                 continue;
             }
             if (received.size() >= longest) return;
-            const int count = sock_read(socket_, part.data(), part.size(), patience_ms);
-            if (count <= 0) return;
-            received.append(part.data(), static_cast<std::size_t>(count));
+            if (!read_more(received)) return;
         }
     }
 
   private:
+    static constexpr int patience_ms = 120'000;
+
+    bool read_more(std::string &received) const {
+        std::array<char, 4096> part;
+        const int count = sock_read(socket_, part.data(), part.size(), patience_ms);
+        if (count > 0) received.append(part.data(), static_cast<std::size_t>(count));
+        return count > 0;
+    }
+    bool skip(std::string &received, std::size_t length) const {
+        while (received.size() < length)
+            if (!read_more(received)) return false;
+        received.erase(0, length);
+        return true;
+    }
+
     static std::string now() {
         return time_text(timer_wall_seconds(), "%a, %d %b %Y %H:%M:%S GMT");
     }
@@ -122,13 +154,8 @@ class connection {
         return reply(from, "404 Stream Not Found");
     }
 
-    std::string answer_to(const std::string &head) {
-        const std::optional<request> asked = parse(head);
-        if (!asked) {
-            request nobody;
-            nobody.sequence = 0;
-            return reply(nobody, "400 Bad Request");
-        }
+    std::string answer_to(const request &asked) {
+        if (!asked.is_whole) return not_found(asked);
         const struct {
             const char *name;
             std::string (connection::*answer)(const request &);
@@ -140,14 +167,14 @@ class connection {
             {"GET_PARAMETER", &connection::stay, true},
         };
         const auto found = std::ranges::find_if(
-            methods, [&asked](const auto &each) { return asked->method == each.name; });
+            methods, [&asked](const auto &each) { return asked.method == each.name; });
         if (found == std::end(methods)) {
             log_printf(LOG_DEBUG, "MULTICAST: Unhandled command\n");
-            return reply(*asked, "501 Not Implemented");
+            return not_found(asked);
         }
         if (found->needs_login)
-            if (const std::string refusal = log_in(*asked); !refusal.empty()) return refusal;
-        return (this->*found->answer)(*asked);
+            if (const std::string refusal = log_in(asked); !refusal.empty()) return refusal;
+        return (this->*found->answer)(asked);
     }
 
     // Empty once he may watch live pictures.
@@ -156,10 +183,11 @@ class connection {
         const std::size_t blank = std::min(authorization.find(' '), authorization.size());
         const std::string credentials(str_trim(authorization.substr(blank)));
         realm_match match = realm_find(peer_, covering_page, nullptr);
-        if (!match.realm.empty() && match.result == access_result::credentials_needed)
-            match = check_auth(peer_, match.realm.c_str(),
-                               credentials.empty() ? nullptr : credentials.c_str(), nullptr,
-                               asked.method.c_str());
+        if (match.result == access_result::credentials_needed && !credentials.empty())
+            match = match.auth == static_cast<int>(auth_type::digest)
+                        ? check_auth(peer_, match.realm.c_str(), credentials.c_str(), nullptr,
+                                     asked.method.c_str())
+                        : realm_find(peer_, covering_page, credentials.c_str());
         if (match.result == access_result::allowed) {
             visit_.emplace(match.realm, match.user);
             return {};
@@ -205,20 +233,19 @@ class connection {
     }
 
     std::string setup(const request &asked) {
-        const std::string transport = asked.field("Transport");
+        const std::string transport = transport_in(asked.field("Transport"));
         const int named = camera_in(asked.url);
         const int camera = named == 0 ? 1 : named;
-        if (!may_watch(camera)) return not_found(asked);
-        if (transport.find("RTP/AVP") == std::string::npos ||
-            transport.find("RTP/AVP/TCP") != std::string::npos)
-            return reply(asked, "461 Unsupported Transport");
+        if (!may_watch(camera) || rtp_codec_of(camera) == rtp_codec::none) return not_found(asked);
         int port = port_in(transport, "client_port=");
         if (port == 0) port = port_in(transport, "port=");
         if (transport.find("multicast") != std::string::npos) return set_up_group(asked, camera);
         if (port == 0) return reply(asked, "461 Unsupported Transport");
 
         const auto made = std::make_shared<rtsp::session>(camera, peer_, port, *visit_);
-        if (made->ports.first == 0 || !rtsp::add(made))
+        const std::string id = asked.field("Session");
+        const session_ref former = id.empty() ? nullptr : rtsp::find(id, peer_);
+        if (made->ports.first == 0 || !rtsp::add(made, former))
             return reply(asked, "503 Service Unavailable");
         return reply(
             asked, "200 OK",
@@ -241,10 +268,11 @@ class connection {
 
     std::string play(const request &asked) {
         const std::string id = asked.field("Session");
-        if (const session_ref session = rtsp::find(id, peer_); session != nullptr)
-            rtsp::play(session);
-        else if (camera_in(asked.url) != 0) // those of groups need nobody who sends
+        const session_ref session = rtsp::find(id, peer_);
+        if (session == nullptr && camera_in(asked.url) != 0) // groups need nobody who sends
             return reply(asked, "454 Session Not Found");
+        if (session != nullptr && !rtsp::play(session))
+            return reply(asked, "503 Service Unavailable");
         const std::string range = asked.field("Range");
         return reply(asked, "200 OK",
                      (range.empty() ? "" : "Range: " + range + "\r\n") + "Session: " + id + "\r\n");
@@ -253,7 +281,7 @@ class connection {
     std::string pause(const request &asked) {
         const session_ref session = rtsp::find(asked.field("Session"), peer_);
         if (session == nullptr) return reply(asked, "454 Session Not Found");
-        session->is_paused = true;
+        rtsp::pause(session);
         return reply(asked, "200 OK", "Session: " + asked.field("Session") + "\r\n");
     }
 
