@@ -1,0 +1,241 @@
+// Who wants the system in which state: zones, the timers, the key switch, and operators for a
+// while.
+#include "alarms/setstate/machine.h"
+
+#include "alarms/detectors/detectors.h"
+#include "alarms/events/events.h"
+#include "alarms/reporting/reporting.h"
+#include "board/bootwords/bootwords.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "store/profiles/profiles.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace set_state {
+
+namespace {
+
+void announce(system_set_state target, const std::string &by, const char *source, bool leaves) {
+    constexpr const char *requests[] = {"System Unset", "Requested System Set",
+                                        "Requested System Override"};
+    constexpr const char *events[] = {"System unset", "System set", "System Override"};
+    const std::string told =
+        std::string(requests[target]) + " (" + mode_title(target) + ") by " + by;
+    log_printf(LOG_DEBUG, "TIMER: %s\n", told.c_str());
+    status(told);
+    database_write(std::string(events[target]) + (leaves ? " in progress (" : " (") + source + ")",
+                   0);
+}
+
+system_set_state with_time_to_leave(system_set_state state) {
+    return state == SET_STATE        ? SET_IN_PROGRESS
+           : state == OVERRIDE_STATE ? OVERRIDE_IN_PROGRESS
+                                     : state;
+}
+
+struct forced_state {
+    const char *setting;
+    const char *name;
+    const char *event;
+    boot_word word;
+    system_set_state state;
+};
+constexpr forced_state forced_states[] = {
+    {"forced_override", "OVERRIDE", "System Override (RVRC)", BOOT_WORD_OVERRIDE_TIME,
+     OVERRIDE_STATE},
+    {"forced_set", "SET", "System Set (RVRC)", BOOT_WORD_FORCED_SET_TIME, SET_STATE},
+    {"forced_unset", "UNSET", "System Unset (RVRC)", BOOT_WORD_FORCED_UNSET_TIME, UNSET_STATE},
+};
+
+} // namespace
+
+// ---------------------------------------------------------------- zones, timers and the key switch
+
+int machine::read_keyswitch() {
+    if ((settings.timer_enable & TIMER_KEYSWITCH) == 0) return 0;
+    const int contact = detectors_read_input(settings.key_module, settings.key_contact);
+    if (contact != 0 && contact != 1) return std::max(key_, 0); // no reading
+    const bool is_inverted =
+        (settings.key_module > 16) != ((settings.timer_enable & TIMER_KEYSWITCH_INVERTED) != 0);
+    return (contact != 0) != is_inverted ? 1 : 0;
+}
+
+decision machine::evaluate(bool anew) {
+    if (zones_.decides) {
+        schedule_ = key_ = -1;
+        return {anew ? cause::zones : cause::none, anew ? zones_.state : state()};
+    }
+    if ((settings.timer_enable & TIMER_ON) == 0) {
+        schedule_ = key_ = -1;
+        return {state() == UNSET_STATE ? cause::none : cause::user, UNSET_STATE};
+    }
+    const int schedule = scheduled_state(local_time_now(sys_utc_offset()));
+    const int key = read_keyswitch();
+    const bool key_decides =
+        key != std::max(key_, 0) || (anew && (settings.timer_enable & TIMER_KEYSWITCH) != 0);
+    const bool schedule_decides = schedule != schedule_ || anew;
+    schedule_ = schedule;
+    key_ = key;
+    if (key_decides)
+        return {cause::keyswitch, key == 0                     ? UNSET_STATE
+                                  : schedule == OVERRIDE_STATE ? OVERRIDE_STATE
+                                                               : SET_STATE};
+    if (schedule_decides) return {cause::timer, static_cast<system_set_state>(schedule)};
+    return {cause::none, state()};
+}
+
+void machine::apply(const decision &decided, bool immediate) {
+    const system_set_state target = decided.state;
+    const bool by_key = decided.why == cause::keyswitch;
+    const system_set_state next = by_key && !immediate ? with_time_to_leave(target) : target;
+    if (target == state() || next == state()) return;
+    change(next);
+    if (by_key)
+        announce(target, "KEYSWITCH input", "KEYSWITCH", is_in_passage());
+    else if (decided.why == cause::timer)
+        announce(target, "timer", "TIMER", false);
+    else if (decided.why == cause::user)
+        announce(target, "user", "USER", false);
+}
+
+void machine::check(bool immediate) {
+    if (state() == STARTUP_STATE) {
+        log_printf(LOG_DEBUG,
+                   "TIMER: check_system_state called before initial state has been determined\n");
+        must_report_start_ = true;
+        return;
+    }
+    const auto forced = check_forced();
+    if (!forced || *forced != state()) {
+        const bool anew = std::exchange(must_decide_anew_, false) || forced;
+        apply(evaluate(anew), immediate || anew);
+    }
+    report_start();
+}
+
+void machine::report_start() {
+    if (!std::exchange(must_report_start_, false)) return;
+    if ((reporting_mode() & REPORT_STARTUP) == 0) return;
+    log_printf(LOG_DEBUG, "TIMER: report startup [%s]\n", text_.c_str());
+    report_startup(text_);
+}
+
+void machine::follow_zones(const zone_wish &wish) {
+    const bool is_news = wish.decides && (!zones_.decides || wish.state != zones_.state);
+    if (wish.decides && (settings.timer_enable & TIMER_ON) != 0 && !zones_.decides)
+        log_printf(LOG_ERROR, "TIMER: zones set the system, timers and key switch don't count\n");
+    zones_ = wish;
+    if (!is_news || state() == STARTUP_STATE) return;
+    overrule_forced();
+    // Who was in override is still set.
+    const bool is_set = state() == OVERRIDE_STATE && wish.state == SET_STATE;
+    const system_set_state next = is_set ? SET_STATE : with_time_to_leave(wish.state);
+    if (next == state() || wish.state == state()) return;
+    change(next);
+    announce(wish.state, "contact (" + wish.zone + ")", "ZONE", is_in_passage());
+}
+
+void machine::keyswitch_may_have_changed() {
+    if (state() == STARTUP_STATE || read_keyswitch() == std::max(key_, 0)) return;
+    overrule_forced();
+    check(false);
+}
+
+// ---------------------------------------------------------------- forced states
+
+void machine::clear_forced(forced_timer which) {
+    const bool was_in_force = boot_word_read(forced_states[which].word) != 0;
+    must_decide_anew_ = must_decide_anew_ || was_in_force;
+    boot_word_write(forced_states[which].word, 0);
+    if (settings.forced_until.at(which).exchange(0) != 0)
+        sv_post_change(forced_states[which].setting);
+}
+
+// Somebody at the unit has decided since.
+void machine::overrule_forced() {
+    for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET}) clear_forced(each);
+    must_decide_anew_ = false;
+}
+
+// The state that a timer asks for while it runs, or after which another one has to be found; none
+// without a timer.
+std::optional<system_set_state> machine::check_forced() {
+    std::optional<system_set_state> result;
+    for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET}) {
+        const std::uint32_t until = settings.forced_until.at(each);
+        if (until == 0) continue;
+        const bool is_enabled = settings.forced_enable.at(each) == 1;
+        if (is_enabled && until >= timer_wall_seconds()) {
+            result = state();
+            continue;
+        }
+        log_printf(LOG_DEBUG, "TIMER: %s timer %s\n", forced_states[each].setting,
+                   is_enabled ? "expired" : "disabled");
+        clear_forced(each);
+        if (is_enabled) result = each == FORCED_UNSET ? SET_STATE : UNSET_STATE;
+    }
+    return result;
+}
+
+void machine::force(forced_timer which) {
+    const forced_state &wanted = forced_states[which];
+    const std::uint32_t until = settings.forced_until.at(which);
+    if (until <= timer_wall_seconds()) {
+        clear_forced(which);
+        return;
+    }
+    const std::string time = time_text(std::int64_t{until} + sys_utc_offset(), "%H:%M:%S %d-%m-%Y");
+    if (settings.forced_enable.at(which) != 1) {
+        status(str_printf("Attempted Forced %s until %s, not permitted as currently disabled.",
+                          wanted.name, time.c_str()));
+        clear_forced(which);
+        return;
+    }
+    status(str_printf("Forced %s until %s", wanted.name, time.c_str()));
+    boot_word_write(wanted.word, until);
+    for (const forced_timer other : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET})
+        if (other != which) clear_forced(other);
+    if (state() == STARTUP_STATE || state() == wanted.state) return;
+    change(wanted.state);
+    database_write(wanted.event, 0);
+}
+
+// ---------------------------------------------------------------- after a restart
+
+void machine::start_up() {
+    log_printf(LOG_DEBUG, "TIMER: evaluate startup state - current system_state %u\n",
+               present.load());
+    const std::uint32_t saved = boot_word_read(BOOT_WORD_SYSTEM_STATE_TIME);
+    std::size_t last = 0;
+    std::array<std::uint32_t, FORCED_TIMERS> until{};
+    for (std::size_t i = 0; i < FORCED_TIMERS; ++i) {
+        until[i] = boot_word_read(forced_states[i].word);
+        settings.forced_until[i] = until[i];
+        if (until[i] > until[last]) last = i;
+    }
+    if (until[last] > timer_wall_seconds()) {
+        log_printf(LOG_DEBUG, "TIMER: %s startup\n", forced_states[last].setting);
+        change(forced_states[last].state);
+        return;
+    }
+    // A key switch on a line may not have answered yet.
+    const bool was_set = profile_of(static_cast<system_set_state>(saved)) != PROFILE_UNSET;
+    key_ = was_set && (settings.timer_enable & TIMER_KEYSWITCH) != 0 ? 1 : 0;
+    if (until[last] != 0) clear_forced(static_cast<forced_timer>(last));
+    decision decided = evaluate(true);
+    // Where timers and key switch differ, the latest change counts, and that was before the start.
+    if (decided.why == cause::keyswitch && (key_ == 0) != (schedule_ == UNSET_STATE))
+        decided.state = !was_set                   ? UNSET_STATE
+                        : schedule_ == UNSET_STATE ? SET_STATE
+                                                   : static_cast<system_set_state>(schedule_);
+    log_printf(LOG_DEBUG, "TIMER: update set state to %d for startup, it was %u\n", decided.state,
+               saved);
+    change(decided.state);
+}
+
+} // namespace set_state
