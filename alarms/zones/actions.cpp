@@ -29,6 +29,7 @@ namespace zones {
 
 std::string (*take_picture)(const activation &) = [](const activation &) { return std::string(); };
 void (*show_on_monitors)(const activation &, bool) = [](const activation &, bool) {};
+void (*follow_motion)() = [] {};
 
 namespace {
 
@@ -341,6 +342,7 @@ void stop_acting(const activation_ptr &zone) {
 void run_actions(std::intptr_t, void *) {
     for (;;) {
         os_sem_timedwait(&urgent.news, os_ticks_per_second());
+        follow_motion();
         while (const auto next = urgent.take()) {
             next->begins ? act(next->zone) : stop_acting(next->zone);
             patient.add(*next);

@@ -118,6 +118,7 @@ void end_actions(const activation_ptr &zone);
 // Those of zones_use_pictures. The path of a picture of the zone's first camera, or "".
 extern std::string (*take_picture)(const activation &zone);
 extern void (*show_on_monitors)(const activation &zone, bool on);
+extern void (*follow_motion)(); // once a second
 void switch_relays_on(const activation_ptr &zone);
 void switch_relays_off(const activation_ptr &zone);
 

@@ -7,9 +7,11 @@
 #include "fs/tree/tree.h"
 #include "pictures/jfif/jfif.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/text/text.h"
 #include "vout/monitors/monitors.h"
 #include "vout/statusline/statusline.h"
 
+#include <atomic>
 #include <optional>
 
 namespace zones {
@@ -25,6 +27,7 @@ std::array<int, most> messages = [] {
     return none;
 }();
 
+std::atomic<int> camera_in_motion{0}; // is shown while no zone shows one
 std::optional<vout_segment_state> shown_before;
 int shown_camera = 0;
 
@@ -58,7 +61,7 @@ void show_as_before() {
 
 void follow_spot_monitor() {
     if (spot_monitor() < 0) return;
-    int camera = 0;
+    int camera = camera_in_motion;
     for (const activation_ptr &each : active_ones())
         if ((each->mode & ZONE_SPOT_MONITOR) != 0 && each->camera >= 1 &&
             each->camera <= get_num_cameras())
@@ -75,38 +78,43 @@ void show_name(const activation &zone, bool on) {
 
 // ---------------------------------------------------------------- pictures for mails
 
-std::string store(const img_struct &image, const activation &zone) {
+std::string store(const img_struct &image, const std::string &name) {
     std::vector<std::uint8_t> file(image.comment.size() + image.data.size() + jfif_header_room);
     const int size = jfif_make_image(*image.picture, image.comment, image.data, file, false);
-    const std::string path = "/" + std::string(eeprom_boot.tempdrive) + "/zone_cam" +
-                             std::to_string(zone.camera) + "_" + std::to_string(zone.zone) + ".jpg";
+    const std::string path = "/" + std::string(eeprom_boot.tempdrive) + "/" + name + ".jpg";
     if (size <= 0 || fs_store_text(path, {reinterpret_cast<const char *>(file.data()),
                                           static_cast<std::size_t>(size)}) != 0)
         return "";
     return path;
 }
 
-// Of this moment, in the size that is set for the zone.
-std::string store_picture(const activation &zone) {
+std::string store_picture(int camera, std::string size, const std::string &title,
+                          const std::string &name) {
     constexpr int patience = 5; // seconds
     seqcam_context *const context = seqcam_init({.queue_size = 2});
     if (context == nullptr) return "";
-    std::string size = mail_size(zone.zone);
-    if (size == "TN") size = "QCIF";
+    if (stricmp(size, "TN") == 0) size = "QCIF";
     img_ref image;
     std::uint32_t events = 0;
-    if (seqcam_async_request(context, zone.camera,
-                             imgrequest_resolution_code(size, false, zone.camera), zone.title) == 0)
+    if (seqcam_async_request(context, camera, imgrequest_resolution_code(size, false, camera),
+                             title) == 0)
         seqcam_wait(context, SEQCAM_COLLECTED, &events, patience * os_ticks_per_second());
     const std::string path =
-        seqcam_read(context, &image, nullptr) == 0 ? store(*image, zone) : std::string();
+        seqcam_read(context, &image, nullptr) == 0 ? store(*image, name) : std::string();
     image = {};
     seqcam_destroy(context);
     return path;
 }
 
+// In the size that is set for the zone.
+std::string picture_of(const activation &zone) {
+    return store_picture(zone.camera, mail_size(zone.zone), zone.title,
+                         str_printf("zone_cam%d_%d", zone.camera, zone.zone));
+}
+
 // ---------------------------------------------------------------- together
 
+// "ZONE_ACT" has the monitors.
 void show(const activation &zone, bool on) {
     if ((zone.mode & ZONE_OVERLAY) != 0 && zone.zone <= most) show_name(zone, on);
     if ((zone.mode & ZONE_SPOT_MONITOR) != 0) follow_spot_monitor();
@@ -118,5 +126,14 @@ void show(const activation &zone, bool on) {
 
 void zones_use_pictures() {
     zones::show_on_monitors = zones::show;
-    zones::take_picture = zones::store_picture;
+    zones::take_picture = zones::picture_of;
+    zones::follow_motion = zones::follow_spot_monitor;
+}
+
+std::string zones_picture_for_mail(int camera, const std::string &size, const std::string &title) {
+    return zones::store_picture(camera, size, title, str_printf("vmd_cam%d", camera));
+}
+
+void zones_show_motion(int camera) {
+    zones::camera_in_motion = camera;
 }

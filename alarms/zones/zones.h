@@ -17,6 +17,11 @@ void zones_start();
 // Before that: zones show themselves on the monitors, and mail pictures.
 void zones_use_pictures();
 
+// For alarms by motion: a picture of this moment in a file, "" when there is none, and the camera
+// that the guard's monitor shows while no zone wants another one there, 0 for none.
+std::string zones_picture_for_mail(int camera, const std::string &size, const std::string &title);
+void zones_show_motion(int camera);
+
 enum zone_mode : std::uint32_t {
     ZONE_EVENT = 0x1,
     ZONE_RECORD_RATE = 0x2,

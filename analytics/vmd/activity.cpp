@@ -13,9 +13,11 @@ namespace vmd {
 
 namespace {
 
-constexpr std::uint32_t usual_sensitivity = 2;
+// Edges that stand still seem to move a little, since pictures are made of one field or of both.
+constexpr std::uint32_t usual_sensitivity = 3;
 
 std::array<sv_word, vmd_most_cameras> sensitivities;
+std::array<sv_int, vmd_most_cameras> actions{};
 // The camera's number, then its rows.
 using mask_setting = std::array<std::atomic<std::uint16_t>, 17>;
 std::array<mask_setting, vmd_most_cameras> masks;
@@ -43,6 +45,8 @@ void create_activity_settings(int cameras) {
     for (sv_word &each : sensitivities) each = usual_sensitivity;
     const auto changed = [](const sv_change &) { look_again(); };
     const sv_definition table[] = {
+        {"act_actions", SV_SIGNED | SV_INDEXED, &actions, 4, cameras, nullptr,
+         "1: activity raises the camera's alarm, as its zones do"},
         {"act_sensitivity", SV_UNSIGNED | SV_INDEXED, &sensitivities, 4, cameras, changed,
          "How soon something counts as activity before each camera: 0 to 4, whose cells stay quiet "
          "longest"},
@@ -74,13 +78,17 @@ vmd_activity_config activity_config(int camera) {
 }
 
 void take_activity(int camera, const vmd_activity_results &results, bool is_inhibited) {
+    const auto index = static_cast<std::size_t>(camera - 1);
     const std::uint64_t now = timer_get_ticks64();
-    const std::lock_guard hold(seen_lock);
-    seen_cells &own = seen.at(static_cast<std::size_t>(camera - 1));
-    own.is_watched = true;
-    if (is_inhibited) return;
-    for (std::size_t cell = 0; cell < own.last.size(); ++cell)
-        if ((results.active.at(cell / 16) & 0x8000 >> cell % 16) != 0) own.last.at(cell) = now;
+    {
+        const std::lock_guard hold(seen_lock);
+        seen_cells &own = seen.at(index);
+        own.is_watched = true;
+        if (is_inhibited) return;
+        for (std::size_t cell = 0; cell < own.last.size(); ++cell)
+            if ((results.active.at(cell / 16) & 0x8000 >> cell % 16) != 0) own.last.at(cell) = now;
+    }
+    if (results.alarm != 0 && actions.at(index) != 0) trigger({camera, VMD_MOTION, 0, ""});
 }
 
 void write_activity(int camera, std::string &text, std::uint32_t *) {

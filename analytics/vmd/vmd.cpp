@@ -34,23 +34,36 @@ bool is_active(int camera, int mode) {
 // What "VMD_CLI" has told the services of a camera.
 struct told {
     int mode = CAMERA_OFF;
+    std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
 };
 std::array<told, vmd_most_cameras> all_told;
+
+template <typename Config>
+void tell(int camera, std::optional<Config> &last, const std::optional<Config> &now,
+          int (*set)(int camera, const Config *config)) {
+    if (now == last) return;
+    last = now;
+    set(camera, now ? &*now : nullptr);
+}
 
 void follow(int camera) {
     told &last = all_told.at(static_cast<std::size_t>(camera - 1));
     const int mode = vidfncs_camera_mode(camera);
     if (mode != last.mode) vmd_serv_set_mode(camera, last.mode = mode);
+    std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
-    if (is_active(camera, mode)) activity = activity_config(camera);
-    if (activity == last.activity) return;
-    last.activity = activity;
-    vmd_serv_set_activity(camera, activity ? &*activity : nullptr);
+    if (is_active(camera, mode)) {
+        zones = zones_of(camera);
+        activity = activity_config(camera);
+    }
+    tell(camera, last.zones, zones, vmd_serv_set_vmd);
+    tell(camera, last.activity, activity, vmd_serv_set_activity);
 }
 
 void run(std::intptr_t, void *) {
     for (;;) {
+        follow_zone_settings();
         for (int camera = 1; camera <= std::min(sys_camera_count(), vmd_most_cameras); ++camera)
             follow(camera);
         os_sem_timedwait(&work, os_ticks_per_second());
@@ -69,7 +82,9 @@ using namespace vmd;
 
 void vmd_settings_init() {
     OS_SEM_CREATE(&work, "vmd", 0);
-    create_activity_settings(std::clamp(sys_camera_count(), 1, vmd_most_cameras));
+    const int cameras = std::clamp(sys_camera_count(), 1, vmd_most_cameras);
+    create_activity_settings(cameras);
+    create_alarm_settings(cameras);
 }
 
 void vmd_start() {
@@ -78,11 +93,17 @@ void vmd_start() {
     vmd_serv_register_activity_handler([](int camera, const vmd_activity_results &results) {
         take_activity(camera, results, is_inhibited(camera));
     });
+    vmd_serv_register_zone_handler([](int camera, const vmd_zone_results &results) {
+        take_zones(camera, results, is_inhibited(camera));
+    });
+    hear_analytics();
     vidfncs_set_comment_writer(COMMENT_ACTIVITY, write_activity);
+    vidfncs_set_comment_writer(COMMENT_MOTION_ZONES, write_zones);
     tlm_set_vmd_handler([](int camera, bool inhibit) { // from 0
         if (camera < 0 || camera >= vmd_most_cameras) return;
         const std::uint32_t bit = 1U << camera;
         inhibit ? turning_cameras |= bit : turning_cameras &= ~bit;
     });
+    start_alarms();
     create_task("VMD_CLI", run, 0, nullptr, 0x4000, 10);
 }

@@ -1,0 +1,338 @@
+// "VMD_ALM": what an alarm by motion does, from the first movement until some seconds after the
+// last one. What was begun is ended, whatever the settings say by then.
+#include "alarms/events/events.h"
+#include "alarms/relays/relays.h"
+#include "alarms/reporting/reporting.h"
+#include "alarms/services/services.h"
+#include "alarms/setstate/setstate.h"
+#include "alarms/zones/zones.h"
+#include "analytics/vmd/internal.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "store/protect/protect.h"
+#include "store/record/record.h"
+#include "sysvars/errlog/errlog.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+#include <utility>
+
+namespace vmd {
+
+namespace {
+
+// ---------------------------------------------------------------- what was found
+
+std::mutex found_lock; // guards the queue
+std::deque<finding> all_found;
+os_sem work;
+
+std::deque<finding> take_found() {
+    const std::lock_guard hold(found_lock);
+    return std::exchange(all_found, {});
+}
+
+struct kind_of_alarm {
+    vmd_trigger_kind kind;
+    const char *title;
+    int counter; // of the network's management
+};
+constexpr kind_of_alarm kinds[] = {
+    {VMD_MOTION, "Activity", 2},       {VMD_PLATE, "ANPR", 9},
+    {VMD_ANALYTICS, "Analytics", 10},  {VMD_SMOKE, "VSD", 6},
+    {VMD_OTHER_PLATE, "ZRK_ANPR", 11},
+};
+
+// ---------------------------------------------------------------- alarms
+
+struct alarm {
+    bool is_on = false;
+    std::uint32_t mode = 0; // as it began
+    int zone = 0;
+    int relay = 0;
+    std::string title;
+    std::uint32_t time = 0;  // UTC seconds
+    std::uint64_t begin = 0; // milliseconds since the start
+    std::uint64_t end = 0;
+    std::uint64_t event = 0;
+};
+std::array<alarm, vmd_most_cameras> alarms; // of "VMD_ALM"
+
+mask64 cameras_with(std::uint32_t mode) {
+    mask64 cameras = 0;
+    for (std::size_t i = 0; i < alarms.size(); ++i)
+        if (alarms.at(i).is_on && (alarms.at(i).mode & mode) == mode) cameras |= mask64{1} << i;
+    return cameras;
+}
+
+// All that follows the set of active alarms.
+void follow_alarms() {
+    const mask64 active = cameras_with(0);
+    if (active != settings.active.get()) {
+        settings.active.set(active);
+        sv_post_change("vmd_active");
+        grelay_set(GRELAY_MOTION, active != 0);
+    }
+    static mask64 second = 0;
+    if (const mask64 now = cameras_with(DOES_SECOND_RECORDING); now != second)
+        sys_set_cam_mask(second = now, SYS_SECOND_RECORDING);
+    static mask64 recorded = 0;
+    if (const mask64 now = cameras_with(DOES_EVENT_RECORDING); now != recorded)
+        as_alarm_mask_changed(recorded = now, ALARM_MASK_MOTION);
+}
+
+std::uint64_t extension_ms() {
+    return std::uint64_t{std::min(settings.extension.load(), 86400U)} * 1000;
+}
+
+// Some seconds before it and after this moment, for a day.
+void protect(const alarm &own) {
+    constexpr std::uint32_t before = 2;
+    constexpr std::uint32_t after = 10;
+    constexpr std::uint32_t day = 86400;
+    const std::uint32_t now = timer_wall_seconds();
+    if (fs_protect(own.time - std::min(before, own.time), now + after, std::int64_t{now} + day) ==
+        FS_PROTECT_FAILED)
+        errlog_printf("Motion alarm: its pictures couldn't be protected");
+}
+
+std::string site_name() {
+    const sv_guard held;
+    return sys_unit_name();
+}
+
+void send_sms(int camera, const alarm &own) {
+    char enabled[12] = "";
+    if (sv_sysvar_value("sms_enable", enabled, sizeof enabled) != 0) return;
+    const auto ways = static_cast<std::uint32_t>(std::strtoul(enabled, nullptr, 0));
+    if (ways == 0) return;
+    constexpr std::uint32_t in_plain_text = 0x100;
+    const std::int32_t offset = sys_utc_offset();
+    const std::string text =
+        (ways & in_plain_text) != 0
+            ? str_printf("VMD, %s, %s %+05d,%d,%d", site_name().c_str(),
+                         time_text(std::int64_t{own.time} + offset, "%H:%M:%S %d-%m-%Y").c_str(),
+                         offset / 36, camera, own.zone)
+            : str_printf("VMD?%s&%u&&&&&&%d&%d", site_name().c_str(), own.time, camera, own.zone);
+    if (alarm_calls.send_sms(text.substr(0, 159)) < 0)
+        errlog_printf("Motion alarm of camera %d: no text message could be sent", camera);
+}
+
+void send_mail(int camera, const alarm &own) {
+    const std::string size = [] {
+        const sv_guard held;
+        return std::string(settings.mail_size);
+    }();
+    alarm_mail mail;
+    mail.subject = "VMD-Report";
+    mail.body = str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nZone: %d<br>",
+                           site_name().c_str(), camera, own.zone);
+    mail.picture = zones_picture_for_mail(camera, size, own.title);
+    mail.picture_name = mail.picture.empty() ? "" : "alarm.jpg";
+    if (alarm_calls.send_mail(mail) < 0)
+        errlog_printf("Motion alarm of camera %d: no mail could be sent", camera);
+}
+
+void report(int camera, const alarm &own) {
+    zone_report told;
+    told.zone = own.zone;
+    told.title = own.title;
+    told.camera = camera;
+    told.cameras = mask64{1} << (camera - 1);
+    told.time = own.time;
+    report_zone(told);
+}
+
+void store_event(int camera, alarm &own) {
+    db_event event;
+    event.camera = static_cast<std::uint32_t>(camera);
+    event.name = utf8_cut(own.title, 32);
+    event.sub_number = own.zone;
+    event.type = EVENT_VMD;
+    event.status = EVENT_INITIALISED;
+    own.event = dbase_add_event(event);
+    if (own.event == 0) errlog_printf("Motion alarm of camera %d: no event was stored", camera);
+}
+
+// There is one for each of the first cameras.
+void set_status_bit(int camera, bool on) {
+    constexpr int bits = 16;
+    if (camera <= bits) sys_state_bit_set(camera - 1, on);
+}
+
+// What must not come late comes first; events, mails and messages may wait for a drive or a line.
+void begin(const finding &found) {
+    const auto index = static_cast<std::size_t>(found.camera - 1);
+    const kind_of_alarm &kind = *std::ranges::find(kinds, found.kind, &kind_of_alarm::kind);
+    const bool is_zone = found.kind == VMD_MOTION && found.zone != 0;
+    alarm &own = alarms.at(index);
+    own = {.is_on = true,
+           .mode = settings.modes.at(index),
+           .zone = found.zone,
+           .relay = settings.relays.at(index),
+           .title = is_zone ? str_printf("VMD Zone %d", found.zone) : kind.title,
+           .time = timer_wall_seconds(),
+           .begin = timer_get_ticks64(),
+           .end = timer_get_ticks64() + extension_ms()};
+    log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", found.camera, found.zone);
+    follow_alarms();
+    const auto does = [&own](std::uint32_t mode) { return (own.mode & mode) != 0; };
+    if (does(DOES_RELAY) && relay_set(own.relay, true) != 0)
+        errlog_printf("Motion alarm of camera %d: relay %d couldn't be driven", found.camera,
+                      own.relay);
+    if (does(DOES_PRESET) && found.zone > 0 &&
+        alarm_calls.telemetry_keys(str_printf("*2%02d~*9%02d~", found.camera, found.zone)) < 0)
+        errlog_printf("Motion alarm: camera %d can't be moved", found.camera);
+    if (does(DOES_PICTURE)) async_record(found.camera, "REC", own.title);
+    if (does(DOES_MONITOR)) zones_show_motion(found.camera);
+    if (does(DOES_STATUS_BIT)) set_status_bit(found.camera, true);
+    if (does(DOES_ZONES)) zone_reevaluate_all();
+    if (does(DOES_MESSAGE) && alarm_calls.play_message(settings.messages.at(index), 0, 0) < 0)
+        log_printf(LOG_DEBUG, "VMD_ALM: message %d can't be played\n",
+                   settings.messages.at(index).load());
+    alarm_calls.count(is_zone ? 1 : kind.counter);
+    if (does(DOES_EVENT)) store_event(found.camera, own);
+    if (does(DOES_PROTECT)) protect(own);
+    if (does(DOES_REPORT)) report(found.camera, own);
+    send_sms(found.camera, own);
+    if (does(DOES_MAIL)) send_mail(found.camera, own);
+}
+
+void open_relay(int relay) {
+    const bool is_needed = std::ranges::any_of(alarms, [relay](const alarm &each) {
+        return each.is_on && (each.mode & DOES_RELAY) != 0 && each.relay == relay;
+    });
+    // The end of a pulse leaves it on where a zone or a global output needs it.
+    constexpr std::uint32_t at_once = 1;
+    if (!is_needed) relay_set(relay, true, at_once);
+}
+
+void show_latest() {
+    int camera = 0;
+    std::uint64_t latest = 0;
+    for (std::size_t i = 0; i < alarms.size(); ++i) {
+        const alarm &each = alarms.at(i);
+        if (!each.is_on || (each.mode & DOES_MONITOR) == 0 || each.begin < latest) continue;
+        latest = each.begin;
+        camera = static_cast<int>(i) + 1;
+    }
+    zones_show_motion(camera);
+}
+
+void end(int camera) {
+    alarm &own = alarms.at(static_cast<std::size_t>(camera - 1));
+    own.is_on = false;
+    log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", camera);
+    follow_alarms();
+    if ((own.mode & DOES_RELAY) != 0) open_relay(own.relay);
+    if ((own.mode & DOES_MONITOR) != 0) show_latest();
+    if ((own.mode & DOES_STATUS_BIT) != 0) set_status_bit(camera, false);
+    if ((own.mode & DOES_ZONES) != 0) zone_reevaluate_all();
+    if (own.event != 0) {
+        db_event event;
+        event.post_seconds =
+            std::max(static_cast<std::uint32_t>((timer_get_ticks64() - own.begin) / 1000), 1U);
+        event.status = EVENT_INITIALISED | EVENT_CLOSED;
+        event.archive = (own.mode & DOES_ARCHIVE) != 0 ? EVENT_AWAITS_ARCHIVE : 0;
+        dbase_update_event(own.event, event);
+    }
+    if ((own.mode & DOES_PROTECT) != 0) protect(own);
+}
+
+// ---------------------------------------------------------------- arming
+
+bool is_armed(std::uint32_t mode) {
+    constexpr std::uint32_t by_profile[] = {ARMED_UNSET, ARMED_SET, ARMED_OVERRIDE};
+    return (mode & (ARMED_ALWAYS | by_profile[system_state_profile()])) != 0;
+}
+
+// Zones are looked at while their camera is enabled and armed.
+void follow_arming() {
+    static mask64 watched = 0;
+    const mask64 enabled = settings.enabled.get();
+    for (int camera = 1; camera <= vmd_most_cameras; ++camera) {
+        const mask64 bit = mask64{1} << (camera - 1);
+        const bool is_on = (enabled & bit) != 0 &&
+                           is_armed(settings.modes.at(static_cast<std::size_t>(camera - 1)));
+        if (is_on == ((watched & bit) != 0)) continue;
+        watched ^= bit;
+        is_on ? vmd_zone_enable(camera, 0) : vmd_zone_disable(camera, 0);
+    }
+}
+
+// ---------------------------------------------------------------- the thread
+
+void take(const finding &found) {
+    const auto index = static_cast<std::size_t>(found.camera - 1);
+    if (!found.text.empty() && settings.without_events == 0) {
+        db_event event;
+        event.camera = static_cast<std::uint32_t>(found.camera);
+        event.name = utf8_cut(found.text, 32);
+        event.type = EVENT_VMD;
+        event.status = EVENT_INITIALISED | EVENT_CLOSED;
+        if (dbase_add_event(event) == 0)
+            errlog_printf("Camera %d: the event \"%s\" wasn't stored", found.camera,
+                          event.name.c_str());
+    }
+    if (found.kind == VMD_SMOKE && (settings.enabled.get() >> index & 1) == 0) return;
+    if (!is_armed(settings.modes.at(index))) return;
+    if (alarm &own = alarms.at(index); own.is_on)
+        own.end = timer_get_ticks64() + extension_ms();
+    else
+        begin(found);
+}
+
+void run(std::intptr_t, void *) {
+    for (;;) {
+        os_sem_timedwait(&work, os_ticks_per_second());
+        follow_arming();
+        const bool is_scripts = settings.scripted != 0;
+        for (const finding &each : take_found())
+            if (!is_scripts) take(each);
+        for (int camera = 1; camera <= vmd_most_cameras; ++camera) {
+            const alarm &own = alarms.at(static_cast<std::size_t>(camera - 1));
+            if (own.is_on && (is_scripts || own.end <= timer_get_ticks64())) end(camera);
+        }
+    }
+}
+
+} // namespace
+
+// Movement that goes on is one finding until it is looked at; each text counts.
+void trigger(finding found) {
+    constexpr std::size_t most_waiting = 1000;
+    if (found.camera < 1 || found.camera > vmd_most_cameras) return;
+    {
+        const std::lock_guard hold(found_lock);
+        const bool is_known =
+            found.text.empty() && std::ranges::any_of(all_found, [&](const finding &each) {
+                return each.camera == found.camera && each.kind == found.kind;
+            });
+        if (is_known || all_found.size() >= most_waiting) return;
+        all_found.push_back(std::move(found));
+    }
+    os_sem_post(&work);
+}
+
+void start_alarms() {
+    OS_SEM_CREATE(&work, "vmd_act", 0);
+    create_task("VMD_ALM", run, 0, nullptr, 0x4000, 10);
+}
+
+} // namespace vmd
+
+using namespace vmd;
+
+void vmd_trigger(int camera, vmd_trigger_kind kind, const std::string &text) {
+    trigger({camera, kind, kind == VMD_MOTION ? vmd_triggered_zone(camera) : 0, text});
+}
+
+mask64 vmd_active_get() {
+    return settings.active.get();
+}
