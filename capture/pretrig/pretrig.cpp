@@ -26,7 +26,7 @@ enum run_marks : std::uint32_t {
     run_bits = 0x7e0,
     run_picture = 0x40,
     run_first = 0x100,
-    run_last = 0x200,
+    run_last = pretrig_last,
 };
 
 struct kept_picture {

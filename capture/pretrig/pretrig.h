@@ -9,6 +9,10 @@
 #include "runtime/numbers/numbers.h"
 
 #include <cstddef>
+#include <cstdint>
+
+// In the flags of a picture: it is the last one from before an event.
+inline constexpr std::uint32_t pretrig_last = 0x200;
 
 // Creates the settings and the task "Archiver". Once, before "stored settings".
 void pretrig_init();

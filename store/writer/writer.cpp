@@ -1,5 +1,6 @@
 #include "store/writer/writer.h"
 
+#include "capture/pretrig/pretrig.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -259,9 +260,11 @@ void fs_close_write(fs_write_control *wc) {
 
 int fs_write_pic(fs_write_control *wc, std::span<const std::uint8_t> picture) {
     const int result = write_record(wc, record_type::picture, picture);
-    if (result == FS_WRITTEN)
-        last_written =
-            static_cast<std::uint32_t>(pic_header_load(picture.first<pic_header_size>()).time);
+    if (result != FS_WRITTEN) return result;
+    const pic_struct header = pic_header_load(picture.first<pic_header_size>());
+    last_written = static_cast<std::uint32_t>(header.time);
+    // Whoever raised the alarm may cut the power next.
+    if ((header.flags & pretrig_last) != 0) os_sem_post(&wc->hand_over);
     return result;
 }
 
