@@ -1,5 +1,6 @@
 #include "store/writer/writer.h"
 
+#include "capture/pretrig/pretrig.h"
 #include "fs/testing/cut_disk.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -82,6 +83,19 @@ TEST_F(Writer, GoesOnInTheSamePartition) {
     write_pictures(20);
     EXPECT_EQ(read_all(), numbers(0, 39));
     EXPECT_EQ(fs_list_partitions(1, ~0U, 10).size(), 1U);
+}
+
+TEST_F(Writer, PicturesFromBeforeAnAlarmDontWait) {
+    write_pictures(3);
+    disk_.record();
+    std::vector<std::uint8_t> picture = make_picture(next_, start + next_);
+    constexpr std::size_t second_byte_of_flags = 41;
+    for (const bool is_last : {false, true}) {
+        if (is_last) picture[second_byte_of_flags] |= pretrig_last >> 8;
+        EXPECT_EQ(fs_write_pic(wc_, picture), FS_WRITTEN);
+        kernel::settle();
+        EXPECT_EQ(disk_.written() != 0, is_last);
+    }
 }
 
 TEST_F(Writer, RecordsOnWhenACardIsPulledAndPutBack) {
