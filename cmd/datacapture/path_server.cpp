@@ -14,8 +14,20 @@
 #include "web/server/target.h"
 
 #include <array>
+#include <cstring>
 
 namespace {
+
+// Anybody may read the log. Equipment has logins of its own, in whatever form: nothing behind such
+// a word is shown.
+std::string loggable_packet(const std::string &packet) {
+    std::string text = loggable(packet);
+    for (const char *word : {"login", "pass", "pwd", "secret", "pin="})
+        if (const char *const at = stristr(text, word))
+            text.replace(static_cast<std::size_t>(at - text.data()) + std::strlen(word),
+                         std::string::npos, " ********");
+    return text;
+}
 
 constexpr int no_delimiter = -1;
 
@@ -68,10 +80,11 @@ class path_service {
         }
         const std::size_t found = packet.find(filter);
         if (found == std::string::npos) {
-            log_printf(LOG_DEBUG, "DAEMON: Skipping rawpkt = %s\n", loggable(packet).c_str());
+            log_printf(LOG_DEBUG, "DAEMON: Skipping rawpkt = %s\n",
+                       loggable_packet(packet).c_str());
             return;
         }
-        log_printf(LOG_DEBUG, "DAEMON: Match on rawpkt = %s\n", loggable(packet).c_str());
+        log_printf(LOG_DEBUG, "DAEMON: Match on rawpkt = %s\n", loggable_packet(packet).c_str());
         if (entry_.timestamp) {
             std::array<char, 4> time{};
             bytes::store_le32(time.data(), timer_wall_seconds());
