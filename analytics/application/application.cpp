@@ -40,7 +40,7 @@ picture_feed::priority priority_of(int camera) {
 
 using analysis_ref = std::unique_ptr<camera_analysis>;
 
-void analyse(int camera, analysis_ref &own, const picture_feed::luma &picture) {
+void analyse(int camera, analysis_ref &own, const grey_picture &picture) {
     if (own == nullptr || va_take_reset(camera)) own = std::make_unique<camera_analysis>(camera);
     const background_model *const known = own->background();
     const bool has_new_size =
@@ -54,7 +54,7 @@ void analyse(int camera, analysis_ref &own, const picture_feed::luma &picture) {
 }
 
 void run(std::intptr_t, void *) {
-    static picture_feed feed(analytics_stream, interval_ms);
+    static picture_feed feed({.stream = analytics_stream, .interval_ms = interval_ms});
     std::array<analysis_ref, analytics_cameras> analyses;
     for (std::uint32_t last_choice = timer_get_ticks() - 1000;;) {
         const bool may_choose = timer_ticks_since(last_choice) >= 1000;
@@ -63,8 +63,7 @@ void run(std::intptr_t, void *) {
             analysis_ref &own = analyses[static_cast<std::size_t>(camera - 1)];
             if (may_choose) feed.collect(camera, priority_of(camera));
             if (feed.collected(camera) == picture_feed::none) own.reset();
-            feed.take(camera,
-                      [&](const picture_feed::luma &picture) { analyse(camera, own, picture); });
+            feed.take(camera, [&](const grey_picture &picture) { analyse(camera, own, picture); });
         }
         feed.wait();
     }

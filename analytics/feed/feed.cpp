@@ -1,52 +1,50 @@
 #include "analytics/feed/feed.h"
 
-#include "cameras/resolution/resolution.h"
-#include "runtime/interrupts/interrupts.h"
-
 #include <utility>
 
-namespace {
+static std::array<picture_feed *, 32> feeds; // by their streams
 
-std::array<picture_feed *, 32> feeds; // by their streams
-
-// The raw pictures come by themselves; the queue only tells of those that failed.
-void empty_queue(seqcam_context *collector) {
-    img_ref image;
-    while (seqcam_read(collector, &image, nullptr) == 0) image.reset();
+picture_feed::picture_feed(const feed_parameters &parameters) : parameters_(parameters) {
+    OS_SEM_CREATE(&work_, "picture feed", 0);
+    feeds.at(static_cast<std::size_t>(parameters_.stream)) = this;
 }
 
-} // namespace
-
-picture_feed::picture_feed(int stream, int interval_ms)
-    : stream_(stream), interval_ms_(interval_ms) {
-    OS_SEM_CREATE(&work_, "picture feed", 0);
-    feeds.at(static_cast<std::size_t>(stream)) = this;
+void picture_feed::add(int camera, const PICREQ &picture) {
+    state &own = of(camera);
+    PICREQ surplus;
+    {
+        const std::lock_guard hold(own.lock);
+        if (own.waiting.size() == parameters_.most_waiting) {
+            surplus = own.waiting.back();
+            own.waiting.pop_back();
+        }
+        own.waiting.push_back(picture);
+    }
+    if (surplus.image != nullptr) img_collection_free_image(surplus);
+    os_sem_post(&work_);
 }
 
 void picture_feed::arrive(PICREQ &collected) {
-    constexpr std::size_t most_waiting = 4;
-    picture_feed &own = *feeds.at(static_cast<std::size_t>(collected.stream));
-    state &camera = own.of(collected.camera);
-    PICREQ surplus;
-    {
-        const std::lock_guard hold(camera.lock);
-        if (camera.waiting.size() == most_waiting) {
-            surplus = camera.waiting.back();
-            camera.waiting.pop_back();
-        }
-        camera.waiting.push_back(collected);
-    }
-    if (surplus.image != nullptr) img_collection_free_image(surplus);
-    os_sem_post(&own.work_);
+    feeds.at(static_cast<std::size_t>(collected.stream))->add(collected.camera, collected);
 }
 
-bool picture_feed::plane_of(const PICREQ &picture, luma *plane) {
+// The raw pictures come by themselves; the queue only tells of those that failed.
+void picture_feed::look_for_lost(seqcam_context *collector) {
+    auto &own = *static_cast<picture_feed *>(seqcam_user(collector));
+    img_ref image;
+    while (seqcam_read(collector, &image, nullptr) == 0)
+        if (own.parameters_.tells_lost &&
+            (image->picture->flags & IMG_FAIL_REASON) == PICTURE_GRAB_FAILED)
+            own.add(image->picture->camera, {});
+}
+
+grey_picture picture_feed::grey_of(const PICREQ &picture) {
+    if (picture.image == nullptr) return {};
     const image_descriptor &image = picture.image->picture;
-    if (image.format != image_format::ycc420 && image.format != image_format::gray) return false;
-    *plane = {static_cast<const std::uint8_t *>(image.planes[0]) +
-                  static_cast<std::ptrdiff_t>(image.y) * image.stride + image.x,
-              image.width, image.height, image.stride};
-    return true;
+    if (image.format != image_format::ycc420 && image.format != image_format::gray) return {};
+    return {static_cast<const std::uint8_t *>(image.planes[0]) +
+                static_cast<std::ptrdiff_t>(image.y) * image.stride + image.x,
+            image.width, image.height, image.stride};
 }
 
 bool picture_feed::next(int camera, PICREQ *picture) {
@@ -64,23 +62,29 @@ void picture_feed::collect(int camera, priority wanted) {
     own.wanted = wanted;
     if (own.collector != nullptr) {
         seqcam_destroy(std::exchange(own.collector, nullptr));
-        register_stream_handler_func(camera, stream_, nullptr);
+        register_stream_handler_func(camera, parameters_.stream, nullptr);
         PICREQ picture;
-        while (next(camera, &picture)) img_collection_free_image(picture);
+        while (next(camera, &picture))
+            if (picture.image != nullptr) img_collection_free_image(picture);
     }
     if (wanted == none) return;
-    register_stream_handler_func(camera, stream_, arrive);
+    register_stream_handler_func(camera, parameters_.stream, arrive);
     own.collector = seqcam_init({.sequence = mask64{1} << (camera - 1),
                                  .priority = wanted,
                                  .queue_size = 4,
-                                 .resolution = RES_CIF,
-                                 .interval = interval_ms_,
-                                 .stream = stream_,
+                                 .resolution = parameters_.resolution,
+                                 .interval = parameters_.interval_ms,
+                                 .stream = parameters_.stream,
                                  .drop_and_restart = true,
-                                 .hook = empty_queue});
+                                 .hook = look_for_lost,
+                                 .user = this});
     if (own.collector == nullptr) own.wanted = none;
 }
 
-void picture_feed::wait() {
-    os_sem_timedwait(&work_, os_ticks_per_second());
+void picture_feed::wait(std::int64_t ticks) {
+    os_sem_timedwait(&work_, ticks);
+}
+
+void picture_feed::wake() {
+    os_sem_post(&work_);
 }

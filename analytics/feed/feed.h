@@ -4,21 +4,33 @@
 // One thread owns a feed.
 #pragma once
 
+#include "analytics/feed/grey_picture.h"
+#include "cameras/resolution/resolution.h"
 #include "capture/collection/img_collection.h"
 #include "capture/sequence/seqcam.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/sync/sync.h"
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <mutex>
 
-inline constexpr int most_fed_cameras = 8;
+inline constexpr int most_fed_cameras = 32;
+
+struct feed_parameters {
+    int stream = 0; // tells this feed's pictures from others
+    int interval_ms = 200;
+    int resolution = RES_CIF;
+    std::size_t most_waiting = 4; // of a camera
+    bool tells_lost = false;      // a camera that gave nothing gives a picture without pixels
+};
 
 class picture_feed {
   public:
-    // Feeds stay as long as the program runs. `stream` tells this one's pictures from others.
-    picture_feed(int stream, int interval_ms);
+    // Feeds stay as long as the program runs.
+    explicit picture_feed(const feed_parameters &parameters);
     picture_feed(const picture_feed &) = delete;
     picture_feed &operator=(const picture_feed &) = delete;
 
@@ -26,20 +38,18 @@ class picture_feed {
     void collect(int camera, priority wanted);
     priority collected(int camera) const { return of(camera).wanted; }
 
-    // Waits up to a second.
-    void wait();
+    // For a picture or wake(), up to so many ticks; below 0: however long it takes.
+    void wait(std::int64_t ticks = os_ticks_per_second());
+    void wake(); // any thread
 
-    struct luma {
-        const std::uint8_t *pixels;
-        int width, height, stride;
-    };
     // Hands the camera's longest waiting picture to the function; false when there is none.
     template <typename Function> bool take(int camera, const Function &look) {
         PICREQ picture;
         if (!next(camera, &picture)) return false;
-        luma plane{};
-        if (collected(camera) != none && plane_of(picture, &plane)) look(plane);
-        img_collection_free_image(picture);
+        const grey_picture grey = grey_of(picture);
+        if (collected(camera) != none && (grey.pixels != nullptr || parameters_.tells_lost))
+            look(grey);
+        if (picture.image != nullptr) img_collection_free_image(picture);
         return true;
     }
 
@@ -51,12 +61,14 @@ class picture_feed {
         priority wanted = none;
     };
     static void arrive(PICREQ &collected);
-    static bool plane_of(const PICREQ &picture, luma *plane);
+    static void look_for_lost(seqcam_context *collector);
+    static grey_picture grey_of(const PICREQ &picture);
+    void add(int camera, const PICREQ &picture);
     bool next(int camera, PICREQ *picture);
     state &of(int camera) { return states_.at(static_cast<std::size_t>(camera - 1)); }
     const state &of(int camera) const { return states_.at(static_cast<std::size_t>(camera - 1)); }
 
-    const int stream_, interval_ms_;
+    const feed_parameters parameters_;
     std::array<state, most_fed_cameras> states_;
     os_sem work_;
 };

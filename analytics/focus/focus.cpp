@@ -17,7 +17,7 @@ namespace {
 
 constexpr int focus_stream = 27; // its pictures aren't coded
 constexpr int interval_ms = 200;
-constexpr int cameras = most_fed_cameras;
+constexpr int cameras = 8;
 
 enum features : std::uint32_t { feature_measure = 1 };
 
@@ -38,13 +38,13 @@ bool is_watched(int camera) {
 }
 
 void run(std::intptr_t, void *) {
-    static picture_feed feed(focus_stream, interval_ms);
+    static picture_feed feed({.stream = focus_stream, .interval_ms = interval_ms});
     for (;;) {
         for (int camera = 1; camera <= cameras; ++camera) {
             camera_state &own = states[static_cast<std::size_t>(camera - 1)];
             feed.collect(camera,
                          is_watched(camera) ? picture_feed::with_viewers : picture_feed::none);
-            feed.take(camera, [&own](const picture_feed::luma &picture) {
+            feed.take(camera, [&own](const grey_picture &picture) {
                 const focus_value value =
                     focus_measure(picture.pixels, picture.width, picture.height, picture.stride);
                 const std::lock_guard hold(own.lock);

@@ -1,20 +1,13 @@
 // One camera's motion detection, picture by picture. Its owner keeps threads apart.
 #pragma once
 
+#include "analytics/feed/grey_picture.h"
 #include "analytics/motion/results.h"
 
 #include <cstddef>
 #include <vector>
 
 namespace motion_detection {
-
-// A picture's brightness; no pixels where the camera gave none.
-struct grey_picture {
-    const std::uint8_t *pixels = nullptr;
-    int width = 0;
-    int height = 0;
-    int stride = 0;
-};
 
 using small_picture = std::array<std::uint8_t, std::size_t{vmd_width} * vmd_height>;
 

@@ -1,18 +1,14 @@
 #include "analytics/motion/motion.h"
 
+#include "analytics/feed/feed.h"
 #include "analytics/motion/grid.h"
-#include "cameras/resolution/resolution.h"
-#include "capture/collection/img_collection.h"
-#include "capture/sequence/seqcam.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
-#include <mutex>
 #include <utility>
 
 using namespace motion_detection;
@@ -21,7 +17,6 @@ namespace {
 
 constexpr int motion_stream = 28; // its pictures aren't coded
 constexpr int interval_ms = 160;
-constexpr int viewers_priority = 2; // recording comes first
 constexpr int bad_camera = -2;
 
 struct camera_state {
@@ -41,7 +36,6 @@ os_guarded<all_cameras> &states() {
 
 int camera_count = 0;
 vmd_result_calls calls{};
-os_sem work;
 
 bool is_camera(int camera) {
     return camera >= 1 && camera <= camera_count;
@@ -51,75 +45,19 @@ camera_state &of(all_cameras &all, int camera) {
     return all.at(static_cast<std::size_t>(camera - 1));
 }
 
-// ---------------------------------------------------------------- pictures
-
-// The newest picture of each camera, or that it gave none.
-struct news {
-    PICREQ picture;
-    bool is_lost = false;
-};
-std::mutex news_lock; // guards these
-std::array<news, vmd_most_cameras> latest;
-
-void give_news(int camera, news next) {
-    {
-        const std::lock_guard hold(news_lock);
-        std::swap(latest.at(static_cast<std::size_t>(camera - 1)), next);
-    }
-    if (next.picture.image != nullptr) img_collection_free_image(next.picture);
-    os_sem_post(&work);
-}
-
-news take_news(int camera) {
-    const std::lock_guard hold(news_lock);
-    return std::exchange(latest.at(static_cast<std::size_t>(camera - 1)), {});
-}
-
-void look_at_queue(seqcam_context *collector) {
-    img_ref image;
-    while (seqcam_read(collector, &image, nullptr) == 0)
-        if ((image->picture->flags & IMG_FAIL_REASON) == PICTURE_GRAB_FAILED)
-            give_news(image->picture->camera, {.picture = {}, .is_lost = true});
-}
-
-std::array<seqcam_context *, vmd_most_cameras> collectors; // of "VMD_BG"
-
-void collect(int camera, bool wanted) {
-    seqcam_context *&collector = collectors.at(static_cast<std::size_t>(camera - 1));
-    if (wanted == (collector != nullptr)) return;
-    if (!wanted) {
-        seqcam_destroy(std::exchange(collector, nullptr));
-        register_stream_handler_func(camera, motion_stream, nullptr);
-        if (news last = take_news(camera); last.picture.image != nullptr)
-            img_collection_free_image(last.picture);
-        return;
-    }
-    register_stream_handler_func(camera, motion_stream, [](PICREQ &request) {
-        give_news(request.camera, {.picture = request, .is_lost = false});
-    });
-    collector = seqcam_init({.sequence = mask64{1} << (camera - 1),
-                             .priority = viewers_priority,
-                             .queue_size = 4,
-                             .resolution = RES_MOTION,
-                             .interval = interval_ms,
-                             .stream = motion_stream,
-                             .drop_and_restart = true,
-                             .hook = look_at_queue});
-}
-
-grey_picture pixels_of(const news &given) {
-    if (given.picture.image == nullptr) return {};
-    const image_descriptor &image = given.picture.image->picture;
-    if (image.format != image_format::ycc420 && image.format != image_format::gray) return {};
-    return {static_cast<const std::uint8_t *>(image.planes[0]) +
-                static_cast<std::ptrdiff_t>(image.y) * image.stride + image.x,
-            image.width, image.height, image.stride};
+picture_feed &feed() {
+    static picture_feed of_all({.stream = motion_stream,
+                                .interval_ms = interval_ms,
+                                .resolution = RES_MOTION,
+                                .most_waiting = 1,
+                                .tells_lost = true});
+    return of_all;
 }
 
 // ---------------------------------------------------------------- "VMD_BG"
 
-void look(camera_state &own, const news &given) {
-    own.zones.fit(pixels_of(given));
+void look(camera_state &own, const grey_picture &picture) {
+    own.zones.fit(picture);
     const bool has_image = own.zones.results().no_image == 0;
     if (own.wants_zones) {
         if (has_image) own.zones.look_at_zones(timer_get_ticks64());
@@ -141,10 +79,9 @@ struct tidings {
     vmd_activity_results activity;
 };
 
-tidings look_at(int camera, const news &given) {
+tidings find_news(int camera) {
     const auto all = states().lock();
     camera_state &own = of(*all, camera);
-    if (given.is_lost || given.picture.image != nullptr) look(own, given);
     const std::uint32_t before = own.zones.results().active;
     own.zones.pass_time(timer_get_ticks64());
     const bool has_ended = own.zones.results().active != before;
@@ -160,10 +97,11 @@ bool is_wanted(int camera) {
 
 // Whether an alarm goes on.
 bool follow(int camera) {
-    collect(camera, is_wanted(camera));
-    news given = take_news(camera);
-    const tidings found = look_at(camera, given);
-    if (given.picture.image != nullptr) img_collection_free_image(given.picture);
+    feed().collect(camera, is_wanted(camera) ? picture_feed::with_viewers : picture_feed::none);
+    feed().take(camera, [camera](const grey_picture &picture) {
+        look(of(*states().lock(), camera), picture);
+    });
+    const tidings found = find_news(camera);
     if (found.has_zones) calls.zones(camera, found.zones);
     if (found.has_activity) calls.activity(camera, found.activity);
     return found.zones.active != 0;
@@ -172,7 +110,7 @@ bool follow(int camera) {
 void run(std::intptr_t, void *) {
     constexpr int to_end_an_alarm = 2; // ticks
     for (bool has_alarm = false;;) {
-        os_sem_timedwait(&work, has_alarm ? to_end_an_alarm : -1);
+        feed().wait(has_alarm ? to_end_an_alarm : -1);
         has_alarm = false;
         for (int camera = 1; camera <= camera_count; ++camera)
             has_alarm = follow(camera) || has_alarm;
@@ -185,7 +123,7 @@ template <typename Change> int change(int camera, Change apply) {
         const auto all = states().lock();
         apply(of(*all, camera));
     }
-    os_sem_post(&work);
+    feed().wake();
     return 0;
 }
 
@@ -209,7 +147,6 @@ int local_vmd_server_init(int cameras, bool ntsc, const vmd_result_calls &given)
         each.grid = activity_grid(ntsc);
     }
     camera_count = std::clamp(cameras, 1, vmd_most_cameras);
-    OS_SEM_CREATE(&work, "vmd_bg_msg", 0);
     if (create_task("VMD_BG", run, 0, nullptr, 0x4000, 10) != nullptr) return 0;
     log_printf(LOG_ERROR, "VMD_SERVER_SLAVE: background task create fail\n");
     return -1;
