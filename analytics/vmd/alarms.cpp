@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <utility>
 
@@ -52,23 +53,167 @@ constexpr kind_of_alarm kinds[] = {
 // ---------------------------------------------------------------- alarms
 
 struct alarm {
-    bool is_on = false;
+    int camera = 0;
     std::uint32_t mode = 0; // as it began
     int zone = 0;
     int relay = 0;
     std::string title;
     std::uint32_t time = 0;  // UTC seconds
     std::uint64_t begin = 0; // milliseconds since the start
-    std::uint64_t end = 0;
-    std::uint64_t event = 0;
+    std::uint64_t event = 0; // of "VMD_TELL"
+
+    bool does(std::uint32_t what) const { return (mode & what) != 0; }
 };
-std::array<alarm, vmd_most_cameras> alarms; // of "VMD_ALM"
+struct camera_state {
+    std::shared_ptr<alarm> active;
+    std::uint64_t end = 0; // milliseconds since the start
+};
+std::array<camera_state, vmd_most_cameras> cameras; // of "VMD_ALM"
+
+// ---------------------------------------------------------------- "VMD_TELL"
+//
+// Events, reports and mails may wait for a drive or a line. No relay waits with them.
+
+struct job {
+    std::shared_ptr<alarm> own = nullptr;
+    bool begins = false;
+    std::uint32_t seconds = 0; // that it lasted
+    db_event event = {};       // without an alarm
+};
+std::mutex jobs_lock; // guards the queue
+std::deque<job> jobs;
+os_sem news;
+
+void tell(job next) {
+    constexpr std::size_t most_waiting = 2000;
+    {
+        const std::lock_guard hold(jobs_lock);
+        if (jobs.size() >= most_waiting) return;
+        jobs.push_back(std::move(next));
+    }
+    os_sem_post(&news);
+}
+
+// Some seconds before it and after this moment, for a day.
+void protect(const alarm &own) {
+    constexpr std::uint32_t before = 2;
+    constexpr std::uint32_t after = 10;
+    constexpr std::uint32_t day = 86400;
+    const std::uint32_t now = timer_wall_seconds();
+    if (fs_protect(own.time - std::min(before, own.time), now + after, std::int64_t{now} + day) ==
+        FS_PROTECT_FAILED)
+        errlog_printf("Motion alarm: its pictures couldn't be protected");
+}
+
+std::string site_name() {
+    const sv_guard held;
+    return sys_unit_name();
+}
+
+void send_sms(const alarm &own) {
+    char enabled[12] = "";
+    if (sv_sysvar_value("sms_enable", enabled, sizeof enabled) != 0) return;
+    const auto ways = static_cast<std::uint32_t>(std::strtoul(enabled, nullptr, 0));
+    if (ways == 0) return;
+    constexpr std::uint32_t in_plain_text = 0x100;
+    const std::int32_t offset = sys_utc_offset();
+    const std::string text =
+        (ways & in_plain_text) != 0
+            ? str_printf("VMD, %s, %s %+05d,%d,%d", site_name().c_str(),
+                         time_text(std::int64_t{own.time} + offset, "%H:%M:%S %d-%m-%Y").c_str(),
+                         offset / 36, own.camera, own.zone)
+            : str_printf("VMD?%s&%u&&&&&&%d&%d", site_name().c_str(), own.time, own.camera,
+                         own.zone);
+    if (alarm_calls.send_sms(text.substr(0, 159)) < 0)
+        errlog_printf("Motion alarm of camera %d: no text message could be sent", own.camera);
+}
+
+void send_mail(const alarm &own) {
+    const std::string size = [] {
+        const sv_guard held;
+        return std::string(settings.mail_size);
+    }();
+    alarm_mail mail;
+    mail.subject = "VMD-Report";
+    mail.body = str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nZone: %d<br>",
+                           site_name().c_str(), own.camera, own.zone);
+    mail.picture = zones_picture_for_mail(own.camera, size, own.title);
+    mail.picture_name = mail.picture.empty() ? "" : "alarm.jpg";
+    if (alarm_calls.send_mail(mail) < 0)
+        errlog_printf("Motion alarm of camera %d: no mail could be sent", own.camera);
+}
+
+void report(const alarm &own) {
+    zone_report told;
+    told.zone = own.zone;
+    told.title = own.title;
+    told.camera = own.camera;
+    told.cameras = mask64{1} << (own.camera - 1);
+    told.time = own.time;
+    report_zone(told);
+}
+
+void store_event(alarm &own) {
+    db_event event;
+    event.time = own.time;
+    event.utc_offset = sys_utc_offset();
+    event.camera = static_cast<std::uint32_t>(own.camera);
+    event.name = utf8_cut(own.title, 32);
+    event.sub_number = own.zone;
+    event.type = EVENT_VMD;
+    event.status = EVENT_INITIALISED;
+    own.event = dbase_add_event(event);
+    if (own.event == 0) errlog_printf("Motion alarm of camera %d: no event was stored", own.camera);
+}
+
+void tell_begin(alarm &own) {
+    if (own.does(DOES_EVENT)) store_event(own);
+    if (own.does(DOES_PROTECT)) protect(own);
+    if (own.does(DOES_REPORT)) report(own);
+    send_sms(own);
+    if (own.does(DOES_MAIL)) send_mail(own);
+}
+
+void tell_end(const alarm &own, std::uint32_t seconds) {
+    if (own.event != 0) {
+        db_event event;
+        event.post_seconds = std::max(seconds, 1U);
+        event.status = EVENT_INITIALISED | EVENT_CLOSED;
+        event.archive = own.does(DOES_ARCHIVE) ? EVENT_AWAITS_ARCHIVE : 0;
+        dbase_update_event(own.event, event);
+    }
+    if (own.does(DOES_PROTECT)) protect(own);
+}
+
+void run_messages(std::intptr_t, void *) {
+    for (;;) {
+        OS_SEM_WAIT(&news);
+        job next;
+        {
+            const std::lock_guard hold(jobs_lock);
+            next = std::move(jobs.front());
+            jobs.pop_front();
+        }
+        if (next.own == nullptr) {
+            if (dbase_add_event(next.event) == 0)
+                errlog_printf("Camera %u: the event \"%s\" wasn't stored", next.event.camera,
+                              next.event.name.c_str());
+        } else if (next.begins) {
+            tell_begin(*next.own);
+        } else {
+            tell_end(*next.own, next.seconds);
+        }
+    }
+}
+
+// ---------------------------------------------------------------- "VMD_ALM"
 
 mask64 cameras_with(std::uint32_t mode) {
-    mask64 cameras = 0;
-    for (std::size_t i = 0; i < alarms.size(); ++i)
-        if (alarms.at(i).is_on && (alarms.at(i).mode & mode) == mode) cameras |= mask64{1} << i;
-    return cameras;
+    mask64 found = 0;
+    for (const camera_state &each : cameras)
+        if (each.active != nullptr && (each.active->mode & mode) == mode)
+            found |= mask64{1} << (each.active->camera - 1);
+    return found;
 }
 
 // All that follows the set of active alarms.
@@ -91,122 +236,48 @@ std::uint64_t extension_ms() {
     return std::uint64_t{std::min(settings.extension.load(), 86400U)} * 1000;
 }
 
-// Some seconds before it and after this moment, for a day.
-void protect(const alarm &own) {
-    constexpr std::uint32_t before = 2;
-    constexpr std::uint32_t after = 10;
-    constexpr std::uint32_t day = 86400;
-    const std::uint32_t now = timer_wall_seconds();
-    if (fs_protect(own.time - std::min(before, own.time), now + after, std::int64_t{now} + day) ==
-        FS_PROTECT_FAILED)
-        errlog_printf("Motion alarm: its pictures couldn't be protected");
-}
-
-std::string site_name() {
-    const sv_guard held;
-    return sys_unit_name();
-}
-
-void send_sms(int camera, const alarm &own) {
-    char enabled[12] = "";
-    if (sv_sysvar_value("sms_enable", enabled, sizeof enabled) != 0) return;
-    const auto ways = static_cast<std::uint32_t>(std::strtoul(enabled, nullptr, 0));
-    if (ways == 0) return;
-    constexpr std::uint32_t in_plain_text = 0x100;
-    const std::int32_t offset = sys_utc_offset();
-    const std::string text =
-        (ways & in_plain_text) != 0
-            ? str_printf("VMD, %s, %s %+05d,%d,%d", site_name().c_str(),
-                         time_text(std::int64_t{own.time} + offset, "%H:%M:%S %d-%m-%Y").c_str(),
-                         offset / 36, camera, own.zone)
-            : str_printf("VMD?%s&%u&&&&&&%d&%d", site_name().c_str(), own.time, camera, own.zone);
-    if (alarm_calls.send_sms(text.substr(0, 159)) < 0)
-        errlog_printf("Motion alarm of camera %d: no text message could be sent", camera);
-}
-
-void send_mail(int camera, const alarm &own) {
-    const std::string size = [] {
-        const sv_guard held;
-        return std::string(settings.mail_size);
-    }();
-    alarm_mail mail;
-    mail.subject = "VMD-Report";
-    mail.body = str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nZone: %d<br>",
-                           site_name().c_str(), camera, own.zone);
-    mail.picture = zones_picture_for_mail(camera, size, own.title);
-    mail.picture_name = mail.picture.empty() ? "" : "alarm.jpg";
-    if (alarm_calls.send_mail(mail) < 0)
-        errlog_printf("Motion alarm of camera %d: no mail could be sent", camera);
-}
-
-void report(int camera, const alarm &own) {
-    zone_report told;
-    told.zone = own.zone;
-    told.title = own.title;
-    told.camera = camera;
-    told.cameras = mask64{1} << (camera - 1);
-    told.time = own.time;
-    report_zone(told);
-}
-
-void store_event(int camera, alarm &own) {
-    db_event event;
-    event.camera = static_cast<std::uint32_t>(camera);
-    event.name = utf8_cut(own.title, 32);
-    event.sub_number = own.zone;
-    event.type = EVENT_VMD;
-    event.status = EVENT_INITIALISED;
-    own.event = dbase_add_event(event);
-    if (own.event == 0) errlog_printf("Motion alarm of camera %d: no event was stored", camera);
-}
-
 // There is one for each of the first cameras.
 void set_status_bit(int camera, bool on) {
     constexpr int bits = 16;
     if (camera <= bits) sys_state_bit_set(camera - 1, on);
 }
 
-// What must not come late comes first; events, mails and messages may wait for a drive or a line.
 void begin(const finding &found) {
     const auto index = static_cast<std::size_t>(found.camera - 1);
     const kind_of_alarm &kind = *std::ranges::find(kinds, found.kind, &kind_of_alarm::kind);
     const bool is_zone = found.kind == VMD_MOTION && found.zone != 0;
-    alarm &own = alarms.at(index);
-    own = {.is_on = true,
-           .mode = settings.modes.at(index),
-           .zone = found.zone,
-           .relay = settings.relays.at(index),
-           .title = is_zone ? str_printf("VMD Zone %d", found.zone) : kind.title,
-           .time = timer_wall_seconds(),
-           .begin = timer_get_ticks64(),
-           .end = timer_get_ticks64() + extension_ms()};
+    const auto own = std::make_shared<alarm>(
+        alarm{.camera = found.camera,
+              .mode = settings.modes.at(index),
+              .zone = found.zone,
+              .relay = settings.relays.at(index),
+              .title = is_zone ? str_printf("VMD Zone %d", found.zone) : kind.title,
+              .time = timer_wall_seconds(),
+              .begin = timer_get_ticks64()});
+    cameras.at(index) = {own, own->begin + extension_ms()};
     log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", found.camera, found.zone);
     follow_alarms();
-    const auto does = [&own](std::uint32_t mode) { return (own.mode & mode) != 0; };
-    if (does(DOES_RELAY) && relay_set(own.relay, true) != 0)
+    if (own->does(DOES_RELAY) && relay_set(own->relay, true) != 0)
         errlog_printf("Motion alarm of camera %d: relay %d couldn't be driven", found.camera,
-                      own.relay);
-    if (does(DOES_PRESET) && found.zone > 0 &&
+                      own->relay);
+    if (own->does(DOES_PRESET) && found.zone > 0 &&
         alarm_calls.telemetry_keys(str_printf("*2%02d~*9%02d~", found.camera, found.zone)) < 0)
         errlog_printf("Motion alarm: camera %d can't be moved", found.camera);
-    if (does(DOES_PICTURE)) async_record(found.camera, "REC", own.title);
-    if (does(DOES_MONITOR)) zones_show_motion(found.camera);
-    if (does(DOES_STATUS_BIT)) set_status_bit(found.camera, true);
-    if (does(DOES_ZONES)) zone_reevaluate_all();
-    if (does(DOES_MESSAGE) && alarm_calls.play_message(settings.messages.at(index), 0, 0) < 0)
+    if (own->does(DOES_PICTURE)) async_record(found.camera, "REC", own->title);
+    if (own->does(DOES_MONITOR)) zones_show_motion(found.camera);
+    if (own->does(DOES_STATUS_BIT)) set_status_bit(found.camera, true);
+    if (own->does(DOES_ZONES)) zone_reevaluate_all();
+    if (own->does(DOES_MESSAGE) && alarm_calls.play_message(settings.messages.at(index), 0, 0) < 0)
         log_printf(LOG_DEBUG, "VMD_ALM: message %d can't be played\n",
                    settings.messages.at(index).load());
     alarm_calls.count(is_zone ? 1 : kind.counter);
-    if (does(DOES_EVENT)) store_event(found.camera, own);
-    if (does(DOES_PROTECT)) protect(own);
-    if (does(DOES_REPORT)) report(found.camera, own);
-    send_sms(found.camera, own);
-    if (does(DOES_MAIL)) send_mail(found.camera, own);
+    tell({.own = own, .begins = true});
 }
 
 void open_relay(int relay) {
-    const bool is_needed = std::ranges::any_of(alarms, [relay](const alarm &each) {
-        return each.is_on && (each.mode & DOES_RELAY) != 0 && each.relay == relay;
+    const bool is_needed = std::ranges::any_of(cameras, [relay](const camera_state &each) {
+        return each.active != nullptr && each.active->does(DOES_RELAY) &&
+               each.active->relay == relay;
     });
     // The end of a pulse leaves it on where a zone or a global output needs it.
     constexpr std::uint32_t at_once = 1;
@@ -216,33 +287,26 @@ void open_relay(int relay) {
 void show_latest() {
     int camera = 0;
     std::uint64_t latest = 0;
-    for (std::size_t i = 0; i < alarms.size(); ++i) {
-        const alarm &each = alarms.at(i);
-        if (!each.is_on || (each.mode & DOES_MONITOR) == 0 || each.begin < latest) continue;
-        latest = each.begin;
-        camera = static_cast<int>(i) + 1;
+    for (const camera_state &each : cameras) {
+        if (each.active == nullptr || !each.active->does(DOES_MONITOR) ||
+            each.active->begin < latest)
+            continue;
+        latest = each.active->begin;
+        camera = each.active->camera;
     }
     zones_show_motion(camera);
 }
 
-void end(int camera) {
-    alarm &own = alarms.at(static_cast<std::size_t>(camera - 1));
-    own.is_on = false;
-    log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", camera);
+void end(camera_state &camera) {
+    const std::shared_ptr<alarm> own = std::exchange(camera.active, nullptr);
+    log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", own->camera);
     follow_alarms();
-    if ((own.mode & DOES_RELAY) != 0) open_relay(own.relay);
-    if ((own.mode & DOES_MONITOR) != 0) show_latest();
-    if ((own.mode & DOES_STATUS_BIT) != 0) set_status_bit(camera, false);
-    if ((own.mode & DOES_ZONES) != 0) zone_reevaluate_all();
-    if (own.event != 0) {
-        db_event event;
-        event.post_seconds =
-            std::max(static_cast<std::uint32_t>((timer_get_ticks64() - own.begin) / 1000), 1U);
-        event.status = EVENT_INITIALISED | EVENT_CLOSED;
-        event.archive = (own.mode & DOES_ARCHIVE) != 0 ? EVENT_AWAITS_ARCHIVE : 0;
-        dbase_update_event(own.event, event);
-    }
-    if ((own.mode & DOES_PROTECT) != 0) protect(own);
+    if (own->does(DOES_RELAY)) open_relay(own->relay);
+    if (own->does(DOES_MONITOR)) show_latest();
+    if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
+    if (own->does(DOES_ZONES)) zone_reevaluate_all();
+    tell({.own = own,
+          .seconds = static_cast<std::uint32_t>((timer_get_ticks64() - own->begin) / 1000)});
 }
 
 // ---------------------------------------------------------------- arming
@@ -272,17 +336,17 @@ void take(const finding &found) {
     const auto index = static_cast<std::size_t>(found.camera - 1);
     if (!found.text.empty() && settings.without_events == 0) {
         db_event event;
+        event.time = timer_wall_seconds();
+        event.utc_offset = sys_utc_offset();
         event.camera = static_cast<std::uint32_t>(found.camera);
         event.name = utf8_cut(found.text, 32);
         event.type = EVENT_VMD;
         event.status = EVENT_INITIALISED | EVENT_CLOSED;
-        if (dbase_add_event(event) == 0)
-            errlog_printf("Camera %d: the event \"%s\" wasn't stored", found.camera,
-                          event.name.c_str());
+        tell({.event = event});
     }
     if (found.kind == VMD_SMOKE && (settings.enabled.get() >> index & 1) == 0) return;
     if (!is_armed(settings.modes.at(index))) return;
-    if (alarm &own = alarms.at(index); own.is_on)
+    if (camera_state &own = cameras.at(index); own.active != nullptr)
         own.end = timer_get_ticks64() + extension_ms();
     else
         begin(found);
@@ -295,10 +359,9 @@ void run(std::intptr_t, void *) {
         const bool is_scripts = settings.scripted != 0;
         for (const finding &each : take_found())
             if (!is_scripts) take(each);
-        for (int camera = 1; camera <= vmd_most_cameras; ++camera) {
-            const alarm &own = alarms.at(static_cast<std::size_t>(camera - 1));
-            if (own.is_on && (is_scripts || own.end <= timer_get_ticks64())) end(camera);
-        }
+        for (camera_state &each : cameras)
+            if (each.active != nullptr && (is_scripts || each.end <= timer_get_ticks64()))
+                end(each);
     }
 }
 
@@ -322,7 +385,9 @@ void trigger(finding found) {
 
 void start_alarms() {
     OS_SEM_CREATE(&work, "vmd_act", 0);
+    OS_SEM_CREATE(&news, "vmd_tell", 0);
     create_task("VMD_ALM", run, 0, nullptr, 0x4000, 10);
+    create_task("VMD_TELL", run_messages, 0, nullptr, 0x4000, 10);
 }
 
 } // namespace vmd
