@@ -100,11 +100,12 @@ void send_cameras(mask64 wanted) {
         const img_ref img = source.read(os_ticks_per_second());
         if (!img || img->data.empty()) continue;
         const pic_struct &picture = *img->picture;
+        const rtp_codec codec = rtp_codec_in(picture);
+        if (codec == rtp_codec::none) continue;
         const rtp_group group = rtp_group_of(picture.camera);
         std::unique_ptr<sent_camera> &own = sent[picture.camera];
-        if (own == nullptr || own->group.address != group.address || own->group.ttl != group.ttl)
-            own.reset(new sent_camera{
-                {rtp_codec_of(picture.camera), random32()}, group_socket(group.ttl), group});
+        if (own == nullptr || own->group != group || own->packets.codec() != codec)
+            own.reset(new sent_camera{{codec, random32()}, group_socket(group.ttl), group});
         own->has_key = own->has_key || rtp_is_key(own->packets, img->data);
         if (!own->has_key) continue;
         own->packets.send(

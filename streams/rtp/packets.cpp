@@ -32,7 +32,8 @@ void rtp_packetiser::send(std::span<const std::uint8_t> picture, std::uint32_t m
     timestamp_ = milliseconds * clock_khz;
     if (codec_ == rtp_codec::h264) return send_h264(picture, send);
     if (!mp4_is_key_frame(picture) || mp4_is_vos_start(picture)) return send_mpeg4(picture, send);
-    std::vector<std::uint8_t> whole(64);
+    std::vector<std::uint8_t> &whole = with_configuration_;
+    whole.resize(64);
     whole.resize(static_cast<std::size_t>(mp4_write_vos_vol_header(whole, width, height)));
     whole.insert(whole.end(), picture.begin(), picture.end());
     send_mpeg4(whole, send);
@@ -86,6 +87,18 @@ bool rtp_packetiser::emit(std::span<const std::uint8_t> prefix,
     ++packets_;
     bytes_ += static_cast<std::uint32_t>(prefix.size() + payload.size());
     return send(std::span(head_).first(head_size + prefix.size()), payload);
+}
+
+rtp_codec rtp_codec_in(const pic_struct &picture) {
+    switch (picture.vid_format) {
+    case PIC_MODE_MPEG4_P:
+    case PIC_MODE_MPEG4_I:
+    case PIC_MODE_MPEG4_GOV_P:
+    case PIC_MODE_MPEG4_GOV_I: return rtp_codec::mpeg4;
+    case PIC_MODE_H264_I:
+    case PIC_MODE_H264_P: return rtp_codec::h264;
+    default: return rtp_codec::none;
+    }
 }
 
 bool rtp_is_key(const rtp_packetiser &packets, std::span<const std::uint8_t> picture) {

@@ -1,17 +1,21 @@
 // How coded pictures are cut into RTP packets.
 #pragma once
 
+#include "pictures/picture/picture.h"
 #include "streams/rtp/rtp.h"
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
+#include <vector>
 
 class rtp_packetiser {
   public:
     rtp_packetiser(rtp_codec codec, std::uint32_t source);
 
-    // Header and payload of one packet; false ends the picture.
+    // Header and payload of one packet; false ends the picture. The payload stays until the next
+    // picture, as long as this one does.
     using sender = std::function<bool(std::span<const std::uint8_t> head,
                                       std::span<const std::uint8_t> payload)>;
     // `width` and `height` are for the header that MPEG-4's key pictures need.
@@ -38,8 +42,10 @@ class rtp_packetiser {
     std::uint32_t timestamp_ = 0;
     std::uint32_t packets_ = 0, bytes_ = 0;
     std::array<std::uint8_t, head_size + 2> head_{};
+    std::vector<std::uint8_t> with_configuration_;
 };
 
+rtp_codec rtp_codec_in(const pic_struct &picture);
 // Whether a receiver can begin with it.
 bool rtp_is_key(const rtp_packetiser &packets, std::span<const std::uint8_t> picture);
 

@@ -7,8 +7,7 @@
 #include "net/sockets/sockets.h"
 #include "runtime/numbers/numbers.h"
 
-#include <atomic>
-#include <functional>
+#include <memory>
 #include <string>
 
 // Before "stored settings".
@@ -20,10 +19,13 @@ struct rtp_group {
     ip_address address{};
     int port = 0; // for the control packets 1 more, for sound 2 more
     int ttl = 1;
+
+    bool operator==(const rtp_group &) const = default;
 };
 rtp_group rtp_group_of(int camera);
 
 enum class rtp_codec { none, mpeg4, h264 };
+// As the settings want it; pictures on their way may still be of another kind.
 rtp_codec rtp_codec_of(int camera);
 
 // How players learn what comes (SDP). `unit` is this machine as they reach it.
@@ -44,16 +46,26 @@ class rtp_ports {
     int data = -1, control = -1;
 };
 
-struct rtp_viewer {
-    int camera = 0;
-    ip_address address{};
-    int port = 0;             // his, even; the next one is for control packets
-    std::uint32_t source = 0; // the stream's number
+// Somebody who gets a camera by himself. The functions are called by the camera's task.
+class rtp_viewer {
+  public:
+    rtp_viewer(int number, const ip_address &his_address, int his_port)
+        : camera(number), address(his_address), port(his_port) {}
+    virtual ~rtp_viewer() = default;
 
-    // Asked a few times a second.
-    std::function<bool()> goes_on;
+    const int camera;
+    const ip_address address;
+    const int port; // the next one is for control packets
+    const rtp_ports ports;
+
+    // Asked once a second. Who doesn't gets nothing more.
+    virtual bool goes_on() = 0;
     // He has said something about what he receives.
-    std::function<void()> is_alive;
+    virtual void is_alive() = 0;
 };
-// Sends until he goes.
-void rtp_send_to_viewer(const rtp_ports &ports, const rtp_viewer &viewer);
+using rtp_viewer_ref = std::shared_ptr<rtp_viewer>;
+
+// One task a camera sends to all its viewers. Both do nothing when it is so already; false when the
+// task can't be had.
+bool rtp_start(const rtp_viewer_ref &viewer);
+void rtp_stop(const rtp_viewer_ref &viewer);

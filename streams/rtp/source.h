@@ -16,6 +16,8 @@ class rtp_source {
     explicit operator bool() const { return session_ != nullptr; }
     // Empty when none comes within `ticks`.
     img_ref read(int ticks);
+    // The camera's next picture is one that receivers can begin with.
+    void begin_anew(int camera) { profile_restart_live(session_, camera); }
 
   private:
     int queue_ = -1;

@@ -5,25 +5,26 @@
 #include "streams/rtp/rtp.h"
 #include "web/realms/realms.h"
 
+#include <atomic>
 #include <memory>
 #include <string>
 
 namespace rtsp {
 
-struct session {
+class session : public rtp_viewer {
+  public:
     session(int number, const ip_address &from, int his_port, const realm_visit &his_visit)
-        : camera(number), viewer(from), port(his_port), visit(his_visit) {}
+        : rtp_viewer(number, from, his_port), codec(rtp_codec_of(number)), visit(his_visit) {}
 
-    std::uint32_t id = 0; // nobody can guess it
-    const int camera;
-    const ip_address viewer;
-    const int port;
+    bool goes_on() override;
+    void is_alive() override;
+    bool is_silent() const;
+
+    std::uint32_t id = 0;  // nobody can guess it
+    const rtp_codec codec; // as he was told
     const realm_visit visit;
-    const rtp_ports ports;
-
     std::atomic<std::uint32_t> last_sign{0};
-    std::atomic<bool> is_playing{false}; // a task sends, or is about to notice the pause
-    std::atomic<bool> is_paused{false};
+    std::atomic<bool> is_playing{false};
     std::atomic<bool> is_over{false};
 };
 using session_ref = std::shared_ptr<session>;
