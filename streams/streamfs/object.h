@@ -1,3 +1,4 @@
+// One stream while somebody has it open: the packets between its writer and its reader.
 #pragma once
 
 #include "streams/streamfs/streamfs.h"
