@@ -381,7 +381,8 @@ void watcher::run() {
         const std::uint32_t passed = std::min(timer_ticks_since(last_poll), interval);
         std::uint32_t requests = 0;
         OS_EVENT_FLAG_TIMEDWAIT(&alarm_events, ~0U, OS_EVENT_ANY | OS_EVENT_CONSUME, &requests,
-                                (interval - passed) / kernel::ms_per_tick);
+                                (interval - passed + kernel::ms_per_tick - 1) /
+                                    kernel::ms_per_tick);
         serve(requests);
         if (timer_ticks_since(last_poll) >= interval) {
             last_poll = timer_get_ticks();
