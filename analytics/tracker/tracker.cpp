@@ -128,10 +128,31 @@ void blob_tracker::end_picture() {
     }
 }
 
+// A free track for somebody new, or null. Whoever is slow becomes somebody new again and again, and
+// has to get over the wire nevertheless.
+track *blob_tracker::begin(const track::point &place, int reach, std::vector<track> &rested) {
+    const auto own = std::ranges::find(tracks_, 0, &track::id);
+    if (own == tracks_.end()) return nullptr;
+    own->id = static_cast<int>(own - tracks_.begin()) + 1;
+    const auto distance = [&place](const track &each) {
+        return squared(place.x - each.place.x, place.y - each.place.y);
+    };
+    const auto before = std::ranges::min_element(rested, {}, distance);
+    if (before != rested.end() && distance(*before) < std::int64_t{reach} * reach) {
+        own->wires = before->wires;
+        rested.erase(before);
+    }
+    return &*own;
+}
+
 int blob_tracker::update(const region_table &regions, std::span<const object_rect> objects,
                          int reach, bool by_foot) {
+    std::vector<track> rested; // ended in the last picture, though they were there
     for (track &each : tracks_) {
-        if (each.has_ended) each = {};
+        if (each.has_ended) {
+            if (each.is_seen) rested.push_back(each);
+            each = {};
+        }
         each.is_seen = false;
     }
     for (const object_rect &object : objects) {
@@ -139,9 +160,8 @@ int blob_tracker::update(const region_table &regions, std::span<const object_rec
                                  by_foot ? object.y2 : object.y1 + object.height() / 2};
         bool has_moved = false;
         track *own = choose(place, reach, &has_moved);
-        if (own == nullptr) own = &*std::ranges::find(tracks_, 0, &track::id);
-        if (own == tracks_.end()) continue; // too many at once
-        own->id = static_cast<int>(own - tracks_.begin()) + 1;
+        if (own == nullptr) own = begin(place, reach, rested);
+        if (own == nullptr) continue; // too many at once
         follow(*own, object, place, has_moved);
         for (std::size_t k = 0; k < regions.size(); ++k) {
             track::at_wire &wire = own->wires[k];

@@ -63,6 +63,7 @@ class blob_tracker {
     }
 
   private:
+    track *begin(const track::point &place, int reach, std::vector<track> &rested);
     track *choose(const track::point &place, int reach, bool *has_moved);
     void follow(track &own, const object_rect &object, const track::point &place, bool has_moved);
     void end_picture();
