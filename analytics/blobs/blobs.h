@@ -15,16 +15,20 @@ enum region_status : int {
     REGION_ACCEPTED,
 };
 
-// Corners belong to the box. The arrays say how it lies to each region of its camera.
-struct object_rect {
+// Corners belong to the box.
+struct object_box {
     int x1 = 0, y1 = 0, x2 = 0, y2 = 0;
-    std::array<std::int32_t, analytics_regions> status{};
-    std::array<std::int32_t, analytics_regions> side{};     // of a wire: 0 or 1
-    std::array<std::int32_t, analytics_regions> distance{}; // from the wire, in pixels
 
     int width() const { return x2 - x1 + 1; }
     int height() const { return y2 - y1 + 1; }
     int area() const { return width() * height(); }
+};
+
+// How it lies to each region of its camera.
+struct object_rect : object_box {
+    std::array<std::int32_t, analytics_regions> status{};
+    std::array<std::int32_t, analytics_regions> side{};     // of a wire: 0 or 1
+    std::array<std::int32_t, analytics_regions> distance{}; // from the wire, in pixels
 };
 
 // A byte for each pixel, 0 for none. Pixels at the very edge don't count.
@@ -32,8 +36,8 @@ std::vector<object_rect> find_objects(std::span<const std::uint8_t> map, int wid
 
 namespace blobs {
 
-std::vector<object_rect> label(std::span<const std::uint8_t> map, int width, int height);
+std::vector<object_box> label(std::span<const std::uint8_t> map, int width, int height);
 // In order, each box takes in those behind it that it touches, and grows by them.
-std::vector<object_rect> merge(const std::vector<object_rect> &boxes);
+std::vector<object_box> merge(const std::vector<object_box> &boxes);
 
 } // namespace blobs

@@ -53,7 +53,7 @@ void add_runs(const std::uint8_t *line, int y, int width, std::vector<run> &runs
 
 namespace blobs {
 
-std::vector<object_rect> label(std::span<const std::uint8_t> map, int width, int height) {
+std::vector<object_box> label(std::span<const std::uint8_t> map, int width, int height) {
     std::vector<run> runs;
     groups joined;
     std::size_t above = 0; // the first run of the line above
@@ -80,14 +80,14 @@ std::vector<object_rect> label(std::span<const std::uint8_t> map, int width, int
     }
 
     std::vector<int> places(joined.count(), -1);
-    std::vector<object_rect> boxes;
+    std::vector<object_box> boxes;
     for (const run &each : runs) {
         int &place = places[static_cast<std::size_t>(joined.find(each.group))];
         if (place < 0) {
             place = static_cast<int>(boxes.size());
-            boxes.push_back({each.begin, each.y, each.end - 1, each.y, {}, {}, {}});
+            boxes.push_back({each.begin, each.y, each.end - 1, each.y});
         }
-        object_rect &box = boxes[static_cast<std::size_t>(place)];
+        object_box &box = boxes[static_cast<std::size_t>(place)];
         box.x1 = std::min(box.x1, each.begin);
         box.x2 = std::max(box.x2, each.end - 1);
         box.y2 = each.y;
@@ -99,5 +99,9 @@ std::vector<object_rect> label(std::span<const std::uint8_t> map, int width, int
 
 std::vector<object_rect> find_objects(std::span<const std::uint8_t> map, int width, int height) {
     if (width < 3 || height < 3) return {};
-    return blobs::merge(blobs::label(map, width, height));
+    const std::vector<object_box> boxes = blobs::merge(blobs::label(map, width, height));
+    std::vector<object_rect> objects;
+    objects.reserve(boxes.size());
+    for (const object_box &each : boxes) objects.push_back({each, {}, {}, {}});
+    return objects;
 }

@@ -14,7 +14,7 @@ struct place {
     int x, y; // the middle
     int half_width, half_height;
 
-    explicit place(const object_rect &box)
+    explicit place(const object_box &box)
         : half_width(box.width() >> 1), half_height(box.height() >> 1) {
         x = box.x1 + half_width;
         y = box.y1 + half_height;
@@ -31,8 +31,8 @@ constexpr int none = -1;
 // The boxes that nobody has taken yet, each list in the order of the boxes.
 class waiting_boxes {
   public:
-    explicit waiting_boxes(const std::vector<object_rect> &boxes) : taken_(boxes.size()) {
-        for (const object_rect &box : boxes) {
+    explicit waiting_boxes(const std::vector<object_box> &boxes) : taken_(boxes.size()) {
+        for (const object_box &box : boxes) {
             places_.emplace_back(box);
             columns_ = std::max(columns_, places_.back().x / cell + 1);
             rows_ = std::max(rows_, places_.back().y / cell + 1);
@@ -49,13 +49,18 @@ class waiting_boxes {
 
     // The first one that touches.
     int find(const place &grown) {
-        int best = first_in(large_, grown, static_cast<int>(places_.size()));
         const int reach_x = grown.half_width + small_half;
         const int reach_y = grown.half_height + small_half;
         const int left = std::max(grown.x - reach_x, 0) / cell;
         const int right = std::min((grown.x + reach_x) / cell, columns_ - 1);
         const int bottom = std::min((grown.y + reach_y) / cell, rows_ - 1);
-        for (int row = std::max(grown.y - reach_y, 0) / cell; row <= bottom; ++row)
+        const int top = std::max(grown.y - reach_y, 0) / cell;
+
+        // One that has grown over many cells touches most of those that come next.
+        const int near = find_among_next((right - left + 1) * (bottom - top + 1), grown);
+        if (near != none) return near;
+        int best = first_in(large_, grown, static_cast<int>(places_.size()));
+        for (int row = top; row <= bottom; ++row)
             for (int column = left; column <= right; ++column)
                 best = first_in(cells_[cell_of(column, row)], grown, best);
         return best < static_cast<int>(places_.size()) ? best : none;
@@ -71,6 +76,14 @@ class waiting_boxes {
     static std::size_t at(int index) { return static_cast<std::size_t>(index); }
     std::size_t cell_of(int column, int row) const { return at(row * columns_ + column); }
 
+    int find_among_next(int count, const place &grown) {
+        const int size = static_cast<int>(places_.size());
+        while (next_ < size && taken_[at(next_)]) ++next_;
+        for (int box = next_; box < std::min(next_ + count, size); ++box)
+            if (!taken_[at(box)] && places_[at(box)].touches(grown)) return box;
+        return none;
+    }
+
     int first_in(list &all, const place &grown, int best) {
         while (all.begin < all.boxes.size() && taken_[at(all.boxes[all.begin])]) ++all.begin;
         for (std::size_t i = all.begin; i < all.boxes.size() && all.boxes[i] < best; ++i) {
@@ -85,23 +98,24 @@ class waiting_boxes {
     std::vector<list> cells_;
     list large_;
     int columns_ = 1, rows_ = 1;
+    int next_ = 0; // those before are taken
 };
 
 } // namespace
 
 namespace blobs {
 
-std::vector<object_rect> merge(const std::vector<object_rect> &boxes) {
+std::vector<object_box> merge(const std::vector<object_box> &boxes) {
     waiting_boxes waiting(boxes);
-    std::vector<object_rect> merged;
+    std::vector<object_box> merged;
     for (int i = 0; i < static_cast<int>(boxes.size()); ++i) {
         if (waiting.is_taken(i)) continue;
         waiting.take(i);
-        object_rect grown = boxes[static_cast<std::size_t>(i)];
+        object_box grown = boxes[static_cast<std::size_t>(i)];
         for (int other = waiting.find(place(grown)); other != none;
              other = waiting.find(place(grown))) {
             waiting.take(other);
-            const object_rect &box = boxes[static_cast<std::size_t>(other)];
+            const object_box &box = boxes[static_cast<std::size_t>(other)];
             grown.x1 = std::min(grown.x1, box.x1);
             grown.y1 = std::min(grown.y1, box.y1);
             grown.x2 = std::max(grown.x2, box.x2);
