@@ -1,7 +1,5 @@
 #include "analytics/background/background.h"
 
-#include "analytics/background/pixels.h"
-
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -23,20 +21,21 @@ background_model::background_model(int width, int height)
     : width_(width), height_(height), source_(area(width, height)), previous_(source_.size()),
       background_(source_.size()), foreground_(source_.size()), raw_(source_.size()),
       resting_(source_.size()), differences_(source_.size()), older_(source_.size()),
-      newer_(source_.size()), sums_(source_.size()), counts_(source_.size()) {}
+      newer_(source_.size()), known_levels_(source_.size()), known_seen_(source_.size()),
+      known_counts_(source_.size()), sums_(source_.size()), counts_(source_.size()) {}
 
 void background_model::learn_anew() {
     learnt_pictures_ = gathered_pictures_ = great_changes_ = 0;
     has_older_ = false;
     next_cycle_ = 0;
-    for (plane *each : {&foreground_, &resting_}) std::ranges::fill(*each, 0);
-    std::ranges::fill(sums_, 0);
-    std::ranges::fill(counts_, 0);
+    for (plane *each : {&foreground_, &resting_, &known_counts_, &known_seen_})
+        std::ranges::fill(*each, 0);
+    for (auto *each : {&sums_, &counts_}) std::ranges::fill(*each, 0);
 }
 
 void background_model::accumulate(const background_settings &settings) {
-    pixels::add_samples(source_.data(), previous_.data(), foreground_.data(), source_.size(),
-                        settings.stable_threshold, sums_.data(), counts_.data());
+    pixels::add_samples(source_.data(), previous_.data(), foreground_.data(), known_seen_.data(),
+                        source_.size(), settings.stable_threshold, sums_.data(), counts_.data());
     if (++gathered_pictures_ < settings.update_count) return;
     gathered_pictures_ = 0;
     pixels::take_means(sums_.data(), counts_.data(), source_.size(), settings.least_samples,
@@ -70,13 +69,23 @@ int background_model::adaptive_level() {
     return 2 * level;
 }
 
+pixels::known_level background_model::known() {
+    return {known_levels_.data(), known_counts_.data(), known_seen_.data()};
+}
+
+void background_model::tell_foreground(int threshold, int gain) {
+    pixels::differ(source_.data(), background_.data(), source_.size(), threshold, raw_.data());
+    pixels::know_again(source_.data(), source_.size(), threshold, gain, known(), raw_.data());
+}
+
 // The count of its pixels.
 int background_model::find_foreground(int threshold, int stable_threshold) {
-    pixels::differ(source_.data(), background_.data(), source_.size(), threshold, raw_.data());
+    tell_foreground(threshold, 3);
     const std::size_t count =
         pixels::keep_majority(raw_.data(), foreground_.data(), width_, height_);
-    pixels::absorb_resting(source_.data(), previous_.data(), foreground_.data(), source_.size(),
-                           stable_threshold, resting_pictures, resting_.data(), background_.data());
+    pixels::absorb_resting(source_.data(), previous_.data(), foreground_.data(), known(),
+                           source_.size(), stable_threshold, resting_pictures, resting_.data(),
+                           background_.data());
     return static_cast<int>(count);
 }
 
@@ -89,6 +98,8 @@ background_model::state background_model::update(const std::uint8_t *luma, int s
         return state::learning;
     }
     if (learnt_pictures_ < learning_pictures) {
+        tell_foreground(settings.foreground_threshold, 12);
+        std::ranges::fill(known_seen_, 0); // nobody knows yet which one is the background
         accumulate(settings);
         std::swap(previous_, source_);
         return ++learnt_pictures_ < learning_pictures ? state::learning : state::ready;
@@ -114,11 +125,7 @@ bool background_model::cycle(std::uint64_t now_ms, const background_settings &se
     pixels::smooth3(background_.data(), newer_.data(), width_, height_);
     const bool may_compare = std::exchange(has_older_, true);
     if (!may_compare) return false;
-    const std::uint64_t before = pixels::sum(older_.data(), older_.size());
-    const std::uint64_t now = pixels::sum(newer_.data(), newer_.size());
-    const auto light = static_cast<int>(
-        std::clamp<std::uint64_t>(now * 256 / std::max<std::uint64_t>(before, 1), 64, 1024));
-    pixels::compare(older_.data(), newer_.data(), newer_.size(), light,
-                    settings.difference_threshold, differences_.data());
+    pixels::compare(older_.data(), newer_.data(), width_, height_, settings.difference_threshold,
+                    differences_.data());
     return true;
 }

@@ -5,6 +5,8 @@
 // One object for each camera, used by one thread.
 #pragma once
 
+#include "analytics/background/pixels.h"
+
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -50,6 +52,8 @@ class background_model {
     void accumulate(const background_settings &settings);
     int adaptive_level();
     int find_foreground(int threshold, int stable_threshold);
+    void tell_foreground(int threshold, int gain);
+    pixels::known_level known();
 
     const int width_, height_;
     int learnt_pictures_ = 0;
@@ -61,5 +65,6 @@ class background_model {
     plane source_, previous_, background_;
     plane foreground_, raw_, resting_; // raw: before lone pixels are dropped
     plane differences_, older_, newer_;
+    plane known_levels_, known_seen_, known_counts_;
     std::vector<std::uint16_t> sums_, counts_; // of the run of stable samples
 };

@@ -52,6 +52,23 @@ int difference(int a, int b) {
     return a > b ? a - b : b - a;
 }
 
+// All bits, or none: branches keep the compiler from making vectors.
+std::uint8_t mask_of(bool is_so) {
+    return static_cast<std::uint8_t>(-static_cast<int>(is_so));
+}
+std::uint8_t choose(std::uint8_t mask, std::uint8_t one, std::uint8_t other) {
+    return static_cast<std::uint8_t>((one & mask) | (other & ~mask));
+}
+std::uint8_t apart(std::uint8_t one, std::uint8_t other) {
+    return static_cast<std::uint8_t>(std::max(one, other) - std::min(one, other));
+}
+
+std::size_t count_set(const std::uint8_t *map, int width) {
+    std::uint32_t all = 0;
+    for (int x = 0; x < width; ++x) all += map[x];
+    return all;
+}
+
 } // namespace
 
 // Weights that come near to a bell, 256 in all.
@@ -100,14 +117,15 @@ void smooth3(const std::uint8_t *from, std::uint8_t *to, int width, int height) 
 }
 
 void add_samples(const std::uint8_t *source, const std::uint8_t *previous,
-                 const std::uint8_t *foreground, std::size_t count, int threshold,
-                 std::uint16_t *sums, std::uint16_t *counts) {
+                 const std::uint8_t *foreground, const std::uint8_t *known, std::size_t count,
+                 int threshold, std::uint16_t *sums, std::uint16_t *counts) {
     for (std::size_t i = 0; i < count; ++i) {
         const bool is_stable = difference(source[i], previous[i]) <= threshold;
         const int sum = (is_stable ? sums[i] : 0) + source[i];
         const int length = (is_stable ? counts[i] : 0) + 1;
-        sums[i] = static_cast<std::uint16_t>(foreground[i] != 0 ? 0 : sum);
-        counts[i] = static_cast<std::uint16_t>(foreground[i] != 0 ? 0 : length);
+        const bool is_background = (foreground[i] | known[i]) == 0;
+        sums[i] = static_cast<std::uint16_t>(is_background ? sum : 0);
+        counts[i] = static_cast<std::uint16_t>(is_background ? length : 0);
     }
 }
 
@@ -126,9 +144,30 @@ void differ(const std::uint8_t *source, const std::uint8_t *background, std::siz
             int threshold, std::uint8_t *map) {
     const auto limit = static_cast<std::uint8_t>(std::clamp(threshold, 0, 255));
     for (std::size_t i = 0; i < count; ++i) {
-        const auto high = std::max(source[i], background[i]);
-        const auto low = std::min(source[i], background[i]);
-        map[i] = static_cast<std::uint8_t>(high - low) > limit ? 1 : 0;
+        map[i] = apart(source[i], background[i]) > limit ? 1 : 0;
+    }
+}
+
+void know_again(const std::uint8_t *source, std::size_t count, int threshold, int gain,
+                const known_level &known, std::uint8_t *map) {
+    constexpr std::uint8_t hardly = 10, well = 64, most = 255;
+    const auto limit = static_cast<std::uint8_t>(std::clamp(threshold, 0, 255));
+    const auto more = static_cast<std::uint8_t>(gain), less = static_cast<std::uint8_t>(gain / 3);
+    std::uint8_t *const levels = known.levels, *const counts = known.counts;
+    std::uint8_t *const seen = known.seen;
+// Planes don't overlap; there are too many of them for the compiler to ask.
+#pragma GCC ivdep
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::uint8_t level = levels[i], now = source[i], times = counts[i];
+        const std::uint8_t is_other = mask_of(map[i] != 0);
+        const std::uint8_t is_there = is_other & mask_of(apart(now, level) <= limit);
+        const std::uint8_t is_known = is_there & mask_of(times >= well);
+        const std::uint8_t is_news = is_other & ~is_there & mask_of(times < hardly);
+        const std::uint8_t room = most - times;
+        counts[i] = choose(is_there, times + std::min(more, room), times - std::min(less, times));
+        levels[i] = choose(is_news, now, level);
+        seen[i] = is_known & 1;
+        map[i] = is_other & ~is_known & 1;
     }
 }
 
@@ -145,47 +184,31 @@ std::size_t keep_majority(const std::uint8_t *from, std::uint8_t *to, int width,
         const std::uint8_t *const c = columns.data();
         for (int x = 1; x < width - 1; ++x)
             result[x] = static_cast<std::uint8_t>(c[x - 1] + c[x] + c[x + 1]) >= 5 ? 1 : 0;
-        kept += sum(result, static_cast<std::size_t>(width));
+        kept += count_set(result, width);
     }
     return kept;
 }
 
 void absorb_resting(const std::uint8_t *source, const std::uint8_t *previous,
-                    std::uint8_t *foreground, std::size_t count, int threshold, int pictures,
-                    std::uint8_t *resting, std::uint8_t *background) {
+                    std::uint8_t *foreground, const known_level &known, std::size_t count,
+                    int threshold, int pictures, std::uint8_t *resting, std::uint8_t *background) {
     const auto stable = static_cast<std::uint8_t>(std::clamp(threshold, 0, 255));
     const auto enough = static_cast<std::uint8_t>(std::clamp(pictures, 1, 254));
+    std::uint8_t *const levels = known.levels;
+    const std::uint8_t *const seen = known.seen;
+#pragma GCC ivdep
     for (std::size_t i = 0; i < count; ++i) {
-        const auto high = std::max(source[i], previous[i]);
-        const auto low = std::min(source[i], previous[i]);
-        const bool rests = static_cast<std::uint8_t>(high - low) <= stable && foreground[i] != 0;
-        const auto length = static_cast<std::uint8_t>(rests ? resting[i] + 1 : 0);
-        const bool is_over = length >= enough;
-        background[i] = is_over ? source[i] : background[i];
-        foreground[i] = is_over ? 0 : foreground[i];
-        resting[i] = is_over ? 0 : length;
+        const std::uint8_t now = source[i], behind = background[i];
+        const std::uint8_t is_known = mask_of(seen[i] != 0);
+        const std::uint8_t rests =
+            (mask_of(foreground[i] != 0) | is_known) & mask_of(apart(now, previous[i]) <= stable);
+        const std::uint8_t length = (resting[i] + 1) & rests;
+        const std::uint8_t is_over = mask_of(length >= enough);
+        levels[i] = choose(is_over & is_known, behind, levels[i]);
+        background[i] = choose(is_over, now, behind);
+        foreground[i] &= ~is_over;
+        resting[i] = length & ~is_over;
     }
-}
-
-void compare(const std::uint8_t *older, const std::uint8_t *newer, std::size_t count, int light,
-             int threshold, std::uint8_t *map) {
-    constexpr int glaring = 235; // there, nobody can tell
-    for (std::size_t i = 0; i < count; ++i) {
-        const int before = std::min(older[i] * light >> 8, 255);
-        const int now = newer[i];
-        const bool says_nothing = std::min(before, now) >= glaring;
-        map[i] = difference(before, now) > threshold && !says_nothing ? 1 : 0;
-    }
-}
-
-std::uint64_t sum(const std::uint8_t *values, std::size_t count) {
-    std::uint64_t all = 0;
-    for (std::size_t begin = 0; begin < count; begin += 4096) {
-        std::uint32_t part = 0;
-        for (std::size_t i = begin; i < std::min(begin + 4096, count); ++i) part += values[i];
-        all += part;
-    }
-    return all;
 }
 
 } // namespace pixels

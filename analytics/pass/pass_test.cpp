@@ -24,7 +24,8 @@ class film {
     std::string show(const std::vector<box> &boxes, const analysis_settings &settings) {
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
-                at(x, y) = static_cast<std::uint8_t>(80 + x / 8 + (y / 32 % 2) * 20 + light +
+                at(x, y) = static_cast<std::uint8_t>(80 + x / 8 + (y / 32 % 2) * 20 +
+                                                     static_cast<int>(light) +
                                                      static_cast<int>(noise_() % 7) - 3);
         for (const box &each : boxes)
             for (int y = 0; y < each.height; ++y)
@@ -37,7 +38,8 @@ class film {
     }
     wire_counts count(int region = 0) const { return camera_.tracker().total(region); }
 
-    int light = 0;
+    double light = 0;
+    double clouds = 0; // what the light changes by in each picture
 
   private:
     std::uint8_t &at(int x, int y) {
@@ -94,6 +96,37 @@ TEST(Analysis, CountsWhoCrossesAWire) {
     }
 }
 
+// Also those who need a minute for the picture, and two side by side.
+TEST(Analysis, CountsSlowAndFastOnes) {
+    const analysis_settings settings = wire(176, 60, 176, 230);
+    for (const double speed : {1.0, 2.5, 14.0}) {
+        film own;
+        for (int i = 0; i < learning; ++i) own.show({}, settings);
+        for (double x = 100; x <= 250; x += speed)
+            own.show({{x, 120, 14, 24, 220}, {x + 4, 160, 14, 24, 200}}, settings);
+        EXPECT_EQ(own.count().in, 2U) << speed;
+        EXPECT_EQ(own.count().out, 0U) << speed;
+    }
+}
+
+// A bush moves before the wire for two minutes; then somebody comes by below it.
+TEST(Analysis, LeavesAreNobody) {
+    analysis_settings settings = wire(176, 60, 176, 230);
+    settings.regions[0].min_size = 100;
+    film own;
+    auto show = [&, picture = 0](std::vector<film::box> leaves) mutable {
+        ++picture;
+        for (int i = 0; i < 12; ++i)
+            leaves.push_back({140 + i % 6 * 14 + 2 * std::sin(picture * 0.8 + i * 1.7),
+                              100 + i / 6 * 20 + std::cos(picture * 0.63 + i), 9, 9, 50});
+        own.show(leaves, settings);
+    };
+    for (int i = 0; i < 2 * 60 * 5; ++i) show({});
+    EXPECT_EQ(own.count().in + own.count().out, 0U);
+    for (int x = 100; x < 250; x += 7) show({{x * 1.0, 180, 16, 24, 220}});
+    EXPECT_EQ(own.count().in, 1U);
+}
+
 TEST(Analysis, FindsWhatIsLeftAndTakenAway) {
     analysis_settings settings;
     settings.regions[2] = {.capability = 1,
@@ -107,7 +140,8 @@ TEST(Analysis, FindsWhatIsLeftAndTakenAway) {
     film own;
     const auto seconds_until_told = [&](const std::vector<film::box> &boxes) {
         for (int picture = 1; picture <= 45 * 5; ++picture)
-            if (own.show(boxes, settings).find("<region id=\"3\" count=\"1\"") != std::string::npos)
+            if (own.light += own.clouds;
+                own.show(boxes, settings).find("<region id=\"3\" count") != std::string::npos)
                 return picture / 5;
         return 999;
     };
@@ -116,7 +150,7 @@ TEST(Analysis, FindsWhatIsLeftAndTakenAway) {
     EXPECT_LE(seconds_until_told({bag}), 45);
     EXPECT_EQ(seconds_until_told({bag}), 999) << "it is told once";
     EXPECT_LE(seconds_until_told({}), 45);
-    own.light = 25;
+    own.clouds = 0.4;
     EXPECT_EQ(seconds_until_told({}), 999) << "a cloud isn't a bag";
 }
 
