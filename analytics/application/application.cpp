@@ -2,6 +2,7 @@
 
 #include "analytics/feed/feed.h"
 #include "analytics/settings/settings.h"
+#include "cameras/resolution/resolution.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -41,7 +42,7 @@ picture_feed::priority priority_of(int camera) {
 using analysis_ref = std::unique_ptr<camera_analysis>;
 
 void analyse(int camera, analysis_ref &own, const grey_picture &picture) {
-    if (own == nullptr || va_take_reset(camera)) own = std::make_unique<camera_analysis>(camera);
+    if (va_take_reset(camera) || own == nullptr) own = std::make_unique<camera_analysis>(camera);
     const background_model *const known = own->background();
     const bool has_new_size =
         known == nullptr || known->width() != picture.width || known->height() != picture.height;
@@ -53,9 +54,17 @@ void analyse(int camera, analysis_ref &own, const grey_picture &picture) {
     if (!text.empty() && hook != nullptr) hook(camera, text);
 }
 
+// Whoever draws regions has to know them before there is one.
+void tell_sizes() {
+    int width = 0, height = 0;
+    compress_res_size(RES_CIF, &width, &height);
+    for (int camera = 1; camera <= analytics_cameras; ++camera) va_tell_size(camera, width, height);
+}
+
 void run(std::intptr_t, void *) {
     static picture_feed feed({.stream = analytics_stream, .interval_ms = interval_ms});
     std::array<analysis_ref, analytics_cameras> analyses;
+    tell_sizes();
     for (std::uint32_t last_choice = timer_get_ticks() - 1000;;) {
         const bool may_choose = timer_ticks_since(last_choice) >= 1000;
         if (may_choose) last_choice = timer_get_ticks();

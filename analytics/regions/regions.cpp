@@ -29,7 +29,7 @@ bool has_shape(const region &own, const object_rect &object) {
 std::int64_t scaled(std::uint32_t size, std::uint32_t drawn_row, const object_rect &object,
                     const view_scaling *scaling) {
     if (scaling == nullptr || !scaling->is_valid()) return size;
-    const int row = static_cast<int>(std::min<std::uint32_t>(drawn_row, 1U << 20));
+    const int row = static_cast<int>(std::min(drawn_row, scaling->last_row()));
     return std::int64_t{size} * scaling->area(object.y1) / scaling->area(row);
 }
 

@@ -24,6 +24,7 @@ class view_scaling {
 
     // False when the calibration can't be right.
     bool is_valid() const { return is_valid_; }
+    std::uint32_t last_row() const { return static_cast<std::uint32_t>(height_ - 1); }
     // That thing's area at a row.
     int area(int row) const;
 

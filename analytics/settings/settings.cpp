@@ -1,5 +1,6 @@
 #include "analytics/settings/internal.h"
 
+#include "capture/allocation/allocation.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
@@ -108,7 +109,7 @@ void create_control_settings() {
          "Said in the pictures' texts, for each camera"},
         {"va_reset", one | passing, &set.reset, 4, 1,
          [](const sv_change &change) { resets |= static_cast<std::uint32_t>(change.number); },
-         "Mask of the cameras whose background is learnt anew"},
+         "Mask of the cameras that begin anew: their background is learnt, a pause ends"},
         {"va_object_movement", each, set.movement.data(), 4, size, nullptr,
          "Pixels that an object may move from one picture to the next; 0: 50"},
         {"va_segmentation_threshold", each, set.segmentation.data(), 4, size, nullptr,
@@ -189,6 +190,11 @@ analysis_settings va_settings_of(int camera) {
     made.scales_sizes = set.scale_mode[own] == 1;
     made.stands_on_foot = set.track_option[own] == 1;
     made.movement = or_default(set.movement[own], 50, 10000);
+    const std::uint32_t features = feature_camera_mask(camera);
+    if (features != 0) { // an installer has chosen what runs there
+        made.finds_objects = (features & FEATURE_OBJECT) != 0;
+        made.finds_crossings = (features & FEATURE_TRIPWIRE) != 0;
+    }
     return made;
 }
 
@@ -207,10 +213,10 @@ bool va_camera_is_enabled(int camera) {
 
 bool va_has_wire(int camera) {
     const analysis_settings all = va_settings_of(camera);
-    return std::ranges::any_of(all.regions, [](const region_settings &each) {
-        return each.capability == 3 && each.mode == REGION_WIRE &&
-               (each.tl_x != each.br_x || each.tl_y != each.br_y);
-    });
+    return all.finds_crossings && std::ranges::any_of(all.regions, [](const region_settings &each) {
+               return each.capability == 3 && each.mode == REGION_WIRE &&
+                      (each.tl_x != each.br_x || each.tl_y != each.br_y);
+           });
 }
 
 bool va_is_paused(int camera) {
@@ -267,5 +273,6 @@ bool va_take_commit(int camera) {
 bool va_take_reset(int camera) {
     if ((resets.fetch_and(~bit_of(camera)) & bit_of(camera)) == 0) return false;
     set.reset &= ~bit_of(camera);
+    if (set.paused[at(camera)].exchange(0) != 0) sv_mark_changed("va_pause");
     return true;
 }
