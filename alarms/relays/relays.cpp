@@ -3,6 +3,7 @@
 
 #include "alarms/relays/internal.h"
 #include "alarms/services/services.h"
+#include "runtime/assertions/assertions.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
@@ -10,6 +11,7 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <limits>
 
@@ -64,7 +66,7 @@ os_guarded<drive_lists> &drives() {
     return all;
 }
 os_sem work;
-std::atomic<bool (*)(int relay)> is_needed{[](int) { return false; }};
+std::array<std::atomic<bool (*)(int relay)>, 4> keepers{};
 
 bool is_virtual(const std::string &device) {
     return stricmp(device, "virtual") == 0;
@@ -132,7 +134,7 @@ std::optional<drive> take_due() {
     due.number = 0;
     all->pending.erase(next);
     const int relay = due.ends_pulse ? number_of(due.device, due.output) : 0;
-    if (relay == 0 || !(grelay_needs(relay) || is_needed_elsewhere(relay))) all->note(due);
+    if (relay == 0 || !relay_is_needed(relay)) all->note(due);
     return due;
 }
 
@@ -192,7 +194,10 @@ void wake() {
 }
 
 bool is_needed_elsewhere(int relay) {
-    return is_needed.load()(relay);
+    return std::ranges::any_of(keepers, [relay](const auto &each) {
+        const auto needs = each.load();
+        return needs != nullptr && needs(relay);
+    });
 }
 
 } // namespace relays
@@ -278,6 +283,14 @@ int drive_named_relay(const std::string &name, int output, bool on, std::uint32_
     return result;
 }
 
-void relays_ask_before_release(bool (*is_needed_now)(int relay)) {
-    is_needed = is_needed_now;
+void relays_ask_before_release(bool (*is_needed)(int relay)) {
+    for (auto &each : keepers) {
+        bool (*none)(int) = nullptr;
+        if (each.compare_exchange_strong(none, is_needed)) return;
+    }
+    OS_ASSERT(false, 0);
+}
+
+bool relay_is_needed(int relay) {
+    return grelay_needs(relay) || is_needed_elsewhere(relay);
 }

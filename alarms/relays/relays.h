@@ -42,6 +42,8 @@ mask64 relay_states();
 // Whoever keeps relays on tells which: neither the end of a pulse nor a global output switches them
 // off then. Called with the relays locked, so it must not drive any.
 void relays_ask_before_release(bool (*is_needed)(int relay));
+// Whether any of them does, or a global output.
+bool relay_is_needed(int relay);
 
 // ---------------------------------------------------------------- global outputs
 

@@ -99,7 +99,7 @@ void switch_relays_off(const activation_ptr &zone) {
         if (each.number < 1 || is_relay_needed(each)) continue;
         if (each.is_elsewhere())
             drive(each, false, 0, 1);
-        else if (!grelay_needs(each.number))
+        else if (!relay_is_needed(each.number))
             drive(each, false);
     }
 }

@@ -19,6 +19,7 @@
 #include "sysvars/errlog/errlog.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -41,13 +42,13 @@ std::deque<finding> take_found() {
 
 struct kind_of_alarm {
     vmd_trigger_kind kind;
-    const char *title;
     int counter; // of the network's management
+    const char *title;
 };
 constexpr kind_of_alarm kinds[] = {
-    {VMD_MOTION, "Activity", 2},       {VMD_PLATE, "ANPR", 9},
-    {VMD_ANALYTICS, "Analytics", 10},  {VMD_SMOKE, "VSD", 6},
-    {VMD_OTHER_PLATE, "ZRK_ANPR", 11},
+    {VMD_MOTION, 2, "Activity"},       {VMD_PLATE, 9, "ANPR"},
+    {VMD_ANALYTICS, 10, "Analytics"},  {VMD_SMOKE, 6, "VSD"},
+    {VMD_OTHER_PLATE, 11, "ZRK_ANPR"},
 };
 
 // ---------------------------------------------------------------- alarms
@@ -216,8 +217,20 @@ mask64 cameras_with(std::uint32_t mode) {
     return found;
 }
 
+std::atomic<mask64> kept_relays{0}; // by alarms; relay 1 is bit 0
+
+mask64 relays_of_alarms() {
+    mask64 relays = 0;
+    for (const camera_state &each : cameras)
+        if (each.active != nullptr && each.active->does(DOES_RELAY) && each.active->relay >= 1 &&
+            each.active->relay <= 64)
+            relays |= mask64{1} << (each.active->relay - 1);
+    return relays;
+}
+
 // All that follows the set of active alarms.
 void follow_alarms() {
+    kept_relays = relays_of_alarms();
     const mask64 active = cameras_with(0);
     if (active != settings.active.get()) {
         settings.active.set(active);
@@ -274,16 +287,6 @@ void begin(const finding &found) {
     tell({.own = own, .begins = true});
 }
 
-void open_relay(int relay) {
-    const bool is_needed = std::ranges::any_of(cameras, [relay](const camera_state &each) {
-        return each.active != nullptr && each.active->does(DOES_RELAY) &&
-               each.active->relay == relay;
-    });
-    // The end of a pulse leaves it on where a zone or a global output needs it.
-    constexpr std::uint32_t at_once = 1;
-    if (!is_needed) relay_set(relay, true, at_once);
-}
-
 void show_latest() {
     int camera = 0;
     std::uint64_t latest = 0;
@@ -301,7 +304,7 @@ void end(camera_state &camera) {
     const std::shared_ptr<alarm> own = std::exchange(camera.active, nullptr);
     log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", own->camera);
     follow_alarms();
-    if (own->does(DOES_RELAY)) open_relay(own->relay);
+    if (own->does(DOES_RELAY) && !relay_is_needed(own->relay)) relay_set(own->relay, false);
     if (own->does(DOES_MONITOR)) show_latest();
     if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
     if (own->does(DOES_ZONES)) zone_reevaluate_all();
@@ -384,6 +387,9 @@ void trigger(finding found) {
 }
 
 void start_alarms() {
+    relays_ask_before_release([](int relay) {
+        return relay >= 1 && relay <= 64 && (kept_relays >> (relay - 1) & 1) != 0;
+    });
     OS_SEM_CREATE(&work, "vmd_act", 0);
     OS_SEM_CREATE(&news, "vmd_tell", 0);
     create_task("VMD_ALM", run, 0, nullptr, 0x4000, 10);

@@ -70,6 +70,29 @@ TEST_F(MotionAlarms, LastUntilSomeSecondsAfterTheLastMovement) {
     EXPECT_EQ(vmd_active_get(), 0U);
 }
 
+TEST_F(MotionAlarms, ShareRelaysWithZones) {
+    for (const auto &[name, value] : {std::pair("alm_enable", "1"),
+                                      {"alarm_mode[0]", "256"},
+                                      {"alarm_relay[0]", "2"},
+                                      {"vmd_mode[0]", "272"},
+                                      {"vmd_relay[0]", "2"}})
+        set(name, value);
+    close_contacts("1");
+    move(1, 1);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "2");
+    close_contacts("");
+    pass(2000);
+    EXPECT_EQ(relays_on(), "2") << "the alarm by motion goes on";
+    close_contacts("1");
+    move(1, 0);
+    pass(6000);
+    EXPECT_EQ(vmd_active_get(), 0U);
+    EXPECT_EQ(relays_on(), "2") << "now the zone does";
+    close_contacts("");
+    set("alarm_mode[0]", "0");
+}
+
 TEST_F(MotionAlarms, EndWhenAScriptTakesOver) {
     set("vmd_mode[0]", "272");
     set("vmd_relay[0]", "3");
