@@ -4,12 +4,15 @@
 #include "cameras/vidfncs/vidfncs.h"
 #include "net/ipv4/ipv4.h"
 #include "pictures/bitstream/bitstream.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "store/profiles/profiles.h"
 #include "sysvars/core/core.h"
 
 #include <array>
+#include <map>
+#include <string>
 
 namespace {
 
@@ -35,15 +38,33 @@ std::string configuration(int camera) {
     return text;
 }
 
-std::string session_head(const ip_address &unit) {
+// Receivers tell sessions by the first number, and news of one by the second.
+struct origin {
+    std::uint32_t session = 0, version = 0;
+};
+
+// A group's stay until something changes: it is announced every few seconds.
+origin origin_of_group(int camera, const std::string &text) {
+    struct announced {
+        origin numbers;
+        std::string text;
+    };
+    static os_guarded<std::map<int, announced>> groups("SAP");
     const std::uint32_t now = timer_wall_seconds();
+    const auto all = groups.lock();
+    announced &own = all->try_emplace(camera, announced{{now, now}, text}).first->second;
+    if (own.text != text) own = {{own.numbers.session, now}, text};
+    return own.numbers;
+}
+
+std::string session_head(int camera, const origin &numbers, const ip_address &unit) {
     std::string site;
     {
         const sv_guard held;
         site = sys_unit_name();
     }
-    return str_printf("v=0\r\no=- %u%02u %u%02u IN IP4 %s\r\ns=%s\r\n", now, 0U, now, 0U,
-                      ip_text(unit).c_str(), one_line(site).c_str());
+    return str_printf("v=0\r\no=- %u%02d %u%02d IN IP4 %s\r\ns=%s\r\n", numbers.session, camera,
+                      numbers.version, camera, ip_text(unit).c_str(), one_line(site).c_str());
 }
 
 std::string video(int camera, int port, const std::string &connection) {
@@ -69,12 +90,15 @@ rtp_codec rtp_codec_of(int camera) {
 
 std::string rtp_describe_group(int camera, const ip_address &unit) {
     const rtp_group group = rtp_group_of(camera);
-    return session_head(unit) +
-           str_printf("c=IN IP4 %s/%d\r\nt=0 0\r\n", ip_text(group.address).c_str(), group.ttl) +
-           video(camera, group.port, "");
+    const std::string text =
+        str_printf("c=IN IP4 %s/%d\r\nt=0 0\r\n", ip_text(group.address).c_str(), group.ttl) +
+        video(camera, group.port, "");
+    const int size = profile_get_param(PROFILE_RESOLUTION, camera - 1, PROFILE_MPEG_HI);
+    return session_head(camera, origin_of_group(camera, text + std::to_string(size)), unit) + text;
 }
 
 std::string rtp_describe_viewer(int camera, const ip_address &unit) {
-    return session_head(unit) + "t=0 0\r\na=control:*\r\na=range:npt=0-\r\n" +
+    const std::uint32_t now = timer_wall_seconds();
+    return session_head(camera, {now, now}, unit) + "t=0 0\r\na=control:*\r\na=range:npt=0-\r\n" +
            video(camera, 0, "c=IN IP4 0.0.0.0\r\nb=AS:500\r\n") + "a=control:trackID=1\r\n";
 }
