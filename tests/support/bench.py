@@ -3,14 +3,15 @@ import glob
 import time
 
 
-def processor_share(unit, seconds):
-    """The part of a core that the unit takes."""
+def processor_share(unit, seconds, name=None):
+    """The part of a core that the unit takes, or its tasks of one name."""
 
     def used():
         seconds = 0
-        for task in glob.glob(f"/proc/{unit.process.pid}/task/*/schedstat"):
-            with open(task) as file:
-                seconds += int(file.read().split()[0]) / 1e9
+        for task in glob.glob(f"/proc/{unit.process.pid}/task/*"):
+            with open(f"{task}/schedstat") as file, open(f"{task}/comm") as own_name:
+                if name in (None, own_name.read().strip()):
+                    seconds += int(file.read().split()[0]) / 1e9
         return seconds
 
     before = used()
