@@ -5,9 +5,11 @@
 
 namespace {
 
-// Nothing for a line that isn't a section's first.
+// Nothing for a line that isn't a section's first. Brackets in the value of a setting begin none:
+// passwords may have them.
 std::optional<std::string> section_name(const std::string &line) {
     const std::size_t open = line.find('[');
+    if (line.find('=') < open) return std::nullopt;
     const std::size_t shut = open != line.npos ? line.find(']', open) : line.npos;
     if (shut == line.npos) return std::nullopt;
     const std::string name = line.substr(open + 1, shut - open - 1);

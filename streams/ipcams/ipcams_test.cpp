@@ -24,7 +24,7 @@ TEST(IpCameras, TypesComeFromTheFile) {
                                            "[Corner Shop 3]\r\n"
                                            "jpeg_image_url=video.cgi?user=low&size=<res>\r\n"
                                            "high = 4CIF \r\n"
-                                           "pass=slow1]med\r\n"
+                                           "pass=[slow1]med\r\n"
                                            "karto=comp\r\n"
                                            "[b]\r\n"
                                            "mpeg_image_url=m\r\n"
@@ -34,7 +34,7 @@ TEST(IpCameras, TypesComeFromTheFile) {
     EXPECT_EQ(types[0].name, "Corner_Shop_3");
     EXPECT_EQ(types[0].jpeg_url, "video.cgi?user=low&size=<res>");
     EXPECT_EQ(types[0].mpeg_url, types[0].jpeg_url);
-    EXPECT_EQ(types[0].password, "slow1]med") << "words behind the \"=\" are no keys";
+    EXPECT_EQ(types[0].password, "[slow1]med") << "words behind the \"=\" are no keys";
     EXPECT_EQ(types[0].res_low, "");
     EXPECT_EQ(types[0].family, IPCAM_COMPATIBLE);
     EXPECT_EQ(types[1].mpeg_url, "m");

@@ -1,6 +1,7 @@
 // One stream while somebody has it open: the packets between its writer and its reader.
 #pragma once
 
+#include "runtime/sync/sync.h"
 #include "streams/streamfs/streamfs.h"
 
 #include <atomic>
@@ -28,6 +29,7 @@ class stream_object {
     std::atomic<std::uint32_t> modes{0};
     std::atomic<std::uint32_t> attached{0};
     std::atomic<bool> is_closed{false};
+    os_mutex starting{"stream source"}; // so that two readers at once start its source once
     bool is_connected() const { return attached == (STREAM_HAS_WRITER | STREAM_HAS_READER); }
 
     int write(std::span<const std::uint8_t> packet);

@@ -86,6 +86,7 @@ void release(const stream_ref &stream) {
 // Those whose packets come from elsewhere start with their first reader.
 int start_source(const stream_ref &stream) {
     const bool has_source = stream->kind() != STREAM_LOCAL;
+    const os_mutex_guard only_one(stream->starting);
     if (!has_source || (stream->attached & STREAM_HAS_WRITER) != 0) return 0;
     return -std::abs(sources[stream->kind()].start(stream));
 }
