@@ -66,7 +66,9 @@ class picture_packets {
     }
     void clear() { packets_.clear(); }
 
-    void send(const rtp_viewer &viewer) {
+    // A big picture may have to wait for the wire: a moment, if `may_wait`. False when not all of
+    // it left; the rest is lost.
+    bool send(const rtp_viewer &viewer, bool may_wait) {
         sockaddr_in to = sock_place(viewer.address, viewer.port);
         messages_.resize(packets_.size());
         for (std::size_t i = 0; i < packets_.size(); ++i) {
@@ -79,8 +81,7 @@ class picture_packets {
                                     .msg_controllen = 0,
                                     .msg_flags = 0};
         }
-        // A big picture may have to wait for the wire. What is lost after that is lost.
-        int patience = 5;
+        int patience = may_wait ? 5 : 0;
         for (std::size_t sent = 0; sent < messages_.size();) {
             const int count =
                 sendmmsg(viewer.ports.data, &messages_[sent],
@@ -89,12 +90,13 @@ class picture_packets {
                 sent += static_cast<std::size_t>(count);
                 continue;
             }
-            if (errno != EAGAIN || --patience < 0) return;
+            if (errno != EAGAIN || --patience < 0) return false;
             constexpr int wire_ms = 10;
             kernel::outside_kernel waiting;
             pollfd line{viewer.ports.data, POLLOUT, 0};
             poll(&line, 1, wire_ms);
         }
+        return true;
     }
 
   private:
@@ -123,6 +125,7 @@ os_guarded<std::array<viewers, cameras>> &cameras_viewers() {
 struct reached {
     rtp_viewer_ref viewer;
     bool has_key = false;
+    bool is_stuck = false; // his machine may be gone: nobody waits for him twice
     std::uint32_t last_report = 0;
 };
 
@@ -190,7 +193,7 @@ class camera_sender {
         for (reached &each : reached_) {
             each.has_key = each.has_key || is_key;
             if (!each.has_key) continue;
-            cut_.send(*each.viewer);
+            each.is_stuck = !cut_.send(*each.viewer, !each.is_stuck);
             report(each, picture);
         }
     }
