@@ -52,7 +52,7 @@ constexpr analytics::region_setting region_rows[] = {
     {"va_max_w_ratio", &region_settings::max_w, "Width of the second shape"},
     {"va_max_h_ratio", &region_settings::max_h, "Height of the second shape"},
     {"va_tripwire_proximity", &region_settings::proximity,
-     "Pixels around the wire in which somebody is followed; 30 suits most"},
+     "Pixels around the wire in which somebody is followed; 60 suits most"},
 };
 constexpr std::size_t region_row_count = std::size(region_rows);
 
