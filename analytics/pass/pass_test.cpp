@@ -117,11 +117,14 @@ TEST(Analysis, LeavesAreNobody) {
     auto show = [&, picture = 0](std::vector<film::box> leaves) mutable {
         ++picture;
         for (int i = 0; i < 12; ++i)
-            leaves.push_back({140 + i % 6 * 14 + 2 * std::sin(picture * 0.8 + i * 1.7),
-                              100 + i / 6 * 20 + std::cos(picture * 0.63 + i), 9, 9, 50});
-        own.show(leaves, settings);
+            leaves.push_back({140 + i % 6 * 14 + 3 * std::sin(picture * 0.8 + i * 1.7),
+                              100 + i / 6 * 20 + 1.5 * std::cos(picture * 0.63 + i * 1.7), 9, 9,
+                              50 + i * 3});
+        return own.show(leaves, settings).find("<track") != std::string::npos;
     };
-    for (int i = 0; i < 2 * 60 * 5; ++i) show({});
+    int followed = 0;
+    for (int i = 0; i < 2 * 60 * 5; ++i) followed += show({}) ? 1 : 0;
+    EXPECT_LT(followed, 50);
     EXPECT_EQ(own.count().in + own.count().out, 0U);
     for (int x = 100; x < 250; x += 7) show({{x * 1.0, 180, 16, 24, 220}});
     EXPECT_EQ(own.count().in, 1U);
@@ -151,6 +154,7 @@ TEST(Analysis, FindsWhatIsLeftAndTakenAway) {
     EXPECT_EQ(seconds_until_told({bag}), 999) << "it is told once";
     EXPECT_LE(seconds_until_told({}), 45);
     own.clouds = 0.4;
+    settings.regions[2].max_size = 200000;
     EXPECT_EQ(seconds_until_told({}), 999) << "a cloud isn't a bag";
 }
 
