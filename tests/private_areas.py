@@ -80,6 +80,7 @@ wait_for("blue")
 time.sleep(0.4)
 unit.cut_power()
 unit.start()
+unit.connect(90).close()  # it listens
 threading.Thread(target=watch, daemon=True).start()
 wait_for("blue")
 unit.expect(showing["green"] == 0, f"{showing['green']} of {pictures} pictures show what a mask covers")
