@@ -154,6 +154,12 @@ for name, shows in functions:
         if shows != "no" and (told := cameras_told(name, user)) != CAMERAS[user]:
             faults.append(f"{name} shows cameras {told} to {user}")
 
+# Masks are drawn only on cameras that one may see.
+for camera in range(1, 5):
+    status, _ = ask(f"priv_mask.cgi?cam={camera}&delete=1", "limited")
+    if (status != "403") != (camera in CAMERAS["limited"]):
+        faults.append(f"limited changes the mask of camera {camera}: {status}")
+
 # Players have to log in like browsers, and see the same cameras.
 for user in [None, *CAMERAS]:
     for camera in range(1, 5):
@@ -175,7 +181,12 @@ for name, allowed in FILES.items():
             expect(spelling.format(name), user, user in allowed)
 
 process = f"/proc/{unit.process.pid}"
-sockets = {os.readlink(f"{process}/fd/{file}") for file in os.listdir(f"{process}/fd")}
+sockets = set()
+for file in os.listdir(f"{process}/fd"):
+    try:
+        sockets.add(os.readlink(f"{process}/fd/{file}"))
+    except FileNotFoundError:
+        pass  # closed meanwhile; who listens stays
 with open(f"{process}/net/tcp") as table:
     rows = [line.split() for line in table.readlines()[1:]]
 listening = {int(row[1].split(":")[1], 16) - unit.offset for row in rows

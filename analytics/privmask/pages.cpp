@@ -10,6 +10,7 @@
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "web/http/http.h"
+#include "web/realms/realms.h"
 #include "web/server/target.h"
 
 #include <algorithm>
@@ -71,11 +72,21 @@ void log_failure(const char *what, const std::string &path) {
                os_error_text(reason));
 }
 
+// Who may not see a camera changes nothing that others see of it.
+bool may_see(const http_request &request, int camera) {
+    const realm_visit visit(request.realm, request.user);
+    return mask64_test_bit(visit.cameras(camera_kind::live), static_cast<unsigned>(camera - 1));
+}
+
 void priv_mask_page(const http_request &request) {
     const int camera = request.number("cam");
     const std::string &file = request.value("file"); // may be left out
     if (camera < 1 || camera > get_num_cameras() || (!file.empty() && file != file_name(camera)))
         return refuse_file(request, "priv_mask");
+    if (!may_see(request, camera)) {
+        http_send_response_code(request.socket, HTTP_FORBIDDEN);
+        return;
+    }
     if (request.number("delete") != 0) {
         const int status = remove(camera);
         if (status != 0) log_failure("deleting", file_name(camera));

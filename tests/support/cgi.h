@@ -19,6 +19,7 @@ inline std::string ask_cgi(const char *name,
     if (entry == nullptr || socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return "none";
     http_request request;
     request.socket = ends[0];
+    request.user = http_no_user; // as on a unit without accounts
     request.arguments = entry->arguments;
     for (const cgi_argument &each : entry->arguments) {
         request.values.emplace_back(each.value);
