@@ -112,6 +112,10 @@ void ask_filters(const requester &owner, const collection_request &request,
 
 // ---------------------------------------------------------------- streams (manager.cpp)
 
+// Somebody came, left or changed; he waits for key pictures of the cameras in `begin`. Without
+// locks.
+void tell_watched(mask64 begin);
+
 // True on a unit whose pictures all come as streams.
 bool has_stream_manager();
 // Has the requester's stream opened for an attachment, or closed. Without locks.

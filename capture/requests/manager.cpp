@@ -14,13 +14,31 @@ namespace {
 std::atomic<int (*)(const imgrequest_stream &)> manager{nullptr};
 constexpr int analytics_stream = 23; // opened by analytics itself
 
+std::atomic<void (*)(mask64)> watch_hook{nullptr};
+
 } // namespace
 
 void imgrequest_set_stream_manager(int (*request)(const imgrequest_stream &stream)) {
     manager = request;
 }
 
+void imgrequest_set_watch_hook(void (*hook)(mask64 begin)) {
+    watch_hook = hook;
+}
+
+mask64 imgrequest_watched_cameras() {
+    mask64 watched = 0;
+    const auto all = shared().lock();
+    for (const auto &each : all->requesters)
+        if (each != nullptr && !each->attachments.empty()) watched |= each->cameras;
+    return watched;
+}
+
 namespace imgrequest {
+
+void tell_watched(mask64 begin) {
+    if (const auto hook = watch_hook.load()) hook(begin);
+}
 
 bool has_stream_manager() {
     return manager != nullptr;

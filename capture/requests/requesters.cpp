@@ -5,6 +5,7 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <utility>
 
 using namespace imgrequest;
 
@@ -98,10 +99,14 @@ int imgrequest_destroy_requester(int handle) {
 }
 
 int imgrequest_set_camera_mask(int handle, mask64 cameras) {
-    const auto all = shared().lock();
-    const requester_ref changed = find(*all, handle);
-    if (changed == nullptr) return -1;
-    changed->cameras = cameras;
+    mask64 added = 0;
+    {
+        const auto all = shared().lock();
+        const requester_ref changed = find(*all, handle);
+        if (changed == nullptr) return -1;
+        added = cameras & ~std::exchange(changed->cameras, cameras);
+    }
+    tell_watched(added);
     return 0;
 }
 
@@ -117,6 +122,7 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
     attached->settings = settings;
     attached->flags = settings.flags | ATTACH_RESTART;
     requester_ref owner;
+    mask64 waits_for = 0;
     {
         const auto all = shared().lock();
         if (!all->initialised) {
@@ -136,6 +142,7 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
         if (static_cast<std::int32_t>(owner->due - timer_get_ticks()) > owner->interval)
             owner->due = timer_get_ticks();
         owner->attachments.push_back(attached);
+        waits_for = owner->cameras;
         if (owner->attachments.size() == 1)
             log_printf(LOG_DEBUG,
                        "IMGREQUEST: imgrequest_attach_to_requester, found new attachment handle %d "
@@ -146,6 +153,7 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
         request_stream(owner, true, settings.stream_options);
     else
         wake_generator();
+    tell_watched(waits_for);
     return attached.get();
 }
 
@@ -179,12 +187,14 @@ int imgrequest_detach_from_requester(int handle, imgrequest_attachment *attachme
         tell_dropped(*owner, dropped);
     }
     if (was_last && has_stream_manager()) request_stream(owner, false, 0);
+    if (was_last) tell_watched(0);
     return 0;
 }
 
 int imgrequest_restart_attachment(int handle, imgrequest_attachment *attachment) {
     requester_ref owner;
     std::uint32_t options = STREAM_RESTART;
+    mask64 waits_for = 0;
     {
         const auto all = shared().lock();
         owner = find(*all, handle);
@@ -197,8 +207,10 @@ int imgrequest_restart_attachment(int handle, imgrequest_attachment *attachment)
         }
         attachment->flags = (attachment->flags | ATTACH_RESTART) & ~std::uint32_t{ATTACH_DISABLED};
         options |= attachment->settings.stream_options;
+        waits_for = owner->cameras;
     }
     if (has_stream_manager()) request_stream(owner, true, options);
+    tell_watched(waits_for);
     return 0;
 }
 
