@@ -5,7 +5,8 @@
 // Cameras count from 1. For threads.
 #pragma once
 
-#include <array>
+#include "store/records/records.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -50,16 +51,21 @@ stream_request stream_request_load(std::span<const std::uint8_t, stream_request_
 void stream_request_store(const stream_request &request,
                           std::span<std::uint8_t, stream_request_size> to);
 
-// Has a stream started, changed or ended: of an own camera by the unit itself, of another one by
-// the source that brings it. 0 or -1; the answer doesn't wait for the source.
+// Has a stream of one of this unit's cameras started, changed or ended, for another unit; `camera`
+// is the number by which that unit knows it. 0 or -1.
 int img_stream_request(const stream_request &request);
 
-// ---------------------------------------------------------------- which stream it is
+// ---------------------------------------------------------------- streams that this unit reads
 
-// "/stream/local/image" for an own camera, "/stream/ip/HOST" or "/stream/udp/HOST" for another
-// unit's, "/stream/rtsp/7" for a network camera's. Empty when there is none.
+// "/stream/ip/HOST" or "/stream/udp/HOST" for another unit's camera, "/stream/rtsp/7" for one that
+// speaks RTSP. Empty when the camera doesn't come as a stream.
 std::string stream_get_name(int camera);
 
-// Cameras of this unit that come from another one at that address, by the number that the camera
-// has there; 0 when there is none.
-int img_streams_camera_of(const std::string &host, int source_camera);
+// What other services do with packets that aren't pictures. Each sets its own entry when it starts.
+// They run in "streamrx" and mustn't wait.
+struct img_stream_services {
+    // Sound that came with the stream of a camera, as it is coded.
+    void (*sound)(int camera, const aud_header &sound, std::span<const std::uint8_t> samples) =
+        [](int, const aud_header &, std::span<const std::uint8_t>) {};
+};
+extern img_stream_services img_stream_calls;

@@ -1,7 +1,7 @@
 // Cameras of the network: what makes there are ("etc/IP_CAMS.INI" on the application drive), which
 // of them stands behind each camera of this unit, and the way to its web server.
 //
-// A camera is one of the network when its "cam_mode" is 3. Cameras count from 1. For threads.
+// A camera is one of the network when its "cam_mode" is 3 to 5. Cameras count from 1. For threads.
 #pragma once
 
 #include <cstddef>
@@ -37,6 +37,9 @@ void ipcam_init();
 std::span<const ipcam_type> ipcam_types();
 // Null for a camera that isn't one of the network, or whose type is unknown.
 const ipcam_type *ipcam_type_of(int camera);
+// Whether its pictures come by RTSP, as those of all cameras with "cam_mode" 5 do. The others of
+// the network send them by HTTP, or are other units ("cam_mode" 4).
+bool ipcam_by_rtsp(int camera);
 // Where it is, with the port where one is set: "10.0.0.7:8080". Empty when nobody said.
 std::string ipcam_host(int camera);
 // Its number on its server, or -1 for a camera that isn't one of the network.

@@ -91,6 +91,14 @@ const ipcam_type *ipcam_type_of(int camera) {
     return found != types.end() ? &*found : nullptr;
 }
 
+bool ipcam_by_rtsp(int camera) {
+    const int mode = vidfncs_camera_mode(camera);
+    if (mode != CAMERA_IP) return mode == CAMERA_STREAM;
+    const ipcam_type *const type = ipcam_type_of(camera);
+    return type != nullptr && !type->rtsp_url.empty() && type->jpeg_url.empty() &&
+           type->mpeg_url.empty();
+}
+
 std::string ipcam_host(int camera) {
     if (!is_network_camera(camera)) return {};
     const std::string address = text_of(addresses, camera);

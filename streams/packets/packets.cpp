@@ -62,10 +62,9 @@ described_picture describe(const network_picture &picture) {
     header.width = header.source_width = static_cast<std::uint16_t>(picture.width);
     header.height = header.source_height = static_cast<std::uint16_t>(picture.height);
     const std::string site = unit_name();
-    made.comment = vidfncs_build_stream_comment({.camera = picture.camera,
-                                                 .site_id = site,
-                                                 .frame_number = next_number(picture.camera)},
-                                                &header.flags);
+    made.comment = vidfncs_build_stream_comment(
+        {.camera = picture.camera, .site_id = site, .frame_number = next_number(picture.camera)},
+        &header.flags);
     header.comment_length = static_cast<std::int32_t>(made.comment.size());
     return made;
 }

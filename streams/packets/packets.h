@@ -21,6 +21,9 @@ enum stream_packet_type : std::uint32_t {
     STREAM_PICTURE_2 = 7,
     STREAM_SHARED_PICTURE = 8, // with the name of a stream before it
     STREAM_PICTURE_3 = 9,
+    STREAM_MOTION = 10,         // vmd_zone_results (analytics/motion)
+    STREAM_ACTIVITY = 11,       // vmd_activity_results
+    STREAM_POSTED_PICTURE = 12, // of streams/localstreams
 };
 enum stream_packet_flags : std::uint32_t {
     STREAM_FOR_US = 1,    // to be used by the unit that reads it

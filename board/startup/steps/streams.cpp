@@ -1,6 +1,7 @@
 #include "board/startup/steps/steps.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "streams/imgstreams/imgstreams.h"
 #include "streams/ipcams/ipcams.h"
 #include "streams/rtp/rtp.h"
 #include "streams/streamfs/streamfs.h"
@@ -8,9 +9,12 @@
 void create_stream_settings() {
     streams_init();
     ipcam_init();
+    img_streams_init();
     multicast_init_sysvars();
 }
 
 void start_streams() {
-    if (safe_mode == SAFE_MODE_NONE) multicast_start();
+    if (safe_mode != SAFE_MODE_NONE) return;
+    img_streams_start();
+    multicast_start();
 }

@@ -1,0 +1,198 @@
+// Which streams are open, and what is asked of their sources. All of this runs in "streamrx".
+#include "streams/imgstreams/internal.h"
+
+#include "cameras/vidfncs/vidfncs.h"
+#include "capture/requests/imgrequest.h"
+#include "fs/api/api.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/timers/timers.h"
+#include "store/profiles/profiles.h"
+#include "streams/ipcams/ipcams.h"
+#include "streams/streamfs/streamfs.h"
+#include "sysvars/core/core.h"
+
+#include <algorithm>
+#include <array>
+#include <list>
+
+namespace imgstreams {
+
+namespace {
+
+constexpr std::uint32_t room = 4 << 20;          // of a stream: several key pictures of 1080 lines
+constexpr std::uint32_t close_after_ms = 10'000; // whoever changes pages comes back soon
+constexpr std::uint32_t try_again_ms = 5000;
+constexpr std::uint32_t ask_again_ms = 10'000; // of a unit that sends nothing
+
+// A stream is open while cameras come with it: one, or several of another unit.
+struct source {
+    std::string name;
+    int handle = -1;
+    std::uint32_t tried = 0;
+    mask64 cameras = 0;
+    stream_counts counts;
+};
+struct wanted_camera {
+    std::string name; // of its stream; empty while nobody wants it
+    int number_there = 0;
+    bool is_asked_for = false; // of its unit
+    std::uint32_t asked = 0, last_picture = 0;
+    std::uint32_t unwanted_since = 0; // 0: it is wanted
+};
+struct state {
+    std::list<source> sources;
+    std::array<wanted_camera, most_cameras> cameras;
+};
+// Changed by "streamrx" alone; the console looks, too.
+os_guarded<state> &shared() {
+    static os_guarded<state> all("img_streams_lock_mutex");
+    return all;
+}
+
+bool open_stream(source &one) {
+    if (one.handle >= 0) return true;
+    if (one.tried != 0 && timer_ticks_since(one.tried) < try_again_ms) return false;
+    one.tried = timer_get_ticks() | 1;
+    one.handle = posix::open(one.name.c_str(), posix::RDONLY);
+    if (one.handle < 0) return false;
+    stream_status size{.value = room};
+    posix::ioctl(one.handle, STREAM_IOCTL_SET_SIZE, &size);
+    return true;
+}
+
+// Another unit sends the cameras that it was asked for, each under the number that it has here.
+void ask(source &one, int camera, stream_state what) {
+    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE && what != STREAM_CANCEL) return;
+    stream_request request{.stream = PROFILE_MPEG_HI,
+                           .camera = camera,
+                           .source_camera = std::max(ipcam_number_get(camera), 1),
+                           .state = what,
+                           .compression = COMPRESS_H264,
+                           .flags = one.name.starts_with("/stream/udp/") ? STREAM_REQ_UDP : 0U};
+    posix::ioctl(one.handle, STREAM_IOCTL_REQUEST, &request);
+}
+
+void leave(state &all, int camera) {
+    wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
+    const auto from = std::ranges::find(all.sources, own.name, &source::name);
+    if (from != all.sources.end()) {
+        mask64_clear_bit(from->cameras, static_cast<unsigned>(camera - 1));
+        if (own.is_asked_for && from->handle >= 0) ask(*from, camera, STREAM_CANCEL);
+        if (from->cameras == 0) {
+            log_printf(LOG_DEBUG, "IMG_STREAMS: closing '%s'\n", from->name.c_str());
+            if (from->handle >= 0) posix::close(from->handle);
+            all.sources.erase(from);
+        }
+    }
+    own = {};
+}
+
+void join(state &all, int camera, const std::string &name) {
+    wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
+    own = {.name = name, .number_there = ipcam_number_get(camera)};
+    auto from = std::ranges::find(all.sources, name, &source::name);
+    if (from == all.sources.end()) {
+        from = all.sources.emplace(from);
+        from->name = name;
+    }
+    mask64_set_bit(from->cameras, static_cast<unsigned>(camera - 1));
+}
+
+// Opens its stream, and asks its unit for it: at first, when somebody has to begin anew, and when
+// nothing comes.
+void keep_running(state &all, int camera, bool begins) {
+    wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
+    source &from = *std::ranges::find(all.sources, own.name, &source::name);
+    if (!open_stream(from) || vidfncs_camera_mode(camera) != CAMERA_REMOTE) return;
+    const bool is_silent = timer_ticks_since(own.asked) > ask_again_ms &&
+                           timer_ticks_since(own.last_picture) > ask_again_ms;
+    if (own.is_asked_for && !begins && !is_silent) return;
+    ask(from, camera, own.is_asked_for && !is_silent ? STREAM_UPDATE : STREAM_START);
+    own.is_asked_for = true;
+    own.asked = timer_get_ticks();
+}
+
+void follow(state &all, int camera, bool is_wanted, bool begins) {
+    wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
+    const std::string name = is_wanted || !own.name.empty() ? stream_get_name(camera) : "";
+    const bool is_other = own.name != name || own.number_there != ipcam_number_get(camera);
+    if (!own.name.empty() && is_other) leave(all, camera);
+    if (is_wanted && !name.empty()) {
+        own.unwanted_since = 0;
+        if (own.name.empty()) join(all, camera, name);
+        return keep_running(all, camera, begins);
+    }
+    if (own.name.empty()) return;
+    if (own.unwanted_since == 0) {
+        log_printf(LOG_DEBUG, "IMG_STREAMS: starting close timer for '%s'\n", own.name.c_str());
+        own.unwanted_since = timer_get_ticks() | 1;
+    } else if (timer_ticks_since(own.unwanted_since) > close_after_ms) {
+        leave(all, camera);
+    }
+}
+
+} // namespace
+
+void follow_wishes(mask64 begin) {
+    const mask64 watched = imgrequest_watched_cameras() & safe_config.live_cameras.get();
+    const auto all = shared().lock();
+    for (int camera = 1; camera <= std::min(sys_camera_count(), most_cameras); ++camera) {
+        const unsigned bit = static_cast<unsigned>(camera - 1);
+        follow(*all, camera, mask64_test_bit(watched, bit), mask64_test_bit(begin, bit));
+    }
+}
+
+bool read_packets() {
+    constexpr int in_turn = 8; // packets of one stream, then the next one's
+    struct reading {
+        source *from;
+        int handle;
+        mask64 cameras;
+    };
+    std::vector<reading> open;
+    {
+        const auto all = shared().lock(); // only this thread adds and removes
+        for (source &each : all->sources)
+            if (each.handle >= 0) open.push_back({&each, each.handle, each.cameras});
+    }
+    static std::vector<std::uint8_t> packet;
+    bool has_read = false;
+    for (const reading &each : open) {
+        for (int n = 0; n < in_turn; ++n) {
+            stream_status level;
+            if (posix::ioctl(each.handle, STREAM_IOCTL_GET_LEVEL, &level) != 0 || level.value == 0)
+                break;
+            packet.resize(level.value);
+            const auto count = posix::read(each.handle, packet.data(), packet.size());
+            if (count <= 0) break;
+            has_read = true;
+            stream_counts counts = each.from->counts;
+            const int camera = take_packet(std::span(packet).first(static_cast<std::size_t>(count)),
+                                           each.cameras, counts);
+            const auto all = shared().lock();
+            each.from->counts = counts;
+            if (camera > 0)
+                all->cameras.at(static_cast<std::size_t>(camera - 1)).last_picture =
+                    timer_get_ticks();
+        }
+    }
+    return has_read;
+}
+
+void list_streams(std::FILE *output) {
+    const auto all = shared().lock();
+    for (const source &each : all->sources) {
+        const stream_counts &counts = each.counts;
+        std::fprintf(output,
+                     "Image stream %s, cameras %llX, error count %u, %u pictures, %llu KiB per "
+                     "image, %u blocks of sound\r\n",
+                     each.name.c_str(), static_cast<unsigned long long>(each.cameras),
+                     counts.errors, counts.pictures,
+                     static_cast<unsigned long long>(counts.picture_bytes / 1024 /
+                                                     std::max(counts.pictures, 1U)),
+                     counts.sounds);
+    }
+}
+
+} // namespace imgstreams
