@@ -1,5 +1,5 @@
 // Cameras that everybody in the network may watch, in one group each, and their announcements.
-#include "streams/rtp/rtp.h"
+#include "streams/rtp/groups.h"
 
 #include "net/interfaces/interfaces.h"
 #include "net/zrnet/zrnet.h"
@@ -23,9 +23,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using rtp_groups::sent_cameras;
+
 namespace {
 
-constexpr std::size_t cameras = 32;
+constexpr std::size_t cameras = rtp_groups::most_cameras;
 
 sv_word is_available{1};
 std::array<sv_word, cameras> ttls;
@@ -76,10 +78,6 @@ class group_socket {
   private:
     const int socket_;
 };
-
-mask64 sent_cameras() {
-    return is_available != 0 ? enabled & sys_nonlive_cam_mask() : 0;
-}
 
 // ---------------------------------------------------------------- pictures
 
@@ -160,6 +158,10 @@ void sap_task(std::intptr_t, void *) {
 
 } // namespace
 
+mask64 rtp_groups::sent_cameras() {
+    return is_available != 0 ? enabled & sys_nonlive_cam_mask() : 0;
+}
+
 rtp_group rtp_group_of(int camera) {
     const auto own = static_cast<std::size_t>(std::clamp(camera, 1, static_cast<int>(cameras)) - 1);
     return {groups[own], static_cast<int>(std::clamp(base_port.load(), 1U, 65000U)),
@@ -201,4 +203,6 @@ void multicast_start() {
     log_printf(LOG_DEBUG, "MULTICAST: Starting multicast task\n");
     create_task("mcast", multicast_task, 0, nullptr, 16384, 10);
     create_task("sap", sap_task, 0, nullptr, 16384, 10);
+    create_task("rtcp", rtp_groups::hear_reports, 0, nullptr, 8192, 10);
+    rtp_groups::add_picture_page();
 }
