@@ -84,7 +84,7 @@ image_cover_mask cover_of(int camera, int width, int height) {
     if (found != one.sizes.end()) return {found->bits.get(), static_cast<int>(found->stride)};
     if (one.sizes.size() == most_sizes) one.sizes.clear();
     fitted_mask fitted = fit(*one.source, width, height);
-    if (fitted.bits == nullptr) return {};
+    if (fitted.bits == nullptr) return {.has_failed = true};
     const fitted_mask &kept = one.sizes.emplace_back(std::move(fitted));
     return {kept.bits.get(), static_cast<int>(kept.stride)};
 }

@@ -71,6 +71,7 @@ TEST_F(PrivacyMasks, PagesDrawAndDeleteThem) {
               std::string::npos);
     memfs::the_volume().writes_left = -1;
     EXPECT_EQ(covered(1, 12, 2), "#####.#####.\n.......#..#.\n");
+    EXPECT_TRUE(pbm_read("/appdrive/bin/bg_mask_1.pbm"));
 
     // Another card gets the masks that it lacks; only a deleted file ends one.
     posix::unlink("/appdrive/bin/bg_mask_1.pbm");

@@ -45,10 +45,12 @@ stream_handler register_stream_handler_func(int camera, int stream, stream_handl
 void img_collection_free_image(PICREQ &request);
 
 // Areas that nobody is to see: a bit for each pixel, the first one in bit 7, in the memory that
-// both processors see. Asked for every picture, in "imgcollp"; null bits cover nothing.
+// both processors see. Asked for every picture, in "imgcollp"; null bits cover nothing. Nobody gets
+// a picture that couldn't be covered.
 struct image_cover_mask {
     const std::byte *bits = nullptr;
-    int stride = 0; // bytes a line
+    int stride = 0;          // bytes a line
+    bool has_failed = false; // there are such areas, but no memory for their bits
 };
 using cover_source = image_cover_mask (*)(int camera, int width, int height);
 void img_collection_set_covers(cover_source source);

@@ -49,6 +49,7 @@ class picture_sizes {
 
     // One use for the caller, or null.
     collected_image *get(int stream) {
+        if (source_.image == nullptr) return nullptr;
         collected_image *const image =
             takes_source(stream) ? source_.image : scaled(size_of(request_.streams[stream]));
         if (image != nullptr) use_image(*image);

@@ -28,13 +28,13 @@ bool is_set(const sv_word &mask, int camera) {
 
 std::atomic<cover_source> covers{nullptr};
 
-void cover(visual_context context, int camera, const image_descriptor &picture) {
+bool cover(visual_context context, int camera, const image_descriptor &picture) {
     const cover_source find = covers;
-    if (find == nullptr) return;
+    if (find == nullptr) return true;
     constexpr std::uint32_t black = 0x800080;
     const image_cover_mask mask = find(camera, picture.width, picture.height);
-    if (mask.bits != nullptr)
-        static_cast<void>(image_cover(context, picture, mask.bits, mask.stride, black));
+    if (mask.bits == nullptr) return !mask.has_failed;
+    return image_cover(context, picture, mask.bits, mask.stride, black) == 0;
 }
 
 // What the filter remembers of a camera.
@@ -78,7 +78,10 @@ source_picture improved_source(visual_context context, const collection &one) {
     const int camera = one.request.camera;
     source_picture source{.image = wrap_buffer(one)};
     image_descriptor &picture = source.image->picture;
-    cover(context, camera, picture);
+    if (!cover(context, camera, picture)) {
+        release_image(source.image);
+        return {};
+    }
     if (one.request.kind != COLLECTION_LIVE) return source;
     if (const image_descriptor *const clean = filtered(context, camera, picture)) {
         picture = *clean;

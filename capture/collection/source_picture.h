@@ -13,7 +13,8 @@ bool takes_one_field(int camera);
 
 // For the thread "imgcollp" alone.
 struct source_picture {
-    collected_image *image = nullptr; // one use for the caller
+    // One use for the caller; null when private areas couldn't be covered.
+    collected_image *image = nullptr;
     // The next picture of the camera is written over it: it may only be scaled.
     bool is_lent = false;
 };

@@ -210,6 +210,17 @@ TEST_F(Compress, CoveredAreasAreBlackForEverybody) {
     });
     collect({request_for({{28, stream_of(RES_CIF, COMPRESS_JPEG, 0)}})});
     EXPECT_THAT(luma, testing::ElementsAre(testing::Gt(50), testing::Le(16)));
+    // Nobody sees a picture that can't be covered.
+    for (const cover_source broken :
+         {cover_source([](int, int, int) { return image_cover_mask{.has_failed = true}; }),
+          cover_source([](int, int, int) {
+              return image_cover_mask{mask, 1};
+          })}) {
+        luma.clear();
+        img_collection_set_covers(broken);
+        collect({request_for({{28, stream_of(RES_CIF, COMPRESS_JPEG, 0)}})});
+        EXPECT_TRUE(luma.empty());
+    }
     img_collection_set_covers(nullptr);
     register_stream_handler_func(1, 28, nullptr);
 }
