@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/release/release.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "store/index/index.h"
 #include "store/search/search.h"
 #include "web/http/http.h"
@@ -56,6 +57,8 @@ class answer {
                                "\tthis.time = time\n\tthis.offset = offset\n\treturn this\n}\n"
                                "function activity_list() {\n");
     }
+    // Where little moves, much is read between two lines.
+    bool is_awaited() const { return !sock_has_left(socket_, timer_ticks_since(sent_)); }
     // False when the list is full, or nobody reads it.
     bool add(const motion::change &event, int utc_offset) {
         if (!(event.begins ? shows_begins_ : shows_ends_)) return true;
@@ -72,6 +75,7 @@ class answer {
 
   private:
     bool write(int camera, const char *state, std::uint32_t time, int offset) {
+        sent_ = timer_get_ticks();
         const char *const format = is_csv_ ? "%d, %d, %.32s, %u, %d\n"
                                            : "\tthis[%d] = new activity_event(%d, %.32s, %u, %d)\n";
         return http_printf(socket_, format, static_cast<int>(count_++), camera, state, time,
@@ -81,16 +85,17 @@ class answer {
     int socket_;
     std::size_t most_;
     std::size_t count_ = 0;
+    std::uint32_t sent_ = timer_get_ticks();
     bool is_html_;
     bool is_csv_;
     bool shows_begins_;
     bool shows_ends_;
 };
 
-// A picture's header and text; false at the end of the recordings.
+// A picture's header and text; false at the end of the recordings, or when nobody waits for it.
 bool read_next(fs_read_control *control, std::span<std::uint8_t> head, mask64 cameras,
-               int direction) {
-    for (;;) {
+               int direction, const answer &list) {
+    while (list.is_awaited()) {
         std::size_t length = 0;
         switch (fs_find_read_seq(control, head, cameras, direction, {}, &length)) {
         case FS_READ_OK:
@@ -100,6 +105,7 @@ bool read_next(fs_read_control *control, std::span<std::uint8_t> head, mask64 ca
         default: return false;
         }
     }
+    return false;
 }
 
 mask64 wanted_cameras(const http_request &request) {
@@ -127,7 +133,8 @@ void list_activity(const http_request &request, answer &list) {
     int utc_offset = 0;
     bool goes_on = true;
     int step = 0; // the picture that was found, then those behind it
-    while (goes_on && read_next(control.get(), head, cameras, std::exchange(step, direction))) {
+    while (goes_on &&
+           read_next(control.get(), head, cameras, std::exchange(step, direction), list)) {
         const pic_struct picture = pic_header_load(std::span(head).first<pic_header_size>());
         const auto time = picture.time;
         const std::int64_t distance = (std::int64_t{time} - start) * direction;
