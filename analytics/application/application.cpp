@@ -71,7 +71,7 @@ void run(std::intptr_t, void *) {
         for (int camera = 1; camera <= analytics_cameras; ++camera) {
             analysis_ref &own = analyses[static_cast<std::size_t>(camera - 1)];
             if (may_choose) feed.collect(camera, priority_of(camera));
-            if (feed.collected(camera) == picture_feed::none) own.reset();
+            if (feed.collected(camera) == picture_feed::none && own != nullptr) own->rest();
             feed.take(camera, [&](const grey_picture &picture) { analyse(camera, own, picture); });
         }
         feed.wait();

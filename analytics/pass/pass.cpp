@@ -16,12 +16,17 @@ region_table regions_of(const analysis_settings &settings, int width, int height
 
 } // namespace
 
+void camera_analysis::rest() {
+    background_.reset();
+    tracker_.forget_tracks();
+}
+
 std::string camera_analysis::analyse(const std::uint8_t *luma, int width, int height, int stride,
                                      const analysis_settings &settings, std::uint64_t now_ms) {
     if (width < 3 || height < 3) return {};
     if (!background_ || background_->width() != width || background_->height() != height) {
         background_ = std::make_unique<background_model>(width, height);
-        tracker_ = {};
+        tracker_.forget_tracks();
     }
     if (background_->update(luma, stride, settings.background) != background_model::state::ready)
         return {};

@@ -28,6 +28,9 @@ class camera_analysis {
     std::string analyse(const std::uint8_t *luma, int width, int height, int stride,
                         const analysis_settings &settings, std::uint64_t now_ms);
 
+    // No pictures come for a while: memory is given back, and the wires keep their totals.
+    void rest();
+
     const blob_tracker &tracker() const { return tracker_; }
     background_model *background() { return background_.get(); }
 

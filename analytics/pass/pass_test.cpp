@@ -36,6 +36,7 @@ class film {
         now_ += 200;
         return camera_.analyse(picture_.data(), width, height, width, settings, now_);
     }
+    void rest() { camera_.rest(); }
     wire_counts count(int region = 0) const { return camera_.tracker().total(region); }
 
     double light = 0;
@@ -106,6 +107,17 @@ TEST(Analysis, CountsSlowAndFastOnes) {
             own.show({{x, 120, 14, 24, 220}, {x + 4, 160, 14, 24, 200}}, settings);
         EXPECT_EQ(own.count().in, 2U) << speed;
         EXPECT_EQ(own.count().out, 0U) << speed;
+    }
+}
+
+TEST(Analysis, TotalsOutliveAPause) {
+    const analysis_settings settings = wire(176, 60, 176, 230);
+    film own;
+    for (unsigned passage = 1; passage <= 2; ++passage) {
+        for (int i = 0; i < learning; ++i) own.show({}, settings);
+        for (int x = 100; x < 250; x += 7) own.show({{x * 1.0, 180, 16, 24, 220}}, settings);
+        EXPECT_EQ(own.count().in, passage);
+        own.rest();
     }
 }
 

@@ -109,7 +109,9 @@ void create_control_settings() {
          "Said in the pictures' texts, for each camera"},
         {"va_reset", one | passing, &set.reset, 4, 1,
          [](const sv_change &change) { resets |= static_cast<std::uint32_t>(change.number); },
-         "Mask of the cameras that begin anew: their background is learnt, a pause ends"},
+         "Mask of the cameras that begin anew: their background is learnt, their wires count from "
+         "0, "
+         "a pause ends"},
         {"va_object_movement", each, set.movement.data(), 4, size, nullptr,
          "Pixels that an object may move from one picture to the next; 0: 50"},
         {"va_segmentation_threshold", each, set.segmentation.data(), 4, size, nullptr,

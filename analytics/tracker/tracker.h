@@ -57,6 +57,9 @@ class blob_tracker {
     // Who has crossed in this picture.
     std::vector<crossing> count(const region_table &regions);
 
+    // The pictures begin anew; the totals go on.
+    void forget_tracks() { tracks_ = {}; }
+
     std::span<const track> tracks() const { return tracks_; }
     const wire_counts &total(int region) const {
         return totals_.at(static_cast<std::size_t>(region));
