@@ -15,7 +15,9 @@ class zone {
   public:
     // Whether this ended an alarm. The same settings again change nothing.
     bool configure(const vmd_zone_config &wanted);
-    bool is_on() const { return config_.enabled != 0 && config_.type != VMD_OFF; }
+    bool is_on() const {
+        return config_.enabled != 0 && config_.type > VMD_OFF && config_.type <= VMD_DRIFTS;
+    }
 
     struct finding {
         bool triggers = false;

@@ -16,7 +16,9 @@ namespace {
 // Edges that stand still seem to move a little, since pictures are made of one field or of both.
 constexpr std::uint32_t usual_sensitivity = 3;
 
-std::array<sv_word, vmd_most_cameras> sensitivities;
+constexpr std::uint32_t most_sensitivity = 4;
+
+std::array<sv_word, vmd_most_cameras> sensitivities, accepted;
 std::array<sv_int, vmd_most_cameras> actions{};
 // The camera's number, then its rows.
 using mask_setting = std::array<std::atomic<std::uint16_t>, 17>;
@@ -38,16 +40,30 @@ std::uint64_t told_for_ms(int camera) {
     return std::clamp(profile_record_interval(camera), least, most);
 }
 
+// There are no further levels: another number leaves the one before.
+void sensitivity_changed(const sv_change &change) {
+    const auto index = static_cast<std::size_t>(change.index);
+    const std::uint32_t wanted = sensitivities.at(index);
+    if (wanted > most_sensitivity) {
+        sensitivities.at(index) = accepted.at(index).load();
+        return sv_refuse();
+    }
+    accepted.at(index) = wanted;
+    look_again();
+}
+
 } // namespace
 
 void create_activity_settings(int cameras) {
     static std::array<std::string, vmd_most_cameras> names;
     for (sv_word &each : sensitivities) each = usual_sensitivity;
+    for (sv_word &each : accepted) each = usual_sensitivity;
     const auto changed = [](const sv_change &) { look_again(); };
     const sv_definition table[] = {
         {"act_actions", SV_SIGNED | SV_INDEXED, &actions, 4, cameras, nullptr,
          "1: activity raises the camera's alarm, as its zones do"},
-        {"act_sensitivity", SV_UNSIGNED | SV_INDEXED, &sensitivities, 4, cameras, changed,
+        {"act_sensitivity", SV_UNSIGNED | SV_INDEXED, &sensitivities, 4, cameras,
+         sensitivity_changed,
          "How soon something counts as activity before each camera: 0 to 4, whose cells stay quiet "
          "longest"},
     };
@@ -71,7 +87,7 @@ void create_activity_settings(int cameras) {
 vmd_activity_config activity_config(int camera) {
     const auto index = static_cast<std::size_t>(camera - 1);
     vmd_activity_config config;
-    config.sensitivity = std::min(sensitivities.at(index).load(), 4U);
+    config.sensitivity = accepted.at(index);
     for (std::size_t row = 0; row < config.mask.size(); ++row)
         config.mask.at(row) = masks.at(index).at(row + 1);
     return config;

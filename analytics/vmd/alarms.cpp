@@ -59,9 +59,10 @@ struct alarm {
     int zone = 0;
     int relay = 0;
     std::string title;
-    std::uint32_t time = 0;  // UTC seconds
-    std::uint64_t begin = 0; // milliseconds since the start
-    std::uint64_t event = 0; // of "VMD_TELL"
+    std::uint32_t time = 0;   // UTC seconds
+    std::uint64_t begin = 0;  // milliseconds since the start
+    bool is_left_out = false; // "VMD_TELL" hears neither of its begin nor of its end
+    std::uint64_t event = 0;  // of "VMD_TELL"
 
     bool does(std::uint32_t what) const { return (mode & what) != 0; }
 };
@@ -73,7 +74,7 @@ std::array<camera_state, vmd_most_cameras> cameras; // of "VMD_ALM"
 
 // ---------------------------------------------------------------- "VMD_TELL"
 //
-// Events, reports and mails may wait for a drive or a line. No relay waits with them.
+// Events and mails may wait for a drive or a line. No relay waits with them.
 
 struct job {
     std::shared_ptr<alarm> own = nullptr;
@@ -85,23 +86,34 @@ std::mutex jobs_lock; // guards the queue
 std::deque<job> jobs;
 os_sem news;
 
-void tell(job next) {
-    constexpr std::size_t most_waiting = 2000;
+void add_job(job next) {
     {
         const std::lock_guard hold(jobs_lock);
-        if (jobs.size() >= most_waiting) return;
         jobs.push_back(std::move(next));
     }
     os_sem_post(&news);
 }
 
-// Some seconds before it and after this moment, for a day.
-void protect(const alarm &own) {
+// Cameras that chatter while a drive hangs fill no memory.
+bool has_room(int camera, const std::string &title) {
+    constexpr std::size_t most_waiting = 2000;
+    {
+        const std::lock_guard hold(jobs_lock);
+        if (jobs.size() < most_waiting) return true;
+    }
+    errlog_printf("Camera %d: \"%s\" is only recorded: too many wait", camera, title.c_str());
+    return false;
+}
+
+// From some seconds before it to some after this moment, for a day; also when the clock was set
+// back.
+void protect(const alarm &own, std::uint32_t seconds) {
     constexpr std::uint32_t before = 2;
     constexpr std::uint32_t after = 10;
     constexpr std::uint32_t day = 86400;
     const std::uint32_t now = timer_wall_seconds();
-    if (fs_protect(own.time - std::min(before, own.time), now + after, std::int64_t{now} + day) ==
+    const std::uint32_t begin = std::min(own.time, now - std::min(seconds, now));
+    if (fs_protect(begin - std::min(before, begin), now + after, std::int64_t{now} + day) ==
         FS_PROTECT_FAILED)
         errlog_printf("Motion alarm: its pictures couldn't be protected");
 }
@@ -144,16 +156,6 @@ void send_mail(const alarm &own) {
         errlog_printf("Motion alarm of camera %d: no mail could be sent", own.camera);
 }
 
-void report(const alarm &own) {
-    zone_report told;
-    told.zone = own.zone;
-    told.title = own.title;
-    told.camera = own.camera;
-    told.cameras = mask64{1} << (own.camera - 1);
-    told.time = own.time;
-    report_zone(told);
-}
-
 void store_event(alarm &own) {
     db_event event;
     event.time = own.time;
@@ -169,8 +171,7 @@ void store_event(alarm &own) {
 
 void tell_begin(alarm &own) {
     if (own.does(DOES_EVENT)) store_event(own);
-    if (own.does(DOES_PROTECT)) protect(own);
-    if (own.does(DOES_REPORT)) report(own);
+    if (own.does(DOES_PROTECT)) protect(own, 0);
     send_sms(own);
     if (own.does(DOES_MAIL)) send_mail(own);
 }
@@ -183,7 +184,7 @@ void tell_end(const alarm &own, std::uint32_t seconds) {
         event.archive = own.does(DOES_ARCHIVE) ? EVENT_AWAITS_ARCHIVE : 0;
         dbase_update_event(own.event, event);
     }
-    if (own.does(DOES_PROTECT)) protect(own);
+    if (own.does(DOES_PROTECT)) protect(own, seconds);
 }
 
 void run_messages(std::intptr_t, void *) {
@@ -279,12 +280,14 @@ void begin(const finding &found) {
     if (own->does(DOES_PICTURE)) async_record(found.camera, "REC", own->title);
     if (own->does(DOES_MONITOR)) zones_show_motion(found.camera);
     if (own->does(DOES_STATUS_BIT)) set_status_bit(found.camera, true);
+    if (own->does(DOES_REPORT)) report_motion(found.camera);
     if (own->does(DOES_ZONES)) zone_reevaluate_all();
     if (own->does(DOES_MESSAGE) && alarm_calls.play_message(settings.messages.at(index), 0, 0) < 0)
         log_printf(LOG_DEBUG, "VMD_ALM: message %d can't be played\n",
                    settings.messages.at(index).load());
     alarm_calls.count(is_zone ? 1 : kind.counter);
-    tell({.own = own, .begins = true});
+    own->is_left_out = !has_room(own->camera, own->title);
+    if (!own->is_left_out) add_job({.own = own, .begins = true});
 }
 
 void show_latest() {
@@ -308,8 +311,9 @@ void end(camera_state &camera) {
     if (own->does(DOES_MONITOR)) show_latest();
     if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
     if (own->does(DOES_ZONES)) zone_reevaluate_all();
-    tell({.own = own,
-          .seconds = static_cast<std::uint32_t>((timer_get_ticks64() - own->begin) / 1000)});
+    if (own->is_left_out) return;
+    add_job({.own = own,
+             .seconds = static_cast<std::uint32_t>((timer_get_ticks64() - own->begin) / 1000)});
 }
 
 // ---------------------------------------------------------------- arming
@@ -337,7 +341,10 @@ void follow_arming() {
 
 void take(const finding &found) {
     const auto index = static_cast<std::size_t>(found.camera - 1);
-    if (!found.text.empty() && settings.without_events == 0) {
+    const bool is_enabled = (settings.enabled.get() >> index & 1) != 0;
+    // Smoke and flames have one only where they raise no alarm.
+    const bool has_event = found.kind == VMD_SMOKE ? !is_enabled : settings.without_events == 0;
+    if (!found.text.empty() && has_event && has_room(found.camera, found.text)) {
         db_event event;
         event.time = timer_wall_seconds();
         event.utc_offset = sys_utc_offset();
@@ -345,9 +352,9 @@ void take(const finding &found) {
         event.name = utf8_cut(found.text, 32);
         event.type = EVENT_VMD;
         event.status = EVENT_INITIALISED | EVENT_CLOSED;
-        tell({.event = event});
+        add_job({.event = event});
     }
-    if (found.kind == VMD_SMOKE && (settings.enabled.get() >> index & 1) == 0) return;
+    if (found.kind == VMD_SMOKE && !is_enabled) return;
     if (!is_armed(settings.modes.at(index))) return;
     if (camera_state &own = cameras.at(index); own.active != nullptr)
         own.end = timer_get_ticks64() + extension_ms();

@@ -59,6 +59,7 @@ void follow(int camera) {
     }
     tell(camera, last.zones, zones, vmd_serv_set_vmd);
     tell(camera, last.activity, activity, vmd_serv_set_activity);
+    if (!zones) take_zones(camera, {}, false); // nobody will say that it is still
 }
 
 void run(std::intptr_t, void *) {

@@ -1,8 +1,12 @@
 #include "analytics/vmd/vmd.h"
 
+#include "alarms/events/events.h"
+#include "alarms/reporting/internal.h"
 #include "alarms/testing/alarm_unit.h"
 #include "analytics/vmdserv/vmdserv.h"
+#include "board/eeprom/eeprom.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "fs/testing/memfs.h"
 #include "telemetry/manager/manager.h"
 
 #include <gtest/gtest.h>
@@ -16,6 +20,9 @@ class MotionAlarms : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         start();
+        memfs::mount("/hdd0");
+        std::strcpy(eeprom_boot.dbasedrive, "hdd0");
+        dbase_start();
         vidfncs_init();
         vmd_settings_init();
         for (const char *camera : {"0", "1", "2"})
@@ -54,6 +61,7 @@ TEST_F(MotionAlarms, LastUntilSomeSecondsAfterTheLastMovement) {
         EXPECT_EQ(relays_on(), "2");
         EXPECT_TRUE(profile_is_event(1));
         pass(1000);
+        if (second == 3) timer_set_wall_seconds(timer_wall_seconds() + 3600); // the clock is set
     }
     EXPECT_EQ(vmd_triggered_zone(1), 16);
     EXPECT_TRUE(vmd_zone_in_motion(1, 3));
@@ -148,6 +156,72 @@ TEST_F(MotionAlarms, PicturesTellOfZonesButNotWhileTheCameraTurns) {
     EXPECT_EQ(text(), "");
     turns(0, false);
     move(1, 0);
+}
+
+TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
+    move(2, 1);
+    EXPECT_TRUE(vmd_zone_in_motion(2, 0));
+    set("cam_mode[1]", "0");
+    pass(1100);
+    EXPECT_FALSE(vmd_zone_in_motion(2, 0));
+    set("cam_mode[1]", "4");
+    pass(1100);
+}
+
+TEST_F(MotionAlarms, AreReportedAsWhatTheyAre) {
+    set("alarm_reporting", "1");
+    set("vmd_mode[1]", "24");
+    move(2, 4);
+    pass(1100);
+    std::uint64_t next = 0;
+    const auto reports = reporting::lists_due(&next);
+    ASSERT_EQ(reports.size(), 1U);
+    EXPECT_NE(reports[0].text.find("VMD alarm initiated"), std::string::npos);
+    EXPECT_NE(reports[0].text.find("Activating-Channel: 2\r\n"), std::string::npos);
+    set("alarm_reporting", "0");
+    move(2, 0);
+}
+
+// A record as analytics send it: a text, then what else there is of it.
+void find(int camera, va_result_type type, const std::string &text, const std::string &rest) {
+    std::string message(4 + 4096, '\0');
+    message[0] = static_cast<char>(type);
+    message[4] = static_cast<char>(text.size());
+    message.replace(8, text.size(), text);
+    message += rest;
+    analytics_results_dispatcher(camera, std::as_bytes(std::span(message)));
+}
+
+TEST_F(MotionAlarms, WhatWasReadOffMakesEventsOfItsOwn) {
+    const struct {
+        const char *enabled, *without_events;
+        std::string events;
+    } cases[] = {
+        {"0", "0", "1 PLATE=AB 12 C=90%, 2 PLATE=CD 34 C=90%, 1 smoke, "},
+        {"1", "0", "1 PLATE=AB 12 C=90%, 2 PLATE=CD 34 C=90%, "}, // smoke raises an alarm there
+        {"0", "1", "1 smoke, "},
+    };
+    for (const auto &each : cases) {
+        set("vmd_enable[0]", each.enabled);
+        set("va_disable_db_events", each.without_events);
+        dbase_reset_all();
+        find(1, VA_PLATE, "", std::string("AB 12").append(27, '\0') + "\x5a");
+        find(2, VA_PLATE, "", std::string("CD 34").append(27, '\0') + "\x5a");
+        find(1, VA_SMOKE, "smoke", "\1");
+        pass(100);
+        std::string events;
+        for (const stored_event &event : dbase_read_events({}))
+            if (event.event.type == EVENT_VMD)
+                events += std::to_string(event.event.camera) + " " + event.event.name + ", ";
+        EXPECT_EQ(events, each.events) << each.enabled << each.without_events;
+    }
+    set("va_disable_db_events", "0");
+}
+
+TEST_F(MotionAlarms, ThereAreFiveSensitivities) {
+    set("act_sensitivity[1]", "1");
+    set("act_sensitivity[1]", "5");
+    EXPECT_EQ(value("act_sensitivity[1]"), "1");
 }
 
 } // namespace
