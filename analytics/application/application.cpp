@@ -1,5 +1,6 @@
 #include "analytics/application/application.h"
 
+#include "analytics/debugimages/debugimages.h"
 #include "analytics/feed/feed.h"
 #include "analytics/settings/settings.h"
 #include "cameras/resolution/resolution.h"
@@ -50,6 +51,7 @@ void analyse(int camera, analysis_ref &own, const grey_picture &picture) {
     const std::string text =
         own->analyse(picture.pixels, picture.width, picture.height, picture.stride,
                      va_settings_of(camera), timer_get_ticks64());
+    va_debug_images_post(camera, picture, own->background());
     const va_results_hook hook = results;
     if (!text.empty() && hook != nullptr) hook(camera, text);
 }

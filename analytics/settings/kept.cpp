@@ -28,7 +28,6 @@ constexpr int zones = cameras * analytics_regions;
 
 constexpr family families[] = {
     {"va_process_period va_alarm_timeout va_ext_subclass va_cam_monitor_flags va_event_overlay "
-     "va_dbg_img_enabled "
      "va_vsd_gen_overlay va_zrk_anpr_gen_overlay va_mm_bkg_sobel_thre va_appf_measure_thre "
      "va_appf_rect_min_size va_appf_blob_min_densi",
      numbers, cameras, "Of analytics, for each camera"},

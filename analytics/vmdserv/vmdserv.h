@@ -48,5 +48,9 @@ struct vmd_stream_services {
     // How it is to watch its grid; null: not at all.
     void (*set_up_activity)(int camera, const vmd_activity_config *activity) =
         [](int, const vmd_activity_config *) {};
+    // A picture that helps somebody to set a camera up: a whole JPEG file.
+    void (*post_picture)(int camera, const char *name, int width, int height,
+                         std::span<const std::uint8_t> jpeg) =
+        [](int, const char *, int, int, std::span<const std::uint8_t>) {};
 };
 extern vmd_stream_services vmd_stream_calls;

@@ -257,6 +257,10 @@ void local_streams_init() {
         log_printf(LOG_ERROR, "LOCAL_STREAMS: failed to attach host VMD callback to server\n");
     if (vmd_serv_register_activity_handler(results_came<STREAM_ACTIVITY, vmd_activity_results>) < 0)
         log_printf(LOG_ERROR, "LOCAL_STREAMS: failed to attach host activity callback to server\n");
+    vmd_stream_calls.post_picture = [](int camera, const char *name, int width, int height,
+                                       std::span<const std::uint8_t> jpeg) {
+        local_streams_post_picture({camera, name, width, height, jpeg});
+    };
     create_task("local streams", send_pictures, 0, nullptr, 0x8000, 9);
 }
 

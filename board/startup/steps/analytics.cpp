@@ -1,6 +1,7 @@
 #include "board/startup/steps/steps.h"
 
 #include "analytics/application/application.h"
+#include "analytics/debugimages/debugimages.h"
 #include "analytics/eventpipes/eventpipes.h"
 #include "analytics/focus/focus.h"
 #include "analytics/settings/settings.h"
@@ -9,6 +10,7 @@
 
 void create_analytics_settings() {
     va_variables_create();
+    va_debug_images_init();
     cfm_variables_create();
     va_virtual_alarm_variables();
     va_event_pipes_init();

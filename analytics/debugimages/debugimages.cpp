@@ -1,0 +1,156 @@
+#include "analytics/debugimages/debugimages.h"
+
+#include "analytics/settings/settings.h"
+#include "analytics/vmdserv/vmdserv.h"
+#include "runtime/commands/commands.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+#include <vector>
+
+#include <jpeglib.h>
+
+namespace {
+
+std::array<sv_word, analytics_cameras> chosen;
+
+enum image : std::uint32_t {
+    DIFFERENCE = 0x1,
+    BACKGROUND = 0x2,
+    SOURCE = 0x4,
+    BACKGROUND_DIFFERENCE = 0x20000,
+};
+
+// ---------------------------------------------------------------- the command
+
+constexpr int all_cameras = 100;
+
+std::optional<std::uint32_t> mask_of(int bits) {
+    if (bits >= 0 && bits <= 31) return std::uint32_t{1} << bits;
+    switch (bits) {
+    case 100: return ~std::uint32_t{0};
+    case 101: return 0x38004; // what is left behind
+    case 102: return 0x7;     // wires
+    case 103: return 0x7fde;
+    case 104: return 0x58007;
+    case 105: return 0xc0026;
+    default: return std::nullopt;
+    }
+}
+
+template <typename... Values> void tell(std::FILE *output, const char *format, Values... values) {
+    const std::string text = str_printf(format, values...);
+    std::fprintf(output, "%s\r\n", text.c_str());
+    log_printf(LOG_DEBUG, "%s\n", text.c_str());
+}
+
+int choose(tn_session *session) {
+    std::FILE *const output = OS_THREAD_STDOUT_GET();
+    char name[16];
+    int camera = 0, bits = 0, on = 0;
+    if (std::sscanf(session->line, "%15s %d %d %d ", name, &camera, &bits, &on) != 4) {
+        std::fprintf(
+            output,
+            "Usage: VA_DB_IMG camera bits on_off\r\n"
+            "\tcamera - specify camera no. if within [1, MAX_CAMERAs], for all cameras if 100\r\n"
+            "\tbits - bit position in va_dbg_img_enabled if within [0, 31], for specific bits mask "
+            "if >=100\r\n"
+            "\t\t\t - enable/disable all dbg imags if bits=100; for all of ObjectLeft, Tripwire, "
+            "VSD, BOD, Other relevent imgs when bits is 101, 102, 103, 104, 105, respectively\r\n"
+            "\ton_off - 1 <on> or 0 <off>\r\n");
+        return 0;
+    }
+    std::fprintf(output, "VA_DB_IMG now for camera %d\r\n", camera);
+    const auto mask = mask_of(bits);
+    if (!mask) return tell(output, "Unavailable option of bits %d", bits), 0;
+    if (camera != all_cameras && (camera < 1 || camera > analytics_cameras))
+        return tell(output, "Unavailable option of camera %d", camera), 0;
+    for (int each = 1; each <= analytics_cameras; ++each) {
+        if (camera != all_cameras && camera != each) continue;
+        sv_word &own = chosen[static_cast<std::size_t>(each - 1)];
+        own = on != 0 ? own | *mask : own & ~*mask;
+    }
+    tell(output, "%s dbg images (%X) for camera %d", on != 0 ? "Start" : "Stop",
+         on != 0 ? *mask : ~*mask, camera);
+    sv_post_change("va_dbg_img_enabled");
+    return 0;
+}
+
+// ---------------------------------------------------------------- the pictures
+
+// A map of what is there, 0 or 1 for each pixel, is shown black and white.
+struct plane {
+    const char *name;
+    const std::uint8_t *pixels;
+    int stride;
+    bool is_map;
+};
+
+std::vector<std::uint8_t> as_jpeg(const plane &shown, int width, int height) {
+    constexpr int quality = 95;
+    jpeg_error_mgr errors;
+    jpeg_compress_struct encoder;
+    encoder.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&encoder);
+    unsigned char *file = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&encoder, &file, &size);
+    encoder.image_width = static_cast<JDIMENSION>(width);
+    encoder.image_height = static_cast<JDIMENSION>(height);
+    encoder.input_components = 1;
+    encoder.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&encoder);
+    jpeg_set_quality(&encoder, quality, TRUE);
+    jpeg_start_compress(&encoder, TRUE);
+    std::vector<std::uint8_t> line(static_cast<std::size_t>(width));
+    for (int y = 0; y < height; ++y) {
+        std::copy_n(shown.pixels + std::ptrdiff_t{y} * shown.stride, width, line.begin());
+        if (shown.is_map)
+            for (std::uint8_t &each : line) each = each != 0 ? 255 : 0;
+        JSAMPROW row = line.data();
+        jpeg_write_scanlines(&encoder, &row, 1);
+    }
+    jpeg_finish_compress(&encoder);
+    jpeg_destroy_compress(&encoder);
+    std::vector<std::uint8_t> made(file, file + size);
+    std::free(file);
+    return made;
+}
+
+} // namespace
+
+void va_debug_images_init() {
+    const sv_definition table[] = {
+        {"va_dbg_img_enabled", SV_UNSIGNED | SV_INDEXED, chosen.data(), 4, analytics_cameras,
+         nullptr,
+         "What each camera's analytics see, as pictures in \"/stream/local/image\": 1 the "
+         "foreground, 2 the background, 4 the picture, 131072 what was left or taken"},
+    };
+    sv_register(SV_ANALYTICS, table);
+    tn_cmd_add("VA_DB_IMG", choose, "Start/stop va dbg images\r\n");
+}
+
+void va_debug_images_post(int camera, const grey_picture &picture, background_model *background) {
+    const std::uint32_t wanted = chosen.at(static_cast<std::size_t>(camera - 1));
+    if (wanted == 0) return;
+    const auto post = [&](std::uint32_t bit, const plane &shown) {
+        if ((wanted & bit) == 0) return;
+        vmd_stream_calls.post_picture(camera, shown.name, picture.width, picture.height,
+                                      as_jpeg(shown, picture.width, picture.height));
+    };
+    post(SOURCE, {"std-src-img", picture.pixels, picture.stride, false});
+    if (background == nullptr || background->width() != picture.width ||
+        background->height() != picture.height)
+        return;
+    const int width = picture.width;
+    post(DIFFERENCE, {"std-diff-img", background->foreground().data(), width, true});
+    post(BACKGROUND, {"std-bkg-img", background->background().data(), width, false});
+    post(BACKGROUND_DIFFERENCE, {"std-bdiff-img", background->differences().data(), width, true});
+}
