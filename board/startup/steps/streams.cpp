@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "streams/imgstreams/imgstreams.h"
 #include "streams/ipcams/ipcams.h"
+#include "streams/proxies/proxies.h"
 #include "streams/rtp/rtp.h"
 #include "streams/streamfs/streamfs.h"
 
@@ -10,6 +11,7 @@ void create_stream_settings() {
     streams_init();
     ipcam_init();
     img_streams_init();
+    obx_proxy_init();
     multicast_init_sysvars();
 }
 
@@ -17,4 +19,5 @@ void start_streams() {
     if (safe_mode != SAFE_MODE_NONE) return;
     img_streams_start();
     multicast_start();
+    obx_proxy_start_all();
 }
