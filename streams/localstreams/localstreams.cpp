@@ -211,9 +211,7 @@ void send_pictures(std::intptr_t, void *) {
 // ---------------------------------------------------------------- what was found in the pictures
 
 // To every unit that watches the camera, by the number by which it knows it.
-void tell_results(stream_packet_type type, int camera, std::span<const std::uint32_t> words) {
-    std::vector<std::uint8_t> payload(words.size() * 4);
-    for (std::size_t n = 0; n < words.size(); ++n) bytes::store_le32(&payload[4 * n], words[n]);
+void tell(stream_packet_type type, int camera, std::span<const std::uint8_t> payload) {
     struct listener {
         bool by_udp;
         int camera;
@@ -234,6 +232,12 @@ void tell_results(stream_packet_type type, int camera, std::span<const std::uint
                                               .flags = STREAM_FOR_US | STREAM_FOR_OTHERS,
                                               .camera = each.camera,
                                               .payload = payload}));
+}
+
+void tell_results(stream_packet_type type, int camera, std::span<const std::uint32_t> words) {
+    std::vector<std::uint8_t> payload(words.size() * 4);
+    for (std::size_t n = 0; n < words.size(); ++n) bytes::store_le32(&payload[4 * n], words[n]);
+    tell(type, camera, payload);
 }
 
 // Each is told when it differs from the one before; handlers run one after the other.
@@ -304,6 +308,25 @@ int local_streams_request(const stream_request &request) {
     }
     os_event_flag_set(&news, 1, OS_EVENT_OR);
     return 0;
+}
+
+mask64 local_streams_cameras() {
+    mask64 cameras = 0;
+    const auto all = streams().lock();
+    for (const running &each : *all)
+        mask64_set_bit(cameras, static_cast<unsigned>(each.request().source_camera - 1));
+    return cameras;
+}
+
+void local_streams_post_sound(int camera, const aud_header &sound,
+                              std::span<const std::uint8_t> samples) {
+    std::vector<std::uint8_t> payload(aud_header_size);
+    aud_header header = sound;
+    header.first_length = 0;
+    header.length = static_cast<std::uint32_t>(samples.size());
+    aud_header_store(header, payload.data());
+    payload.insert(payload.end(), samples.begin(), samples.end());
+    tell(STREAM_SOUND, camera, payload);
 }
 
 void local_streams_post_picture(const posted_picture &picture) {

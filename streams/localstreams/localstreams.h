@@ -5,6 +5,8 @@
 // Cameras count from 1. For threads.
 #pragma once
 
+#include "runtime/numbers/numbers.h"
+#include "store/records/records.h"
 #include "streams/imgstreams/imgstreams.h"
 
 #include <cstdio>
@@ -17,6 +19,11 @@ void local_streams_init();
 // Has a stream started, changed or ended. Streams 0 to 5 are the levels of viewers, 6 what is
 // recorded; 10 to 16 stand for the same. 0, or -1 for what there isn't.
 int local_streams_request(const stream_request &request);
+
+// Cameras that other units watch now, and what is heard there: a record for each block of sound.
+mask64 local_streams_cameras();
+void local_streams_post_sound(int camera, const aud_header &sound,
+                              std::span<const std::uint8_t> samples);
 
 // A picture beside the camera's own, a whole JPEG file, for whoever reads "/stream/local/image".
 struct posted_picture {
