@@ -51,6 +51,12 @@ struct hw_config_record {
     std::array<int, 3> i2c_data_pins = {-1, -1, -1};
     std::array<int, 3> i2c_clock_pins = {-1, -1, -1};
 
+    // Bit n: channel n is there. The sound chip's driver clears both when it doesn't answer.
+    std::uint64_t audio_inputs = 0x3;
+    std::uint64_t audio_outputs = 0x3;
+    bool microphone_controls = true; // inputs can feed and boost a microphone
+    int message_style = 0;           // 3: messages and tones have folders of their own
+
     std::uint64_t small_pool_size = 44415040;
     std::uint64_t large_pool_size = 117440512;
 

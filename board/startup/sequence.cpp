@@ -28,6 +28,7 @@
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/profiles/profiles.h"
+#include "streams/audio/audio.h"
 #include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 #include "sysvars/forms/forms.h"
@@ -35,7 +36,6 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/cbus/cbus.h"
-#include "vout/audiocodec/audiocodec.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
@@ -122,7 +122,7 @@ constexpr startup_step steps[] = {
     {"alarm responder", create_alarm_settings},
     {"analytics settings", create_analytics_settings},
     {"motion detection settings", vmd_settings_init},
-    {"audio driver", audio_codec_start},
+    {"audio driver", start_sound_chip},
     {"stored settings",
      [] {
          keep_settings_of_missing_services();
@@ -149,6 +149,7 @@ constexpr startup_step steps[] = {
     {"mail"},
     {"archiving"},
     {"web camera uploads"},
+    {"sound", init_audio},
     {"RTP", start_streams},
     {"time range", report_time_range},
     {"serial paths"},

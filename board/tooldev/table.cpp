@@ -5,6 +5,7 @@
 #include "net/udp/udp.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
+#include "streams/sounddev/sounddev.h"
 #include "sysvars/notify/notify.h"
 #include "sysvars/pipedev/pipedev.h"
 #include "transfer/telnetdev/telnetdev.h"
@@ -62,14 +63,24 @@ constexpr tool_device device_table[] = {
      .write = udp_write,
      .ioctl = udp_ioctl,
      .kind = tool_kind::network},
-    {.name = "AUD", .open = refuse_open},
+    {.name = "AUD",
+     .open = aud_open,
+     .close = aud_close,
+     .read = aud_read,
+     .write = aud_write,
+     .ioctl = aud_ioctl},
     {.name = "VFILE",
      .open = vfile_open,
      .close = vfile_close,
      .read = vfile_read,
      .stat = vfile_stat,
      .kind = tool_kind::virtual_file},
-    {.name = "REM_AUD", .open = refuse_open},
+    {.name = "REM_AUD",
+     .open = rem_audio_open,
+     .close = rem_audio_close,
+     .read = rem_audio_read,
+     .write = rem_audio_write,
+     .ioctl = rem_audio_ioctl},
     {.name = "SVARS",
      .open = sv_notify_open,
      .close = sv_notify_close,

@@ -65,6 +65,13 @@ port = 90
 ; it in /sys/class/drm/*/edid. It is unplugged by moving the file away.
 transmitter = AD7523
 
+[sound]
+; What the two inputs hear: "tone 440", a sound file, which is played again and again, or "none". Files
+; lie in the unit's folder or have a whole path. The outputs are heard where the monitor is:
+; http://localhost:8090/sound1.wav is that of the monitor, sound2.wav of messages and the network.
+in1 = tone 440
+in2 = none
+
 [drives]
 ; Cards (sd0) and disks (hdd0, hdd1 ...) with their sizes. Each is a file of that name in the unit's
 ; folder, which takes up no more room than what was written. Without its line it is unplugged.

@@ -1,6 +1,8 @@
-// The monitor as a picture on a local port: "/" moves, "/still.png" is one exact picture.
+// The monitor as a picture on a local port: "/" moves, "/still.png" is one exact picture. What the
+// unit's sound outputs play is heard there, too: "/sound1.wav" and "/sound2.wav" never end.
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
+#include "platform/soundchip/soundchip.h"
 #include "platform/videoout/encode.h"
 #include "platform/videoout/videoout.h"
 
@@ -10,6 +12,7 @@
 #include <cstring>
 #include <list>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -32,18 +35,54 @@ constexpr std::string_view moving_header =
     "Content-Type: multipart/x-mixed-replace;boundary=picture\r\n\r\n";
 constexpr std::string_view not_found =
     "HTTP/1.0 404 Not Found\r\nContent-Type: text/plain\r\n\r\n"
-    "The monitor is at / and, as one exact picture, at /still.png\r\n";
+    "The monitor is at / and, as one exact picture, at /still.png; the sound of the unit's outputs "
+    "at /sound1.wav and /sound2.wav\r\n";
+
+constexpr int sound_piece_ms = 40;
 
 std::string with_header(std::string_view begin, const char *type, const std::string &file) {
     return std::string(begin) + "Content-Type: " + type +
            "\r\nContent-Length: " + std::to_string(file.size()) + "\r\n\r\n" + file;
 }
 
+// Of a sound that goes on for ever: 16 bits, one channel.
+std::string sound_header() {
+    constexpr std::uint32_t endless = 0xffffffff, format_size = 16, rate = soundchip::hertz;
+    std::string header = "HTTP/1.0 200 OK\r\nCache-Control: no-store\r\n"
+                         "Content-Type: audio/wav\r\n\r\n";
+    const auto number = [&](std::uint32_t value, int size) {
+        for (int byte = 0; byte < size; ++byte) header += static_cast<char>(value >> 8 * byte);
+    };
+    header += "RIFF";
+    number(endless, 4);
+    header += "WAVEfmt ";
+    number(format_size, 4);
+    number(1, 2); // plain samples
+    number(1, 2); // channels
+    number(rate, 4);
+    number(2 * rate, 4); // bytes a second
+    number(2, 2);        // bytes a sample
+    number(16, 2);
+    header += "data";
+    number(endless, 4);
+    return header;
+}
+
+std::string as_bytes(std::span<const std::int16_t> samples) {
+    std::string bytes;
+    bytes.reserve(2 * samples.size());
+    for (const std::int16_t each : samples) {
+        bytes += static_cast<char>(each);
+        bytes += static_cast<char>(each >> 8);
+    }
+    return bytes;
+}
+
 using shared_text = std::shared_ptr<const std::string>;
 
-// Whoever looks at the monitor.
+// Whoever looks at the monitor or hears an output.
 struct peer {
-    enum class wish { unknown, moving, still, nothing_more };
+    enum class wish { unknown, moving, still, sound, nothing_more };
 
     int socket = -1;
     wish wants = wish::unknown;
@@ -51,6 +90,8 @@ struct peer {
     shared_text output; // what is being sent
     std::size_t sent = 0;
     std::shared_ptr<const picture> seen;
+    int sound_output = 0;
+    std::int64_t heard = 0; // up to this sample
 
     explicit peer(int connection) : socket(connection) {}
     ~peer() { close(socket); }
@@ -74,6 +115,11 @@ void read_wish(peer &from) {
         from.give(std::make_shared<std::string>(moving_header));
     } else if (asks_for("/still.png")) {
         from.wants = peer::wish::still;
+    } else if (asks_for("/sound1.wav") || asks_for("/sound2.wav")) {
+        from.wants = peer::wish::sound;
+        from.sound_output = asks_for("/sound2.wav") ? 1 : 0;
+        from.heard = soundchip::now();
+        from.give(std::make_shared<std::string>(sound_header()));
     } else {
         from.wants = peer::wish::nothing_more;
         from.give(std::make_shared<std::string>(not_found));
@@ -102,6 +148,24 @@ bool send_on(peer &to) {
     return to.wants != peer::wish::nothing_more;
 }
 
+bool looks(const peer &who) {
+    return who.wants == peer::wish::moving || who.wants == peer::wish::still;
+}
+bool hears(const peer &who) {
+    return who.wants == peer::wish::sound;
+}
+
+// What was played since the last piece. Whoever is slow misses some.
+void give_sound(peer &who) {
+    const std::int64_t now = soundchip::now();
+    who.heard = std::max(who.heard, now - soundchip::hertz);
+    std::vector<std::int16_t> samples(static_cast<std::size_t>(now - who.heard));
+    if (samples.empty()) return;
+    soundchip::hear(who.sound_output, who.heard, samples);
+    who.heard = now;
+    who.give(std::make_shared<std::string>(as_bytes(samples)));
+}
+
 class server {
   public:
     explicit server(int listener) : listener_(listener) {}
@@ -114,11 +178,13 @@ class server {
             accept_peer();
             peers_.remove_if([](peer &each) { return !receive(each); });
             hand_out();
+            for (peer &each : peers_)
+                if (hears(each) && each.output == nullptr) give_sound(each);
             peers_.remove_if([this](peer &each) {
                 const bool was_busy = each.output != nullptr;
                 const bool stays = send_on(each);
                 // There may be a newer picture than the one that it has now.
-                if (was_busy && each.output == nullptr) eventfd_write(wake_, 1);
+                if (was_busy && each.output == nullptr && looks(each)) eventfd_write(wake_, 1);
                 return !stays;
             });
         }
@@ -132,7 +198,8 @@ class server {
             sources.push_back(
                 {each.socket, static_cast<short>(each.output ? POLLIN | POLLOUT : POLLIN), 0});
         kernel::outside_kernel others_need_not_wait;
-        poll(sources.data(), sources.size(), -1);
+        poll(sources.data(), sources.size(),
+             std::ranges::any_of(peers_, hears) ? sound_piece_ms : -1);
     }
 
     // Those that haven't asked for anything yet make room: browsers keep connections ready that
@@ -152,9 +219,6 @@ class server {
 
     // Whoever hasn't taken the last picture yet misses this one.
     void hand_out() {
-        const auto looks = [](const peer &each) {
-            return each.wants == peer::wish::moving || each.wants == peer::wish::still;
-        };
         if (std::ranges::none_of(peers_, looks)) return viewer_.reset();
         if (!viewer_) viewer_.emplace([this] { eventfd_write(wake_, 1); });
         const std::shared_ptr<const picture> now = viewer_->latest();

@@ -25,17 +25,17 @@ enum audio_request : std::uint32_t {
     AUDIO_SET_OUT_DAMPING = 0x4004A003,
     AUDIO_SET_LEVEL = 0x4004A004,   // gain 0 to 15 of an input, volume 0 to 255 of an output
     AUDIO_SET_IN_MODE = 0x4004A005, // the microphone's boost
-    AUDIO_SET_RATE = 0x4004A006,    // hertz
+    AUDIO_SET_RATE = 0x4004A006,    // hertz, of the channel
     AUDIO_CTRL_265 = 0x4004A007,    // automatic level control
     AUDIO_CTRL_264 = 0x4004A008,    // the microphone's bias
     AUDIO_CTRL_262 = 0x4004A00A,
     AUDIO_CTRL_266 = 0x4004A00B,
     AUDIO_CTRL_263 = 0x4004A00C,
-    AUDIO_SET_TEST_RATE = 0x4004A00E,
+    AUDIO_SET_TEST_RATE = 0x4004A00E, // of this open device alone, whatever others set
     AUDIO_GET_RATE = 0x8004A00D,
 };
 
-// Outputs take plain samples, without any header.
+// Outputs take plain samples, without any header. No read or write waits (streams/sounddev).
 
 // ---------------------------------------------------------------- channels
 

@@ -1,5 +1,6 @@
 #include "vout/audiocodec/audiocodec.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "board/i2c/i2c.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
@@ -258,6 +259,7 @@ void audio_codec_start() {
     constexpr int hertz = 32000;
     if (wm8750_init(true) == 0) {
         log_printf(LOG_DEBUG, "ACI_DRV_5631: No audio channels found\r\n");
+        hw_config.audio_inputs = hw_config.audio_outputs = 0;
         return;
     }
     wm8750_set_sample_rate(hertz);

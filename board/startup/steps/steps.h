@@ -47,6 +47,7 @@ void start_text_capture();
 
 // ---------------------------------------------------------------- streams
 void create_stream_settings();
+void start_sound_chip();
 void start_streams();
 
 // ---------------------------------------------------------------- analytics

@@ -1,11 +1,13 @@
 #include "board/startup/steps/steps.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "streams/audio/audio.h"
 #include "streams/imgstreams/imgstreams.h"
 #include "streams/ipcams/ipcams.h"
 #include "streams/proxies/proxies.h"
 #include "streams/rtp/rtp.h"
 #include "streams/streamfs/streamfs.h"
+#include "vout/audiocodec/audiocodec.h"
 
 void create_stream_settings() {
     streams_init();
@@ -13,6 +15,11 @@ void create_stream_settings() {
     img_streams_init();
     obx_proxy_init();
     multicast_init_sysvars();
+}
+
+void start_sound_chip() {
+    audio_codec_start();
+    audio_create_settings();
 }
 
 void start_streams() {
