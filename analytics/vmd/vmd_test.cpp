@@ -38,6 +38,13 @@ class MotionAlarms : public testing::Test {
         EXPECT_EQ(vmd_active_get(), 0U);
         EXPECT_EQ(relays_on(), "");
     }
+    // The line of a picture of camera 1 that begins so.
+    static std::string text(const char *begin) {
+        std::uint32_t flags = 0;
+        const std::string all = vidfncs_build_comment(1, &flags);
+        const std::size_t at = all.find(begin);
+        return at == all.npos ? "" : all.substr(at, all.find('\n', at) - at);
+    }
     static void move(int camera, std::uint32_t zones) {
         vmd_zone_results results;
         results.active = zones;
@@ -142,20 +149,27 @@ TEST_F(MotionAlarms, PicturesTellOfZonesButNotWhileTheCameraTurns) {
     set("vmd_mode[0]", "16");
     set("vmd_chan1[9]", "5,6,200,1,1,20,20,0");
     pass(2200);
-    const auto text = [] {
-        std::uint32_t flags = 0;
-        const std::string all = vidfncs_build_comment(1, &flags);
-        const std::size_t at = all.find("Vmdzone:");
-        return at == all.npos ? "" : all.substr(at, all.find('\n', at) - at);
-    };
     move(1, 2);
-    EXPECT_EQ(text(), "Vmdzone:2,5,6,79,6");
+    EXPECT_EQ(text("Vmdzone:"), "Vmdzone:2,5,6,79,6");
     const tlm_vmd_handler turns = tlm_set_vmd_handler(nullptr);
     turns(0, true);
     move(1, 2);
-    EXPECT_EQ(text(), "");
+    EXPECT_EQ(text("Vmdzone:"), "");
     turns(0, false);
     move(1, 0);
+}
+
+TEST_F(MotionAlarms, EachPictureOfTheLastSecondTellsOfActivity) {
+    vmd_activity_results results;
+    results.active[2] = 0x0180;
+    vmd_serv_activity_results_in(1, results);
+    vmd_serv_activity_results_in(1, {});
+    for (const char *const whose : {"a viewer's", "the recorded one"}) {
+        EXPECT_TRUE(text("Actmask:").starts_with("Actmask:0x0000,0x0000,0x0180,0x0000,")) << whose;
+        pass(400);
+    }
+    pass(400);
+    EXPECT_TRUE(text("Actmask:").starts_with("Actmask:0x0000,0x0000,0x0000,"));
 }
 
 TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
