@@ -60,7 +60,7 @@ void create_activity_settings(int cameras) {
     for (sv_word &each : accepted) each = usual_sensitivity;
     const auto changed = [](const sv_change &) { look_again(); };
     const sv_definition table[] = {
-        {"act_actions", SV_SIGNED | SV_INDEXED, &actions, 4, cameras, nullptr,
+        {"act_actions", SV_SIGNED | SV_INDEXED, &actions, 4, cameras, changed,
          "1: activity raises the camera's alarm, as its zones do"},
         {"act_sensitivity", SV_UNSIGNED | SV_INDEXED, &sensitivities, 4, cameras,
          sensitivity_changed,
@@ -93,6 +93,10 @@ vmd_activity_config activity_config(int camera) {
     return config;
 }
 
+bool activity_is_alarm(int camera) {
+    return actions.at(static_cast<std::size_t>(camera - 1)) != 0;
+}
+
 void take_activity(int camera, const vmd_activity_results &results, bool is_inhibited) {
     const auto index = static_cast<std::size_t>(camera - 1);
     const std::uint64_t now = timer_get_ticks64();
@@ -104,7 +108,7 @@ void take_activity(int camera, const vmd_activity_results &results, bool is_inhi
         for (std::size_t cell = 0; cell < own.last.size(); ++cell)
             if ((results.active.at(cell / 16) & 0x8000 >> cell % 16) != 0) own.last.at(cell) = now;
     }
-    if (results.alarm != 0 && actions.at(index) != 0) trigger({camera, VMD_MOTION, 0, ""});
+    if (results.alarm != 0 && activity_is_alarm(camera)) trigger({camera, VMD_MOTION, 0, ""});
 }
 
 void write_activity(int camera, std::string &text, std::uint32_t *) {

@@ -17,6 +17,7 @@ void look_again();
 
 void create_activity_settings(int cameras);
 vmd_activity_config activity_config(int camera);
+bool activity_is_alarm(int camera);
 // A camera that turns shows nothing but movement.
 void take_activity(int camera, const vmd_activity_results &results, bool is_inhibited);
 void write_activity(int camera, std::string &text, std::uint32_t *flags);

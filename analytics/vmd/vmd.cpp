@@ -25,10 +25,13 @@ bool is_inhibited(int camera) {
     return (turning_cameras >> (camera - 1) & 1) != 0;
 }
 
+bool is_own(int mode) {
+    return mode == CAMERA_ON || mode == CAMERA_ALTERNATE_INPUT;
+}
+
 // An own camera without a signal has nothing to show. Of the others their units tell.
 bool is_active(int camera, int mode) {
-    const bool is_own = mode == CAMERA_ON || mode == CAMERA_ALTERNATE_INPUT;
-    return mode != CAMERA_OFF && (!is_own || cam_detect_status(camera) == CAM_PRESENT);
+    return mode != CAMERA_OFF && (!is_own(mode) || cam_detect_status(camera) == CAM_PRESENT);
 }
 
 // What "VMD_CLI" has told the services of a camera.
@@ -55,11 +58,13 @@ void follow(int camera) {
     std::optional<vmd_activity_config> activity;
     if (is_active(camera, mode)) {
         zones = zones_of(camera);
-        activity = activity_config(camera);
+        // What another unit is told takes the place of its own settings.
+        if (is_own(mode) || activity_is_alarm(camera)) activity = activity_config(camera);
     }
     tell(camera, last.zones, zones, vmd_serv_set_vmd);
     tell(camera, last.activity, activity, vmd_serv_set_activity);
-    if (!zones) take_zones(camera, {}, false); // nobody will say that it is still
+    // Nobody will say that it is still.
+    if (!zones || !vmd_zones_configured(camera)) take_zones(camera, {}, false);
 }
 
 void run(std::intptr_t, void *) {

@@ -89,10 +89,12 @@ TEST_F(MotionAlarms, ShareRelaysWithZones) {
     for (const auto &[name, value] : {std::pair("alm_enable", "1"),
                                       {"alarm_mode[0]", "256"},
                                       {"alarm_relay[0]", "2"},
+                                      {"vmd_enable[0]", "1"},
                                       {"vmd_mode[0]", "272"},
                                       {"vmd_relay[0]", "2"}})
         set(name, value);
     close_contacts("1");
+    pass(1100);
     move(1, 1);
     pass(1100);
     EXPECT_EQ(relays_on(), "2");
@@ -109,8 +111,10 @@ TEST_F(MotionAlarms, ShareRelaysWithZones) {
 }
 
 TEST_F(MotionAlarms, EndWhenAScriptTakesOver) {
+    set("vmd_enable[0]", "1");
     set("vmd_mode[0]", "272");
     set("vmd_relay[0]", "3");
+    pass(1100);
     move(1, 1);
     pass(100);
     EXPECT_EQ(relays_on(), "3");
@@ -160,6 +164,12 @@ TEST_F(MotionAlarms, PicturesTellOfZonesButNotWhileTheCameraTurns) {
 }
 
 TEST_F(MotionAlarms, EachPictureOfTheLastSecondTellsOfActivity) {
+    static bool is_asked_for = false; // at the camera's unit
+    vmd_stream_calls.set_up_activity = [](int camera, const vmd_activity_config *config) {
+        if (camera == 1) is_asked_for = config != nullptr;
+    };
+    set("act_actions[0]", "1");
+    EXPECT_TRUE(is_asked_for);
     vmd_activity_results results;
     results.active[2] = 0x0180;
     vmd_serv_activity_results_in(1, results);
@@ -170,9 +180,15 @@ TEST_F(MotionAlarms, EachPictureOfTheLastSecondTellsOfActivity) {
     }
     pass(400);
     EXPECT_TRUE(text("Actmask:").starts_with("Actmask:0x0000,0x0000,0x0000,"));
+    set("act_actions[0]", "0");
+    EXPECT_FALSE(is_asked_for);
+    vmd_stream_calls = {};
 }
 
 TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
+    set("vmd_enable[0]", "2");
+    set("vmd_mode[1]", "16");
+    pass(1100);
     move(2, 1);
     EXPECT_TRUE(vmd_zone_in_motion(2, 0));
     set("cam_mode[1]", "0");
@@ -184,7 +200,9 @@ TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
 
 TEST_F(MotionAlarms, AreReportedAsWhatTheyAre) {
     set("alarm_reporting", "1");
+    set("vmd_enable[0]", "2");
     set("vmd_mode[1]", "24");
+    pass(1100);
     move(2, 4);
     pass(1100);
     std::uint64_t next = 0;

@@ -29,6 +29,13 @@ zone_state &state_of(int camera) {
     return states.at(static_cast<std::size_t>(camera - 1));
 }
 
+std::uint32_t enabled_zones(const vmd_zone_configs &configs) {
+    std::uint32_t zones = 0;
+    for (std::size_t i = 0; i < configs.size(); ++i)
+        if (configs.at(i).enabled != 0) zones |= 1U << i;
+    return zones;
+}
+
 // Zone 0 stands for all.
 void switch_zones(int camera, int zone, bool on) {
     if (!is_camera(camera) || zone < 0 || zone > vmd_zones) return;
@@ -51,11 +58,13 @@ vmd_zone_configs zones_of(int camera) {
 
 void take_zones(int camera, const vmd_zone_results &results, bool is_inhibited) {
     if (!is_camera(camera)) return;
-    const std::uint32_t active = is_inhibited ? 0 : results.active & 0xffff;
+    std::uint32_t active = 0;
     std::uint32_t before = 0;
     {
         const std::lock_guard hold(states_lock);
         zone_state &own = state_of(camera);
+        // Another unit may watch more than is asked for.
+        if (!is_inhibited) active = results.active & enabled_zones(own.configs);
         before = std::exchange(own.active, active);
         if (active != 0) own.triggered = std::bit_width(active);
     }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 vmd_stream_services vmd_stream_calls;
@@ -22,7 +23,6 @@ constexpr std::size_t most_data = 4095;
 constexpr std::size_t record_sizes[] = {0, 0, 4144, 4140, 4132}; // by their type, with the size
 
 struct camera_state {
-    bool is_own = false; // a camera of this unit that is on
     std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
 };
@@ -72,6 +72,12 @@ template <typename Value> std::optional<Value> copy_of(const Value *value) {
     return value != nullptr ? std::optional(*value) : std::nullopt;
 }
 
+bool has_work(const vmd_zone_configs *zones) {
+    return zones != nullptr && std::ranges::any_of(*zones, [](const vmd_zone_config &each) {
+               return each.enabled != 0 && each.type != VMD_OFF;
+           });
+}
+
 void dispatch(int camera, int type, std::span<const std::byte> result) {
     handler_table<va_result_handler> handlers;
     {
@@ -93,9 +99,7 @@ int vmd_serv_init(int cameras, bool ntsc) {
 int vmd_serv_set_mode(int camera, int mode) {
     if (!is_camera(camera)) return bad_camera;
     const auto all = shared().lock();
-    const bool is_own = mode == CAMERA_ON || mode == CAMERA_ALTERNATE_INPUT;
-    of(*all, camera).is_own = is_own;
-    local_vmd_server_set_mode(camera, is_own);
+    local_vmd_server_set_mode(camera, mode == CAMERA_ON || mode == CAMERA_ALTERNATE_INPUT);
     return 0;
 }
 
@@ -105,25 +109,21 @@ int vmd_serv_set_vmd(int camera, const vmd_zone_configs *zones) {
     {
         const auto all = shared().lock();
         camera_state &own = of(*all, camera);
-        is_new = own.zones.has_value() != (zones != nullptr);
-        own.zones = copy_of(zones);
+        is_new = std::exchange(own.zones, copy_of(zones)) != own.zones;
         local_vmd_server_set_vmd(camera, zones);
     }
-    if (is_new) vmd_stream_calls.want_results(camera, zones != nullptr); // may wait for a peer
+    if (is_new) vmd_stream_calls.want_results(camera, has_work(zones));
     return 0;
 }
 
 int vmd_serv_set_activity(int camera, const vmd_activity_config *activity) {
     if (!is_camera(camera)) return bad_camera;
-    bool is_own = false;
     {
         const auto all = shared().lock();
-        camera_state &own = of(*all, camera);
-        own.activity = copy_of(activity);
-        is_own = own.is_own;
+        of(*all, camera).activity = copy_of(activity);
         local_vmd_server_set_activity(camera, activity);
     }
-    if (!is_own) vmd_stream_calls.set_up_activity(camera, activity);
+    vmd_stream_calls.set_up_activity(camera, activity);
     return 0;
 }
 

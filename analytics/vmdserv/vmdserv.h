@@ -42,15 +42,16 @@ void vmd_serv_activity_results_in(int camera, const vmd_activity_results &result
 void analytics_results_dispatcher(int camera, std::span<const std::byte> message);
 
 // What streams from other units do for this module. Their service sets its entries when it starts.
+// The calls come for every camera with each change, and return at once.
 struct vmd_stream_services {
-    // The camera's unit is to tell what moves, or no longer.
+    // The camera's unit is to tell what moves in the zones of "vmd_chan", or no longer.
     void (*want_results)(int camera, bool wanted) = [](int, bool) {};
     // How it is to watch its grid; null: not at all.
     void (*set_up_activity)(int camera, const vmd_activity_config *activity) =
         [](int, const vmd_activity_config *) {};
     // A picture that helps somebody to set a camera up: a whole JPEG file.
     void (*post_picture)(int camera, const char *name, int width, int height,
-                         std::span<const std::uint8_t> jpeg) =
-        [](int, const char *, int, int, std::span<const std::uint8_t>) {};
+                         std::span<const std::uint8_t> jpeg) = [](int, const char *, int, int,
+                                                                  std::span<const std::uint8_t>) {};
 };
 extern vmd_stream_services vmd_stream_calls;

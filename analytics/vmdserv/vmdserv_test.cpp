@@ -59,4 +59,27 @@ TEST(MotionServices, PassOnWholeMessagesOnly) {
     EXPECT_EQ(add(), -3);
 }
 
+// It writes down what it is told, in place of its own zones.
+TEST(MotionServices, TellAnotherUnitOfZonesThatHaveWork) {
+    static std::string told;
+    vmd_stream_calls.want_results = [](int camera, bool wanted) {
+        told += std::to_string(camera) + (wanted ? "+" : "-");
+    };
+    vmd_zone_configs zones{};
+    zones[3] = {.x1 = 9, .y1 = 9, .type = VMD_MOVES};
+    const auto set = [&](const vmd_zone_configs *now) {
+        told.clear();
+        vmd_serv_set_vmd(4, now);
+        return told;
+    };
+    EXPECT_EQ(set(&zones), "4-");
+    zones[3].enabled = 1;
+    EXPECT_EQ(set(&zones), "4+");
+    EXPECT_EQ(set(&zones), "");
+    zones[3].x1 = 19;
+    EXPECT_EQ(set(&zones), "4+");
+    EXPECT_EQ(set(nullptr), "4-");
+    vmd_stream_calls = {};
+}
+
 } // namespace
