@@ -40,8 +40,8 @@ std::string zero() {
 std::string no_mask() {
     return mask(0);
 }
-std::string no_audio() {
-    return "0x000000000";
+std::string channels(std::uint64_t mask) {
+    return str_printf("0x%09llX", static_cast<unsigned long long>(mask));
 }
 std::string nothing() {
     return {};
@@ -118,11 +118,11 @@ constexpr config_line lines[] = {
     {"Number of non-visible cameras", zero},
 
     {nullptr, [] { return heading("Audio"); }},
-    {"Bitmask of audio inputs", no_audio},
-    {"Bitmask of audio outputs", no_audio},
-    {"Camera associated audio inputs", no_audio},
-    {"Variable rate audio supported", no},
-    {"Hardware supports MIC bias", no},
+    {"Bitmask of audio inputs", [] { return channels(hw_config.audio_inputs); }},
+    {"Bitmask of audio outputs", [] { return channels(hw_config.audio_outputs); }},
+    {"Camera associated audio inputs", [] { return channels(hw_config.audio_inputs); }},
+    {"Variable rate audio supported", [] { return yes_no(hw_config.audio_inputs != 0); }},
+    {"Hardware supports MIC bias", [] { return yes_no(hw_config.microphone_controls); }},
     {"Platform will handle audio from remote codecs", no},
     {"Framestore card collects audio", no},
 

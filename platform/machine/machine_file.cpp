@@ -66,9 +66,10 @@ port = 90
 transmitter = AD7523
 
 [sound]
-; What the two inputs hear: "tone 440", a sound file, which is played again and again, or "none". Files
-; lie in the unit's folder or have a whole path. The outputs are heard where the monitor is:
-; http://localhost:8090/sound1.wav is that of the monitor, sound2.wav of messages and the network.
+; What the two inputs hear: "tone 440"; a sound file, which is played again and again; "out1" or "out2"
+; for a cable from that output; or "none". Files lie in the unit's folder or have a whole path.
+; The outputs are heard where the monitor is: http://localhost:8090/sound1.wav is that of the monitor,
+; sound2.wav of messages and the network.
 in1 = tone 440
 in2 = none
 

@@ -1,4 +1,5 @@
-// What is plugged into the sound chip's inputs: a tone, a sound file again and again, or nothing.
+// What is plugged into the sound chip's inputs: a tone, a sound file again and again, a cable from
+// an output, or nothing.
 #include "platform/machine/machine.h"
 #include "platform/soundchip/internal.h"
 
@@ -94,6 +95,7 @@ struct socket {
     std::optional<std::string> plugged; // tests only
     bool is_ready = false;
     double tone = 0; // hertz
+    int cable = -1;  // from this output
     std::vector<std::int16_t> file;
     int loudest = 0;
 
@@ -102,10 +104,13 @@ struct socket {
             plugged.value_or(machine::text("sound.in" + std::to_string(input + 1), "none"));
         is_ready = true;
         tone = 0;
+        cable = -1;
         file.clear();
         if (source.starts_with("tone ")) {
             tone = std::clamp(std::strtod(source.c_str() + 5, nullptr), 0.0, hertz / 2.0);
             loudest = tone_level;
+        } else if (source == "out1" || source == "out2") {
+            cable = source.back() - '1';
         } else if (source != "none") {
             const std::string path =
                 source.starts_with('/') ? source : machine::home() + "/" + source;
@@ -115,6 +120,7 @@ struct socket {
                              path.c_str());
         }
         if (tone == 0) loudest = 0;
+        if (cable >= 0) loudest = 32767;
         for (const std::int16_t each : file) loudest = std::max(loudest, std::abs(int{each}));
     }
 
@@ -136,8 +142,11 @@ void record(int input, std::int64_t from, std::span<std::int16_t> samples) {
     socket &own = sockets.at(static_cast<std::size_t>(input));
     if (!own.is_ready) own.make_ready(input);
     const double gain = input_gain(input, own.loudest);
-    for (std::int16_t &each : samples)
-        each = gain == 0 ? std::int16_t{0} : saturated(own.sample(from++) * gain);
+    if (own.cable >= 0) hear(own.cable, from, samples);
+    for (std::int16_t &each : samples) {
+        const double heard = own.cable >= 0 ? each : own.sample(from++);
+        each = gain == 0 ? std::int16_t{0} : saturated(heard * gain);
+    }
 }
 
 void plug(int input, const std::string &source) {

@@ -18,7 +18,10 @@ void init_audio() {
     capability_calls.audio_outputs = [] {
         return static_cast<std::uint32_t>(hw_config.audio_outputs);
     };
-    if (audio_required() != 0) audio::apply_soon();
+    if (audio_required() != 0) {
+        audio::apply_soon();
+        audio::add_commands();
+    }
     alarm_calls.play_message = [](int message, int output, int volume) {
         const std::string name = str_printf("message%02d.wav", message);
         return audio_play_file(("messages/" + name).c_str(), name.c_str(), volume, output);

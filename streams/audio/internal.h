@@ -21,6 +21,8 @@ void play_soon(int message);
 // The volume of messages that have a folder of their own.
 int message_volume();
 
+void add_commands();
+
 bool is_there(std::uint64_t channels, int channel);
 // Whose channel it is, by "aud_input_mode" and "aud_output_mode".
 enum class usage { local = 1, network = 2 };

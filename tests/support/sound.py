@@ -25,27 +25,18 @@ class Listener:
             self.samples.frombytes(data[:whole])
             data = data[whole:] + connection.recv(65536)
 
-    def seconds(self):
-        return len(self.samples) / RATE
-
-    def expect_silence(self, seconds, what):
-        begin = len(self.samples)
-        self.unit.expect_soon(lambda: len(self.samples) > begin + seconds * RATE, "no sound comes")
-        self.unit.expect(not any(self.samples[begin:]), what)
-
-    def next_sound(self, what="nothing is heard", quiet=0.2):
-        """The samples from the next one that isn't silent up to a pause."""
-        begin = len(self.samples)
+    def next_sound(self, begin, what):
+        """What is heard from a sample on, without the silence around it, once that has come back."""
+        quiet = RATE // 5
 
         def has_ended():
             heard = self.samples[begin:]
-            return any(heard) and not any(heard[-int(quiet * RATE):])
+            return any(heard) and not any(heard[-quiet:])
 
         self.unit.expect_soon(has_ended, what, 20)
         heard = self.samples[begin:]
-        first = next(i for i, sample in enumerate(heard) if sample)
-        last = next(i for i in range(len(heard) - 1, 0, -1) if heard[i])
-        return heard[first:last + 1]
+        loud = [i for i, sample in enumerate(heard) if sample]
+        return heard[loud[0]:loud[-1] + 1]
 
 
 def pitch(samples):

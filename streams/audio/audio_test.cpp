@@ -1,0 +1,131 @@
+#include "streams/audio/audio.h"
+
+#include "board/hwconfig/hwconfig.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "fs/testing/memfs.h"
+#include "streams/audio/wavfile.h"
+#include "sysvars/core/core.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace std::string_literals;
+
+class Audio : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        hw_config.cameras = 4;
+        core_variables_init();
+        vidfncs_init();
+        audio_create_settings();
+        memfs::mount("/appdrive");
+    }
+};
+
+TEST_F(Audio, EveryChannelHasItsUse) {
+    struct {
+        int direction, number, kind, expected;
+    } const cases[] = {
+        {1, 0, 0, 0},  {1, 1, 0, -1},  {0, 0, 0, 1},  {0, 1, 0, -1}, {0, 0, 1, 0},   {0, 1, 1, 1},
+        {0, 2, 1, -1}, {0, 32, 1, -1}, {1, 0, 1, -1}, {1, 0, 2, -1}, {0, 36, 1, -1}, {0, -1, 0, -1},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(audio_channel_map(each.direction, each.number, each.kind), each.expected)
+            << each.direction << " " << each.number << " " << each.kind;
+
+    // The second camera is now another unit's: its input belongs to nobody.
+    set_sysvar("cam_mode[1]", "4");
+    EXPECT_EQ(audio_channel_map(0, 1, 1), -1);
+    EXPECT_EQ(audio_channel_map(0, 32, 1), 1);
+    set_sysvar("aud_input_mode[1]", "1");
+    EXPECT_EQ(audio_channel_map(0, 32, 1), -1);
+    EXPECT_EQ(audio_channel_map(1, 0, 1), 1);
+}
+
+TEST_F(Audio, TheRecordedTypeFollowsRateAndCoding) {
+    struct {
+        const char *rate;
+        int adpcm, plain, hertz;
+    } const cases[] = {{"0", 5, 100, 8000},       {"11000", 16, 101, 11025},
+                       {"16000", 6, 102, 16000},  {"22050", 17, 103, 22050},
+                       {"32000", 96, 104, 32000}, {"47999", 97, 11, 44100},
+                       {"48000", 98, 105, 48000}, {"2147483647", 98, 105, 48000}};
+    for (const auto &each : cases) {
+        set_sysvar("aud_record_fs", each.rate);
+        set_sysvar("aud_record_L16", "0");
+        EXPECT_EQ(audio_record_type(), each.adpcm) << each.rate;
+        EXPECT_TRUE(audio_is_adpcm(each.adpcm));
+        set_sysvar("aud_record_L16", "1");
+        EXPECT_EQ(audio_record_type(), each.plain) << each.rate;
+        EXPECT_FALSE(audio_is_adpcm(each.plain));
+        EXPECT_EQ(audio_rate_of(each.plain), each.hertz);
+        EXPECT_EQ(audio_rate_of(each.adpcm), each.hertz);
+    }
+    EXPECT_EQ(audio_rate_of(1000), 8000);
+}
+
+std::string little(std::uint32_t value, int size) {
+    std::string bytes;
+    for (int i = 0; i < size; ++i) bytes += static_cast<char>(value >> 8 * i);
+    return bytes;
+}
+std::string chunk(const std::string &name, const std::string &body) {
+    return name + little(static_cast<std::uint32_t>(body.size()), 4) + body;
+}
+std::string format(int tag, int channels, std::uint32_t rate, std::uint32_t bytes_a_second,
+                   int bits) {
+    return little(static_cast<std::uint32_t>(tag), 2) +
+           little(static_cast<std::uint32_t>(channels), 2) + little(rate, 4) +
+           little(bytes_a_second, 4) + little(2, 2) + little(static_cast<std::uint32_t>(bits), 2);
+}
+
+// How many samples are played; -1 for a file that is refused.
+int play(const std::string &file) {
+    const int made = posix::open("/appdrive/a.wav", posix::WRONLY | posix::CREAT | posix::TRUNC);
+    posix::write(made, file.data(), file.size());
+    posix::close(made);
+    audio::wav_file wav("/appdrive/a.wav");
+    EXPECT_TRUE(wav.is_open());
+    if (!wav.find_samples()) return -1;
+    std::vector<std::int16_t> samples(7);
+    std::size_t all = 0;
+    while (const std::size_t count = wav.read(samples)) all += count;
+    return static_cast<int>(all);
+}
+
+TEST_F(Audio, OnlySoundFilesArePlayedAndAllOfThemEnds) {
+    const std::string head = "RIFF\xff\xff\xff\xffWAVE";
+    const std::string good = chunk("fmt ", format(1, 1, 8000, 16000, 16));
+    const std::string sound = chunk("data", std::string(40, 'x'));
+    struct {
+        const char *what;
+        std::string file;
+        int samples;
+    } const cases[] = {
+        {"a plain one", head + good + sound, 20},
+        {"texts before and behind", head + chunk("LIST", "abc\0"s) + good + sound + sound, 20},
+        {"a longer format", head + chunk("fmt ", format(1, 1, 8000, 16000, 16) + "\0\0"s) + sound,
+         20},
+        {"no bytes a second", head + chunk("fmt ", format(1, 1, 8000, 0, 16)) + sound, 20},
+        {"sound without a format", head + sound + good, -1},
+        {"more sound than there is", head + good + "data\xff\xff\xff\xff" + std::string(9, 'x'), 4},
+        {"an odd size", head + good + "data\x07\0\0\0"s + std::string(40, 'x'), 3},
+        {"a huge chunk", head + good + "junk\xff\xff\xff\xff" + sound, -1},
+        {"a short format", head + chunk("fmt ", "\1\0\1\0"s) + sound, -1},
+        {"coded", head + chunk("fmt ", format(17, 1, 8000, 4000, 4)) + sound, -1},
+        {"stereo", head + chunk("fmt ", format(1, 2, 8000, 32000, 16)) + sound, -1},
+        {"eight bits", head + chunk("fmt ", format(1, 1, 8000, 8000, 8)) + sound, -1},
+        {"an unknown rate", head + chunk("fmt ", format(1, 1, 12000, 24000, 16)) + sound, -1},
+        {"no WAV file", "RIFFabcdAVI " + good + sound, -1},
+        {"nothing", "", -1},
+        {"a head", head + good, -1},
+    };
+    for (const auto &each : cases) EXPECT_EQ(play(each.file), each.samples) << each.what;
+}
+
+} // namespace
