@@ -1,5 +1,8 @@
 // Two backgrounds are compared as if the light had stayed: how it changed is told by what most of
 // the surroundings did. So a cloud isn't a bag, and a bag isn't light.
+//
+// Less sun takes a part of the brightness, haze and a camera's own black level the same from all
+// pixels. What lies between both is light.
 #include "analytics/background/pixels.h"
 
 #include <algorithm>
@@ -17,10 +20,11 @@ int median(std::vector<int> &values) {
     return *middle;
 }
 
-// How much brighter the surroundings of each tile have become.
+// How much brighter the surroundings of each tile have become, by the measure of two pixels.
 class light_change {
   public:
-    light_change(const std::uint8_t *older, const std::uint8_t *newer, int width, int height)
+    light_change(const std::uint8_t *older, const std::uint8_t *newer, int width, int height,
+                 int (*measure)(int before, int now))
         : columns_((width + tile - 1) / tile), rows_((height + tile - 1) / tile) {
         std::vector<int> own, values;
         for (int row = 0; row < rows_; ++row)
@@ -29,7 +33,7 @@ class light_change {
                 for (int y = row * tile; y < std::min((row + 1) * tile, height); ++y)
                     for (int x = column * tile; x < std::min((column + 1) * tile, width); ++x) {
                         const auto at = static_cast<std::ptrdiff_t>(y) * width + x;
-                        values.push_back(newer[at] - older[at]);
+                        values.push_back(measure(older[at], newer[at]));
                     }
                 own.push_back(median(values));
             }
@@ -72,12 +76,19 @@ class light_change {
 void pixels::compare(const std::uint8_t *older, const std::uint8_t *newer, int width, int height,
                      int threshold, std::uint8_t *map) {
     constexpr int glaring = 235; // there, nobody can tell
-    const light_change light(older, newer, width, height);
+    constexpr int whole = 1024;
+    const light_change added(older, newer, width, height,
+                             [](int before, int now) { return now - before; });
+    const light_change factor(older, newer, width, height, [](int before, int now) {
+        return now * whole / std::max(before, 1);
+    });
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
             const auto at = static_cast<std::ptrdiff_t>(y) * width + x;
-            const int before = std::clamp(older[at] + light.at(x, y), 0, 255);
             const int now = newer[at];
+            const auto [darkest, brightest] = std::minmax(
+                {older[at] + added.at(x, y), older[at] * factor.at(x, y) / whole});
+            const int before = std::clamp(std::clamp(now, darkest, brightest), 0, 255);
             map[at] = std::abs(now - before) > threshold && std::min(before, now) < glaring ? 1 : 0;
         }
 }

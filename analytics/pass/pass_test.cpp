@@ -33,6 +33,7 @@ class film {
                     at(static_cast<int>(each.x) - each.width / 2 + x,
                        static_cast<int>(each.y) - each.height / 2 + y) =
                         static_cast<std::uint8_t>(each.brightness);
+        for (std::uint8_t &each : picture_) each = static_cast<std::uint8_t>(each * sun);
         now_ += 200;
         return camera_.analyse(picture_.data(), width, height, width, settings, now_);
     }
@@ -41,6 +42,7 @@ class film {
 
     double light = 0;
     double clouds = 0; // what the light changes by in each picture
+    double sun = 1;    // of which everything shows its part
 
   private:
     std::uint8_t &at(int x, int y) {
@@ -168,6 +170,24 @@ TEST(Analysis, FindsWhatIsLeftAndTakenAway) {
     own.clouds = 0.4;
     settings.regions[2].max_size = 200000;
     EXPECT_EQ(seconds_until_told({}), 999) << "a cloud isn't a bag";
+}
+
+// The sun goes behind clouds and comes back: a white door changes by more than the wall around it.
+TEST(Analysis, WhatIsBrighterLosesMoreLight) {
+    analysis_settings settings;
+    settings.regions[0] = {.capability = 1,
+                           .mode = REGION_AREA,
+                           .br_x = 351,
+                           .br_y = 287,
+                           .scale = 1,
+                           .max_size = 200000};
+    film own;
+    std::string told;
+    for (int picture = 0; picture < 3 * 60 * 5; ++picture) {
+        own.sun = 0.8 + 0.2 * std::cos(picture * 0.01);
+        told += own.show({{170, 140, 30, 60, 230}}, settings);
+    }
+    EXPECT_EQ(told.find("<events"), std::string::npos) << told.substr(told.find("<events"), 300);
 }
 
 // It falls over wire and area for three minutes.

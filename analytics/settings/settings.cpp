@@ -71,6 +71,12 @@ std::uint32_t bit_of(int camera) {
     return is_camera(camera) ? 1U << (camera - 1) : 0;
 }
 
+// Wires may be drawn in any direction.
+bool is_wire(int camera, std::size_t k) {
+    const auto &own = regions[at(camera)];
+    return own[0][k] == 3 && own[1][k] == REGION_WIRE; // capability and mode
+}
+
 // ---------------------------------------------------------------- registering
 
 void create_region_settings(int camera) {
@@ -249,18 +255,20 @@ void va_tell_size(int camera, int width, int height) {
     constexpr std::size_t first_corner = 2; // in region_rows
     const struct {
         std::size_t row;
-        std::uint32_t size, instead;
-    } corners[] = {{first_corner, w, 0},
-                   {first_corner + 1, h, 0},
-                   {first_corner + 2, w, w - 1},
-                   {first_corner + 3, h, h - 1}};
-    for (const auto &[row, size, instead] : corners) {
+        std::uint32_t size;
+        bool begins;
+    } corners[] = {{first_corner, w, true},
+                   {first_corner + 1, h, true},
+                   {first_corner + 2, w, false},
+                   {first_corner + 3, h, false}};
+    for (const auto &[row, size, begins] : corners) {
         bool is_changed = false;
-        for (sv_word &value : regions[at(camera)][row])
-            if (value >= size) {
-                value = instead;
-                is_changed = true;
-            }
+        for (std::size_t k = 0; k < analytics_regions; ++k) {
+            sv_word &value = regions[at(camera)][row][k];
+            if (value < size) continue;
+            value = begins && !is_wire(camera, k) ? 0 : size - 1;
+            is_changed = true;
+        }
         if (!is_changed) continue;
         const std::string name = str_printf("%s_%02d", region_rows[row].name, camera);
         log_printf(LOG_DEBUG, "REGIONS: corners of %s lay beyond the picture\n", name.c_str());
