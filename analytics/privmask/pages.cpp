@@ -23,7 +23,7 @@ constexpr cgi_argument arguments[] = {
     {"cam"}, {"file"}, {"width"}, {"height"}, {"data"}, {"delete", "0"},
 };
 
-constexpr const char *bitmap_folder = "/appdrive/analytics/bitmaps/";
+constexpr const char *bitmap_folder = "/SAFE_UPD/appdrive/analytics/bitmaps/";
 
 bool is_plain_name(std::string_view name) {
     constexpr std::string_view ending = ".pbm";
@@ -109,7 +109,7 @@ void bitmap_page(const http_request &request) {
     const std::string path = bitmap_folder + file;
     if (request.number("delete") != 0) return answer(request, delete_bitmap(path), file);
     if (const std::optional<pbm_bitmap> bitmap = sent_bitmap(request, "bitmap"))
-        answer(request, pbm_write("/SAFE_UPD" + path, *bitmap, "Bitmap", false), file);
+        answer(request, pbm_write(path, *bitmap, "Bitmap", false), file);
 }
 
 } // namespace

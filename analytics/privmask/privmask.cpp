@@ -33,11 +33,11 @@ int camera_count() {
 }
 
 std::string path_of(int camera) {
-    return "/appdrive/bin/" + file_name(camera);
+    return "/SAFE_UPD/appdrive/bin/" + file_name(camera);
 }
 
 int store(int camera, const pbm_bitmap &bitmap) {
-    return pbm_write("/SAFE_UPD" + path_of(camera), bitmap, "Privacy mask", true);
+    return pbm_write(path_of(camera), bitmap, "Privacy mask", true);
 }
 
 void set(int camera, shared_mask next) {

@@ -83,6 +83,18 @@ TEST_F(PrivacyMasks, PagesDrawAndDeleteThem) {
     ask({{"cam", "1"}, {"delete", "1"}});
     EXPECT_EQ(covered(1, 12, 2), "none");
     EXPECT_TRUE(fs_is_missing("/appdrive/bin/bg_mask_1.pbm"));
+    EXPECT_TRUE(fs_is_missing("/appdrive/bin/bg_mask_1.pbm_upd"));
+}
+
+// The new mask was stored and on its way to its place.
+TEST_F(PrivacyMasks, CoverAfterAPowerCutWhileTheyChanged) {
+    ASSERT_EQ(change(3, {8, 1, "\x81"}), 0);
+    const std::string stored = *fs_read_file("/appdrive/bin/bg_mask_3.pbm");
+    ASSERT_EQ(remove(3), 0);
+    fs_store_text("/appdrive/bin/bg_mask_3.pbm_upd", stored);
+    fs_store_text("/appdrive/bin/bg_mask_3.pbm", stored.substr(0, 12));
+    priv_mask_drive_arrived();
+    EXPECT_EQ(covered(3, 8, 1), "#......#\n");
 }
 
 TEST_F(PrivacyMasks, BitmapsHavePlainNames) {
