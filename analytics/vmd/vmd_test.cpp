@@ -198,6 +198,28 @@ TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
     pass(1100);
 }
 
+// Whoever shows the camera there makes the alarm.
+TEST_F(MotionAlarms, ZonesAreAlsoWatchedForAnotherUnit) {
+    static std::array<sv_word, 2> asked_for{};
+    const sv_definition setting[] = {
+        {"ip_stream_vmd_enable", SV_UNSIGNED | SV_INDEXED, asked_for.data(), 4, 2}};
+    sv_register(SV_NETWORK, setting);
+    static bool is_watched = false;
+    vmd_stream_calls.want_results = [](int camera, bool wanted) {
+        if (camera == 3) is_watched = wanted;
+    };
+    set("vmd_mode[2]", "16");
+    for (const bool wanted : {true, false}) {
+        asked_for[0] = wanted ? 4 : 0;
+        pass(1100);
+        EXPECT_EQ(is_watched, wanted);
+        move(3, 1);
+        EXPECT_FALSE(vmd_zone_in_motion(3, 0));
+        EXPECT_EQ(vmd_active_get(), 0U);
+    }
+    vmd_stream_calls = {};
+}
+
 TEST_F(MotionAlarms, AreReportedAsWhatTheyAre) {
     set("alarm_reporting", "1");
     set("vmd_enable[0]", "2");
