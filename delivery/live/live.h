@@ -10,6 +10,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 // Adds the CGI functions. After the video, the profiles and the web server.
 void live_init();
@@ -41,7 +42,9 @@ struct live_services {
     // the pictures of another unit's camera.
     void (*monitor)(const http_request &request) = nullptr;
     void (*passed_on)(const http_request &request, int camera) = nullptr;
-    // Cameras of the network, while somebody watches them.
-    void (*watched)(mask64 cameras, bool begins) = [](mask64, bool) {};
+    // Cameras of the network, while somebody watches them: at the level "hi", "med" or "lo", as a
+    // video or as single pictures.
+    void (*watched)(mask64 cameras, bool begins, std::string_view level,
+                    bool is_video) = [](mask64, bool, std::string_view, bool) {};
 };
 extern live_services live_calls;

@@ -43,20 +43,26 @@ int rate_for(const live_request &wanted, int port) {
 // While a viewer watches.
 class presence {
   public:
-    presence(const ip_address &peer, mask64 cameras) : peer_(peer), cameras_(cameras) {
+    presence(const ip_address &peer, const live_request &wanted) : peer_(peer), wanted_(wanted) {
         live_client_add(peer_);
-        live_calls.watched(cameras_, true);
+        tell(true);
     }
     ~presence() {
-        live_calls.watched(cameras_, false);
+        tell(false);
         live_client_remove(peer_);
     }
     presence(const presence &) = delete;
     presence &operator=(const presence &) = delete;
 
   private:
+    void tell(bool begins) const {
+        const bool is_video =
+            wanted_.format == picture_format::mp4 || wanted_.format == picture_format::asf;
+        live_calls.watched(wanted_.cameras, begins, wanted_.level, is_video);
+    }
+
     ip_address peer_;
-    mask64 cameras_;
+    const live_request &wanted_;
 };
 
 struct camera_state {
@@ -72,7 +78,7 @@ class viewer {
            std::span<const std::unique_ptr<live_companion>> companions)
         : wanted_(wanted), request_(request), source_(source), companions_(companions),
           visit_(request.realm, request.user), failures_(source, wanted.cameras),
-          present_(request.peer, wanted.cameras) {}
+          present_(request.peer, wanted) {}
 
     void run();
 

@@ -91,10 +91,13 @@ mask64 profile_restart_live(profile_session *session, int camera);
 // Which of the settings hold: the unit is unset, set or in override.
 enum profile_schedule : int { PROFILE_UNSET = 0, PROFILE_SET = 1, PROFILE_OVERRIDE = 2 };
 void profile_select_schedule(int schedule);
+int profile_present_schedule();
 // Cameras that can be recorded: switched on, with a codec and an interval.
 mask64 profile_recordable_cameras();
 // Those of them that the schedule records.
 mask64 profile_recorded_cameras();
+// Others have a say, too: the schedule doesn't record these.
+void profile_leave_out(int schedule, mask64 cameras);
 
 // Milliseconds from one recorded picture of the camera to the next; 0: none is taken.
 std::uint32_t profile_record_interval(int camera);

@@ -19,6 +19,7 @@ constexpr int schedules = 3; // as profile_schedule
 
 std::array<std::array<std::array<camera_values, SETTINGS>, states>, schedules> global;
 std::array<sv_mask, schedules> recorded;
+std::array<std::atomic<mask64>, schedules> left_out;
 sv_int one_for_all{0};
 sv_int all_gov_lengths{25};
 
@@ -137,6 +138,10 @@ void profile_select_schedule(int selected) {
     schedule = selected;
 }
 
+int profile_present_schedule() {
+    return schedule;
+}
+
 mask64 profile_recordable_cameras() {
     mask64 cameras = 0;
     for (int camera = 1; camera <= std::min(hw_config.cameras, profile_cameras); ++camera)
@@ -146,8 +151,12 @@ mask64 profile_recordable_cameras() {
 }
 
 mask64 profile_recorded_cameras() {
-    return recorded.at(static_cast<std::size_t>(schedule.load())).get() &
-           profile_recordable_cameras();
+    const auto present = static_cast<std::size_t>(schedule.load());
+    return recorded.at(present).get() & ~left_out.at(present) & profile_recordable_cameras();
+}
+
+void profile_leave_out(int when, mask64 cameras) {
+    left_out.at(static_cast<std::size_t>(when)) = cameras;
 }
 
 std::uint32_t profile_record_interval(int camera) {

@@ -3,6 +3,7 @@
 
 #include "fs/posix/posix.h"
 #include "net/url/url.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
@@ -149,4 +150,32 @@ int ipcam_udp_send(int camera, int port, std::span<const std::uint8_t> data) {
     const auto sent = posix::write(file, data.data(), data.size());
     posix::close(file);
     return static_cast<int>(sent);
+}
+
+namespace {
+
+// Settings are asked of units, which name no type: by the address as it was set.
+bool ask_unit(int camera, const std::string &page, std::string *answer) {
+    const std::string host = ipcam_host(camera);
+    if (host.empty() || host.starts_with("0.0.0.0")) {
+        log_printf(LOG_DEBUG, "IPCAM: ERROR Get peripheral sysvar - No remote IP specified()\n");
+        return false;
+    }
+    return ipcam_tcp_out_response(camera, page, answer) >= 0;
+}
+
+} // namespace
+
+int ipcam_peripheral_set(int camera, const std::string &assignment) {
+    const std::size_t value = std::min(assignment.find('='), assignment.size() - 1) + 1;
+    const std::string page =
+        "peripheral.frm?" + assignment.substr(0, value) + http_url_encode(assignment.substr(value));
+    return ask_unit(camera, page, nullptr) ? 0 : -1;
+}
+
+int ipcam_peripheral_get(int camera, const std::string &name, std::string *value) {
+    std::string answer;
+    if (!ask_unit(camera, "variable.cgi?variable=" + http_url_encode(name), &answer)) return -1;
+    *value = str_trim(answer);
+    return value->empty() ? -1 : 0;
 }

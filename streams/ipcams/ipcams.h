@@ -33,6 +33,9 @@ struct ipcam_type {
 // Reads the types, registers the settings and offers the cameras to telemetry. Once, before "stored
 // settings"; a new application drive gets a file with a few types.
 void ipcam_init();
+// Once the cameras are there: from then on the pictures of those that speak HTTP come while somebody
+// wants them, recording or a viewer.
+void ipcam_start();
 
 std::span<const ipcam_type> ipcam_types();
 // Null for a camera that isn't one of the network, or whose type is unknown.
@@ -45,6 +48,11 @@ std::string ipcam_host(int camera);
 // Its number on its server, or -1 for a camera that isn't one of the network.
 int ipcam_number_get(int camera);
 
+// An address of its type with all markers filled in. `address`: what stands for "<ip>"; `resolution`:
+// 0 high, 1 medium, 2 low.
+std::string ipcam_build_url(int camera, std::string_view pattern, std::string_view address,
+                            int resolution);
+
 // Asks the camera's web server for a page, with the login of its type. The whole answer without its
 // header; -1 when there was none.
 int ipcam_tcp_out_response(int camera, const std::string &request, std::string *answer);
@@ -52,3 +60,21 @@ int ipcam_tcp_out_response(int camera, const std::string &request, std::string *
 int ipcam_tcp_out_post(int camera, const std::string &request);
 // One datagram: the bytes sent, or -1.
 int ipcam_udp_send(int camera, int port, std::span<const std::uint8_t> data);
+
+// A setting of the unit behind the camera: "name=value" to set it, and as the answer to its name.
+// 0 or -1.
+int ipcam_peripheral_set(int camera, const std::string &assignment);
+int ipcam_peripheral_get(int camera, const std::string &name, std::string *value);
+
+// What "IPDEBUG" has traced in the log.
+enum ip_debug_level : int {
+    IP_DEBUG_LOCAL_STREAMS = 1,
+    IP_DEBUG_IMG_STREAMS = 5,
+    IP_DEBUG_RTSP = 6,
+    IP_DEBUG_LOSE_PACKETS = 7, // drops some datagrams, for tests
+    IP_DEBUG_STREAMS = 8,
+    IP_DEBUG_CAMERAS = 9,
+    IP_DEBUG_CONTENT = 10,
+    IP_DEBUG_FAILURES = 11,
+};
+bool ip_debug_has(ip_debug_level level);

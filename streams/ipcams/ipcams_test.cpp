@@ -1,5 +1,6 @@
 #include "streams/ipcams/internal.h"
 
+#include "cameras/camfail/camfail.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "fs/testing/memfs.h"
 #include "fs/update/update.h"
@@ -69,6 +70,44 @@ TEST(IpCameras, RequestsGoToTheCamerasOwnServer) {
     EXPECT_EQ(answer, "pan=3\r\n");
     EXPECT_EQ(asked.substr(0, asked.find(" HTTP")), "GET /axis-cgi/com/ptz.cgi?move=left");
     EXPECT_EQ(ipcam_tcp_out_response(1, "x", &answer), -1);
+}
+
+TEST(IpCameras, AddressesAreFilledIn) {
+    safe_config.camera_types[2] = CAMERA_IP;
+    set_sysvar("ip_cam_type[2]", "Karto");
+    set_sysvar("ip_cam_number[2]", "7");
+    const struct {
+        const char *fps;
+        const char *pattern;
+        const char *url;
+    } cases[] = {
+        {"12", "a?c=<cam>&r=<res>&f=<fps>&i=<jvcfps>&k=<canonfps>", "a?c=7&r=med&f=12&i=66&k=12000"},
+        {"40", "<ip>/<jvcfps>,<iqeyefps>", "10.0.0.7:81/1000,0.025"},
+        {"0", "<iqeyefps><jvcvnet><other>x<", "1x"},
+    };
+    for (const auto &each : cases) {
+        set_sysvar("ip_cam_fps[2]", each.fps);
+        EXPECT_EQ(ipcam_build_url(3, each.pattern, "10.0.0.7:81", 1), each.url);
+    }
+    for (const char *url : {"x/y", "/x/y", "10.0.0.7:81/x/y", "http://10.0.0.7:81/x/y"}) {
+        const ipcams::page page = ipcams::page_of(url, "10.0.0.7:81");
+        EXPECT_EQ(page.host + " " + page.path, "10.0.0.7:81 x/y") << url;
+    }
+}
+
+// Also where nobody wants its pictures.
+TEST(IpCameras, OneWithoutPicturesIsToldAsFailed) {
+    const auto [silent, port] = listen_locally();
+    safe_config.live_cameras.set(8);
+    safe_config.camera_types[3] = CAMERA_IP;
+    set_sysvar("ip_cam_url[3]", "127.0.0.1");
+    set_sysvar("ip_cam_port[3]", std::to_string(port).c_str());
+    ipcam_start();
+    kernel::advance(29'000);
+    EXPECT_EQ(camfail_get_mask(), 8U);
+    safe_config.camera_types[3] = CAMERA_OFF;
+    kernel::advance(1000);
+    close(silent);
 }
 
 // Its stop can't wait until another one has been given up.

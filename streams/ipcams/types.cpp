@@ -16,7 +16,7 @@ constexpr const char *path = "/appdrive/etc/IP_CAMS.INI";
 constexpr std::string_view first_types =
     R"(# Cameras of the network. Each section is a type for the setting "ip_cam_type".
 # <ip> stands for the camera's address, <cam> for its number there, <res> for the size that is
-# wanted, <fps> for the pictures a second.
+# wanted (high, med or low), <fps> for the pictures a second. A user and pass may be needed.
 
 [RTSP]
 rtsp_url=rtsp://<ip>/
@@ -25,7 +25,8 @@ rtsp_url=rtsp://<ip>/
 jpeg_image_url=video.mjpg
 
 [Karto]
-jpeg_image_url=display_pic.cgi?cam=<cam>&fields=1&res=<res>&fps=<fps>
+jpeg_image_url=display_pic.cgi?cam=<cam>&res=<res>&pps=<fps>
+mpeg_image_url=display_pic.cgi?cam=<cam>&res=<res>&pps=<fps>&format=mp4&txmode=binary
 rtsp_url=rtsp://<ip>/VideoInput/<cam>/
 high=hi
 med=med

@@ -9,6 +9,19 @@ bool stream_input::has_more() {
     return end_ > 0;
 }
 
+bool stream_input::append_some(std::vector<std::uint8_t> &into) {
+    if (!has_more()) return false;
+    const auto ready = waiting();
+    into.insert(into.end(), ready.begin(), ready.end());
+    begin_ = end_;
+    return true;
+}
+
+void stream_input::give_back(std::vector<std::uint8_t> &from, std::size_t count) {
+    begin_ -= count;
+    from.resize(from.size() - count);
+}
+
 bool stream_input::append(std::vector<std::uint8_t> &into, std::size_t count) {
     constexpr std::size_t step = 65536;
     const std::size_t buffered = std::min(count, end_ - begin_);
@@ -30,19 +43,20 @@ bool stream_input::append_until(std::vector<std::uint8_t> &into, std::string_vie
                                 std::size_t most) {
     const std::size_t first = into.size();
     std::size_t looked_at = first;
-    while (has_more()) {
-        const auto ready = waiting();
+    // Little at first: marks may follow each other closely.
+    for (std::size_t step = 256; has_more(); step = std::min(2 * step, buffer_.size())) {
+        const auto ready = waiting().first(std::min(waiting().size(), step));
         into.insert(into.end(), ready.begin(), ready.end());
         const auto found = std::search(into.begin() + static_cast<std::ptrdiff_t>(looked_at),
                                        into.end(), mark.begin(), mark.end(),
                                        [](std::uint8_t a, char b) { return a == std::uint8_t(b); });
         if (found != into.end()) {
             const auto end = static_cast<std::size_t>(found - into.begin()) + mark.size();
-            begin_ = end_ - (into.size() - end);
+            begin_ += ready.size() - (into.size() - end);
             into.resize(end);
             return true;
         }
-        begin_ = end_;
+        begin_ += ready.size();
         // The mark may have begun.
         looked_at = std::max(first, into.size() - std::min(into.size(), mark.size() - 1));
         if (into.size() - first > most) return false;

@@ -1,5 +1,5 @@
-// Inside vout/connections: the bytes of a source, in the order in which they come. Nothing here
-// takes more memory than has come.
+// For readers of other machines' streams: the bytes of a source, in the order in which they come.
+// Nothing here takes more memory than has come.
 #pragma once
 
 #include <array>
@@ -20,6 +20,11 @@ class stream_input {
 
     // Waits. False at the end of the stream.
     bool has_more();
+
+    // Waits and appends what has come. False at the end of the stream.
+    bool append_some(std::vector<std::uint8_t> &into);
+    // The last bytes that append_some appended, to be read again.
+    void give_back(std::vector<std::uint8_t> &from, std::size_t count);
 
     // The rest answers false, or nothing, where the stream ends before.
 

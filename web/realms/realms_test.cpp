@@ -310,7 +310,8 @@ TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
     parse_web_realm_access("Guards", "object=eventadd.cgi");
     set_auth("Settings", auth_type::basic);
     set_auth("Guards", auth_type::none);
-    for (const char *path : {"/x.frm?a=1", "/mci.cgi?x=1", "/a/zr_sqlite.cgi?x=1", "/eventmod.cgi"})
+    for (const char *path : {"/x.frm?a=1", "/mci.cgi?x=1", "/a/zr_sqlite.cgi?x=1", "/eventmod.cgi",
+                             "/variable.cgi?variable=connections"})
         EXPECT_EQ(realm_find(somebody, path, nullptr).realm, "Settings") << path;
     EXPECT_EQ(realm_find(somebody, "/eventadd.cgi", nullptr).realm, "Guards");
     EXPECT_EQ(realm_find(somebody, "/events.cgi", nullptr).realm, "");

@@ -27,4 +27,5 @@ void start_streams() {
     img_streams_start();
     multicast_start();
     obx_proxy_start_all();
+    ipcam_start();
 }

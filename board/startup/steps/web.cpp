@@ -12,6 +12,7 @@
 #include "web/server/server.h"
 #include "web/useradmin/useradmin.h"
 #include "web/users/users.h"
+#include "web/variable/variable.h"
 
 void start_access_control() {
     useracc_init();
@@ -25,6 +26,7 @@ void start_access_control() {
     web_server_init();
     activity_cgi_add();
     arp_table_cgi_add();
+    variable_cgi_add();
     sec_log_init();
     useradmin_init();
     hkm_init();

@@ -1,0 +1,107 @@
+"""Cameras with a web server, as they are sold: what comes at "video.mjpg" follows `how`."""
+import base64
+import hashlib
+import itertools
+import re
+import socket
+import subprocess
+import threading
+import time
+
+
+def picture(colour, size="352x288"):
+    return subprocess.run(
+        ["ffmpeg", "-v", "error", "-f", "lavfi", "-i", f"color=0x{colour:06x}:s={size}", "-frames:v", "1",
+         "-f", "mjpeg", "-"], capture_output=True, check=True).stdout
+
+
+class Camera:
+    """How: "lengths" or "bare" parts, "single" pictures; "silent", "endless", "headers" or "huge" for those
+    that never give one. Where `login` is "Basic" or "Digest", only viewer:secret gets any."""
+
+    def __init__(self, colour, how="lengths", login=None):
+        self.picture, self.how, self.login = picture(colour), how, login
+        self.port = None
+        self.plug()
+
+    def plug(self):
+        self.peers = set()
+        self.asked = 0
+        self.listener = socket.create_server(("127.0.0.1", self.port or 0))
+        self.port = self.listener.getsockname()[1]
+        threading.Thread(target=self.serve, args=(self.listener,), daemon=True).start()
+
+    def pull(self):
+        self.listener.shutdown(socket.SHUT_RDWR)
+        self.listener.close()
+        for peer in list(self.peers):
+            peer.close()
+
+    def serve(self, listener):
+        while True:
+            try:
+                peer = listener.accept()[0]
+            except OSError:
+                return
+            self.peers.add(peer)
+            threading.Thread(target=self.answer, args=(peer,), daemon=True).start()
+
+    def answer(self, peer):
+        try:
+            request = peer.recv(4096).decode()
+            self.asked += 1
+            if self.is_welcome(request):
+                for block in getattr(self, self.how)():
+                    peer.sendall(block)
+            else:
+                challenge = f'{self.login} realm="camera", nonce="7", qop="auth"'
+                peer.sendall(f"HTTP/1.0 401 Unauthorized\r\nWWW-Authenticate: {challenge}\r\n\r\n".encode())
+        except OSError:
+            pass
+        self.peers.discard(peer)
+        peer.close()
+
+    def is_welcome(self, request):
+        if self.login == "Basic":
+            return "Basic " + base64.b64encode(b"viewer:secret").decode() in request
+        if self.login != "Digest":
+            return True
+        said = dict(re.findall(r'(\w+)="?([^",\r]+)', request))
+
+        def digest(text):
+            return hashlib.md5(text.encode()).hexdigest()
+        proof = ":".join([digest("viewer:camera:secret"), "7", said.get("nc", ""), said.get("cnonce", ""), "auth",
+                          digest("GET:" + said.get("uri", ""))])
+        return said.get("response") == digest(proof)
+
+    def parts(self, header):
+        yield b"HTTP/1.0 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=--part\r\n\r\n"
+        while True:
+            yield b"--part\r\nContent-Type: image/jpeg\r\n" + header + b"\r\n" + self.picture + b"\r\n"
+            time.sleep(0.04)
+
+    def lengths(self):
+        return self.parts(b"Content-Length: %d\r\n" % len(self.picture))
+
+    def bare(self):
+        return self.parts(b"")
+
+    def single(self):
+        yield b"HTTP/1.0 200 OK\r\nContent-Type: image/jpeg\r\n\r\n" + self.picture
+
+    def silent(self):
+        time.sleep(1000)
+        yield b""
+
+    def endless(self):
+        yield b"HTTP/1.0 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=part\r\n\r\n--part\r\n\r\n"
+        yield from itertools.repeat(b"x" * 65536)
+
+    def headers(self):
+        yield b"HTTP/1.0 200 OK\r\n"
+        yield from itertools.repeat(b"X-Filler: y\r\n" * 5000)
+
+    def huge(self):
+        yield (b"HTTP/1.0 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=part\r\n\r\n"
+               b"--part\r\nContent-Length: 99999999999999\r\n\r\n")
+        yield from itertools.repeat(b"\xff\xd8" * 32768)
