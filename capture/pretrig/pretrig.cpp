@@ -159,7 +159,8 @@ int pretrig_codec_data_write(const img_ref &picture) {
     picture_run &run = (*all)[index];
     run.push_back({picture, timer_get_ticks64()});
     while (is_too_long(index, run)) run.pop_front();
-    while (takes_too_much_memory() && forget_oldest(*all)) {}
+    while (takes_too_much_memory() && forget_oldest(*all)) {
+    }
     return 0;
 }
 

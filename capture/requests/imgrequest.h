@@ -214,7 +214,8 @@ inline constexpr std::uint32_t STREAM_RESTART = 0x104; // an option: begin with 
 // Before anybody attaches. The manager returns 0 or -1; it may wait.
 void imgrequest_set_stream_manager(int (*request)(const imgrequest_stream &stream));
 
-// Cameras that somebody is attached for: whoever brings pictures from elsewhere needs to bring those.
+// Cameras that somebody is attached for: whoever brings pictures from elsewhere needs to bring
+// those.
 mask64 imgrequest_watched_cameras();
 // Called when they may have changed. Somebody waits for key pictures of the cameras in `begin`. Any
 // thread; it may only wake somebody.

@@ -194,7 +194,8 @@ bool connection::give(network_picture picture) {
     picture.camera = camera;
     const bool goes_on = note_picture();
     describe(picture.width, picture.height, picture.vid_format);
-    if (is_due(vid_format_to_codec_class(picture.vid_format) > 0)) hand_out_network_picture(picture);
+    if (is_due(vid_format_to_codec_class(picture.vid_format) > 0))
+        hand_out_network_picture(picture);
     return goes_on;
 }
 

@@ -70,8 +70,8 @@ struct input_counts {
 };
 struct input_state {
     bool is_running = false;
-    bool is_check = false;        // it ends with the first picture
-    std::uint32_t last_sign = 0;  // milliseconds: the last picture, or when it began without any
+    bool is_check = false;       // it ends with the first picture
+    std::uint32_t last_sign = 0; // milliseconds: the last picture, or when it began without any
     std::uint32_t image_number = 0;
     wish wanted;
     input_counts counts; // since the last look

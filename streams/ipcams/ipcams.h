@@ -33,8 +33,8 @@ struct ipcam_type {
 // Reads the types, registers the settings and offers the cameras to telemetry. Once, before "stored
 // settings"; a new application drive gets a file with a few types.
 void ipcam_init();
-// Once the cameras are there: from then on the pictures of those that speak HTTP come while somebody
-// wants them, recording or a viewer.
+// Once the cameras are there: from then on the pictures of those that speak HTTP come while
+// somebody wants them, recording or a viewer.
 void ipcam_start();
 
 std::span<const ipcam_type> ipcam_types();
@@ -48,8 +48,8 @@ std::string ipcam_host(int camera);
 // Its number on its server, or -1 for a camera that isn't one of the network.
 int ipcam_number_get(int camera);
 
-// An address of its type with all markers filled in. `address`: what stands for "<ip>"; `resolution`:
-// 0 high, 1 medium, 2 low.
+// An address of its type with all markers filled in. `address`: what stands for "<ip>";
+// `resolution`: 0 high, 1 medium, 2 low.
 std::string ipcam_build_url(int camera, std::string_view pattern, std::string_view address,
                             int resolution);
 

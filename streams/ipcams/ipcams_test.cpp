@@ -6,6 +6,7 @@
 #include "fs/update/update.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
 #include "telemetry/services/services.h"
@@ -81,7 +82,8 @@ TEST(IpCameras, AddressesAreFilledIn) {
         const char *pattern;
         const char *url;
     } cases[] = {
-        {"12", "a?c=<cam>&r=<res>&f=<fps>&i=<jvcfps>&k=<canonfps>", "a?c=7&r=med&f=12&i=66&k=12000"},
+        {"12", "a?c=<cam>&r=<res>&f=<fps>&i=<jvcfps>&k=<canonfps>",
+         "a?c=7&r=med&f=12&i=66&k=12000"},
         {"40", "<ip>/<jvcfps>,<iqeyefps>", "10.0.0.7:81/1000,0.025"},
         {"0", "<iqeyefps><jvcvnet><other>x<", "1x"},
     };
@@ -98,6 +100,8 @@ TEST(IpCameras, AddressesAreFilledIn) {
 // Also where nobody wants its pictures.
 TEST(IpCameras, OneWithoutPicturesIsToldAsFailed) {
     const auto [silent, port] = listen_locally();
+    hw_config.cameras = 4;
+    timer_init();
     safe_config.live_cameras.set(8);
     safe_config.camera_types[3] = CAMERA_IP;
     set_sysvar("ip_cam_url[3]", "127.0.0.1");

@@ -67,8 +67,8 @@ class jpeg_end {
 // Tells what the parts of one connection are.
 class picture_finder {
   public:
-    // As the camera coded it. Nothing for what is no picture, and for a video's before its first key
-    // picture. Valid until the next call.
+    // As the camera coded it. Nothing for what is no picture, and for a video's before its first
+    // key picture. Valid until the next call.
     std::optional<network_picture> find(std::span<const std::uint8_t> content);
 
   private:

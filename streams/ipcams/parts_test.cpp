@@ -32,7 +32,7 @@ std::string with_preview(const std::string &file) {
 }
 
 struct heard {
-    std::string widths; // of the pictures
+    std::string widths;   // of the pictures
     std::size_t most = 0; // bytes that one part took
     std::size_t read = 0;
 };
@@ -97,7 +97,8 @@ TEST(Parts, AreFoundHoweverTheCameraSendsThem) {
         {"one that is cut off", "\r\n" + a.substr(0, a.size() - 9), ""},
         {"a page", "Content-Type: text/html\r\n\r\n<html>Log in</html>", ""},
     };
-    for (const auto &each : cases) EXPECT_EQ(hear(each.stream, each.is_raw).widths, each.widths) << each.what;
+    for (const auto &each : cases)
+        EXPECT_EQ(hear(each.stream, each.is_raw).widths, each.widths) << each.what;
 }
 
 TEST(Parts, EndlessOnesTakeLittleMemory) {
@@ -148,13 +149,11 @@ TEST(Parts, FragmentsAreJoined) {
     std::string pictures;
     fragment_joiner joiner(largest);
     const auto add = [&](const std::string &text) {
-        joiner.add({reinterpret_cast<const std::uint8_t *>(text.data()), text.size()},
-                   [&](auto picture) {
-                       const std::string_view came = bytes::as_text(picture);
-                       pictures += came == file             ? "file "
-                                   : came == video + "more" ? "video "
-                                                            : "rubbish ";
-                   });
+        joiner.add(
+            {reinterpret_cast<const std::uint8_t *>(text.data()), text.size()}, [&](auto picture) {
+                const std::string_view came = bytes::as_text(picture);
+                pictures += came == file ? "file " : came == video + "more" ? "video " : "rubbish ";
+            });
     };
     add("rest of one before");
     add("HEAD\1\2" + file.substr(0, 200));

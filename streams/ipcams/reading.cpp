@@ -19,7 +19,8 @@ void read_unit(connection &from, stream_input &input) {
     for (;;) {
         switch (reader.next()) {
         case stream_event::picture:
-            if (reader.content().size() > pic_max_size() || vid_format_to_codec_class(reader.picture().vid_format) < 0)
+            if (reader.content().size() > pic_max_size() ||
+                vid_format_to_codec_class(reader.picture().vid_format) < 0)
                 break;
             if (!from.give(reader.picture(), reader.content())) return;
             break;
@@ -50,7 +51,8 @@ void prepare(connection &from, const ipcam_type &type, const std::string &addres
 void read_pages(connection &from, const ipcam_type &type, const std::string &address) {
     prepare(from, type, address);
     const std::string &pattern = from.wanted.pictures.is_video ? type.mpeg_url : type.jpeg_url;
-    const std::string url = ipcam_build_url(from.camera, pattern, address, from.wanted.pictures.resolution);
+    const std::string url =
+        ipcam_build_url(from.camera, pattern, address, from.wanted.pictures.resolution);
     if (ip_debug_has(IP_DEBUG_CAMERAS))
         log_printf(LOG_DEBUG, "IPCAM: current URL string %s\n", loggable(url).c_str());
     if (!from.open(url, address, type.family == IPCAM_KARTO)) {

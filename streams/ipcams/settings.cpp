@@ -210,7 +210,8 @@ void ipcam_init() {
             return 0;
         },
         "List the known IP Camera types & config strings\r\n");
-    tn_cmd_add("IPDEBUG", set_trace, "<debug level> set IP camera debug to the specified level\r\n");
+    tn_cmd_add("IPDEBUG", set_trace,
+               "<debug level> set IP camera debug to the specified level\r\n");
 }
 
 bool ip_debug_has(ip_debug_level level) {
@@ -274,7 +275,8 @@ mask64 recorded_cameras(int schedule) {
 }
 
 picture_choice recorded_choice(int camera, int schedule) {
-    const auto when = static_cast<std::size_t>(schedule), index = static_cast<std::size_t>(camera - 1);
+    const auto when = static_cast<std::size_t>(schedule),
+               index = static_cast<std::size_t>(camera - 1);
     return {.resolution = static_cast<int>(std::min(recorded_sizes.at(when).at(index).load(), 2U)),
             .is_video = recorded_codings.at(when).at(index) != 0};
 }

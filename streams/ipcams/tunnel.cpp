@@ -105,7 +105,8 @@ class channel {
     bool skip_header() {
         constexpr std::string_view end = "\r\n\r\n";
         constexpr std::size_t longest = 65536;
-        while (received_.size() < 2 && receive()) {}
+        while (received_.size() < 2 && receive()) {
+        }
         if (received_.starts_with("\r\n")) {
             received_.erase(0, 2);
             return true;
@@ -147,9 +148,7 @@ class tunnel {
     tunnel(connection &user, const ipcam_type &type, std::string host)
         : type_(type), host_(std::move(host)), control_(user), commands_(user), data_(user) {}
 
-    bool open() {
-        return open_control() && open_commands() && set_up() && open_data() && start();
-    }
+    bool open() { return open_control() && open_commands() && set_up() && open_data() && start(); }
     bool keep_alive() {
         return control_.send("KEEP_ALIVE VCM/1.0 \r\nCSeq: 1\r\nChDir: downstream\r\n\r\n");
     }
@@ -189,10 +188,9 @@ bool tunnel::open_control() {
                                std::string(no_cache);
     for (const bool is_second : {false, true}) {
         if (is_second)
-            login_ = "Authorization: Basic " + web_base64_encode(type_.user + ":" + type_.password) +
-                     "\r\n";
-        if (!control_.open(host_) ||
-            !control_.send(request("GET /cgi-bin/control.cgi", fields)))
+            login_ = "Authorization: Basic " +
+                     web_base64_encode(type_.user + ":" + type_.password) + "\r\n";
+        if (!control_.open(host_) || !control_.send(request("GET /cgi-bin/control.cgi", fields)))
             return false;
         std::size_t which = 0;
         const auto rest = control_.expect({"SID : ", "401 Unauthorized"}, &which);
@@ -208,8 +206,7 @@ bool tunnel::open_commands() {
     const std::string fields = "x-sessioncookie: " + cookie_ +
                                "\r\nContent-Type: application/x-vvtk-tunnelled\r\n"
                                "Pragma: no-cache\r\nCache-Control: no-cache\r\n";
-    return commands_.open(host_) &&
-           commands_.send(request("POST /cgi-bin/control.cgi", fields)) &&
+    return commands_.open(host_) && commands_.send(request("POST /cgi-bin/control.cgi", fields)) &&
            control_.expect("OPEN VCM");
 }
 

@@ -21,9 +21,10 @@ std::array<sv_word, most_ip_cameras> received_kib, received_pictures;
 
 namespace {
 
-constexpr std::uint32_t keep_ms = 25'000;  // whoever changes pages comes back soon
-constexpr std::uint32_t fail_ms = 16'000;  // without a picture
-constexpr std::uint32_t check_ms = 12'000; // from one check of a camera that nobody wants to the next
+constexpr std::uint32_t keep_ms = 25'000; // whoever changes pages comes back soon
+constexpr std::uint32_t fail_ms = 16'000; // without a picture
+constexpr std::uint32_t check_ms =
+    12'000; // from one check of a camera that nobody wants to the next
 
 // What live viewers asked for: the first of them decides.
 struct live_wish {
@@ -96,7 +97,8 @@ void follow_bandwidth(int camera, const input_state &now) {
         (difference <= 2 && difference >= -3))
         return;
     const std::uint32_t kib = now.counts.bytes / now.counts.pictures / 4096 * 4;
-    bandwidths.at(index_of(camera)) = static_cast<std::uint32_t>(now.wanted.fps) * std::max(kib, 4U);
+    bandwidths.at(index_of(camera)) =
+        static_cast<std::uint32_t>(now.wanted.fps) * std::max(kib, 4U);
 }
 
 void tell_state(int camera, bool failed) {

@@ -56,8 +56,8 @@ bool is_others_doing(const web_request &request) {
     return std::ranges::find(given, "slaveip", &web_parameter::name) != given.end();
 }
 
-// A file of recorded video holds the pictures of all cameras, one of captured text that of all their
-// tills.
+// A file of recorded video holds the pictures of all cameras, one of captured text that of all
+// their tills.
 bool may_see_file(const web_request &request) {
     const std::string_view extension = request.target.extension();
     const bool is_text = (stricmp(extension, "dat") == 0 || stricmp(extension, "idx") == 0) &&

@@ -19,7 +19,8 @@ std::string describe(const std::string &name) {
         return text.c_str();
     }
     std::string registered;
-    if (find_sysvar_value(name.c_str(), text.data(), text.size(), true, &registered) != 0) return "";
+    if (find_sysvar_value(name.c_str(), text.data(), text.size(), true, &registered) != 0)
+        return "";
     return registered + "=" + text.c_str();
 }
 
