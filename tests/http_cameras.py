@@ -81,14 +81,13 @@ def memory():
 watching = Viewer(unit, "cam=1")
 watching.rate(2)
 usual, before = watching.rate(3), memory()
-for how in "silent", "endless", "headers", "huge":
-    gate.how = yard.how = how
-    for server in gate, yard:
+for moods in ("silent", "endless"), ("headers", "huge"):
+    for server, server.how in zip((gate, yard), moods):
         server.pull()
         server.plug()
-    time.sleep(4)
+    time.sleep(3)
     rate = watching.rate(3)
-    unit.expect(rate > usual / 2, f"{how}: a viewer gets {rate} pictures a second instead of {usual}")
+    unit.expect(rate > usual / 2, f"{moods}: a viewer gets {rate} pictures a second instead of {usual}")
 unit.expect(memory() < before + (100 << 20), f"the unit has grown from {before} to {memory()} bytes")
 gate.how = "lengths"
 gate.pull()

@@ -81,9 +81,10 @@ void create_recording_settings() {
         const std::string size = begin + "res", coding = begin + "type";
         const sv_definition table[] = {
             {size.c_str(), each, recorded_sizes[n].data(), 4, cameras, nullptr,
-             "Size in which each camera of the network is recorded then: 0 high, 1 medium, 2 low"},
+             "Size in which each camera of the network is recorded in that state of the unit: 0 "
+             "high, 1 medium, 2 low"},
             {coding.c_str(), each, recorded_codings[n].data(), 4, cameras, nullptr,
-             "0: it is asked for JPEG pictures then, 1: for MPEG-4"},
+             "What it is asked for in that state. 0: JPEG pictures, 1: MPEG-4"},
         };
         sv_register(SV_IPCAM, table);
         recorded[n].set(~std::uint64_t{0});
@@ -245,14 +246,6 @@ std::string ipcam_host(int camera) {
 
 int ipcam_number_get(int camera) {
     return is_network_camera(camera) ? numbers[camera - 1].load() : -1;
-}
-
-bool ipcam_by_rtsp(int camera) {
-    const int mode = vidfncs_camera_mode(camera);
-    if (mode != CAMERA_IP) return mode == CAMERA_STREAM;
-    const ipcam_type *const type = ipcam_type_of(camera);
-    return type != nullptr && !type->rtsp_url.empty() && type->jpeg_url.empty() &&
-           type->mpeg_url.empty();
 }
 
 namespace ipcams {
