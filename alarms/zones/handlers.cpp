@@ -1,7 +1,6 @@
 // Services that see things themselves, and what is set up for the zones that they raise.
 #include "alarms/zones/internal.h"
 
-#include "alarms/services/services.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -43,18 +42,6 @@ void print_handler(std::FILE *out, std::size_t handler) {
         std::fprintf(out, "\tAudio message         message%02u.wav\r\n", sounds[handler].load());
     else
         std::fprintf(out, "\tAudio message not enabled\r\n");
-}
-
-int message_command(tn_session *session) {
-    std::FILE *const out = OS_THREAD_STDOUT_GET();
-    int message = 0;
-    if (std::sscanf(session->line, "%*s %d", &message) != 1)
-        std::fprintf(out, "Usage: ZONE_MESSAGE <message number>\r\n");
-    else if (alarm_calls.play_message(message, 0, 0) < 0)
-        std::fprintf(out, "Message %d can't be played\r\n", message);
-    else
-        std::fprintf(out, "OK\r\n");
-    return 0;
 }
 
 int zones_command(tn_session *session) {
@@ -162,7 +149,6 @@ std::uint32_t handler_seconds_before() {
 
 void add_commands() {
     tn_cmd_add("ZONES", zones_command, "List the metadata zone handlers\r\n");
-    tn_cmd_add("ZONE_MESSAGE", message_command, "<n> play message number n\r\n");
 }
 
 } // namespace zones
