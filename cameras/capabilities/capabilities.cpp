@@ -249,7 +249,9 @@ void follow_modes(std::intptr_t, void *) {
         for (int camera = 1; camera <= sys_camera_count(); ++camera) {
             const int mode = vidfncs_camera_mode(camera);
             int &before = seen.at(static_cast<std::size_t>(camera));
-            if (mode != before && capability_str_update_config_strs(camera) == 0) before = mode;
+            if (mode == before || capability_str_update_config_strs(camera) != 0) continue;
+            before = mode;
+            capability_calls.mode_changed(camera);
         }
         OS_SLEEP(pause * os_ticks_per_second());
     }

@@ -89,5 +89,7 @@ struct capability_services {
     };
     // A text has changed. Runs with the variables locked.
     void (*changed)(int camera) = [](int) {};
+    // A camera was switched on or off, or comes from elsewhere.
+    void (*mode_changed)(int camera) = [](int) {};
 };
 extern capability_services capability_calls;

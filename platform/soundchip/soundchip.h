@@ -53,7 +53,8 @@ class playback {
 // greatest volume.
 void hear(int output, std::int64_t from, std::span<std::int16_t> samples);
 
-// What an input hears: "tone 440", a sound file, "out1" for a cable from that output, or "none". The machine file says it, tests here.
+// What an input hears: "tone 440", a sound file, "out1" for a cable from that output, or "none".
+// The machine file says it, tests here.
 void plug(int input, const std::string &source);
 
 } // namespace soundchip

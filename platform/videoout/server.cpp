@@ -118,7 +118,7 @@ void read_wish(peer &from) {
     } else if (asks_for("/sound1.wav") || asks_for("/sound2.wav")) {
         from.wants = peer::wish::sound;
         from.sound_output = asks_for("/sound2.wav") ? 1 : 0;
-        from.heard = soundchip::now();
+        from.heard = soundchip::now() - soundchip::hertz; // players want some before they begin
         from.give(std::make_shared<std::string>(sound_header()));
     } else {
         from.wants = peer::wish::nothing_more;
@@ -158,7 +158,7 @@ bool hears(const peer &who) {
 // What was played since the last piece. Whoever is slow misses some.
 void give_sound(peer &who) {
     const std::int64_t now = soundchip::now();
-    who.heard = std::max(who.heard, now - soundchip::hertz);
+    who.heard = std::max(who.heard, now - 2 * soundchip::hertz);
     std::vector<std::int16_t> samples(static_cast<std::size_t>(now - who.heard));
     if (samples.empty()) return;
     soundchip::hear(who.sound_output, who.heard, samples);

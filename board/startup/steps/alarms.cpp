@@ -6,8 +6,10 @@
 #include "alarms/setstate/setstate.h"
 #include "alarms/text/text.h"
 #include "alarms/zones/zones.h"
+#include "board/contacts/contacts.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "cameras/capabilities/capabilities.h"
 
 void create_alarm_settings() {
     detectors_set_mode(eeprom_boot.raw_alarm != 0 ? detector_mode::raw
@@ -17,6 +19,8 @@ void create_alarm_settings() {
     detectors_settings_init();
     zones_settings_init();
     setstate_settings_init();
+    capability_calls.alarms = board_contacts;
+    capability_calls.relays = board_relays;
 }
 
 void start_zones() {
