@@ -7,6 +7,7 @@ import itertools
 import os
 import re
 import socket
+import struct
 import sys
 
 from support.card import write_files
@@ -60,6 +61,8 @@ PORTS = {  # what a stranger hears on each; whoever opens another one decides th
     554: b"",
     5201: b"\r\n",  # the log, as peers expect it
     5202: b"",  # changes of settings, too
+    50000: b"",  # pictures for another unit, which has to ask first
+    50002: b"",  # there
 }
 
 
@@ -191,10 +194,11 @@ with open(f"{process}/net/tcp") as table:
     rows = [line.split() for line in table.readlines()[1:]]
 listening = {int(row[1].split(":")[1], 16) - unit.offset for row in rows
              if row[3] == "0A" and f"socket:[{row[9]}]" in sockets}
-if listening != PORTS.keys():
+ports = {port for port in PORTS if port + unit.offset < 65536}
+if listening != ports:
     faults.append(f"it listens on ports {sorted(listening)}")
 for port, expected in PORTS.items():
-    if expected is None:
+    if expected is None or port not in ports:
         continue
     with connect(port) as stranger:
         stranger.settimeout(2 if expected else 0.5)
@@ -207,6 +211,16 @@ for port, expected in PORTS.items():
             pass
         if expected not in heard or (heard and not expected):
             faults.append(f"port {port} tells a stranger {heard[:300]}")
+
+# Another unit can't log in: it has to be the one that is set, or it learns nothing of the cameras.
+if 50002 in ports:
+    with connect(50002) as stranger:
+        stranger.sendall(struct.pack("<4I", 2, 12, 0xFAB1, 1) + b"\2KRTO!\0\0")
+        heard = b""
+        while data := stranger.recv(1024):
+            heard += data
+        if heard != bytes(512):
+            faults.append(f"another unit is told {heard}")
 
 # What tills sent belongs to the pictures of their cameras.
 for camera in range(4):

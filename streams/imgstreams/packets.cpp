@@ -125,12 +125,15 @@ int take_sound(int camera, std::span<const std::uint8_t> payload, stream_counts 
     return 0;
 }
 
-// What the camera's own unit says about it.
-void take_description(int camera, std::span<const std::uint8_t> payload) {
+// What the camera's own unit says about it. Only the picture's header names the camera.
+void take_description(std::span<const std::uint8_t> payload, mask64 cameras) {
     if (payload.size() < pic_header_size) return;
     const pic_struct header = pic_header_load(payload.first<pic_header_size>());
+    const int camera = header.camera;
     const auto parts = pic_find_parts(header, payload.subspan(pic_header_size));
-    if (!parts || header.vid_format != PIC_MODE_XML) return;
+    if (!parts || header.vid_format != PIC_MODE_XML || camera < 1 || camera > most_cameras ||
+        !mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
+        return;
     const std::string_view text(reinterpret_cast<const char *>(parts->data.data()),
                                 parts->data.size());
     capability_str_build(camera, nullptr, text.substr(0, text.find('\0')));
@@ -138,7 +141,7 @@ void take_description(int camera, std::span<const std::uint8_t> payload) {
 
 template <typename Results> bool load_results(std::span<const std::uint8_t> from, Results &to) {
     std::array<std::uint32_t, 10> words{};
-    if (from.size() < sizeof words) return false;
+    if (from.size() != sizeof words) return false; // other messages have that number, too
     for (std::size_t n = 0; n < words.size(); ++n) words[n] = bytes::load_le32(&from[4 * n]);
     to = std::bit_cast<Results>(words);
     return true;
@@ -151,7 +154,6 @@ void take_message(const stream_packet &packet) {
         vmd_serv_zone_results_in(packet.camera, zones);
     if (packet.type == STREAM_ACTIVITY && load_results(packet.payload, activity))
         vmd_serv_activity_results_in(packet.camera, activity);
-    if (packet.type == STREAM_CAMERA) take_description(packet.camera, packet.payload);
 }
 
 } // namespace
@@ -168,6 +170,7 @@ int take_packet(std::span<const std::uint8_t> record, mask64 cameras, stream_cou
     case STREAM_PICTURE:
     case STREAM_PICTURE_2:
     case STREAM_PICTURE_3: return take_picture(packet->payload, cameras, counts);
+    case STREAM_CAMERA: take_description(packet->payload, cameras); return 0;
     default: break;
     }
     const bool is_ours = packet->camera >= 1 && packet->camera <= most_cameras &&

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -22,48 +23,75 @@ bool stream_object::is(stream_kind kind, int slot, const std::string &name) cons
     return kind_ == kind && slot_ == slot && str_lower_copy(name_) == str_lower_copy(name);
 }
 
-int stream_object::write(std::span<const std::uint8_t> packet) {
+int stream_object::refusal(std::size_t length) const {
     if ((modes & posix::WRONLY) == 0) return -STREAM_WRONG_MODE;
     if (!is_connected()) return -STREAM_NOT_CONNECTED;
+    const std::size_t taken = packet_head + whole_words(length);
+    const std::lock_guard hold(lock_);
+    if (taken >= size_ - packet_head) return -STREAM_TOO_LARGE;
+    return used_ + taken + gap <= size_ ? 0 : -OS_EAGAIN;
+}
+
+int stream_object::write(std::span<const std::uint8_t> packet) {
+    if (const int refused = refusal(packet.size()); refused != 0) return refused;
+    std::vector<std::uint8_t> own(whole_words(packet.size()));
+    std::ranges::copy(packet, own.begin());
+    const int count = give(own);
+    return count > 0 ? static_cast<int>(packet.size()) : count;
+}
+
+int stream_object::give(std::vector<std::uint8_t> &packet) {
+    if (const int refused = refusal(packet.size()); refused != 0) return refused;
     if (packet.empty()) return 0;
-    const std::size_t taken = packet_head + whole_words(packet.size());
-    const auto has_room = [&] { return used_ + taken + gap <= size_; };
+    const auto count = static_cast<int>(packet.size());
+    packet.resize(whole_words(packet.size()));
+    const std::size_t taken = packet_head + packet.size();
     {
         const std::lock_guard hold(lock_);
-        if (taken >= size_ - packet_head) return -STREAM_TOO_LARGE;
-        if (!has_room()) return -OS_EAGAIN;
+        if (used_ + taken + gap > size_) return -OS_EAGAIN; // another writer was quicker
+        used_ += taken;
+        packets_.push_back(
+            std::make_shared<const std::vector<std::uint8_t>>(std::exchange(packet, {})));
     }
-    auto kept = std::make_shared<std::vector<std::uint8_t>>(whole_words(packet.size()));
-    std::ranges::copy(packet, kept->begin());
-    const std::lock_guard hold(lock_);
-    if (!has_room()) return -OS_EAGAIN; // another writer was quicker, or the size has changed
-    used_ += taken;
-    packets_.push_back(std::move(kept));
-    return static_cast<int>(packet.size());
+    if (has_news.count() == 0) has_news.post();
+    return count;
+}
+
+stream_bytes stream_object::take() {
+    stream_bytes packet;
+    {
+        const std::lock_guard hold(lock_);
+        if (packets_.empty()) return nullptr;
+        packet = std::move(packets_.front());
+        packets_.pop_front();
+        used_ -= packet_head + packet->size();
+    }
+    if (has_room.count() == 0) has_room.post();
+    return packet;
 }
 
 int stream_object::read(void *buffer, std::size_t length, bool takes_it) {
     if ((modes & posix::RDONLY) == 0) return -STREAM_WRONG_MODE;
     if (!is_connected()) return 0;
-    std::shared_ptr<const std::vector<std::uint8_t>> packet;
-    {
-        const std::lock_guard hold(lock_);
-        if (packets_.empty()) return -OS_EAGAIN;
-        packet = packets_.front();
-        if (takes_it) {
-            packets_.pop_front();
-            used_ -= packet_head + packet->size();
-        }
-    }
+    const stream_bytes packet = takes_it ? take() : next();
+    if (packet == nullptr) return -OS_EAGAIN;
     const std::size_t count = std::min(length, packet->size());
     if (count > 0) std::memcpy(buffer, packet->data(), count);
     return static_cast<int>(takes_it ? count : packet->size());
 }
 
-void stream_object::purge() {
+stream_bytes stream_object::next() const {
     const std::lock_guard hold(lock_);
-    packets_.clear();
-    used_ = 0;
+    return packets_.empty() ? nullptr : packets_.front();
+}
+
+void stream_object::purge() {
+    {
+        const std::lock_guard hold(lock_);
+        packets_.clear();
+        used_ = 0;
+    }
+    has_room.post();
 }
 
 void stream_object::set_size(std::size_t size) {

@@ -33,6 +33,12 @@ class stream_object {
     bool is_connected() const { return attached == (STREAM_HAS_WRITER | STREAM_HAS_READER); }
 
     int write(std::span<const std::uint8_t> packet);
+    // The same without a copy: the packet is the stream's unless it is refused.
+    int give(std::vector<std::uint8_t> &packet);
+    stream_bytes take(); // null when there is none
+    // At least one post since somebody last waited, for each change.
+    kernel::semaphore has_news{0}, has_room{0};
+
     // The bytes copied; what doesn't fit the buffer is lost. A look leaves the packet there, and
     // gives its length.
     int read(void *buffer, std::size_t length, bool takes_it);
@@ -44,11 +50,14 @@ class stream_object {
     std::size_t space() const;
 
   private:
+    stream_bytes next() const;
+    int refusal(std::size_t length) const; // 0 when such a packet can be taken now
+
     const stream_kind kind_;
     const int slot_;
     const std::string name_;
 
     mutable std::mutex lock_; // guards the packets; data is copied outside
-    std::deque<std::shared_ptr<const std::vector<std::uint8_t>>> packets_;
+    std::deque<stream_bytes> packets_;
     std::size_t size_ = 0, used_ = 0;
 };

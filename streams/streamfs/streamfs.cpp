@@ -282,6 +282,27 @@ int stream_write(const stream_ref &stream, std::span<const std::uint8_t> packet)
     return count;
 }
 
+int stream_give(const stream_ref &stream, std::vector<std::uint8_t> &packet, int patience_ms) {
+    const std::int64_t until = kernel::now_ms() + patience_ms;
+    for (;;) {
+        const int count = stream->give(packet);
+        if (count > 0)
+            if (void (*const written)() = listener) written();
+        if (count != -OS_EAGAIN) return count;
+        const std::int64_t left = until - kernel::now_ms();
+        if (left <= 0 || !stream->has_room.wait(left)) return -OS_EAGAIN;
+    }
+}
+
+stream_bytes stream_take(const stream_ref &stream, int patience_ms) {
+    const std::int64_t until = kernel::now_ms() + patience_ms;
+    for (;;) {
+        if (stream_bytes packet = stream->take()) return packet;
+        const std::int64_t left = until - kernel::now_ms();
+        if (left <= 0 || !stream->has_news.wait(left)) return nullptr;
+    }
+}
+
 void streams_set_listener(void (*written)()) {
     listener = written;
 }

@@ -14,6 +14,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 enum stream_kind : int {
     STREAM_LOCAL,
@@ -84,6 +85,12 @@ void stream_attach(const stream_ref &stream, stream_attachment side);
 bool stream_is_open(const stream_object &stream);
 // The count, or minus an error: OS_EAGAIN when there is no room now.
 int stream_write(const stream_ref &stream, std::span<const std::uint8_t> packet);
+
+// For those who pass whole packets on, without a copy. Both wait for as long as they are told: for
+// room, and for a packet. What was given is the stream's; a refused packet stays the caller's.
+int stream_give(const stream_ref &stream, std::vector<std::uint8_t> &packet, int patience_ms);
+using stream_bytes = std::shared_ptr<const std::vector<std::uint8_t>>;
+stream_bytes stream_take(const stream_ref &stream, int patience_ms); // null when none came
 
 // Called after each packet, by its writer: a reader of many streams sleeps until then.
 void streams_set_listener(void (*written)());

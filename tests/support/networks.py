@@ -6,14 +6,18 @@ root, and the machine's own network stays as it is.
     office = networks.Network("10.1.0")
     office.connect("unit0")
 """
+import fcntl
 import os
 import select
 import socket
 import struct
 import subprocess
 import sys
+import threading
+import types
 
 FAR = "-far"  # what the other end of a cable is called
+OWN = types.SimpleNamespace(enter=[], address="127.0.0.1")  # the scenario's, for units in it
 
 
 def run(command):
@@ -39,6 +43,32 @@ def plug(interface):
     run(f"ip link add name {interface} type veth peer name {interface}{FAR}")
 
 
+class Cable:
+    """One through which every packet goes that `passes`; `plug` makes a faster one."""
+
+    def __init__(self, interface):
+        self.passes = lambda packet: True
+        ends = [self.make_end(name) for name in (interface, interface + FAR)]
+        for each in ends, ends[::-1]:
+            threading.Thread(target=self.carry, args=each, daemon=True).start()
+
+    @staticmethod
+    def make_end(name):
+        set_interface, whole_packets = 0x400454CA, 0x1002
+        end = os.open("/dev/net/tun", os.O_RDWR)
+        fcntl.ioctl(end, set_interface, struct.pack("16sH22x", name.encode(), whole_packets))
+        return end
+
+    def carry(self, begin, end):
+        while True:
+            packet = os.read(begin, 65536)
+            try:
+                if self.passes(packet):
+                    os.write(end, packet)
+            except OSError:
+                pass  # the other end isn't up
+
+
 class Network:
     """A machine with the address 1 on a network of its own, which gives out the address 50."""
 
@@ -47,6 +77,8 @@ class Network:
         self.process = subprocess.Popen(["unshare", "-n", sys.executable, __file__, prefix, str(int(serves))],
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.process.stdout.readline()  # it is there
+        self.enter = ["nsenter", "-t", str(self.process.pid), "-n"]  # in front of commands
+        self.address = prefix + ".1"
         self.cable = None
         Network.all.append(self)
 

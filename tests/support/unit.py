@@ -49,10 +49,12 @@ def reserve_offset():
 
 
 class Unit:
-    def __init__(self, program, machine=None, environment=None):
-        self.program = os.path.abspath(program)
+    def __init__(self, program, machine=None, environment=None, network=None):
+        """`network`: one of support/networks.py, where it has its services' own ports."""
+        self.command = [*(network.enter if network else []), os.path.abspath(program)]
         self.home = tempfile.mkdtemp(prefix="karto-")
-        self.offset, self.offset_mark = reserve_offset()
+        self.host = network.address if network else "127.0.0.1"
+        self.offset, self.offset_mark = (0, None) if network else reserve_offset()
         self.environment = {**os.environ, **(environment or {})}
         self.process = None
         self.text = ""
@@ -70,7 +72,7 @@ class Unit:
         self.text = ""
         self.started = time.monotonic()
         self.process = subprocess.Popen(
-            [self.program, "--home", self.home, "--port-offset", str(self.offset)],
+            [*self.command, "--home", self.home, "--port-offset", str(self.offset)],
             env=self.environment, stdin=subprocess.PIPE, stdout=subprocess.PIPE,
             stderr=subprocess.STDOUT)
         threading.Thread(target=self._read, args=(self.process.stdout,), daemon=True).start()
@@ -97,7 +99,7 @@ class Unit:
         end = time.monotonic() + 15
         while True:
             try:
-                return socket.create_connection(("127.0.0.1", port + self.offset), 10)
+                return socket.create_connection((self.host, port + self.offset), 10)
             except ConnectionRefusedError:
                 if time.monotonic() > end:
                     self.fail(f"nobody listens on port {port}")
@@ -106,7 +108,7 @@ class Unit:
     def url(self, path, scheme="http"):
         """For programs that take addresses."""
         port = self.offset + (443 if scheme == "https" else 80)
-        return f"{scheme}://127.0.0.1:{port}/{path}"
+        return f"{scheme}://{self.host}:{port}/{path}"
 
     def get(self, path):
         """All that the web server answers, without its header."""

@@ -7,6 +7,7 @@
 #include "streams/proxies/proxies.h"
 #include "streams/rtp/rtp.h"
 #include "streams/streamfs/streamfs.h"
+#include "streams/unitlink/unitlink.h"
 #include "vout/audiocodec/audiocodec.h"
 
 void create_stream_settings() {
@@ -15,6 +16,7 @@ void create_stream_settings() {
     img_streams_init();
     obx_proxy_init();
     multicast_init_sysvars();
+    unitlink_init();
 }
 
 void start_sound_chip() {
@@ -28,4 +30,5 @@ void start_streams() {
     multicast_start();
     obx_proxy_start_all();
     ipcam_start();
+    unitlink_start();
 }

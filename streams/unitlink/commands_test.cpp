@@ -1,0 +1,133 @@
+#include "streams/unitlink/internal.h"
+
+#include "board/systemstate/systemstate.h"
+#include "cameras/capabilities/capabilities.h"
+#include "cameras/resolution/resolution.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "cmd/daemons/daemons.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/bytes/bytes.h"
+#include "runtime/timers/timers.h"
+#include "streams/unitlink/peer.h"
+#include "streams/unitlink/wire.h"
+#include "sysvars/core/core.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/tcp_pair.h"
+
+#include <gtest/gtest.h>
+
+using namespace unitlink;
+
+namespace {
+
+constexpr mac_address friendly = {2, 0x4B, 1, 2, 3, 4}, stranger = {2, 0x4B, 9, 9, 9, 9};
+
+class Commands : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        hw_config.cameras = 4;
+        timer_init();
+        core_variables_init();
+        compress_res_init();
+        vidfncs_init();
+        capability_str_init();
+        create_peer_settings();
+        create_command_settings();
+        set_system_up_state(SYSTEM_UP);
+    }
+
+    static std::string ask(std::span<const std::uint8_t> message) {
+        const tcp_pair line;
+        EXPECT_EQ(send(line.client, message.data(), message.size(), 0), std::ssize(message));
+        shutdown(line.client, SHUT_WR);
+        serve_command(line.server, daemon_entry{});
+        return line.heard();
+    }
+
+    // A stream of one of this unit's cameras.
+    static std::string want(const stream_request &request, const mac_address &who = friendly) {
+        std::array<std::uint8_t, stream_request_size> body{};
+        stream_request_store(request, body);
+        return ask(make_command(CMD_STREAM_REQUEST, body, who));
+    }
+};
+
+TEST_F(Commands, OfUnitsThatAreWrongAreRefused) {
+    const std::string nothing(512, '\0');
+    const std::array<std::uint8_t, 2000> zeroes{};
+    const auto made = [&](std::size_t size, command type = CMD_STREAM_REQUEST) {
+        return make_command(type, std::span(zeroes).first(size - identity_size), friendly);
+    };
+    auto unmarked = made(84), cut = made(84);
+    unmarked[8] = 0;
+    cut.resize(50);
+    const struct {
+        std::vector<std::uint8_t> message;
+        std::string answer;
+    } cases[] = {
+        {made(83), nothing},
+        {made(1025), ""},
+        {made(1024), nothing},
+        {unmarked, ""},
+        {cut, ""},
+        {made(84, command(3)), ""},
+        {{1, 2, 3}, ""},
+        {made(12, CMD_CAPABILITY), nothing},
+        {made(8, CMD_KEEP_ALIVE), std::string(1, '\0')},
+        {made(24, CMD_TEXT_IN_IMAGE), ""},
+    };
+    for (const auto &[message, answer] : cases) EXPECT_EQ(ask(message), answer) << message.size();
+
+    const stream_request wrong[] = {
+        {.stream = 6, .camera = 2, .source_camera = 5},
+        {.stream = 6, .camera = 2, .source_camera = 0},
+        {.stream = 6, .camera = 33, .source_camera = 1},
+        {.stream = 10, .camera = 2, .source_camera = 1},
+        {.stream = -1, .camera = 2, .source_camera = 1},
+    };
+    for (const stream_request &each : wrong) EXPECT_EQ(want(each), nothing);
+    EXPECT_EQ(peer_camera(STREAM_TCP, 1), 0);
+}
+
+TEST_F(Commands, OldRequestsDoNotComeBack) {
+    stream_request request{.stream = 6, .camera = 7, .source_camera = 2, .sequence = 10};
+    EXPECT_TRUE(want(request).starts_with("vid_std=0&hres=704"));
+    EXPECT_EQ(peer_camera(STREAM_TCP, 2), 7);
+    request.sequence = 9;
+    request.state = STREAM_CANCEL;
+    EXPECT_TRUE(want(request).starts_with("vid_std=0"));
+    EXPECT_EQ(peer_camera(STREAM_TCP, 2), 7);
+    request.sequence = 11;
+    want(request);
+    EXPECT_EQ(peer_camera(STREAM_TCP, 2), 0);
+    withdraw_requests(STREAM_TCP);
+}
+
+TEST_F(Commands, OnlyOneUnitIsServed) {
+    const std::string nothing(512, '\0');
+    const stream_request request{.stream = 6, .camera = 1, .source_camera = 1};
+    const ip_address here = {127, 0, 0, 1};
+    EXPECT_NE(want(request), nothing);
+    EXPECT_EQ(want(request, stranger), nothing);
+    EXPECT_TRUE(is_peer(here));
+    EXPECT_FALSE(is_peer(stranger, here));
+    { const peer_hold data_goes_there; }
+    EXPECT_FALSE(is_peer(here)) << "it has left";
+    EXPECT_NE(want(request, stranger), nothing);
+    kernel::advance(59'000);
+    EXPECT_EQ(want(request), nothing);
+    kernel::advance(61'000);
+    EXPECT_NE(want(request), nothing) << "the other one only asked";
+
+    set_sysvar("ip_stream_locked_mac", "02:4B:09:09:09");
+    EXPECT_EQ(want(request, stranger), nothing) << "it is no address";
+    set_sysvar("ip_stream_locked_mac", "02:4b:09:09:09:09");
+    EXPECT_FALSE(is_peer(here)) << "nobody else any more";
+    EXPECT_EQ(want(request), nothing);
+    kernel::advance(61'000);
+    EXPECT_NE(want(request, stranger), nothing);
+    set_sysvar("ip_stream_locked_mac", "");
+    { const peer_hold data_goes_there; }
+}
+
+} // namespace

@@ -1,0 +1,195 @@
+#include "streams/unitlink/datagrams.h"
+
+#include "runtime/logger/logger.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace unitlink {
+
+namespace {
+
+constexpr std::size_t most_gaps = 1000;
+constexpr std::size_t most_requests = 100; // at a time
+constexpr std::uint64_t answer_ms = 50;    // for an acknowledgement, and to ask again
+constexpr std::uint64_t idle_answer_ms = 250;
+constexpr std::uint64_t idle_after_ms = 500;
+constexpr int most_known_in_a_row = 200;
+constexpr std::uint64_t give_up_ms = 3000;
+constexpr std::uint64_t silence_ms = 5000;
+
+constexpr std::uint32_t count_of(std::uint64_t position) {
+    return static_cast<std::uint32_t>(position & 0xFFFFFF);
+}
+std::uint64_t position_of(std::uint32_t count, std::uint64_t near) {
+    return near + static_cast<std::uint64_t>(std::int64_t{count_distance(count_of(near), count)});
+}
+
+// Both halves of what may wrap at the ring's end.
+template <typename Ring, typename Visit>
+void for_each_half(Ring &ring, std::uint64_t position, std::size_t length, Visit visit) {
+    const std::size_t at = position % ring.size();
+    const std::size_t first = std::min(length, ring.size() - at);
+    visit(std::span(ring).subspan(at, first), std::size_t{0});
+    visit(std::span(ring).first(length - first), first);
+}
+
+void copy_in(std::vector<std::uint8_t> &ring, std::uint64_t position,
+             std::span<const std::uint8_t> bytes) {
+    for_each_half(ring, position, bytes.size(), [bytes](auto half, std::size_t from) {
+        std::ranges::copy(bytes.subspan(from, half.size()), half.begin());
+    });
+}
+
+} // namespace
+
+// ---------------------------------------------------------------- the sender
+
+std::size_t sent_bytes::room() const {
+    constexpr std::size_t gap = 4; // that stays free in the receiver's ring
+    return ring_.size() - gap - static_cast<std::size_t>(added_ - acknowledged_);
+}
+
+void sent_bytes::add(std::span<const std::uint8_t> bytes) {
+    copy_in(ring_, added_, bytes);
+    added_ += bytes.size();
+}
+
+sent_bytes::piece sent_bytes::next(std::size_t most) {
+    const std::size_t length = std::min<std::uint64_t>(most, added_ - sent_);
+    return {count_of(std::exchange(sent_, sent_ + length)), length};
+}
+
+bool sent_bytes::copy(piece wanted, std::span<std::uint8_t> into) const {
+    const std::uint64_t begin = position_of(wanted.count, sent_);
+    const std::uint64_t kept = added_ - std::min<std::uint64_t>(added_, ring_.size());
+    if (begin > sent_ || begin < kept || wanted.length > sent_ - begin) return false;
+    for_each_half(ring_, begin, wanted.length, [into](auto half, std::size_t to) {
+        std::ranges::copy(half, into.begin() + static_cast<std::ptrdiff_t>(to));
+    });
+    return true;
+}
+
+sent_bytes::piece sent_bytes::last_word() const {
+    const std::size_t length = std::min<std::uint64_t>(4, sent_);
+    return {count_of(sent_ - length), length};
+}
+
+// One ahead of all that was sent is for a stream of before: the receiver will notice.
+sent_bytes::answer sent_bytes::acknowledge(std::uint32_t count) {
+    const std::int32_t ahead = count_distance(count_of(acknowledged_), count);
+    if (ahead < 0) return answer::stale;
+    if (ahead == 0) return answer::repeated;
+    const std::uint64_t position = acknowledged_ + static_cast<std::uint64_t>(ahead);
+    acknowledged_ = std::min(position, sent_);
+    return position > sent_ ? answer::beyond : answer::moves_on;
+}
+
+// ---------------------------------------------------------------- the receiver
+
+void arrived_bytes::put(std::uint64_t at, std::span<const std::uint8_t> bytes) {
+    copy_in(ring_, at, bytes);
+}
+
+// What lies in gaps is put there: they shrink, split or go.
+bool arrived_bytes::fill_gaps(std::uint64_t at, std::span<const std::uint8_t> bytes) {
+    const std::uint64_t until = at + bytes.size();
+    std::vector<gap> left;
+    bool has_filled = false;
+    for (const gap &each : gaps_) {
+        const std::uint64_t begin = std::max(each.begin, at);
+        const std::uint64_t end = std::min(each.end, until);
+        if (begin >= end) {
+            left.push_back(each);
+            continue;
+        }
+        has_filled = true;
+        put(begin, bytes.subspan(begin - at, end - begin));
+        if (each.begin < begin) left.push_back({each.begin, begin, each.since, each.asked});
+        if (end < each.end) left.push_back({end, each.end, each.since, each.asked});
+    }
+    if (has_filled) gaps_ = std::move(left);
+    return has_filled;
+}
+
+void arrived_bytes::begin_at(std::uint32_t count) {
+    constexpr std::uint64_t one_round = 0x1000000; // so that older ones have a position, too
+    gaps_.clear();
+    read_ = end_ = told_ = one_round + count;
+    told_ms_ = 0;
+    known_in_a_row_ = 0;
+    has_begun_ = has_lost_some_ = true;
+}
+
+void arrived_bytes::take(std::uint32_t count, std::span<const std::uint8_t> payload,
+                         std::uint64_t now_ms) {
+    if (payload.empty()) return;
+    if (!has_begun_) begin_at(count);
+    const std::uint64_t at = position_of(count, end_);
+    const std::uint64_t until = at + payload.size();
+    // Nobody sends further ahead than there is room.
+    if (until > end_ && until - read_ > ring_.size()) return;
+    if (at > end_ && gaps_.size() >= most_gaps) return;
+    bool is_new = at < end_ && fill_gaps(at, payload);
+    if (at > end_) gaps_.push_back({end_, at, now_ms, 0});
+    if (until > end_) {
+        const std::uint64_t begin = std::max(at, end_);
+        put(begin, payload.subspan(begin - at));
+        end_ = until;
+        is_new = true;
+    }
+    if (is_new || until == end_) news_ms_ = now_ms; // he repeats the end while he has nothing new
+    if (is_new) known_in_a_row_ = 0;
+    // A sender that has begun anew counts from 0 again.
+    if (is_new || until == end_ || (count != 0 && ++known_in_a_row_ < most_known_in_a_row)) return;
+    begin_anew();
+    take(count, payload, now_ms);
+}
+
+std::span<const std::uint8_t> arrived_bytes::ready() const {
+    const std::size_t at = read_ % ring_.size();
+    const std::size_t length = std::min<std::uint64_t>(in_order_end() - read_, ring_.size() - at);
+    return std::span(ring_).subspan(at, length);
+}
+
+bool arrived_bytes::has_lost_some() {
+    return std::exchange(has_lost_some_, false);
+}
+
+std::vector<arrived_bytes::wish> arrived_bytes::wishes(std::uint64_t now_ms) {
+    std::vector<wish> all;
+    if (!has_begun_) return all;
+    while (!gaps_.empty() && read_ == gaps_.front().begin &&
+           now_ms - gaps_.front().since >= give_up_ms) {
+        log_printf(LOG_DEBUG,
+                   "IP_STREAMS: ip_stream_intercepter() unrecoverable sequence error lost %d Bytes "
+                   "location %d\n",
+                   static_cast<int>(gaps_.front().end - gaps_.front().begin),
+                   static_cast<int>(count_of(gaps_.front().begin)));
+        read_ = gaps_.front().end;
+        gaps_.erase(gaps_.begin());
+        has_lost_some_ = true;
+    }
+    for (gap &each : gaps_) {
+        if (each.asked != 0 && now_ms - each.asked < answer_ms) continue;
+        if (all.size() >= most_requests) break;
+        all.push_back({count_of(each.begin), static_cast<std::int32_t>(each.end - each.begin)});
+        each.asked = std::max<std::uint64_t>(now_ms, 1);
+    }
+    // Repeated ones tell that this side is alive, and have the sender repeat his last bytes: so a
+    // lost end is noticed.
+    const bool is_idle = now_ms - news_ms_ >= idle_after_ms && read_ == told_;
+    if (now_ms - told_ms_ < (is_idle ? idle_answer_ms : answer_ms) &&
+        read_ - told_ <= ring_.size() / 4)
+        return all;
+    told_ = read_;
+    told_ms_ = now_ms;
+    all.push_back({count_of(read_), 0});
+    return all;
+}
+
+bool arrived_bytes::is_silent(std::uint64_t now_ms) const {
+    return has_begun_ && now_ms - news_ms_ >= silence_ms;
+}
+
+} // namespace unitlink

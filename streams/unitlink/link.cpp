@@ -1,0 +1,166 @@
+#include "streams/unitlink/link.h"
+
+#include "cameras/capabilities/capabilities.h"
+#include "runtime/bytes/bytes.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
+#include "streams/unitlink/client.h"
+#include "streams/unitlink/watching.h"
+#include "sysvars/core/core.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
+
+namespace unitlink {
+
+namespace {
+
+os_guarded<std::vector<std::weak_ptr<unit_link>>> &links() {
+    static os_guarded<std::vector<std::weak_ptr<unit_link>>> all("ip_stream_links");
+    return all;
+}
+
+std::vector<link_ref> open_links() {
+    std::vector<link_ref> open;
+    const auto all = links().lock();
+    std::erase_if(*all, [&open](const std::weak_ptr<unit_link> &each) {
+        const link_ref link = each.lock();
+        if (link != nullptr && link->goes_on()) open.push_back(link);
+        return link == nullptr;
+    });
+    return open;
+}
+
+// ---------------------------------------------------------------- the source of the streams
+
+// The one named "image" is this unit's own, for its peer.
+int start_stream(const stream_ref &stream) {
+    if (stream_name_of(*stream) == "image") return 0;
+    const auto made = std::make_shared<unit_link>(stream);
+    if (!made->start()) return OS_ENOMEM;
+    stream_attach(stream, STREAM_HAS_WRITER);
+    links().lock()->push_back(made);
+    return 0;
+}
+
+int request_stream(const stream_ref &stream, void *record) {
+    stream_request request = *static_cast<const stream_request *>(record);
+    if (!is_for_others(static_cast<std::uint32_t>(request.stream))) return -OS_EINVAL;
+    if (stream_kind_of(*stream) == STREAM_UDP) request.flags |= STREAM_REQ_UDP;
+    for (const link_ref &each : open_links())
+        if (each->stream() == stream) return each->want(request), 0;
+    return -OS_EINVAL;
+}
+
+} // namespace
+
+void bring_streams() {
+    for (const stream_kind each : {STREAM_TCP, STREAM_UDP})
+        stream_set_source(each, {.start = start_stream, .request = request_stream});
+}
+
+void want_settings(int camera) {
+    for (const link_ref &each : open_links())
+        if (comes_from(camera, each->host())) each->want_settings(camera);
+}
+
+// ---------------------------------------------------------------- a link
+
+bool unit_link::start() {
+    static std::atomic<unsigned> count{0};
+    auto own = std::make_unique<link_ref>(shared_from_this());
+    const std::string name = str_printf("str_req_%s_%u", host().c_str(), ++count % 100);
+    const auto run_link = [](std::intptr_t, void *argument) {
+        const std::unique_ptr<link_ref> link(static_cast<link_ref *>(argument));
+        (*link)->run();
+    };
+    if (create_task(name.substr(0, os_name_size - 1).c_str(), run_link, 0, own.get(), 16384, 10) ==
+        nullptr)
+        return false;
+    static_cast<void>(own.release()); // the task's own from now on
+    return true;
+}
+
+void unit_link::want(const stream_request &request) {
+    wishes_.lock()->streams[{request.camera, request.stream}] = {request, false};
+    has_wishes_.post();
+}
+
+void unit_link::want_settings(int camera) {
+    wishes_.lock()->cameras |= std::uint64_t{1} << (camera - 1);
+    has_wishes_.post();
+}
+
+void unit_link::want_all() {
+    {
+        const auto all = wishes_.lock();
+        std::erase_if(all->streams, [](const auto &each) {
+            return each.second.request.state == STREAM_CANCEL && each.second.is_told;
+        });
+        for (auto &[key, each] : all->streams) each.is_told = false;
+    }
+    for (int camera = 1; camera <= sys_camera_count(); ++camera)
+        if (comes_from(camera, host())) want_settings(camera);
+    has_wishes_.post();
+}
+
+bool unit_link::tell_next_stream() {
+    std::pair<int, int> key;
+    stream_request request;
+    {
+        const auto all = wishes_.lock();
+        const auto found = std::ranges::find_if(
+            all->streams, [](const auto &each) { return !each.second.is_told; });
+        if (found == all->streams.end()) return false;
+        found->second.is_told = true;
+        key = found->first;
+        request = found->second.request;
+    }
+    std::array<std::uint8_t, stream_request_size> body{};
+    std::array<std::uint8_t, capability_size> capability{};
+    stream_request_store(request, body);
+    const bool is_told = ask_unit(host(), CMD_STREAM_REQUEST, body, capability) == 0;
+    if (is_told)
+        log_printf(LOG_DEBUG,
+                   "IP_STREAMS: stream_command_writer() completed for camera %d %s flags 0x%08X\n",
+                   request.camera, host().c_str(), request.flags);
+    const auto all = wishes_.lock();
+    wish &own = all->streams[key];
+    if (!is_told && own.request == request) own.is_told = false;
+    return is_told;
+}
+
+bool unit_link::tell_next_settings() {
+    int camera = 0;
+    {
+        const auto all = wishes_.lock();
+        if (all->cameras == 0) return false;
+        camera = std::countr_zero(all->cameras) + 1;
+        all->cameras &= all->cameras - 1;
+    }
+    if (!tell_settings(camera)) {
+        wishes_.lock()->cameras |= std::uint64_t{1} << (camera - 1);
+        return false;
+    }
+    capability_str_update_config_strs(camera);
+    return true;
+}
+
+void unit_link::run() {
+    constexpr int pause_ms = 1000;
+    if (stream_kind_of(*stream_) == STREAM_UDP ? !receive_by_udp(shared_from_this())
+                                               : !receive_by_tcp(shared_from_this()))
+        return;
+    while (goes_on()) {
+        has_wishes_.wait(pause_ms);
+        while (goes_on() && tell_next_stream()) {
+        }
+        while (goes_on() && tell_next_settings()) {
+        }
+    }
+}
+
+} // namespace unitlink

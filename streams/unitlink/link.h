@@ -1,0 +1,60 @@
+// The way to one other unit whose cameras this one shows: a stream, what is wanted of its cameras,
+// and the tasks that bring both together. It lasts as long as the stream is open.
+#pragma once
+
+#include "runtime/sync/guarded.h"
+#include "streams/unitlink/internal.h"
+#include "streams/unitlink/wire.h"
+
+#include <map>
+#include <memory>
+#include <utility>
+
+namespace unitlink {
+
+class unit_link : public std::enable_shared_from_this<unit_link> {
+  public:
+    explicit unit_link(stream_ref stream) : stream_(std::move(stream)) {}
+
+    const stream_ref &stream() const { return stream_; }
+    const std::string &host() const { return stream_name_of(*stream_); }
+    bool goes_on() const { return stream_is_open(*stream_); }
+    bool start(); // false without a task
+
+    // Has the other unit told, as often as it takes.
+    void want(const stream_request &request);
+    // How a camera of this unit is to be watched there.
+    void want_settings(int camera);
+    // All of it once more: the other unit may have restarted.
+    void want_all();
+
+  private:
+    struct wish {
+        stream_request request;
+        bool is_told = false;
+    };
+    struct wishes {
+        std::map<std::pair<int, int>, wish> streams; // by camera and stream
+        std::uint64_t cameras = 0;                   // whose settings have to be told
+    };
+
+    void run();
+    bool tell_next_stream();
+    bool tell_next_settings();
+
+    const stream_ref stream_;
+    os_guarded<wishes> wishes_{"ip_stream_wishes"};
+    kernel::semaphore has_wishes_{0};
+};
+using link_ref = std::shared_ptr<unit_link>;
+
+// From now on streams of other units have a source.
+void bring_streams();
+// Has the unit behind a camera told how to watch it, while it is shown.
+void want_settings(int camera);
+
+// Bring a link's packets, in tasks of their own: false when they can't.
+bool receive_by_tcp(const link_ref &link);
+bool receive_by_udp(const link_ref &link);
+
+} // namespace unitlink

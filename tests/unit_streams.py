@@ -1,0 +1,95 @@
+#!/usr/bin/env python3
+"""A unit shows the camera of another one: by TCP, by UDP where datagrams are lost, after that one lost its
+power, and only if it is the one that may."""
+import re
+import struct
+import subprocess
+import sys
+import time
+import urllib.parse
+
+from support import networks
+from support.rtsp import Player
+from support.telnet import PROMPT, Telnet
+from support.unit import SMALL_MACHINE, Unit
+
+networks.enter()
+cable = networks.Cable("unit0")
+site = networks.Network("10.1.0", serves=False)
+site.connect("unit0")
+site.run("ip link set lo up")
+networks.run("ip address add 10.1.0.50/24 dev unit0")
+networks.run("ip link set unit0 up")
+
+ONE_CAMERA = SMALL_MACHINE + "[board]\ncameras = 2\n[cameras]\ncamera1 = scene\n"
+source = Unit(sys.argv[1], ONE_CAMERA, network=site)
+unit = Unit(sys.argv[1], ONE_CAMERA, network=networks.OWN)
+for each in source, unit:
+    each.start()
+for each in source, unit:
+    each.wait_for("system up", 60)
+
+
+def choose(where, **values):
+    where.get("x.frm?" + "&".join(urllib.parse.quote(f"{name}={value}", "=") for name, value in values.items()))
+
+
+def expect_pictures(what):
+    unit.expect_soon(player.receives, f"no picture comes: {what}", 60)
+
+
+def expect_whole_pictures(what):
+    """As the other unit coded them: a torn or missing one can't be decoded."""
+    expect_pictures(what)
+    shown = subprocess.run(
+        ["ffmpeg", "-v", "warning", "-rtsp_transport", "udp", "-i", "rtsp://127.0.0.1/VideoInput/2/", "-t", "4",
+         "-fps_mode", "passthrough", "-f", "framecrc", "-"], capture_output=True, text=True)
+    faults = re.findall(r".*(?:error|conceal|corrupt|missed|Invalid).*", shown.stderr)
+    pictures = shown.stdout.count("\n0, ")
+    unit.expect(not faults and pictures > 40, f"{what}: {pictures} pictures, {faults[:5]}")
+
+
+choose(unit, **{"ip_cam_url[1]": '"10.1.0.1"', "ip_cam_number[1]": 1, "cam_mode[1]": 4})
+player = Player(unit)
+port = player.port.getsockname()[1]
+head = player.expect(200, "SETUP", 2, f"Transport: RTP/AVP;unicast;client_port={port}-{port + 1}\r\n")
+player.session = re.search("Session: (.*)", head)[1].strip()
+player.expect(200, "PLAY", 2)
+expect_whole_pictures("by TCP")
+
+# ---------------------------------------------------------------- by UDP
+
+lost = total = 0
+
+
+def loses_some(packet):
+    """Every twentieth datagram of the streams, whichever way it goes."""
+    global lost, total
+    if packet[12:14] != b"\x08\x00" or packet[23] != 17 or struct.unpack("!H", packet[36:38])[0] not in (39000, 39001):
+        return True
+    total += 1
+    lost += total % 20 == 0
+    return total % 20 != 0
+
+
+cable.passes = loses_some
+choose(unit, enable_udp_streams=1)
+unit.expect_soon(lambda: lost > 0, "nothing comes by UDP", 30)
+expect_whole_pictures("by UDP")
+unit.expect(lost > 20, f"only {lost} of {total} datagrams were lost")
+
+# ---------------------------------------------------------------- restarts, and others
+
+source.cut_power()
+unit.expect_soon(lambda: not player.receives(), "there are pictures of a dead unit")
+source.start()
+expect_pictures("the other unit is back")
+
+console = Telnet(unit)
+console.read_until(PROMPT)
+choose(source, ip_stream_locked_mac="02:4B:00:00:00:01")
+unit.expect_soon(lambda: not player.receives(), "a unit that may not sees the camera")
+source.wait_for("STREAM_REQ invalid mac", 30)
+own = re.search("STREAM_REQ invalid mac ([0-9A-F:]+)", source.text)[1]
+choose(source, ip_stream_locked_mac=own)
+expect_pictures("the right unit may again")
