@@ -246,8 +246,9 @@ void follow_alarms() {
         as_alarm_mask_changed(recorded = now, ALARM_MASK_MOTION);
 }
 
+// Never less than there is between two pictures: movement that goes on is one alarm.
 std::uint64_t extension_ms() {
-    return std::uint64_t{std::min(settings.extension.load(), 86400U)} * 1000;
+    return std::uint64_t{std::clamp(settings.extension.load(), 1U, 86400U)} * 1000;
 }
 
 // There is one for each of the first cameras.

@@ -85,6 +85,19 @@ TEST_F(MotionAlarms, LastUntilSomeSecondsAfterTheLastMovement) {
     EXPECT_EQ(vmd_active_get(), 0U);
 }
 
+TEST_F(MotionAlarms, AreOneWhileSomethingMoves) {
+    set("vmd_enable[0]", "1");
+    set("vmd_mode[0]", "16");
+    set("vmd_pulse_ext", "0");
+    pass(1100);
+    for (int picture = 0; picture < 12; ++picture) {
+        move(1, 1);
+        EXPECT_EQ(vmd_active_get(), 1U);
+        pass(160);
+    }
+    set("vmd_pulse_ext", "5");
+}
+
 TEST_F(MotionAlarms, ShareRelaysWithZones) {
     for (const auto &[name, value] : {std::pair("alm_enable", "1"),
                                       {"alarm_mode[0]", "256"},
