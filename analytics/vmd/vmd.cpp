@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 
 namespace vmd {
 
@@ -51,14 +50,6 @@ void tell(int camera, std::optional<Config> &last, const std::optional<Config> &
     set(camera, now ? &*now : nullptr);
 }
 
-// Whoever shows this unit's cameras elsewhere asks for their zones with this setting of the
-// streams. They raise no alarm here.
-bool is_watched_elsewhere(int camera) {
-    char cameras[12] = "";
-    sv_sysvar_value("ip_stream_vmd_enable[0]", cameras, sizeof cameras);
-    return (std::strtoul(cameras, nullptr, 10) >> (camera - 1) & 1) != 0;
-}
-
 void follow(int camera) {
     told &last = all_told.at(static_cast<std::size_t>(camera - 1));
     const int mode = vidfncs_camera_mode(camera);
@@ -67,7 +58,7 @@ void follow(int camera) {
     std::optional<vmd_activity_config> activity;
     if (is_active(camera, mode)) {
         zones = zones_of(camera);
-        if (is_watched_elsewhere(camera))
+        if (vmd_serv_others_want_zones(camera))
             for (vmd_zone_config &each : *zones) each.enabled = 1;
         // What another unit is told takes the place of its own settings.
         if (is_own(mode) || activity_is_alarm(camera)) activity = activity_config(camera);

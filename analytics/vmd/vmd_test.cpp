@@ -213,17 +213,13 @@ TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
 
 // Whoever shows the camera there makes the alarm.
 TEST_F(MotionAlarms, ZonesAreAlsoWatchedForAnotherUnit) {
-    static std::array<sv_word, 2> asked_for{};
-    const sv_definition setting[] = {
-        {"ip_stream_vmd_enable", SV_UNSIGNED | SV_INDEXED, asked_for.data(), 4, 2}};
-    sv_register(SV_NETWORK, setting);
     static bool is_watched = false;
     vmd_stream_calls.want_results = [](int camera, bool wanted) {
         if (camera == 3) is_watched = wanted;
     };
     set("vmd_mode[2]", "16");
     for (const bool wanted : {true, false}) {
-        asked_for[0] = wanted ? 4 : 0;
+        vmd_serv_set_others_want_zones(3, wanted);
         pass(1100);
         EXPECT_EQ(is_watched, wanted);
         move(3, 1);

@@ -23,6 +23,7 @@ constexpr std::size_t most_data = 4095;
 constexpr std::size_t record_sizes[] = {0, 0, 4144, 4140, 4132}; // by their type, with the size
 
 struct camera_state {
+    bool is_watched_elsewhere = false;
     std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
 };
@@ -125,6 +126,14 @@ int vmd_serv_set_activity(int camera, const vmd_activity_config *activity) {
     }
     vmd_stream_calls.set_up_activity(camera, activity);
     return 0;
+}
+
+void vmd_serv_set_others_want_zones(int camera, bool wanted) {
+    if (is_camera(camera)) of(*shared().lock(), camera).is_watched_elsewhere = wanted;
+}
+
+bool vmd_serv_others_want_zones(int camera) {
+    return is_camera(camera) && of(*shared().lock(), camera).is_watched_elsewhere;
 }
 
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind) {

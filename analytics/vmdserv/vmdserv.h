@@ -20,6 +20,11 @@ int vmd_serv_set_activity(int camera, const vmd_activity_config *activity);
 // Small pictures of the unit's own cameras: `kind` as in analytics/motion. The number of bytes.
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind);
 
+// Another unit shows the camera and wants to hear of all its zones, which raise no alarm here. It
+// takes up to a second.
+void vmd_serv_set_others_want_zones(int camera, bool wanted);
+bool vmd_serv_others_want_zones(int camera);
+
 // ---------------------------------------------------------------- results
 //
 // Handlers run one after the other on the thread that brings the results, which are theirs for the
