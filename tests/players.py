@@ -76,6 +76,6 @@ unit.expect_soon(player.receives, "nothing comes after a login")
 found = subprocess.run(
     ["ffprobe", "-v", "error", "-show_entries", "stream=codec_name", "-of", "csv=p=0",
      f"rtsp://guest:secret@127.0.0.1:{unit.offset + 554}/VideoInput/1/"], capture_output=True, text=True)
-unit.expect(found.stdout.strip() == "h264", f"ffprobe can't log in: {found}")
+unit.expect(found.stdout.split() == ["h264", "pcm_mulaw"], f"ffprobe can't log in: {found}")
 administer("livecamrange=2")
 unit.expect_soon(lambda: not player.receives(), "he watches on without the right to")

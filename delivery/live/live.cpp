@@ -54,13 +54,14 @@ void choose_cipher(live_request &wanted) {
 }
 
 // False when a service is missing.
-bool add_companions(const live_request &wanted, const ip_address &peer,
+bool add_companions(const live_request &wanted, const http_request &request,
                     std::vector<std::unique_ptr<live_companion>> &companions) {
-    if (wanted.audio_channels != 0)
+    if (wanted.audio_channels != 0 && !wanted.is_single_answer())
         companions.push_back(live_calls.audio != nullptr
                                  ? live_calls.audio({.channels = wanted.audio_channels,
                                                      .is_inline = wanted.audio_inline,
-                                                     .peer = peer})
+                                                     .peer = request.peer,
+                                                     .visit = {request.realm, request.user}})
                                  : nullptr);
     if (wanted.analytics)
         companions.push_back(live_calls.analytics != nullptr ? live_calls.analytics(wanted.cameras)
@@ -91,7 +92,7 @@ http_status serve(live_request &wanted, const http_request &request) {
         return http_send_not_found(
             request.socket, "This unit has no such camera (cam, seq), or it is switched off.");
     std::vector<std::unique_ptr<live_companion>> companions;
-    if (!add_companions(wanted, request.peer, companions)) return HTTP_UNAVAILABLE;
+    if (!add_companions(wanted, request, companions)) return HTTP_UNAVAILABLE;
     choose_cipher(wanted);
     live_push(wanted, request, companions);
     return HTTP_OK;

@@ -7,6 +7,7 @@
 
 #include "delivery/formats/formats.h"
 #include "runtime/numbers/numbers.h"
+#include "web/realms/realms.h"
 
 #include <memory>
 #include <string>
@@ -33,6 +34,7 @@ struct live_audio {
     mask64 channels = 0;    // those of the cameras, and from bit 32 on the others
     bool is_inline = false; // in the stream of pictures; otherwise in a session of its own
     ip_address peer{};
+    realm_visit visit; // whose channels these may be is still to be asked
 };
 
 struct live_services {

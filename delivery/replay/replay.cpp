@@ -51,7 +51,8 @@ http_status play(const replay_request &wanted, const http_request &request) {
                                         .channels = wanted.audio_channels,
                                         .cameras = wanted.cameras,
                                         .is_inline = wanted.audio_inline,
-                                        .peer = request.peer});
+                                        .peer = request.peer,
+                                        .visit = {request.realm, request.user}});
         if (sound == nullptr) return HTTP_UNAVAILABLE;
     }
     replay_push push(wanted, request, session, std::move(sound));

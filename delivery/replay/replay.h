@@ -7,6 +7,7 @@
 
 #include "delivery/formats/formats.h"
 #include "runtime/numbers/numbers.h"
+#include "web/realms/realms.h"
 
 #include <cstdint>
 #include <memory>
@@ -46,6 +47,7 @@ struct replay_audio {
     mask64 cameras = 0;  // that are replayed
     bool is_inline = false;
     ip_address peer{};
+    realm_visit visit; // whose channels these may be is still to be asked
 };
 
 struct replay_services {

@@ -92,7 +92,7 @@ std::string rtp_describe_group(int camera, const ip_address &unit) {
     const rtp_group group = rtp_group_of(camera);
     const std::string text =
         str_printf("c=IN IP4 %s/%d\r\nt=0 0\r\n", ip_text(group.address).c_str(), group.ttl) +
-        video(camera, group.port, "");
+        video(camera, group.port, "") + rtp_describe_sound(camera, group.port + 2, false);
     const int size = profile_get_param(PROFILE_RESOLUTION, camera - 1, PROFILE_MPEG_HI);
     return session_head(camera, origin_of_group(camera, text + std::to_string(size)), unit) + text;
 }
@@ -100,5 +100,6 @@ std::string rtp_describe_group(int camera, const ip_address &unit) {
 std::string rtp_describe_viewer(int camera, const ip_address &unit) {
     const std::uint32_t now = timer_wall_seconds();
     return session_head(camera, {now, now}, unit) + "t=0 0\r\na=control:*\r\na=range:npt=0-\r\n" +
-           video(camera, 0, "c=IN IP4 0.0.0.0\r\nb=AS:500\r\n") + "a=control:trackID=1\r\n";
+           video(camera, 0, "c=IN IP4 0.0.0.0\r\nb=AS:500\r\n") + "a=control:trackID=1\r\n" +
+           rtp_describe_sound(camera, 0, true);
 }

@@ -23,6 +23,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using rtp_groups::group_socket;
 using rtp_groups::sent_cameras;
 
 namespace {
@@ -44,40 +45,6 @@ ip_address own_address() {
         net_eth_addrs_get(net_primary_if_get().c_str(), &own, nullptr, nullptr);
     return own;
 }
-
-// On the interface that was chosen, if it has an address.
-class group_socket {
-  public:
-    explicit group_socket(int ttl) : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-        const ip_address own = own_address();
-        in_addr interface {};
-        std::copy(own.begin(), own.end(), reinterpret_cast<std::uint8_t *>(&interface));
-        setsockopt(socket_, IPPROTO_IP, IP_MULTICAST_TTL, &ttl, sizeof ttl);
-        if (own != ip_address{})
-            setsockopt(socket_, IPPROTO_IP, IP_MULTICAST_IF, &interface, sizeof interface);
-    }
-    ~group_socket() {
-        if (socket_ >= 0) close(socket_);
-    }
-    group_socket(const group_socket &) = delete;
-    group_socket &operator=(const group_socket &) = delete;
-
-    void send(const ip_address &group, int port, std::span<const std::uint8_t> head,
-              std::span<const std::uint8_t> payload) const {
-        sockaddr_in to = sock_place(group, port);
-        iovec parts[] = {{const_cast<std::uint8_t *>(head.data()), head.size()},
-                         {const_cast<std::uint8_t *>(payload.data()), payload.size()}};
-        msghdr message{};
-        message.msg_name = &to;
-        message.msg_namelen = sizeof to;
-        message.msg_iov = parts;
-        message.msg_iovlen = 2;
-        sendmsg(socket_, &message, MSG_NOSIGNAL);
-    }
-
-  private:
-    const int socket_;
-};
 
 // ---------------------------------------------------------------- pictures
 
@@ -118,6 +85,7 @@ void send_cameras(mask64 wanted) {
 void multicast_task(std::intptr_t, void *) {
     for (;;) {
         const mask64 wanted = sent_cameras();
+        rtp_groups::send_sound(wanted);
         if (wanted != 0)
             send_cameras(wanted);
         else
@@ -162,6 +130,38 @@ mask64 rtp_groups::sent_cameras() {
     return is_available != 0 ? enabled & sys_nonlive_cam_mask() : 0;
 }
 
+rtp_groups::group_socket::group_socket(int ttl)
+    : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+    const ip_address own = own_address();
+    in_addr interface {};
+    std::copy(own.begin(), own.end(), reinterpret_cast<std::uint8_t *>(&interface));
+    setsockopt(socket_, IPPROTO_IP, IP_MULTICAST_TTL, &ttl, sizeof ttl);
+    if (own != ip_address{})
+        setsockopt(socket_, IPPROTO_IP, IP_MULTICAST_IF, &interface, sizeof interface);
+}
+
+rtp_groups::group_socket::~group_socket() {
+    if (socket_ >= 0) close(socket_);
+}
+
+void rtp_groups::group_socket::send(const ip_address &group, int port,
+                                    std::span<const std::uint8_t> head,
+                                    std::span<const std::uint8_t> payload) const {
+    sockaddr_in to = sock_place(group, port);
+    iovec parts[] = {{const_cast<std::uint8_t *>(head.data()), head.size()},
+                     {const_cast<std::uint8_t *>(payload.data()), payload.size()}};
+    msghdr message{};
+    message.msg_name = &to;
+    message.msg_namelen = sizeof to;
+    message.msg_iov = parts;
+    message.msg_iovlen = 2;
+    sendmsg(socket_, &message, MSG_NOSIGNAL);
+}
+
+int rtp_groups::sound_coding() {
+    return static_cast<int>(audio_codec.load());
+}
+
 rtp_group rtp_group_of(int camera) {
     const auto own = static_cast<std::size_t>(std::clamp(camera, 1, static_cast<int>(cameras)) - 1);
     return {groups[own], static_cast<int>(std::clamp(base_port.load(), 1U, 65000U)),
@@ -189,8 +189,8 @@ void multicast_init_sysvars() {
         {"mcast_methods", SV_UNSIGNED | SV_NOT_BUILT, &methods, 4, 1, nullptr, "Ways of sending"},
         {"mcast_ether_port_no", SV_UNSIGNED, &interface_number, 4, 1, nullptr,
          "Number of the Ethernet port that they leave by"},
-        {"mcast_audio_codec", SV_UNSIGNED | SV_NOT_BUILT, &audio_codec, 4, 1, nullptr,
-         "How their sound is coded"},
+        {"mcast_audio_codec", SV_UNSIGNED, &audio_codec, 4, 1, nullptr,
+         "How players get the cameras' sound: 0 as PCMU, which all of them know, 1 as DVI4"},
     };
     sv_register(SV_NETWORK, table);
 }

@@ -12,7 +12,6 @@ namespace {
 constexpr std::size_t largest_unit = 1460;
 constexpr std::size_t largest_fragment = 1458;
 constexpr std::size_t largest_part = 1460; // of an MPEG-4 picture
-constexpr std::uint32_t clock_khz = 90;
 constexpr std::uint8_t marker = 0x80;
 
 // Behind the next start code of three bytes; the end when there is none.
@@ -25,11 +24,11 @@ std::size_t next_start(std::span<const std::uint8_t> data, std::size_t from) {
 } // namespace
 
 rtp_packetiser::rtp_packetiser(rtp_codec codec, std::uint32_t source)
-    : codec_(codec), source_(source), sequence_(static_cast<std::uint16_t>(random15())) {}
+    : codec_(codec), counts_{.source = source}, sequence_(static_cast<std::uint16_t>(random15())) {}
 
 void rtp_packetiser::send(std::span<const std::uint8_t> picture, std::uint32_t milliseconds,
                           int width, int height, const sender &send) {
-    timestamp_ = milliseconds * clock_khz;
+    timestamp_ = milliseconds * rtp_clock_khz;
     if (codec_ == rtp_codec::h264) return send_h264(picture, send);
     if (!mp4_is_key_frame(picture) || mp4_is_vos_start(picture)) return send_mpeg4(picture, send);
     std::vector<std::uint8_t> &whole = with_configuration_;
@@ -82,10 +81,10 @@ bool rtp_packetiser::emit(std::span<const std::uint8_t> prefix,
     head_[1] = static_cast<std::uint8_t>((is_last ? marker : 0) | type);
     bytes::store_be16(&head_[2], sequence_++);
     bytes::store_be32(&head_[4], timestamp_);
-    bytes::store_be32(&head_[8], source_);
+    bytes::store_be32(&head_[8], counts_.source);
     std::ranges::copy(prefix, head_.begin() + head_size);
-    ++packets_;
-    bytes_ += static_cast<std::uint32_t>(prefix.size() + payload.size());
+    ++counts_.packets;
+    counts_.bytes += static_cast<std::uint32_t>(prefix.size() + payload.size());
     return send(std::span(head_).first(head_size + prefix.size()), payload);
 }
 
@@ -106,7 +105,7 @@ bool rtp_is_key(const rtp_packetiser &packets, std::span<const std::uint8_t> pic
                                               : mp4_is_key_frame(picture);
 }
 
-std::array<std::uint8_t, 48> rtp_sender_report(const rtp_packetiser &from, std::uint32_t timestamp,
+std::array<std::uint8_t, 48> rtp_sender_report(const rtp_sent &from, std::uint32_t timestamp,
                                                std::uint64_t wall_ms) {
     constexpr std::uint64_t seconds_1900_to_1970 = 2208988800;
     constexpr std::string_view name = "karto";
@@ -114,17 +113,17 @@ std::array<std::uint8_t, 48> rtp_sender_report(const rtp_packetiser &from, std::
     report[0] = 0x80;
     report[1] = 200;
     bytes::store_be16(&report[2], 6);
-    bytes::store_be32(&report[4], from.source());
+    bytes::store_be32(&report[4], from.source);
     bytes::store_be32(&report[8],
                       static_cast<std::uint32_t>(wall_ms / 1000 + seconds_1900_to_1970));
     bytes::store_be32(&report[12], static_cast<std::uint32_t>((wall_ms % 1000 << 32) / 1000));
-    bytes::store_be32(&report[16], timestamp * clock_khz);
-    bytes::store_be32(&report[20], from.packets());
-    bytes::store_be32(&report[24], from.bytes());
+    bytes::store_be32(&report[16], timestamp);
+    bytes::store_be32(&report[20], from.packets);
+    bytes::store_be32(&report[24], from.bytes);
     report[28] = 0x81;
     report[29] = 202;
     bytes::store_be16(&report[30], 4);
-    bytes::store_be32(&report[32], from.source());
+    bytes::store_be32(&report[32], from.source);
     report[36] = 1; // what it is called
     report[37] = static_cast<std::uint8_t>(name.size());
     std::ranges::copy(name, report.begin() + 38);

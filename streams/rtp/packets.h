@@ -10,6 +10,13 @@
 #include <span>
 #include <vector>
 
+// What a source has sent so far.
+struct rtp_sent {
+    std::uint32_t source = 0; // its number
+    std::uint32_t packets = 0;
+    std::uint32_t bytes = 0;
+};
+
 class rtp_packetiser {
   public:
     rtp_packetiser(rtp_codec codec, std::uint32_t source);
@@ -23,9 +30,7 @@ class rtp_packetiser {
               int height, const sender &send);
 
     rtp_codec codec() const { return codec_; }
-    std::uint32_t source() const { return source_; }
-    std::uint32_t packets() const { return packets_; }
-    std::uint32_t bytes() const { return bytes_; }
+    const rtp_sent &counts() const { return counts_; }
 
   private:
     static constexpr std::size_t head_size = 12;
@@ -37,10 +42,9 @@ class rtp_packetiser {
               bool is_last, const sender &send);
 
     const rtp_codec codec_;
-    const std::uint32_t source_;
+    rtp_sent counts_;
     std::uint16_t sequence_;
     std::uint32_t timestamp_ = 0;
-    std::uint32_t packets_ = 0, bytes_ = 0;
     std::array<std::uint8_t, head_size + 2> head_{};
     std::vector<std::uint8_t> with_configuration_;
 };
@@ -49,6 +53,10 @@ rtp_codec rtp_codec_in(const pic_struct &picture);
 // Whether a receiver can begin with it.
 bool rtp_is_key(const rtp_packetiser &packets, std::span<const std::uint8_t> picture);
 
-// A sender report with the source's name: what its counts and clocks are.
-std::array<std::uint8_t, 48> rtp_sender_report(const rtp_packetiser &from, std::uint32_t timestamp,
+// The clock of pictures.
+inline constexpr std::uint32_t rtp_clock_khz = 90;
+
+// A sender report with the source's name: what its counts are, and when by the wall's clock the
+// moment of `timestamp` was. By that players put pictures and sound together.
+std::array<std::uint8_t, 48> rtp_sender_report(const rtp_sent &from, std::uint32_t timestamp,
                                                std::uint64_t wall_ms);

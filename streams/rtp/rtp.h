@@ -31,6 +31,8 @@ rtp_codec rtp_codec_of(int camera);
 // How players learn what comes (SDP). `unit` is this machine as they reach it.
 std::string rtp_describe_group(int camera, const ip_address &unit);
 std::string rtp_describe_viewer(int camera, const ip_address &unit);
+// The part about sound, which both have; empty for a camera without.
+std::string rtp_describe_sound(int camera, int port, bool is_for_one);
 
 // ---------------------------------------------------------------- single viewers
 
@@ -41,6 +43,9 @@ class rtp_ports {
     ~rtp_ports();
     rtp_ports(const rtp_ports &) = delete;
     rtp_ports &operator=(const rtp_ports &) = delete;
+
+    // Whether he has said something about what he receives since he was asked last.
+    bool has_report(const ip_address &viewer) const;
 
     int first = 0; // 0: there was none
     int data = -1, control = -1;
@@ -69,3 +74,18 @@ using rtp_viewer_ref = std::shared_ptr<rtp_viewer>;
 // task can't be had.
 bool rtp_start(const rtp_viewer_ref &viewer);
 void rtp_stop(const rtp_viewer_ref &viewer);
+
+// ---------------------------------------------------------------- sound
+
+// Where a viewer wants the camera's sound.
+struct rtp_ears {
+    explicit rtp_ears(int his_port) : port(his_port) {}
+
+    const int port; // the next one is for control packets
+    const rtp_ports ports;
+};
+using rtp_ears_ref = std::shared_ptr<const rtp_ears>;
+
+// As with his pictures. His functions are called by this task, too.
+bool rtp_sound_start(const rtp_viewer_ref &viewer, const rtp_ears_ref &ears);
+void rtp_sound_stop(const rtp_viewer_ref &viewer);

@@ -37,22 +37,6 @@ int port_of(int opened) {
     return ntohs(here.sin_port);
 }
 
-// Any report counts, if it comes from the viewer. A flood of them waits.
-bool has_report(const rtp_viewer &viewer) {
-    constexpr int most = 100;
-    bool is_there = false;
-    std::uint8_t packet[1500];
-    sockaddr_in from{};
-    socklen_t size = sizeof from;
-    for (int i = 0; i < most; ++i, size = sizeof from) {
-        if (recvfrom(viewer.ports.control, packet, sizeof packet, 0,
-                     reinterpret_cast<sockaddr *>(&from), &size) < 0)
-            break;
-        is_there |= sock_address(from) == viewer.address;
-    }
-    return is_there;
-}
-
 // ---------------------------------------------------------------- a picture's packets
 
 // Cut once and sent to many.
@@ -165,7 +149,7 @@ class camera_sender {
     void look_after_viewers() {
         last_look_ = timer_get_ticks();
         for (const reached &each : reached_) {
-            if (has_report(*each.viewer)) each.viewer->is_alive();
+            if (each.viewer->ports.has_report(each.viewer->address)) each.viewer->is_alive();
             if (!each.viewer->goes_on()) rtp_stop(each.viewer);
         }
     }
@@ -203,7 +187,7 @@ class camera_sender {
         if (to.last_report != 0 && timer_ticks_since(to.last_report) < report_ms) return;
         to.last_report = timer_get_ticks();
         const auto text =
-            rtp_sender_report(*packets_, picture.milliseconds,
+            rtp_sender_report(packets_->counts(), picture.milliseconds * rtp_clock_khz,
                               std::uint64_t{picture.time} * 1000 + picture.milliseconds % 1000);
         const sockaddr_in place = sock_place(to.viewer->address, to.viewer->port + 1);
         sendto(to.viewer->ports.control, text.data(), text.size(), MSG_NOSIGNAL,
@@ -241,6 +225,22 @@ rtp_ports::rtp_ports() {
 rtp_ports::~rtp_ports() {
     for (const int each : {data, control})
         if (each >= 0) close(each);
+}
+
+// A flood of reports waits.
+bool rtp_ports::has_report(const ip_address &viewer) const {
+    constexpr int most = 100;
+    bool is_there = false;
+    std::uint8_t packet[1500];
+    sockaddr_in from{};
+    socklen_t size = sizeof from;
+    for (int i = 0; i < most; ++i, size = sizeof from) {
+        if (recvfrom(control, packet, sizeof packet, 0, reinterpret_cast<sockaddr *>(&from),
+                     &size) < 0)
+            break;
+        is_there |= sock_address(from) == viewer;
+    }
+    return is_there;
 }
 
 bool rtp_start(const rtp_viewer_ref &viewer) {

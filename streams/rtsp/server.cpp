@@ -6,6 +6,7 @@
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "streams/rtsp/sessions.h"
+#include "streams/sound/sound.h"
 #include "sysvars/core/core.h"
 #include "web/users/users.h"
 
@@ -242,28 +243,50 @@ class connection {
         if (transport.find("multicast") != std::string::npos) return set_up_group(asked, camera);
         if (port == 0) return reply(asked, "461 Unsupported Transport");
 
-        const auto made = std::make_shared<rtsp::session>(camera, peer_, port, *visit_);
         const std::string id = asked.field("Session");
         const session_ref former = id.empty() ? nullptr : rtsp::find(id, peer_);
+        if (is_sound(asked.url)) return set_up_sound(asked, camera, port, former);
+        const auto made = std::make_shared<rtsp::session>(camera, peer_, port, *visit_);
         if (made->ports.first == 0 || !rtsp::add(made, former))
             return reply(asked, "503 Service Unavailable");
+        return accept(asked, port, made->ports, made->id);
+    }
+
+    static bool is_sound(const std::string &url) { return url.find("trackID=2") != url.npos; }
+
+    // Beside the pictures, if he has asked for those, or without any.
+    std::string set_up_sound(const request &asked, int camera, int port, session_ref session) {
+        if (!sound_has_channel(camera - 1)) return not_found(asked);
+        const auto ears = std::make_shared<const rtp_ears>(port);
+        if (session == nullptr || session->camera != camera) {
+            const auto made = std::make_shared<rtsp::session>(camera, peer_, 0, *visit_);
+            if (!rtsp::add(made, session)) return reply(asked, "503 Service Unavailable");
+            session = made;
+        }
+        if (ears->ports.first == 0) return reply(asked, "503 Service Unavailable");
+        rtsp::set_ears(session, ears);
+        return accept(asked, port, ears->ports, session->id);
+    }
+
+    std::string accept(const request &asked, int port, const rtp_ports &own,
+                       std::uint32_t session) const {
         return reply(
             asked, "200 OK",
             str_printf("Transport: RTP/AVP;unicast;destination=%s;source=%s;client_port=%d-%d;"
                        "server_port=%d-%d\r\nSession: %08X\r\n",
-                       ip_text(peer_).c_str(), ip_text(unit_).c_str(), port, port + 1,
-                       made->ports.first, made->ports.first + 1, made->id));
+                       ip_text(peer_).c_str(), ip_text(unit_).c_str(), port, port + 1, own.first,
+                       own.first + 1, session));
     }
 
     std::string set_up_group(const request &asked, int camera) {
         const rtp_group group = rtp_group_of(camera);
+        const int port = group.port + (is_sound(asked.url) ? 2 : 0);
         std::string id = asked.field("Session");
         if (id.empty()) id = str_printf("%08X", random32());
         return reply(asked, "200 OK",
                      str_printf("Transport: RTP/AVP;multicast;destination=%s;client_port=%d;"
                                 "server_port=%d;port=%d\r\nSession: %s\r\n",
-                                ip_text(group.address).c_str(), group.port, group.port, group.port,
-                                id.c_str()));
+                                ip_text(group.address).c_str(), port, port, port, id.c_str()));
     }
 
     std::string play(const request &asked) {

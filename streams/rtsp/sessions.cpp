@@ -58,6 +58,7 @@ bool add(const session_ref &session, const session_ref &former) {
     if (place == nullptr) return false;
     const auto slot = static_cast<std::uint32_t>(place - all->slots.data());
     session->id = former != nullptr ? former->id : (std::random_device()() & 0xFFFFFF00) | slot;
+    if (former != nullptr && former->camera == session->camera) session->ears = former->ears;
     if (*place != nullptr) (*place)->is_over = true; // its task notices
     *place = session;
     return true;
@@ -76,18 +77,30 @@ session_ref find(const std::string &text, const ip_address &from) {
     return found;
 }
 
+void set_ears(const session_ref &session, rtp_ears_ref ears) {
+    const auto all = sessions().lock();
+    session->ears = std::move(ears);
+}
+
 bool play(const session_ref &session) {
     session->is_playing = true;
-    return rtp_start(session);
+    const rtp_ears_ref ears = [&session] {
+        const auto all = sessions().lock();
+        return session->ears;
+    }();
+    const bool is_heard = ears == nullptr || rtp_sound_start(session, ears);
+    return is_heard && (session->port == 0 || rtp_start(session));
 }
 
 void pause(const session_ref &session) {
     rtp_stop(session);
+    rtp_sound_stop(session);
     session->is_playing = false;
 }
 
 void end(const session_ref &session) {
     rtp_stop(session);
+    rtp_sound_stop(session);
     session->is_over = true;
     const auto all = sessions().lock();
     session_ref &place = all->slots[session->id & 0xFF];

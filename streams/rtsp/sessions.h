@@ -26,11 +26,15 @@ class session : public rtp_viewer {
     std::atomic<std::uint32_t> last_sign{0};
     std::atomic<bool> is_playing{false};
     std::atomic<bool> is_over{false};
+    rtp_ears_ref ears; // of the table: null for pictures only
 };
 using session_ref = std::shared_ptr<session>;
 
-// False when there is no room. It takes the place and the identifier of `former`, if given.
+// False when there is no room. It takes the place and the identifier of `former`, if given, and for
+// the same camera its ears.
 bool add(const session_ref &session, const session_ref &former);
+// The camera's sound, too, from the next PLAY on.
+void set_ears(const session_ref &session, rtp_ears_ref ears);
 // By the identifier in a request, which counts as a sign of life. Null for a stranger's.
 session_ref find(const std::string &id, const ip_address &from);
 

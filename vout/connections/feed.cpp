@@ -59,6 +59,18 @@ std::uint32_t recording_pacing::timestamp(const pic_struct &picture) {
     return static_cast<std::uint32_t>(now - *first);
 }
 
+// Sound of a camera goes with that camera's pictures, other sound with the first ones.
+std::uint32_t recording_pacing::timestamp(const aud_header &sound) const {
+    const auto &own = first_.at(place_of(static_cast<int>(std::min<std::uint32_t>(
+        sound.channel, static_cast<std::uint32_t>(most_cameras_of_source)))));
+    const auto any =
+        std::ranges::find_if(first_, [](const auto &each) { return each.has_value(); });
+    if (!own && any == first_.end()) return 0;
+    const std::int64_t now = std::int64_t{sound.seconds} * 1000 + sound.milliseconds % 1000;
+    const std::int64_t first = own ? *own : **any;
+    return now > first && now - first <= UINT32_MAX ? static_cast<std::uint32_t>(now - first) : 0;
+}
+
 connection_feed::connection_feed(vout_connection &connection)
     : connection_(connection), is_replay_(is_replay(connection)), looked_at_(kernel::now_ms()),
       begin_(looked_at_) {
@@ -175,8 +187,9 @@ void connection_feed::play(const aud_header &sound, std::span<const std::uint8_t
     if (coded.empty()) return;
     std::set<int> monitors;
     for (const vout_route &each : connection_routes(connection_)) monitors.insert(each.monitor);
+    const std::uint32_t due = is_replay_ ? pacing_.timestamp(sound) : 0;
     if (vout_sound_calls.play != nullptr)
-        for (const int monitor : monitors) vout_sound_calls.play(monitor, sound, coded);
+        for (const int monitor : monitors) vout_sound_calls.play(monitor, sound, coded, due);
     if (!is_replay_) record_audio(sound, coded);
 }
 

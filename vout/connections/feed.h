@@ -16,6 +16,8 @@
 class recording_pacing {
   public:
     std::uint32_t timestamp(const pic_struct &picture);
+    // On the same line; 0 before the first picture.
+    std::uint32_t timestamp(const aud_header &sound) const;
 
   private:
     std::array<std::optional<std::int64_t>, 65> first_{}; // of each camera

@@ -1,6 +1,7 @@
 // This unit's own recordings, straight from the store. The URL asks for them as viewers do.
 #include "delivery/replay/run.h"
 #include "delivery/replay/sessions.h"
+#include "delivery/replay/sound.h"
 #include "vout/connections/feed.h"
 #include "vout/connections/rounds.h"
 #include "web/server/target.h"
@@ -36,6 +37,30 @@ bool show(connection_feed &feed, std::span<const std::uint8_t> record) {
     return feed.show(picture, content.first(parts->comment.size() + parts->data.size()), "");
 }
 
+// What the cameras' microphones heard, where the URL asks for it.
+class sound_beside {
+  public:
+    explicit sound_beside(const replay_request &wanted) {
+        mask64 channels = wanted.audio_channels;
+        if (wanted.audio_channel != 0) channels = wanted.cameras & -wanted.cameras;
+        for (unsigned i = 0; i < 64; ++i)
+            if (mask64_test_bit(channels, i))
+                channels_.push_back(std::make_unique<recorded_sound>(static_cast<int>(i)));
+    }
+
+    void play(const connection_feed &feed, const replay_place &shown) const {
+        for (const auto &each : channels_)
+            for (auto record = each->next(shown.seconds, shown.milliseconds); !record.empty();
+                 record = each->next(shown.seconds, shown.milliseconds)) {
+                const aud_header header = aud_header_load(record.data());
+                feed.play(header, record.subspan(aud_header_size + header.first_length));
+            }
+    }
+
+  private:
+    std::vector<std::unique_ptr<recorded_sound>> channels_;
+};
+
 } // namespace
 
 round_end read_recording(vout_connection &connection) {
@@ -52,6 +77,7 @@ round_end read_recording(vout_connection &connection) {
     replay_run run(wanted, session.place(wanted.cameras));
     replay_pacer pacer(wanted.pace());
     connection_feed feed(connection);
+    const sound_beside sound(wanted);
     replay_picture picture;
     if (!run.next(picture, goes_on)) return round_end::no_picture;
     do {
@@ -59,7 +85,9 @@ round_end read_recording(vout_connection &connection) {
         // Who comes next needn't wait for a single picture.
         if (connection.is_stopped || (!connection.is_one_shot && !goes_on())) break;
         if (!show(feed, picture.record)) return round_end::undecodable;
-        if (!picture.is_known) session.save(picture.place, wanted.cameras, wanted.is_step());
+        if (picture.is_known) continue;
+        session.save(picture.place, wanted.cameras, wanted.is_step());
+        sound.play(feed, picture.place);
     } while (run.next(picture, goes_on));
     return round_end::complete;
 }

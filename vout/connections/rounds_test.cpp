@@ -287,7 +287,8 @@ TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
     static std::vector<std::string> heard;
     vout_sound_calls = {
         .play =
-            [](int monitor, const aud_header &sound, std::span<const std::uint8_t> coded) {
+            [](int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
+               std::uint32_t) {
                 heard.push_back(str_printf("%d: %u, %zu bytes", monitor, sound.type, coded.size()));
             },
         .listen =

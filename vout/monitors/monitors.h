@@ -134,8 +134,9 @@ void vout_set_update_hook(void (*update)());
 
 struct vout_sound_services {
     // What comes with a monitor's pictures, as it is coded. While it waits the pictures wait, too.
-    void (*play)(int monitor, const aud_header &sound,
-                 std::span<const std::uint8_t> coded) = nullptr;
+    // `due` is where it belongs among the timestamps of recorded pictures; 0 for live sound.
+    void (*play)(int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
+                 std::uint32_t due) = nullptr;
     // Another unit's address, whose sound an output shall play from now on; empty: none. Outputs
     // count from 0, two a monitor.
     void (*listen)(int output, const std::string &address) = nullptr;

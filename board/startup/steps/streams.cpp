@@ -6,6 +6,7 @@
 #include "streams/ipcams/ipcams.h"
 #include "streams/proxies/proxies.h"
 #include "streams/rtp/rtp.h"
+#include "streams/sound/sound.h"
 #include "streams/streamfs/streamfs.h"
 #include "streams/unitlink/unitlink.h"
 #include "vout/audiocodec/audiocodec.h"
@@ -27,6 +28,7 @@ void start_sound_chip() {
 void start_streams() {
     if (safe_mode != SAFE_MODE_NONE) return;
     img_streams_start();
+    sound_start();
     multicast_start();
     obx_proxy_start_all();
     ipcam_start();

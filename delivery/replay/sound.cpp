@@ -1,0 +1,47 @@
+#include "delivery/replay/sound.h"
+
+#include "store/search/search.h"
+
+namespace {
+
+constexpr std::int64_t ahead_ms = 700;
+constexpr std::int64_t too_old_ms = 1000; // isn't worth hearing any more
+constexpr std::size_t largest_record = 1 << 17;
+
+std::int64_t in_milliseconds(std::uint32_t seconds, std::uint32_t milliseconds) {
+    return std::int64_t{seconds} * 1000 + milliseconds % 1000;
+}
+
+} // namespace
+
+recorded_sound::recorded_sound(int channel)
+    : channel_(channel), store_(fs_open_read()), buffer_(largest_record) {}
+
+recorded_sound::~recorded_sound() {
+    if (store_ != nullptr) fs_close_read(store_);
+}
+
+bool recorded_sound::read(std::int64_t until) {
+    const auto end = static_cast<std::uint32_t>(until / 1000 + 1);
+    int status = FS_READ_CORRUPT;
+    while (status == FS_READ_CORRUPT || status == FS_READ_TRUNCATED)
+        status = fs_read_aud(store_, buffer_, channel_ + 1, 1, end);
+    return status == FS_READ_OK;
+}
+
+std::span<const std::uint8_t> recorded_sound::next(std::uint32_t seconds,
+                                                   std::uint32_t milliseconds) {
+    if (store_ == nullptr) return {};
+    if (!has_begun_) has_begun_ = fs_find_pic(store_, seconds, -1, 0, nullptr) >= 0;
+    const std::int64_t shown = in_milliseconds(seconds, milliseconds);
+    while (has_begun_) {
+        if (!is_waiting_ && !read(shown + ahead_ms)) return {};
+        const aud_header header = aud_header_load(buffer_.data());
+        const std::int64_t begin = in_milliseconds(header.seconds, header.milliseconds);
+        is_waiting_ = begin > shown + ahead_ms;
+        if (is_waiting_) return {};
+        if (begin + too_old_ms >= shown)
+            return std::span(buffer_).first(aud_header_size + header.first_length + header.length);
+    }
+    return {};
+}

@@ -1,0 +1,95 @@
+// Sound that comes with what a monitor shows, and talks with other units.
+#include "vout/monitors/monitors.h"
+#include "net/ipv4/ipv4.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/timers/timers.h"
+#include "streams/audio/audio.h"
+#include "streams/sound/internal.h"
+#include "streams/sound/output.h"
+#include "streams/sound/sessions.h"
+#include "vout/display/display.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace sound {
+
+namespace {
+
+// A monitor may show several sources: the first one that has sound is heard until it falls silent.
+struct speaker {
+    output own;
+    const os_thread_record *source = nullptr; // each has a task of its own
+    std::uint32_t channel = 0;
+    std::uint32_t last = 0;
+};
+os_guarded<speaker> &speaker_of(int monitor) {
+    static const auto all = [] {
+        std::array<std::unique_ptr<os_guarded<speaker>>, most_monitors> made;
+        for (auto &each : made) each = std::make_unique<os_guarded<speaker>>("AUD_OUT");
+        return made;
+    }();
+    return *all.at(static_cast<std::size_t>(monitor));
+}
+
+bool is_his_turn(speaker &own, std::uint32_t channel) {
+    constexpr std::uint32_t silence = 1000;
+    const os_thread_record *const source = OS_THREAD_CURRENT_POINTER();
+    if (own.source != nullptr && (own.source != source || own.channel != channel) &&
+        timer_ticks_since(own.last) < silence)
+        return false;
+    own.source = source;
+    own.channel = channel;
+    own.last = timer_get_ticks();
+    return true;
+}
+
+void play(int monitor, const aud_header &header, std::span<const std::uint8_t> coded,
+          std::uint32_t due) {
+    constexpr int longest_wait = 1000;
+    const auto samples = decode(header.type, coded);
+    if (!samples || samples->empty() || monitor < 0 || monitor >= most_monitors) return;
+    const int type = static_cast<int>(header.type);
+    const auto held = speaker_of(monitor).lock();
+    speaker &own = *held;
+    if (!is_his_turn(own, header.channel)) return;
+    if (!own.own.is_open()) own.own.open(audio_channel_map(1, monitor, 0));
+    own.own.play(audio_rate_of(type), *samples, longest_wait);
+    if (due == 0) return;
+    // The pictures keep step with what is heard now, not with what waits.
+    const auto waits = static_cast<std::uint32_t>(own.own.waiting_ms());
+    const auto lasts = static_cast<std::uint32_t>(samples->size() * 1000 /
+                                                  static_cast<std::size_t>(audio_rate_of(type)));
+    if (due + lasts > waits) display_set_audio_timestamp(due + lasts - waits);
+}
+
+// People there hear the unit's own microphone, and are heard here.
+void talk_with(int output, const std::string &address) {
+    struct talk {
+        ip_address peer{};
+        int session = -1;
+    };
+    static std::array<talk, 2 * most_monitors> talks; // of "ERR_DISPLAY" alone
+    talk &own = talks.at(static_cast<std::size_t>(output));
+    if (own.peer != ip_none) invite(own.peer, false);
+    sound_session_close(std::exchange(own.session, -1));
+    own.peer = ip_parse(address).value_or(ip_none);
+    if (own.peer == ip_none) return;
+    invite(own.peer, true);
+    const int channel = first_other_channel + output;
+    own.session =
+        sound_session_open({.peer = own.peer, .channel = sound_has_channel(channel) ? channel : 0});
+    log_printf(LOG_DEBUG, "VOUTPUT2: audio_ip_changed, new handle = %d\n", own.session);
+}
+
+} // namespace
+
+void serve_monitors() {
+    vout_sound_calls.play = play;
+    vout_sound_calls.listen = talk_with;
+    vout_schedule_update();
+}
+
+} // namespace sound

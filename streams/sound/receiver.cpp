@@ -1,0 +1,172 @@
+// What other machines say: heard on the network's output, and by whoever listens to its channel.
+#include "fs/posix/posix.h"
+#include "net/ipv4/ipv4.h"
+#include "net/udp/udp.h"
+#include "runtime/bytes/bytes.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "streams/audio/audio.h"
+#include "streams/sound/internal.h"
+#include "streams/sound/output.h"
+#include "streams/sound/packets.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <set>
+
+namespace sound {
+
+namespace {
+
+constexpr int retry_seconds = 60;
+constexpr std::uint32_t longest_pause = 1000; // of somebody who talks, in milliseconds
+
+os_guarded<std::set<ip_address>> &invited() {
+    static os_guarded<std::set<ip_address>> all("aud_rem_rx");
+    return all;
+}
+
+// Where people have to log in to watch, not everybody may talk to them either, but those who are
+// sent this unit's sound, and whom the settings name.
+bool may_talk(const ip_address &address) {
+    if (realm_find(address, "/display_pic.cgi", nullptr).result == access_result::allowed)
+        return true;
+    return is_session_peer(address) || invited().lock()->contains(address);
+}
+
+class receiver {
+  public:
+    void take(const ip_address &from, std::span<const std::uint8_t> datagram) {
+        const auto packet = read_packet(datagram);
+        const auto type = packet ? static_cast<std::uint32_t>(packet->type) : 0;
+        const auto samples =
+            packet && !is_plain(type) ? decode(type, packet->payload) : std::nullopt;
+        if (!samples) {
+            log_printf(LOG_DEBUG, "AUDIO: Failed to decode RTP packet\n");
+            return;
+        }
+        if (!is_his_turn(from, packet->source)) return;
+        if (packet->sequence != static_cast<std::uint16_t>(last_sequence_ + 1))
+            log_printf(LOG_DEBUG, "AUDIO: this seq= %d, last seq= %d\n", packet->sequence,
+                       last_sequence_);
+        last_sequence_ = packet->sequence;
+        const int own_type = adpcm_type_of(type);
+        store(audio_rate_of(own_type), *samples);
+        if (!output_.is_open()) output_.open(audio_channel_map(0, 0, 0));
+        output_.play(audio_rate_of(own_type), *samples);
+    }
+
+    // Nobody has said anything for a while.
+    void rest() {
+        output_.close();
+        if (ring_ >= 0) posix::close(ring_);
+        ring_ = -1;
+    }
+
+  private:
+    // One is heard at a time: two would take turns packet by packet.
+    bool is_his_turn(const ip_address &from, std::uint32_t source) {
+        const std::uint32_t now = timer_get_ticks();
+        const bool is_he = speaker_ && speaker_->address == from && speaker_->source == source;
+        if (!is_he && speaker_ && now - speaker_->last < longest_pause) return false;
+        if (!is_he || now - speaker_->checked >= longest_pause) {
+            if (!may_talk(from)) {
+                if (is_he) speaker_.reset();
+                return false;
+            }
+            if (!is_he) {
+                log_printf(LOG_DEBUG, "AUDIO: %s talks\n", ip_text(from).c_str());
+                speaker_ = speaker{.address = from, .source = source};
+            }
+            speaker_->checked = now;
+        }
+        speaker_->last = now;
+        return true;
+    }
+
+    void store(int rate, std::span<const std::int16_t> samples) {
+        if (ring_ < 0) ring_ = posix::open("/tool/rem_aud/in0", posix::WRONLY);
+        if (ring_ < 0) return;
+        posix::ioctl(ring_, AUDIO_SET_RATE, &rate);
+        posix::write(ring_, samples.data(), samples.size_bytes());
+    }
+
+    struct speaker {
+        ip_address address{};
+        std::uint32_t source = 0;
+        std::uint32_t last = 0, checked = 0;
+    };
+    std::optional<speaker> speaker_;
+    std::uint16_t last_sequence_ = 0;
+    int ring_ = -1;
+    output output_;
+};
+
+void listen_to_sound(std::intptr_t, void *) {
+    constexpr std::size_t largest = 8300;
+    static receiver all;
+    receive_datagrams(
+        sound_port, largest,
+        [](const ip_address &from, std::span<const std::uint8_t> datagram) {
+            all.take(from, datagram);
+        },
+        [] { all.rest(); });
+}
+
+} // namespace
+
+void receive_datagrams(int port, std::size_t largest,
+                       void (*take)(const ip_address &, std::span<const std::uint8_t>),
+                       void (*rest)()) {
+    constexpr int silence_seconds = 10;
+    std::vector<std::uint8_t> buffer(largest);
+    const std::string name = str_printf("udp/%d", port);
+    for (;;) {
+        const int socket = udp_open(name.c_str(), posix::RDONLY);
+        if (socket < 0) {
+            log_printf(LOG_DEBUG, "AUDIO: rx_task failed to open %s\n", name.c_str());
+            OS_SLEEP(retry_seconds * os_ticks_per_second());
+            continue;
+        }
+        for (bool is_silent = true;;) {
+            int has_some = is_silent ? 24 * 3600 : silence_seconds;
+            if (udp_ioctl(socket, UDP_WAIT_READABLE, &has_some) != 0) break;
+            if (has_some == 0) {
+                if (!is_silent) rest();
+                is_silent = true;
+                continue;
+            }
+            const int count = udp_read(socket, buffer.data(), buffer.size());
+            if (count < 0) {
+                log_printf(LOG_DEBUG, "AUDIO: rx task socket read returned %d\n", count);
+                break;
+            }
+            is_silent = false;
+            std::uint32_t address = 0;
+            udp_ioctl(socket, UDP_GET_ADDRESS, &address);
+            ip_address from{};
+            bytes::store_be32(from.data(), address);
+            take(from, std::span(buffer).first(static_cast<std::size_t>(count)));
+        }
+        udp_close(socket);
+        OS_SLEEP(os_ticks_per_second());
+    }
+}
+
+void start_receiver() {
+    create_task("aud_rem_rx", listen_to_sound, 0, nullptr, 16384, 10);
+}
+
+void invite(const ip_address &address, bool is_welcome) {
+    const auto all = invited().lock();
+    if (is_welcome)
+        all->insert(address);
+    else
+        all->erase(address);
+}
+
+} // namespace sound

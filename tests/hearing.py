@@ -1,0 +1,156 @@
+#!/usr/bin/env python3
+"""Tones at the unit's inputs are heard by viewers, in recordings, by players and by other machines, each
+by those who may; and what other machines send takes no harm."""
+import base64
+import os
+import random
+import socket
+import struct
+import subprocess
+import sys
+import time
+import urllib.parse
+
+from support import networks
+from support.card import write_files
+from support.adpcm import decode, pitch
+from support.unit import SMALL_MACHINE, Unit
+
+networks.enter()  # sound has ports of its own, which no offset moves
+TONES = {0: 440, 1: 1000}
+
+unit = Unit(sys.argv[1], SMALL_MACHINE + """[board]
+cameras = 2
+[cameras]
+camera1 = scene
+camera2 = scene
+[sound]
+in1 = tone 440
+in2 = tone 1000
+""")
+
+
+def heard(page, user=""):
+    """The samples of each channel in a stream of blocks."""
+    login = f"Authorization: Basic {base64.b64encode(user.encode()).decode()}\r\n" if user else ""
+    with unit.connect(80) as web:
+        web.sendall(f"GET /{page}&format=jpeg&txmode=binary&audmode=inline HTTP/1.0\r\n{login}\r\n".encode())
+        answer = b""
+        while data := web.recv(65536):
+            answer += data
+    stream, channels = answer.partition(b"\r\n\r\n")[2], {}
+    while len(stream) > 6:
+        kind, channel, length = struct.unpack_from(">BBI", stream)
+        if kind == 4:
+            channels.setdefault(channel, []).extend(decode(stream[6 + 28:6 + length]))
+        stream = stream[6 + length:]
+    return channels
+
+
+def expect_tones(what, channels, wanted):
+    tones = {channel: pitch(samples) for channel, samples in channels.items()}
+    unit.expect(tones.keys() == wanted and all(abs(tones[each] - TONES[each]) < 5 for each in wanted),
+                f"{what}: {tones}, not channels {wanted}")
+
+
+def loudspeaker(output=2):
+    with unit.connect(90) as monitor:
+        monitor.sendall(f"GET /sound{output}.wav HTTP/1.0\r\n\r\n".encode())
+        answer = b""
+        while len(answer) < 2 * 32000:
+            answer += monitor.recv(65536)
+    return pitch([sample for sample, in struct.iter_unpack("<h", answer[-48000:])], 32000)
+
+
+unit.start()
+unit.wait_for("system up")
+expect_tones("live", heard("display_pic.cgi?cam=1&audio=1&duration=2"), {0})
+expect_tones("live, both", heard("display_pic.cgi?cam=1&audmask=3&duration=2"), {0, 1})
+
+# ---------------------------------------------------------------- recorded
+
+unit.get("x.frm?aud_rec_mask[0]=3")
+time.sleep(2)
+begin = int(time.time())
+time.sleep(5)
+expect_tones("recorded", heard(f"replay_pic.cgi?id=1&seq=3&control=play&time={begin}&duration=3&audmask=3"), {0, 1})
+
+# ---------------------------------------------------------------- monitors
+
+for source, tone in ("display_pic.cgi?cam=2", 1000), (f"replay_pic.cgi?cam=1&control=play&time={begin}", 440):
+    connection = urllib.parse.quote(f"127.0.0.1/{source}&audio=1&audmode=inline")
+    unit.get(f"x.frm?layouts=0&connections[0]={connection}")
+    unit.expect_soon(lambda: abs(loudspeaker(1) - tone) < 5, lambda: f"{source}: a monitor plays {loudspeaker(1)}")
+unit.get("x.frm?connections[0]=")
+
+# ---------------------------------------------------------------- players
+
+player = subprocess.run(["ffmpeg", "-v", "error", "-i", f"rtsp://127.0.0.1:{unit.offset + 554}/VideoInput/2/",
+                         "-t", "2", "-vn", "-f", "s16le", "-"], capture_output=True, timeout=60)
+samples = struct.unpack(f"<{len(player.stdout) // 2}h", player.stdout)
+unit.expect(abs(pitch(samples) - TONES[1]) < 5, f"a player hears {pitch(samples)}: {player.stderr.decode()}")
+
+# ---------------------------------------------------------------- other machines
+#
+# This unit is its own: what it sends to this machine comes back to it, and is heard on the second output.
+
+
+with unit.connect(80) as viewer:
+    viewer.sendall(b"GET /display_pic.cgi?cam=2&audio=1 HTTP/1.0\r\n\r\n")
+    time.sleep(1)
+    unit.expect(abs(loudspeaker() - TONES[1]) < 5, "the loudspeaker doesn't play what another machine sends")
+time.sleep(2)
+unit.expect(loudspeaker() == 0, "it goes on without the viewer")
+
+# Another unit talks to this one, and hears it, once its settings say so.
+networks.plug("unit0")
+site = networks.Network("10.1.0")
+site.connect("unit0")
+networks.run("ip address add 10.1.0.2/24 dev unit0")
+networks.run("ip link set unit0 up")
+program = unit.path("other")
+with open(program, "w") as file:
+    file.write(f"#!/bin/sh\nexec nsenter -t {site.process.pid} -n {unit.program} \"$@\"\n")
+os.chmod(program, 0o755)
+other = Unit(program, SMALL_MACHINE + "[board]\ncameras = 1\n[cameras]\ncamera1 = scene\n"
+             "[sound]\nin2 = tone 600\n")
+other.start()
+other.wait_for("system up")
+with socket.create_connection(("10.1.0.1", other.offset + 80), 10) as web:
+    web.sendall(b"GET /x.frm?audio_out_ip[0]=10.1.0.2 HTTP/1.0\r\n\r\n")
+    web.recv(4096)
+unit.expect_soon(lambda: abs(loudspeaker() - 600) < 5, "the other unit isn't heard")
+
+SEED = int(sys.argv[2]) if len(sys.argv) > 2 else random.randrange(1 << 32)
+rubbish = random.Random(SEED)
+peer = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+for _ in range(3000):
+    packet = bytearray(struct.pack(">BBHIIhBB", 0x80, 5, rubbish.randrange(1 << 16), 0, 0, 0, 0, 0))
+    packet += rubbish.randbytes(rubbish.choice([0, 1, 50, 1400, 8300, 20000]))
+    for _ in range(rubbish.randrange(4)):
+        packet[rubbish.randrange(min(len(packet), 24))] = rubbish.randrange(256)
+    peer.sendto(packet[:rubbish.choice([len(packet), rubbish.randrange(40)])],
+                ("127.0.0.1", rubbish.choice([2074, 2075])))
+expect_tones(f"after rubbish ({SEED})", heard("display_pic.cgi?cam=1&audio=1&duration=2"), {0})
+
+# ---------------------------------------------------------------- only who may
+
+unit.cut_power()
+write_files(unit, {"etc/secwebuser.ini": """[Viewers]
+auth_type = 1
+connection_type = 2
+object = display_pic.cgi
+object = replay_pic.cgi
+guest = secret
+"""})
+unit.start()
+unit.wait_for("system up")
+unit.get("useradmin.cgi?realm=Viewers&user=guest&livecamrange=1&replaycamrange=2")
+expect_tones("a guest", heard("display_pic.cgi?cam=1&audmask=ffffffffff&duration=2", "guest:secret"), {0})
+expect_tones("a guest's recordings", heard(
+    f"replay_pic.cgi?id=1&seq=3&control=play&time={begin}&duration=2&audmask=ffffffffff", "guest:secret"), {1})
+
+# Strangers don't talk here either.
+unit.expect(loudspeaker() == 0, "a stranger is heard where people have to log in")
+unit.get("x.frm?audio_out_ip[0]=10.1.0.1")
+unit.expect_soon(lambda: abs(loudspeaker() - 600) < 5, "nor is the unit that the settings name")
