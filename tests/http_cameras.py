@@ -9,10 +9,14 @@ from support import networks
 from support.telnet import start_console
 from support.unit import Unit
 from support.viewers import Viewer
-from support.webcam import Camera
+from support.webcam import Camera, TunnelCamera
 
 TYPES = """[Garage]
 image_url=<ip>/video.mjpg?fps=<fps>
+user=viewer
+pass=secret
+[Cellar]
+karto=wren_ip
 user=viewer
 pass=secret
 """
@@ -42,9 +46,9 @@ def expect(camera, wanted, what, seconds=30):
     unit.expect_soon(is_there, lambda: f"{what}: {colour(camera)} in place of {wanted:06x}", seconds)
 
 
-def connect(camera, server):
+def connect(camera, server, kind="Garage"):
     n = camera - 1
-    unit.get(f"x.frm?cam_mode[{n}]=3&ip_cam_type[{n}]=Garage&ip_cam_url[{n}]=127.0.0.1&ip_cam_port[{n}]={server.port}")
+    unit.get(f"x.frm?cam_mode[{n}]=3&ip_cam_type[{n}]={kind}&ip_cam_url[{n}]=127.0.0.1&ip_cam_port[{n}]={server.port}")
 
 
 gate = Camera(0xC02020, "lengths", "Digest")
@@ -55,6 +59,9 @@ for number, server in (2, gate), (3, yard), (4, door):
 expect(2, 0xC02020, "parts with lengths, behind a Digest login")
 expect(3, 0x20C020, "parts without, behind a Basic login")
 expect(4, 0x2020C0, "one picture an answer")
+cellar = TunnelCamera(0xC0C020, login="Basic")
+connect(4, cellar, "Cellar")
+expect(4, 0xC0C020, "fragments in a tunnel")
 
 
 def failed():
@@ -93,5 +100,5 @@ gate.how = "lengths"
 gate.pull()
 gate.plug()
 expect(2, 0xC02020, "the camera after all that", 60)
-expect(4, 0x2020C0, "the other one after all that")
+expect(4, 0xC0C020, "the other one after all that")
 unit.expect(unit.text.count("MAIN: -- system up") == 1, "the unit has restarted")

@@ -9,6 +9,7 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "web/server/target.h"
 
 #include <algorithm>
 #include <array>
@@ -74,8 +75,9 @@ void list_types() {
         std::fprintf(out,
                      "%s\r\n  Image JPEG URL        : %s\r\n        MPEG URL        : %s\r\n"
                      "        RTSP URL hi     : %s\r\n        RTSP URL low    : %s\r\n",
-                     each.name.c_str(), each.jpeg_url.c_str(), each.mpeg_url.c_str(),
-                     each.rtsp_url.c_str(), each.rtsp_low_url.c_str());
+                     each.name.c_str(), loggable(each.jpeg_url).c_str(),
+                     loggable(each.mpeg_url).c_str(), loggable(each.rtsp_url).c_str(),
+                     loggable(each.rtsp_low_url).c_str()); // some have a login inside
         if (!each.res_high.empty())
             std::fprintf(out, "  Resolutions           : %s, %s, %s\r\n", each.res_high.c_str(),
                          each.res_med.c_str(), each.res_low.c_str());

@@ -105,3 +105,45 @@ class Camera:
         yield (b"HTTP/1.0 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=part\r\n\r\n"
                b"--part\r\nContent-Length: 99999999999999\r\n\r\n")
         yield from itertools.repeat(b"\xff\xd8" * 32768)
+
+
+class TunnelCamera(Camera):
+    """One that hears commands behind a POST, answers them behind a GET, and sends its pictures in fragments
+    behind another. Only one unit may be connected."""
+
+    def answer(self, peer):
+        try:
+            request = peer.recv(4096).decode()
+            if not self.is_welcome(request):
+                peer.sendall(b"HTTP/1.0 401 Unauthorized\r\n\r\n")
+            elif request.startswith("GET /cgi-bin/control.cgi"):
+                self.control = peer
+                peer.sendall(b"HTTP/1.0 200 OK\r\n\r\nSID : 17\r\n")
+                return
+            elif request.startswith("POST /cgi-bin/control.cgi"):
+                self.hear_commands(peer)
+            elif "SID=17 " in request:
+                self.started = threading.Event()
+                peer.sendall(b"HTTP/1.0 200 OK\r\n\r\nMEDIA_CH_ACK VCM/1.0\r\nSession: 5\r\n\r\n")
+                self.started.wait(10)
+                self.send_fragments(peer)
+        except OSError:
+            pass
+        self.peers.discard(peer)
+        peer.close()
+
+    def hear_commands(self, peer):
+        self.control.sendall(b"OPEN VCM/1.0\r\n")
+        while command := peer.recv(4096):
+            if command.startswith(b"SETUP "):
+                self.control.sendall(b"SETUP_SYN_ACK VCM/1.0\r\n")
+            elif command.startswith(b"START_STREAM ") and b"Session: 5\r\n" in command:
+                self.control.sendall(b"START_STREAM_ACK VCM/1.0\r\n")
+                self.started.set()
+
+    def send_fragments(self, peer):
+        while True:
+            text = b"CAMERA'S OWN" + self.picture
+            for piece in text[:700], text[700:]:
+                peer.sendall(len(piece).to_bytes(2, "big") + piece)
+            time.sleep(0.1)
