@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Cameras with a web server stand beside the others, however they send their pictures. One that dies is told
 as failed and comes back by itself, and one that means no good harms nobody."""
+import socket
 import subprocess
 import sys
 import time
@@ -27,8 +28,7 @@ with open(unit.path("nvd0/types.ini"), "w") as file:
     file.write(TYPES)
 console.run("copy /nvd0/types.ini /mdd0/etc/IP_CAMS.INI")
 unit.cut_power()
-unit.start()
-unit.wait_for("system up", 60)
+console = start_console(unit)
 
 
 def colour(camera):
@@ -62,6 +62,15 @@ expect(4, 0x2020C0, "one picture an answer")
 cellar = TunnelCamera(0xC0C020, login="Basic")
 connect(4, cellar, "Cellar")
 expect(4, 0xC0C020, "fragments in a tunnel")
+
+with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as telemetry:
+    telemetry.bind(("127.0.0.1", 0))
+    telemetry.settimeout(10)
+    with open(unit.path("nvd0/keys.txt"), "w") as file:
+        file.write("".join(f"2,{telemetry.getsockname()[1]},{key}\n" for key in ("left, 5", "stop")))
+    console.run("copy /nvd0/keys.txt /tool/spipe/udptlm")
+    (first, sender), (second, other) = telemetry.recvfrom(99), telemetry.recvfrom(99)
+    unit.expect((first, second, sender) == (b"left, 5", b"stop", other), f"it hears {first} and {second}")
 
 
 def failed():

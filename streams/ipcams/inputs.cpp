@@ -46,8 +46,7 @@ std::optional<wish> next_wish(int camera) {
 
 // Cameras that give one picture an answer are asked again as often as pictures are wanted.
 void pause(const connection &ended, std::uint32_t began) {
-    constexpr std::uint32_t after_failure = 5000;
-    std::uint32_t wait = after_failure;
+    std::uint32_t wait = ended.retry_ms;
     if (ended.has_given()) {
         const auto interval =
             static_cast<std::uint32_t>(1000 / std::clamp(ended.wanted.fps, 1, 100));

@@ -111,6 +111,7 @@ class connection {
 
     const int camera;
     const wish wanted;
+    std::uint32_t retry_ms = 5000; // after a connection without pictures
 
   private:
     bool note_picture();

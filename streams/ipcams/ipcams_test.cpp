@@ -71,6 +71,12 @@ TEST(IpCameras, RequestsGoToTheCamerasOwnServer) {
     EXPECT_EQ(answer, "pan=3\r\n");
     EXPECT_EQ(asked.substr(0, asked.find(" HTTP")), "GET /axis-cgi/com/ptz.cgi?move=left");
     EXPECT_EQ(ipcam_tcp_out_response(1, "x", &answer), -1);
+
+    EXPECT_EQ(ipcam_peripheral_get(2, "pan[1]", &answer), 0);
+    EXPECT_EQ(answer, "pan=3");
+    EXPECT_TRUE(asked.starts_with("GET /variable.cgi?variable=pan[1] HTTP")) << asked;
+    EXPECT_EQ(ipcam_peripheral_set(2, "title=a&b"), 0);
+    EXPECT_TRUE(asked.starts_with("GET /peripheral.frm?title=a%26b HTTP")) << asked;
 }
 
 TEST(IpCameras, AddressesAreFilledIn) {

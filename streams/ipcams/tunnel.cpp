@@ -269,6 +269,7 @@ void read_tunnel(connection &from, const ipcam_type &type, const std::string &ad
     tunnel way(from, type, address);
     if (!way.open()) {
         log_printf(LOG_DEBUG, "IPCAM(%d): ipcam_wren_ip_open() failed\n", from.camera);
+        from.retry_ms = 20'000;
         return;
     }
     fragment_joiner joiner(pic_max_size());
