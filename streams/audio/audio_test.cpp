@@ -1,12 +1,18 @@
 #include "streams/audio/audio.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "board/i2c/i2c.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "fs/testing/memfs.h"
+#include "platform/chip/chip.h"
+#include "platform/kernel/kernel.h"
+#include "platform/soundchip/soundchip.h"
 #include "streams/audio/wavfile.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
+#include "vout/audiocodec/audiocodec.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -84,11 +90,15 @@ std::string format(int tag, int channels, std::uint32_t rate, std::uint32_t byte
            little(bytes_a_second, 4) + little(2, 2) + little(static_cast<std::uint32_t>(bits), 2);
 }
 
-// How many samples are played; -1 for a file that is refused.
-int play(const std::string &file) {
-    const int made = posix::open("/appdrive/a.wav", posix::WRONLY | posix::CREAT | posix::TRUNC);
+void store(const char *path, const std::string &file) {
+    const int made = posix::open(path, posix::WRONLY | posix::CREAT | posix::TRUNC);
     posix::write(made, file.data(), file.size());
     posix::close(made);
+}
+
+// How many samples are played; -1 for a file that is refused.
+int play(const std::string &file) {
+    store("/appdrive/a.wav", file);
     audio::wav_file wav("/appdrive/a.wav");
     EXPECT_TRUE(wav.is_open());
     if (!wav.find_samples()) return -1;
@@ -126,6 +136,41 @@ TEST_F(Audio, OnlySoundFilesArePlayedAndAllOfThemEnds) {
         {"a head", head + good, -1},
     };
     for (const auto &each : cases) EXPECT_EQ(play(each.file), each.samples) << each.what;
+}
+
+TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
+    chip::power_on();
+    i2c_setup(1);
+    i2c_start_queue(1);
+    soundchip::attach();
+    wm8750_init(true);
+    set_sysvar("aud_play_volume", "32");
+    kernel::settle();
+    const auto volume = [] { return soundchip::register_value(3) & 0x7f; }; // of the second output
+    const int usual = volume();
+    const std::string second(16000, 'x');
+    store("/appdrive/b.wav", "RIFF\0\0\0\0WAVE"s + chunk("fmt ", format(1, 1, 8000, 16000, 16)) +
+                                 chunk("data", second + second));
+    const int session = audio_play_file("b.wav", nullptr, 50, 0);
+    EXPECT_GT(session, 0);
+    kernel::advance(1000);
+    EXPECT_GT(volume(), usual);
+    EXPECT_EQ(audio_play_file("b.wav", nullptr, 0, 0), -1) << "another one is heard";
+    kernel::advance(1300);
+    EXPECT_EQ(volume(), usual) << "that of the setting";
+
+    EXPECT_GT(audio_play_file("b.wav", nullptr, 50, 0), session);
+    kernel::advance(500);
+    cancel_audio_message();
+    kernel::advance(200);
+    EXPECT_EQ(volume(), usual);
+    std::vector<std::int16_t> heard(100);
+    soundchip::hear(1, soundchip::now() - std::ssize(heard), heard);
+    EXPECT_EQ(std::ranges::count(heard, 0), std::ssize(heard));
+    EXPECT_GT(audio_play_file("missing.wav", nullptr, 0, 0), 0);
+    kernel::advance(100);
+    EXPECT_GT(audio_play_file("b.wav", nullptr, 0, 0), 0) << "a missing one doesn't block others";
+    cancel_audio_message();
 }
 
 } // namespace

@@ -150,7 +150,8 @@ void audio::play_soon(int number) {
         else
             audio_play_message(wanted);
     };
-    servant_request({.kind = servant_kind::call, .function = play_it}, false);
+    if (servant_request({.kind = servant_kind::call, .function = play_it}, false) != 0)
+        log_printf(LOG_ERROR, "AUDIO: message %d can't be played now\n", number);
 }
 
 int audio_play_file(const char *path, const char *display_name, int volume, int output) {

@@ -104,7 +104,7 @@ template <typename Copy> void in_pieces(std::uint64_t position, std::size_t coun
 int rem_audio_init() {
     if (hw_config.audio_inputs == 0 && hw_config.audio_outputs == 0) {
         log_printf(LOG_DEBUG, "AUD_REM: No audio required don't bother initialising remote audio "
-                              "driver");
+                              "driver\n");
         return 0;
     }
     return initialised.exchange(true) ? 0 : channels;
