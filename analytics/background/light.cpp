@@ -86,8 +86,8 @@ void pixels::compare(const std::uint8_t *older, const std::uint8_t *newer, int w
         for (int x = 0; x < width; ++x) {
             const auto at = static_cast<std::ptrdiff_t>(y) * width + x;
             const int now = newer[at];
-            const auto [darkest, brightest] = std::minmax(
-                {older[at] + added.at(x, y), older[at] * factor.at(x, y) / whole});
+            const auto [darkest, brightest] =
+                std::minmax({older[at] + added.at(x, y), older[at] * factor.at(x, y) / whole});
             const int before = std::clamp(std::clamp(now, darkest, brightest), 0, 255);
             map[at] = std::abs(now - before) > threshold && std::min(before, now) < glaring ? 1 : 0;
         }
