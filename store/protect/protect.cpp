@@ -60,7 +60,7 @@ int fs_count_protected() {
 std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::uint32_t time) {
     vid_index_entry entry;
     for (const store_data::protection &each : store.protections)
-        if (time <= each.end &&
+        if (time <= each.end && timer_get_ticks64() <= each.lapse &&
             vid_last_protected(each.expiry) > vid_last_protected(entry.expiry_time))
             entry.expiry_time = each.expiry;
     if (domain != REC_DOMAIN_PRIMARY || !entry.is_protected(time) ||
@@ -129,7 +129,7 @@ marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t e
 // Several events may go on at the same time.
 void note_protection(store_data &store, std::uint32_t now, store_data::protection wanted) {
     std::erase_if(store.protections, [&](const auto &each) {
-        return each.end < now ||
+        return each.end < now || each.lapse < timer_get_ticks64() ||
                (each.end <= wanted.end &&
                 (wanted.expiry <= VID_RESERVED ||
                  vid_last_protected(each.expiry) <= vid_last_protected(wanted.expiry)));
@@ -152,7 +152,10 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     marking done;
     {
         const store_state store;
-        if (now < end) note_protection(*store, now, {end, until});
+        constexpr std::uint64_t on_the_way = 60'000; // what is recorded takes a moment
+        const std::uint64_t lapse =
+            timer_get_ticks64() + std::uint64_t{end - std::min(now, end)} * 1000 + on_the_way;
+        if (now < end) note_protection(*store, now, {end, until, lapse});
         done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
     const int status = control_store(done.changed);

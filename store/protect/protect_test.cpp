@@ -144,6 +144,18 @@ TEST_F(Protect, AnEventThatOutlastsWhatAnOperatorClears) {
     fs_protect(start, start + 3 * hour, 0);
 }
 
+// Somebody mistypes the year while an event begins, and sets it right.
+TEST_F(Protect, NothingForYearsWhenTheClockWasAhead) {
+    constexpr std::uint32_t years = 3650 * 24 * hour;
+    set_clock(start + years);
+    EXPECT_EQ(fs_protect(start + years, start + years + 10, start + years + hour),
+              FS_PROTECT_NOTHING);
+    set_clock(start);
+    kernel::advance(2 * 60'000);
+    ASSERT_EQ(fs_write_pic(writers_[0], make_picture(0, start + 120)), FS_WRITTEN);
+    EXPECT_EQ(fs_count_protected(), 0);
+}
+
 // The next partition is open and still holds what was recorded there long ago.
 TEST_F(Protect, NothingOldForAnEventThatBegins) {
     record_hours(REC_DOMAIN_PRIMARY, 8);

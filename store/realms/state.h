@@ -103,6 +103,7 @@ struct store_data {
     struct protection {
         std::uint32_t end;
         std::uint32_t expiry;
+        std::uint64_t lapse; // milliseconds since the start, since the clock may be set back
     };
     std::vector<protection> protections;
     // What the primary domain has recorded since a time isn't overwritten (store/protect).
