@@ -8,6 +8,7 @@
 #include "pictures/jfif/jfif.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 #include "vout/monitors/monitors.h"
 #include "vout/statusline/statusline.h"
 
@@ -64,7 +65,7 @@ void follow_spot_monitor() {
     int camera = camera_in_motion;
     for (const activation_ptr &each : active_ones())
         if ((each->mode & ZONE_SPOT_MONITOR) != 0 && each->camera >= 1 &&
-            each->camera <= get_num_cameras())
+            each->camera <= sys_camera_count())
             camera = each->camera;
     if (camera == shown_camera) return;
     camera != 0 ? show_camera(camera) : show_as_before();

@@ -17,7 +17,7 @@ struct vmd_result_calls {
 // Once. 0, or -1 when there is no task.
 int local_vmd_server_init(int cameras, bool ntsc, const vmd_result_calls &calls);
 
-// Whether the camera is one of the unit's own and switched on.
+// Whether this unit looks at the camera.
 int local_vmd_server_set_mode(int camera, bool on);
 // Null ends the detection.
 int local_vmd_server_set_vmd(int camera, const vmd_zone_configs *zones);

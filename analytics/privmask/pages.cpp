@@ -2,13 +2,13 @@
 // pages draw them.
 #include "analytics/privmask/internal.h"
 
-#include "board/hwconfig/hwconfig.h"
 #include "fs/tree/tree.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/core/core.h"
 #include "web/http/http.h"
 #include "web/realms/realms.h"
 #include "web/server/target.h"
@@ -81,7 +81,7 @@ bool may_see(const http_request &request, int camera) {
 void priv_mask_page(const http_request &request) {
     const int camera = request.number("cam");
     const std::string &file = request.value("file"); // may be left out
-    if (camera < 1 || camera > get_num_cameras() || (!file.empty() && file != file_name(camera)))
+    if (camera < 1 || camera > sys_camera_count() || (!file.empty() && file != file_name(camera)))
         return refuse_file(request, "priv_mask");
     if (!may_see(request, camera)) {
         http_send_response_code(request.socket, HTTP_FORBIDDEN);

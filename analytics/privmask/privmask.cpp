@@ -1,13 +1,13 @@
 #include "analytics/privmask/privmask.h"
 
 #include "analytics/privmask/internal.h"
-#include "board/hwconfig/hwconfig.h"
 #include "capture/requests/imgrequest.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 
 #include <array>
 
@@ -29,7 +29,7 @@ os_mutex &files() {
 }
 
 int camera_count() {
-    return std::min(get_num_cameras(), most_masks);
+    return std::min(sys_camera_count(), most_masks);
 }
 
 std::string path_of(int camera) {
@@ -41,6 +41,7 @@ int store(int camera, const pbm_bitmap &bitmap) {
 }
 
 void set(int camera, shared_mask next) {
+    img_collection_set_covered(camera, next != nullptr);
     std::swap((*present_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
 }
 

@@ -50,18 +50,25 @@ void tell(int camera, std::optional<Config> &last, const std::optional<Config> &
     set(camera, now ? &*now : nullptr);
 }
 
+// A network camera's pictures have to be decoded for it: only where its movements are wanted.
+bool is_wanted(int camera, int mode) {
+    const bool is_decoded = mode == CAMERA_IP || mode == CAMERA_STREAM;
+    return !is_decoded || vmd_serv_others_want_zones(camera) ||
+           mask64_test_bit(settings.enabled.get(), static_cast<unsigned>(camera - 1));
+}
+
 void follow(int camera) {
     told &last = all_told.at(static_cast<std::size_t>(camera - 1));
     const int mode = vidfncs_camera_mode(camera);
     if (mode != last.mode) vmd_serv_set_mode(camera, last.mode = mode);
     std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
-    if (is_active(camera, mode)) {
+    if (is_active(camera, mode) && is_wanted(camera, mode)) {
         zones = zones_of(camera);
         if (vmd_serv_others_want_zones(camera))
             for (vmd_zone_config &each : *zones) each.enabled = 1;
         // What another unit is told takes the place of its own settings.
-        if (is_own(mode) || activity_is_alarm(camera)) activity = activity_config(camera);
+        if (mode != CAMERA_REMOTE || activity_is_alarm(camera)) activity = activity_config(camera);
     }
     tell(camera, last.zones, zones, vmd_serv_set_vmd);
     tell(camera, last.activity, activity, vmd_serv_set_activity);

@@ -100,7 +100,7 @@ int vmd_serv_init(int cameras, bool ntsc) {
 int vmd_serv_set_mode(int camera, int mode) {
     if (!is_camera(camera)) return bad_camera;
     const auto all = shared().lock();
-    local_vmd_server_set_mode(camera, mode == CAMERA_ON || mode == CAMERA_ALTERNATE_INPUT);
+    local_vmd_server_set_mode(camera, mode != CAMERA_OFF && mode != CAMERA_REMOTE);
     return 0;
 }
 

@@ -1,5 +1,6 @@
-// Who detects motion for a camera, and who hears of it: this unit looks at its own cameras, and
-// other units tell what they found in those whose pictures come from there.
+// Who detects motion for a camera, and who hears of it: this unit looks at its own cameras and at
+// those of the network, and other units tell what they found in those whose pictures come from
+// there.
 //
 // Cameras count from 1. Any thread. Results: 0, -2 for a camera that there isn't, -3 when a table
 // is full.

@@ -18,9 +18,9 @@ struct hw_config_record {
     int camera_inputs = 4;            // of the board
     std::string front_end = "tw9910"; // the chip that the cameras come through
     int decoders = 1;                 // chips of that kind
-    int cameras = 0;                  // configured: 0 all inputs, -1 none
+    int cameras = 0;                  // configured: 0 all, -1 none
     int recordable_cameras = 0;
-    int ip_cameras = 0;
+    int ip_cameras = 0; // in the network, behind those of the inputs
     bool ntsc = false;
     bool cameras_disabled = false;
     // The camera is a sensor, which sends whole pictures, not an input of a decoder.

@@ -110,11 +110,12 @@ void print_banner() {
 } // namespace
 
 void settle_camera_counts(hw_config_record &config) {
+    const int all = config.camera_inputs + config.ip_cameras;
     if (config.cameras == 0 || config.cameras > 32)
-        config.cameras = config.camera_inputs;
+        config.cameras = all;
     else if (config.cameras == -1 || config.cameras_disabled)
         config.cameras = 0;
-    if (config.recordable_cameras == 0) config.recordable_cameras = config.camera_inputs;
+    if (config.recordable_cameras == 0) config.recordable_cameras = all;
 }
 
 void enter_safe_mode(int reason) {

@@ -11,15 +11,17 @@ TEST(Startup, SettlesTheCameraCounts) {
         int configured;
         bool disabled;
         int cameras;
-    } cases[] = {{0, false, 4}, {33, false, 4}, {32, false, 32},
-                 {2, false, 2}, {-1, false, 0}, {2, true, 0}};
+        int network = 0;
+    } cases[] = {{0, false, 4},  {33, false, 4}, {32, false, 32},  {2, false, 2},
+                 {-1, false, 0}, {2, true, 0},   {0, false, 12, 8}};
     for (const auto &each : cases) {
         hw_config_record config;
         config.cameras = each.configured;
+        config.ip_cameras = each.network;
         config.cameras_disabled = each.disabled;
         settle_camera_counts(config);
         EXPECT_EQ(config.cameras, each.cameras) << each.configured;
-        EXPECT_EQ(config.recordable_cameras, 4);
+        EXPECT_EQ(config.recordable_cameras, 4 + each.network);
     }
 }
 

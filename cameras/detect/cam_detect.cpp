@@ -2,6 +2,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/grab/img_grab.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/sync/sync.h"
@@ -71,6 +72,10 @@ void tell(int camera, int state) {
         int camera = 0;
         for (input &each : cameras()) {
             ++camera;
+            if (vidfncs_is_network_camera(camera)) { // its plug is told anew when it counts again
+                each.state = each.told = CAM_UNKNOWN;
+                continue;
+            }
             const std::uint32_t patience =
                 each.state == CAM_FAILED ? look_for_signal_ms : look_again_ms;
             if (each.state == CAM_UNKNOWN || timer_ticks_since(each.last_news) > patience)
@@ -93,8 +98,11 @@ void cam_detect_start() {
 }
 
 bool cam_detect_done() {
-    return std::ranges::none_of(cameras(),
-                                [](const input &each) { return each.state == CAM_UNKNOWN; });
+    int camera = 0;
+    return std::ranges::none_of(cameras(), [&](const input &each) {
+        ++camera;
+        return each.state == CAM_UNKNOWN && !vidfncs_is_network_camera(camera);
+    });
 }
 
 int cam_detect_status(int camera) {

@@ -70,6 +70,10 @@ enum camera_mode : int {
     CAMERA_STREAM = 5,
 };
 int vidfncs_camera_mode(int camera);
+// Whether its pictures come over the network, and not from a plug of this unit.
+inline bool vidfncs_is_network_camera(int camera) {
+    return vidfncs_camera_mode(camera) >= CAMERA_IP;
+}
 
 // The video decoder's way to follow "tw9910_ckiller": called at once and with each change, from a
 // thread that may wait.

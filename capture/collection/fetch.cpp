@@ -150,6 +150,7 @@ void fetch_decoded(collection &one) {
 
 void fetch_from_buffer(collection &one) {
     one.buffer = std::exchange(one.request.buffer, nullptr);
+    if (one.buffer == nullptr) return fail(one, PICTURE_GRAB_FAILED);
     one.width = one.request.width;
     one.lines = one.request.height;
     one.stride = (one.width + 7) / 8 * 8 * 2;

@@ -54,3 +54,7 @@ struct image_cover_mask {
 };
 using cover_source = image_cover_mask (*)(int camera, int width, int height);
 void img_collection_set_covers(cover_source source);
+// Whether the camera has such areas. What a network camera made itself shows them: then it isn't
+// used as it is.
+void img_collection_set_covered(int camera, bool is_covered);
+bool img_collection_is_covered(int camera);

@@ -35,6 +35,15 @@ picture_size size_of(const collected_image &image) {
     return {image.picture.width, image.picture.height};
 }
 
+// As the code says, but in the picture's own shape and not larger than it came.
+picture_size fitted(const schedule_stream &wanted, const collected_image &image) {
+    const picture_size source = size_of(image);
+    const int lines = std::min(size_of(wanted).height, source.height) & ~1;
+    const int full = wanted.resolution == RES_2CIF ? 2 * lines : lines;
+    const int width = (source.width * full / source.height + 4) & ~7;
+    return {std::min(width, source.width), lines};
+}
+
 // The raw picture in the sizes that are asked for, each made once.
 class picture_sizes {
   public:
@@ -51,23 +60,29 @@ class picture_sizes {
     collected_image *get(int stream) {
         if (source_.image == nullptr) return nullptr;
         collected_image *const image =
-            takes_source(stream) ? source_.image : scaled(size_of(request_.streams[stream]));
+            takes_source(stream) ? source_.image : scaled(size_for(stream));
         if (image != nullptr) use_image(*image);
         return image;
     }
 
   private:
+    picture_size size_for(int stream) const {
+        const schedule_stream &wanted = request_.streams[stream];
+        const bool is_given = request_.kind == COLLECTION_IN_BUFFER;
+        return is_given && compress_res_accepted(stream) ? fitted(wanted, *source_.image)
+                                                         : size_of(wanted);
+    }
+
     // The encoders take the grabbed picture as it is; when several want it, it is made ready once
     // for all of them.
     bool takes_source(int stream) const {
         if (source_.is_lent) return false;
         if (stream == monitor_stream) return true;
-        const picture_size size = size_of(request_.streams[stream]);
+        const picture_size size = size_for(stream);
         if (!compress_res_accepted(stream) || size != size_of(*source_.image)) return false;
         int users = 0;
         for_each_wanted(request_, [&](int other) {
-            const schedule_stream &wanted = request_.streams[other];
-            if (size_of(wanted) == size) users += wanted.picture_count;
+            if (size_for(other) == size) users += request_.streams[other].picture_count;
         });
         return users == 1;
     }

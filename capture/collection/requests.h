@@ -29,7 +29,8 @@ struct pic_info {
     int width = 0;
     int height = 0;
 
-    // COLLECTION_IN_BUFFER: the picture, given away with the request.
+    // COLLECTION_IN_BUFFER: the picture, given away with the request; null when there is none.
+    // Coded pictures keep its shape, and aren't larger.
     DISP_BUFF *buffer = nullptr;
     // COLLECTION_RE_COMPRESS: the coded picture, given away with the request. Its memory is the
     // chip's arena's.

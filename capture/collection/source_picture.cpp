@@ -100,3 +100,14 @@ source_picture improved_source(visual_context context, const collection &one) {
 void img_collection_set_covers(cover_source source) {
     collecting::covers = source;
 }
+
+static std::atomic<mask64> covered_cameras{0};
+
+void img_collection_set_covered(int camera, bool is_covered) {
+    const mask64 bit = mask64{1} << static_cast<unsigned>(camera - 1);
+    is_covered ? covered_cameras |= bit : covered_cameras &= ~bit;
+}
+
+bool img_collection_is_covered(int camera) {
+    return mask64_test_bit(covered_cameras, static_cast<unsigned>(camera - 1));
+}

@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "capture/netpictures/netpictures.h"
 #include "capture/pretrig/pretrig.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -35,6 +36,15 @@ bool next_transcoding(int channel, pic_info &request) {
     return true;
 }
 
+// What has a plug can always be grabbed.
+bool has_picture(const collection_request &request) {
+    if (!vidfncs_is_network_camera(request.camera)) return true;
+    int width = request.width;
+    int lines = request.height;
+    if (request.resolution != RES_NONE) compress_res_size(request.resolution, &width, &lines);
+    return netpictures_ask(request.camera, request.resolution == RES_2CIF ? 2 * lines : lines);
+}
+
 } // namespace
 
 int common_compress_init(int count) {
@@ -59,7 +69,7 @@ bool common_compress_next(int channel, pic_info &request) {
     if (next_transcoding(channel, request)) return true;
     imgrequest_schedule schedule;
     const int camera =
-        imgrequest_get_next_schedule(channel, &schedule, timer_get_ticks(), SOURCE_LOCAL);
+        imgrequest_get_next_schedule(channel, &schedule, timer_get_ticks(), has_picture);
     if (camera <= 0) return false;
     auto collection = std::make_unique<gathering>();
     collection->channel = channel;
@@ -67,8 +77,15 @@ bool common_compress_next(int channel, pic_info &request) {
     collection->comment = vidfncs_build_comment(camera, &collection->flags);
     request.camera = camera;
     request.streams = schedule.streams;
-    compress_res_size(RES_4CIF, &request.width, &request.height);
-    pass_on(std::move(collection), COLLECTION_LIVE, request);
+    if (vidfncs_is_network_camera(camera)) {
+        request.buffer = netpictures_take(camera);
+        request.width = request.buffer != nullptr ? request.buffer->width : 0;
+        request.height = request.buffer != nullptr ? request.buffer->lines : 0;
+        pass_on(std::move(collection), COLLECTION_IN_BUFFER, request);
+    } else {
+        compress_res_size(RES_4CIF, &request.width, &request.height);
+        pass_on(std::move(collection), COLLECTION_LIVE, request);
+    }
     return true;
 }
 

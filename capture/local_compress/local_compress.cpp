@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "capture/common_compress/common_compress.h"
 #include "capture/compress/compress.h"
+#include "capture/netpictures/netpictures.h"
 #include "runtime/logger/logger.h"
 
 #include <cstring>
@@ -36,6 +37,7 @@ int local_compress_init(bool ntsc) {
     }
     compress_init(ntsc, {.next = next_collection, .finished = pic_finished});
     imgrequest_set_work_hook(img_collection_wake);
+    if (netpictures_init(img_collection_wake) != 0) result = -1;
     img_collection_wake();
     return result;
 }

@@ -64,13 +64,6 @@ class recoder {
         switch (command) {
         case IMGREQUEST_PICTURE_OFFERED:
             return request->stream == recoded_stream && request->camera == what.camera ? 1 : 0;
-        case IMGREQUEST_STREAM_INFO:
-            request->camera = what.camera;
-            request->stream = recoded_stream;
-            request->resolution = what.resolution;
-            request->frame_rate = what.rate;
-            request->cameras = mask64{1} << (what.camera - 1);
-            return 0;
         default: return -1; // nothing is collected
         }
     }

@@ -89,12 +89,15 @@ void ask(const requester_ref &who) {
     request.time = asked.time;
     const bool wanted = answer >= 0 && request.camera > 0;
     bool submitted = false;
+    std::vector<collection_request> withdrawn;
     {
         const auto all = shared().lock();
         if (request.interval > 0) who->interval = request.interval;
         submitted = wanted && submit(*all, who, request, false);
+        if (answer == IMGREQUEST_WITHDRAW) withdrawn = drop_pending(*all, *who);
         for (const auto &each : who->attachments) each->joining = false;
     }
+    tell_dropped(*who, withdrawn);
     if (!wanted || submitted) return;
     for (int i = 0; i < request.picture_count; ++i)
         who->control(&request, IMGREQUEST_REMOVE_REQUEST, who->user, 0);
@@ -106,7 +109,6 @@ void ask(const requester_ref &who) {
 int collect_due(std::vector<requester_ref> &due) {
     const auto all = shared().lock();
     int next = first_interval;
-    if (has_stream_manager()) return next;
     for (const requester_ref &each : all->requesters) {
         if (each == nullptr || each->attachments.empty()) continue;
         const auto left = static_cast<std::int32_t>(each->due - timer_get_ticks());

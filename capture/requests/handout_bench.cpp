@@ -41,7 +41,7 @@ double handed_out(int requester, const std::array<int, users> &queues) {
     for (int i = 0; i < pictures; ++i) {
         imgrequest_async_request(requester, 1, 0, "");
         imgrequest_schedule schedule;
-        imgrequest_get_next_schedule(0, &schedule, timer_get_ticks(), SOURCE_LOCAL);
+        imgrequest_get_next_schedule(0, &schedule, timer_get_ticks());
         img_make_room(schedule.streams[0].pictures[0].img, "", 20'000);
         time += bench::seconds([&] { imgrequest_distribute_images(0, schedule.number); });
         img_ref img;

@@ -35,8 +35,6 @@ enum compression_type : int {
     COMPRESS_ANALYTICS = 5, // data beside the pictures, which only analytics take
 };
 
-enum collection_source : int { SOURCE_IP_CAMERA = 0, SOURCE_LOCAL = 1 };
-
 enum collection_mode : int {
     COLLECT_NORMAL = 0,
     COLLECT_PRETRIGGER = 1, // also into the pre-trigger buffer
@@ -45,8 +43,7 @@ enum collection_mode : int {
 
 // One wish, as a collection control fills it in.
 struct collection_request {
-    int camera = 0; // from 1; below 1 there is nothing to collect
-    int source = SOURCE_LOCAL;
+    int camera = 0;   // from 1; below 1 there is nothing to collect
     int priority = 0; // 0 first, then 1 and 2
     int stream = 0;   // 0 to 31
     int interval = 0; // milliseconds until the requester is asked again
@@ -61,14 +58,10 @@ struct collection_request {
     int gov_length = 0; // pictures from one key picture to the next; bit 16: of the other kind
     int mode = COLLECT_NORMAL;
     bool new_stream = false; // the codec begins anew, with a key picture
-    int frame_rate = 0;      // of streams from elsewhere; 0: by the interval
-    bool persistent = false; // such a stream stays open without users
 
     int tag = 0;                       // goes into the picture's header ...
     std::uint32_t marks = 0;           // ... with these three bits, among its flags ...
     std::array<char, 32> alarm_text{}; // ... and this text, if any
-
-    mask64 cameras = 0; // of a stream from elsewhere
 
     // Set by the scheduler before the control is called.
     bool restart = false;       // a new user waits, who must begin with a key picture
@@ -79,12 +72,13 @@ struct collection_request {
 // For each picture of a request that was accepted, either its start or its end without one is told,
 // once.
 enum collection_command : int {
-    IMGREQUEST_GET_NEXT_COLLECTION = 0, // fill in the request: below 0 there is nothing now
+    IMGREQUEST_GET_NEXT_COLLECTION = 0, // fill in the request: below 0 there is nothing now, and
+                                        // with IMGREQUEST_WITHDRAW nothing of before either
     IMGREQUEST_COLLECTION_STARTED = 1,  // the codec has it: 1 asks for the next one at once
     IMGREQUEST_PICTURE_OFFERED = 2,     // 1 when the requester wants a picture like this
-    IMGREQUEST_STREAM_INFO = 3,         // fill in the stream that the requester wants
     IMGREQUEST_REMOVE_REQUEST = 4,      // no codec will have it
 };
+inline constexpr int IMGREQUEST_WITHDRAW = -2;
 using collection_control = int (*)(collection_request *request, int command, void *user,
                                    int argument);
 
@@ -124,7 +118,6 @@ struct attachment_settings {
     picture_filter filter = nullptr;
     void *filter_argument1 = nullptr;
     void *filter_argument2 = nullptr;
-    std::uint32_t stream_options = 0; // of a stream from elsewhere
 };
 
 // How long a queue must be for somebody who may leave `pictures` unread: those that codecs are
@@ -178,10 +171,13 @@ struct imgrequest_schedule {
     std::array<schedule_stream, most_streams> streams{};
 };
 
+// Whether there is a picture for this request, which waits otherwise. The scheduler's tables are
+// locked: it mustn't wait.
+using collection_ready = bool (*)(const collection_request &request);
 // The most urgent collection for a codec that is free: its camera, or -1 for none. Each one that is
 // taken ends in exactly one call of imgrequest_distribute_images, whatever became of it.
 int imgrequest_get_next_schedule(int codec, imgrequest_schedule *schedule, std::uint32_t now,
-                                 int source);
+                                 collection_ready is_ready = nullptr);
 // Called when there may be something to schedule again. Any thread, and the scheduler's tables are
 // locked: it may only wake somebody.
 void imgrequest_set_work_hook(void (*hook)());
@@ -191,28 +187,16 @@ int imgrequest_distribute_images(int codec, std::uint32_t number);
 
 // ---------------------------------------------------------------- pictures from elsewhere
 
-// Offers a picture that came as a stream to every requester that wants it; `camera` below 0 stands
-// for audio without one, whose channel, from 0, is the `argument`. The controls get that with the
-// question. The caller keeps his reference. Milliseconds spent waiting for queues.
+// Offers a picture of a camera in the network to every requester that wants it, with `stream` -1
+// the one that the camera made itself; `camera` below 0 stands for audio without one, whose
+// channel, from 0, is the `argument`. The controls get that with the question. Whoever begins, or
+// was cut off because his queue was full, begins with a key picture. The caller keeps his
+// reference. Milliseconds spent waiting for queues.
 std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argument,
                                                const img_struct *img);
-// On a unit whose pictures all come as streams nobody is asked for the next collection. Instead
-// each attachment has its requester describe the stream it wants (IMGREQUEST_STREAM_INFO), and the
-// stream manager opens it, and closes it with the last attachment.
-struct imgrequest_stream {
-    int camera = 0;
-    int stream = 0;
-    bool is_open = true;
-    int resolution = 0;
-    int width = 0;
-    int height = 0;
-    int frame_rate = 0; // 0: by the interval
-    int interval = 0;   // milliseconds
-    std::uint32_t options = 0;
-};
-inline constexpr std::uint32_t STREAM_RESTART = 0x104; // an option: begin with a key picture
-// Before anybody attaches. The manager returns 0 or -1; it may wait.
-void imgrequest_set_stream_manager(int (*request)(const imgrequest_stream &stream));
+
+// How many pictures the camera itself has sent since the start; it may wrap.
+std::uint32_t imgrequest_network_pictures(int camera);
 
 // Cameras that somebody is attached for: whoever brings pictures from elsewhere needs to bring
 // those.

@@ -1,3 +1,4 @@
+#include "board/hwconfig/hwconfig.h"
 #include "capture/requests/internal.h"
 #include "runtime/logger/logger.h"
 
@@ -5,7 +6,10 @@ using namespace imgrequest;
 
 namespace {
 
-constexpr std::size_t pictures_in_heap = 160;
+// Network cameras send all their pictures, and large ones.
+std::size_t pictures_in_heap() {
+    return 160 + 64 * static_cast<std::size_t>(hw_config.ip_cameras);
+}
 
 } // namespace
 
@@ -15,10 +19,9 @@ int imgrequest_init() {
         if (all->initialised) return 0;
     }
     add_command();
-    if (img_heap_create(pictures_in_heap) != 0) {
-        log_printf(LOG_DEBUG,
-                   "IMGREQUEST: Failed to allocate config.max_collect_buffs*size (%d*%d)\n",
-                   static_cast<int>(pictures_in_heap), static_cast<int>(pic_max_size()));
+    if (img_heap_create(pictures_in_heap()) != 0) {
+        log_printf(LOG_DEBUG, "IMGREQUEST: Failed to allocate room for %d pictures\n",
+                   static_cast<int>(pictures_in_heap()));
         return -1;
     }
     create_settings();

@@ -76,6 +76,11 @@ os_guarded<table> &shared();
 // Null for a handle that is out of range or free.
 requester_ref find(table &all, int handle);
 
+// Takes back what no codec has begun with, since nobody wants it any more. The owner is told
+// afterwards, with his `calls` held and the table free.
+std::vector<collection_request> drop_pending(table &all, const requester &owner);
+void tell_dropped(requester &owner, std::vector<collection_request> &dropped);
+
 // ---------------------------------------------------------------- asking (generator.cpp)
 
 void start_generator();
@@ -110,16 +115,11 @@ void run(const completions &all, const collection_request &request);
 void ask_filters(const requester &owner, const collection_request &request,
                  const pic_struct &picture);
 
-// ---------------------------------------------------------------- streams (manager.cpp)
+// ---------------------------------------------------------------- who is watched (watched.cpp)
 
 // Somebody came, left or changed; he waits for key pictures of the cameras in `begin`. Without
 // locks.
 void tell_watched(mask64 begin);
-
-// True on a unit whose pictures all come as streams.
-bool has_stream_manager();
-// Has the requester's stream opened for an attachment, or closed. Without locks.
-void request_stream(const requester_ref &owner, bool open, std::uint32_t options);
 
 // ---------------------------------------------------------------- settings (codecs.cpp)
 

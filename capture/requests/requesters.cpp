@@ -21,18 +21,6 @@ requester_ref find(table &all, int handle) {
     return all.requesters[static_cast<std::size_t>(handle)];
 }
 
-} // namespace imgrequest
-
-namespace {
-
-using attachment_ref = std::shared_ptr<imgrequest_attachment>;
-
-// Where the attachment stands in its requester's list.
-auto place_of(requester &owner, const imgrequest_attachment *attachment) {
-    return std::ranges::find(owner.attachments, attachment, &attachment_ref::get);
-}
-
-// Takes back what no codec has begun with, since nobody wants it any more.
 std::vector<collection_request> drop_pending(table &all, const requester &owner) {
     std::vector<collection_request> dropped;
     for (codec_queue &queue : all.codecs)
@@ -48,6 +36,17 @@ std::vector<collection_request> drop_pending(table &all, const requester &owner)
 void tell_dropped(requester &owner, std::vector<collection_request> &dropped) {
     for (collection_request &each : dropped)
         owner.control(&each, IMGREQUEST_REMOVE_REQUEST, owner.user, 0);
+}
+
+} // namespace imgrequest
+
+namespace {
+
+using attachment_ref = std::shared_ptr<imgrequest_attachment>;
+
+// Where the attachment stands in its requester's list.
+auto place_of(requester &owner, const imgrequest_attachment *attachment) {
+    return std::ranges::find(owner.attachments, attachment, &attachment_ref::get);
 }
 
 } // namespace
@@ -149,10 +148,7 @@ imgrequest_attachment *imgrequest_attach_to_requester(int handle,
                        "%p\n",
                        handle, static_cast<void *>(attached.get()));
     }
-    if (has_stream_manager())
-        request_stream(owner, true, settings.stream_options);
-    else
-        wake_generator();
+    wake_generator();
     tell_watched(waits_for);
     return attached.get();
 }
@@ -186,14 +182,12 @@ int imgrequest_detach_from_requester(int handle, imgrequest_attachment *attachme
         const os_mutex_guard last_callback(owner->calls);
         tell_dropped(*owner, dropped);
     }
-    if (was_last && has_stream_manager()) request_stream(owner, false, 0);
     if (was_last) tell_watched(0);
     return 0;
 }
 
 int imgrequest_restart_attachment(int handle, imgrequest_attachment *attachment) {
     requester_ref owner;
-    std::uint32_t options = STREAM_RESTART;
     mask64 waits_for = 0;
     {
         const auto all = shared().lock();
@@ -206,10 +200,8 @@ int imgrequest_restart_attachment(int handle, imgrequest_attachment *attachment)
             return -1;
         }
         attachment->flags = (attachment->flags | ATTACH_RESTART) & ~std::uint32_t{ATTACH_DISABLED};
-        options |= attachment->settings.stream_options;
         waits_for = owner->cameras;
     }
-    if (has_stream_manager()) request_stream(owner, true, options);
     tell_watched(waits_for);
     return 0;
 }

@@ -47,7 +47,6 @@ struct wisher {
         case IMGREQUEST_PICTURE_OFFERED:
             std::copy(me.offered_text.begin(), me.offered_text.end(), request->alarm_text.begin());
             return me.is_wanted ? 1 : 0;
-        case IMGREQUEST_STREAM_INFO: *request = me.wish; return 0;
         default: return -1;
         }
     }
@@ -94,8 +93,7 @@ struct codec {
 
     int take() {
         imgrequest_schedule schedule;
-        const int camera =
-            imgrequest_get_next_schedule(number, &schedule, timer_get_ticks(), SOURCE_LOCAL);
+        const int camera = imgrequest_get_next_schedule(number, &schedule, timer_get_ticks());
         if (camera > 0) taken.push_back(schedule);
         return camera;
     }
@@ -409,26 +407,38 @@ TEST_F(Requests, AStreamWaitsForAUserWhoWantsEveryPicture) {
     EXPECT_EQ(slow.read(), "x");
 }
 
-TEST_F(Requests, AStreamManagerOpensWhatAttachmentsWant) {
-    static std::string told;
-    imgrequest_set_stream_manager([](const imgrequest_stream &stream) {
-        told += std::to_string(stream.camera) + (stream.is_open ? "+" : "-") +
-                (stream.options == STREAM_RESTART ? "key " : " ");
-        return 0;
-    });
+// Also who was cut off because he didn't read: the source is told, which may make one at once.
+TEST_F(Requests, VideoFromTheNetworkBeginsWithAKeyPicture) {
+    static mask64 begins;
+    imgrequest_set_watch_hook([](mask64 cameras) { begins |= cameras; });
+    const auto send = [](std::string_view names) {
+        for (const char name : names) {
+            const bool is_key = name >= 'A' && name <= 'Z';
+            const pic_struct picture{
+                .camera = 1, .vid_format = is_key ? PIC_MODE_H264_I : PIC_MODE_H264_P, .size = 1};
+            ip_distribute_images(1, &picture, std::vector{static_cast<std::uint8_t>(name)}, 0);
+        }
+    };
     {
         wisher asks;
-        asks.wish.camera = 3;
-        {
-            user first(asks);
-            user second(asks);
-            imgrequest_restart_attachment(asks.handle, second.attachment);
-            kernel::advance(100);
-            EXPECT_EQ(codec_.take(), -1) << "nobody is asked for collections";
-        }
+        asks.wish.camera = 0; // nothing is collected
+        user first(asks, 20);
+        EXPECT_EQ(std::exchange(begins, 0), 1U);
+        send("abCd");
+        user second(asks, 20);
+        user slow(asks, 2);
+        begins = 0;
+        send("efGhijk");
+        EXPECT_EQ(begins, 1U);
+        EXPECT_EQ(first.read(), "CdefGhijk");
+        EXPECT_EQ(second.read(), "Ghijk");
+        EXPECT_EQ(slow.read(), "Gh");
+        send("lmNo");
+        EXPECT_EQ(slow.read(), "No");
+        EXPECT_EQ(imgrequest_watched_cameras(), 1U);
     }
-    imgrequest_set_stream_manager(nullptr);
-    EXPECT_EQ(told, "3+ 3+ 3+key 3- ");
+    EXPECT_EQ(imgrequest_watched_cameras(), 0U);
+    imgrequest_set_watch_hook(nullptr);
 }
 
 // Viewers come and go as they like while a codec works and sometimes fails.

@@ -20,10 +20,11 @@ std::tuple<int, std::int64_t> urgency(const collection_request &request, std::ui
     return {priority, 2 * std::int64_t{request.interval} - age};
 }
 
-const entry *most_urgent(const codec_queue &queue, std::uint32_t now, int source) {
+const entry *most_urgent(const codec_queue &queue, std::uint32_t now, collection_ready is_ready) {
     const entry *chosen = nullptr;
     for (const entry &each : queue.entries) {
-        if (each.state != entry::state::pending || each.request.source != source) continue;
+        if (each.state != entry::state::pending) continue;
+        if (is_ready != nullptr && !is_ready(each.request)) continue;
         if (chosen == nullptr || urgency(each.request, now) < urgency(chosen->request, now))
             chosen = &each;
     }
@@ -55,14 +56,13 @@ class collection {
   public:
     // Of several requesters of the same stream, the most urgent one has it.
     collection(imgrequest_schedule &schedule, const collection_request &most_urgent)
-        : schedule_(schedule), source_(most_urgent.source) {
+        : schedule_(schedule) {
         schedule_.camera = most_urgent.camera;
         sequences_.at(static_cast<std::size_t>(most_urgent.stream)) = most_urgent.sequence;
     }
 
     bool takes(const entry &each) const {
-        return each.state == entry::state::pending && each.request.camera == schedule_.camera &&
-               each.request.source == source_;
+        return each.state == entry::state::pending && each.request.camera == schedule_.camera;
     }
 
     // False when it has to wait for the next collection.
@@ -97,7 +97,6 @@ class collection {
 
   private:
     imgrequest_schedule &schedule_;
-    int source_;
     std::array<std::uint64_t, most_streams> sequences_{};
 };
 
@@ -108,10 +107,10 @@ struct started {
 
 // Fills in the schedule with the requests that a codec gets now.
 std::vector<started> take_collection(codec_queue &queue, imgrequest_schedule &schedule,
-                                     std::uint32_t now, int source) {
+                                     std::uint32_t now, collection_ready is_ready) {
     std::vector<started> taken;
     if (queue.in_flight >= most_collections) return taken;
-    const entry *const first = most_urgent(queue, now, source);
+    const entry *const first = most_urgent(queue, now, is_ready);
     if (first == nullptr) return taken;
 
     schedule.number = queue.next_number;
@@ -160,7 +159,7 @@ void imgrequest::wake_codecs() {
 }
 
 int imgrequest_get_next_schedule(int codec, imgrequest_schedule *schedule, std::uint32_t now,
-                                 int source) {
+                                 collection_ready is_ready) {
     *schedule = {};
     if (codec < 0 || codec >= most_codecs) {
         log_printf(LOG_DEBUG, "IMGREQUEST: Bad codec number for get_next_schedule (%d)\n", codec);
@@ -171,7 +170,7 @@ int imgrequest_get_next_schedule(int codec, imgrequest_schedule *schedule, std::
     {
         const auto all = shared().lock();
         taken =
-            take_collection(all->codecs[static_cast<std::size_t>(codec)], *schedule, now, source);
+            take_collection(all->codecs[static_cast<std::size_t>(codec)], *schedule, now, is_ready);
     }
     if (taken.empty()) return -1;
     for (started &each : taken) tell_started(each);

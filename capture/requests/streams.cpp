@@ -1,11 +1,13 @@
-// Pictures and audio that come as streams, from IP cameras and other units: offered to everybody,
-// since nobody here asked for the single picture.
+// Pictures and audio that come over the network, from cameras and other units: offered to
+// everybody, since nobody here asked for the single picture.
 #include "capture/requests/internal.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 
 using namespace imgrequest;
 
@@ -15,6 +17,13 @@ constexpr int ticks_between_tries = 2;
 constexpr int tries_until_told = 500;
 
 using attachment_ref = std::shared_ptr<imgrequest_attachment>;
+
+std::array<std::atomic<std::uint32_t>, 65> picture_counts; // by camera
+
+// Texts and sound go on where pictures wait for a key picture.
+bool is_picture(const img_struct &img) {
+    return img.generic.empty() && vid_format_to_codec_class(img.picture->vid_format) >= 0;
+}
 
 int compression_of(const img_struct &img) {
     switch (img.picture->vid_format) {
@@ -38,7 +47,7 @@ bool is_full(int queue) {
 int write_to(imgrequest_attachment &attachment, const img_struct *img) {
     const int length = buffqueue_write(attachment.settings.queue, img);
     if (length > 0) {
-        attachment.flags &= ~(ATTACH_RESTART | ATTACH_DISABLED);
+        if (is_picture(*img)) attachment.flags &= ~(ATTACH_RESTART | ATTACH_DISABLED);
         attachment.flags |= ATTACH_RECEIVED;
         return 0;
     }
@@ -46,8 +55,7 @@ int write_to(imgrequest_attachment &attachment, const img_struct *img) {
         log_printf(LOG_DEBUG,
                    "IMGREQUEST: distribute_img_struct: failed to write to buffer, error %d/%s\n",
                    length, buffqueue_error_text(length));
-    attachment.flags |= ATTACH_DISABLED;
-    if ((attachment.flags & ATTACH_DROP_AND_RESTART) != 0) attachment.flags |= ATTACH_RESTART;
+    attachment.flags |= ATTACH_DISABLED | ATTACH_RESTART;
     return 1;
 }
 
@@ -79,7 +87,7 @@ class offer {
         {
             const os_mutex_guard serial(who->calls);
             if (!is_wanted(*who)) return;
-            labelled = with_alarm_text();
+            labelled = with_label();
             if (!labelled) return;
             ask_filters(*who, request_, *img_->picture);
             completions calls;
@@ -96,6 +104,8 @@ class offer {
         waited_ += timer_ticks_since(begin);
     }
     std::uint32_t waited() const { return waited_; }
+    // Somebody goes on with the next key picture.
+    bool has_lost() const { return has_lost_; }
 
   private:
     bool is_wanted(requester &who) {
@@ -108,28 +118,34 @@ class offer {
             if (who.destroyed || who.attachments.empty() || !is_its_camera) return false;
         }
         request_.alarm_text = {};
+        request_.marks = 0;
         return who.control(&request_, IMGREQUEST_PICTURE_OFFERED, who.user, argument_) == 1;
     }
 
-    // A requester's own text goes into a picture of its own: the others have theirs already.
-    img_ref with_alarm_text() const {
-        if (request_.alarm_text[0] == 0 || !img_->generic.empty()) {
+    // A requester's own text and marks go into a picture of its own: the others have theirs
+    // already.
+    img_ref with_label() const {
+        if ((request_.alarm_text[0] == 0 && request_.marks == 0) || !img_->generic.empty()) {
             img_retain(img_);
             return img_ref(img_);
         }
         img_struct *const copy = img_copy(img_);
-        if (copy != nullptr) set_alarm_text(copy, request_);
+        if (copy == nullptr) return {};
+        set_alarm_text(copy, request_);
+        img_header(copy)->flags |= request_.marks << 5 & PIC_REQUEST_BITS;
         return img_ref(copy);
     }
 
     // False when the attachment wants to be waited for.
     bool hand_to(imgrequest_attachment &attachment, const img_struct *img, completions &calls) {
-        const bool is_off =
-            (attachment.flags & (ATTACH_DISABLED | ATTACH_RESTART)) == ATTACH_DISABLED;
-        if (is_off) return true;
+        const bool begins = (attachment.flags & ATTACH_RESTART) != 0;
+        if (!begins && (attachment.flags & ATTACH_DISABLED) != 0) return true;
+        if (begins && is_picture(*img) && !is_key_picture(*img->picture)) return true;
         const bool waits = (attachment.flags & ATTACH_WAIT_FOR_SPACE) != 0;
         if (waits && is_full(attachment.settings.queue)) return false;
-        note_completion(calls, attachment, write_to(attachment, img));
+        const int status = write_to(attachment, img);
+        has_lost_ |= status != 0;
+        note_completion(calls, attachment, status);
         return true;
     }
 
@@ -151,6 +167,7 @@ class offer {
     int argument_;
     const img_struct *img_;
     std::uint32_t waited_ = 0; // milliseconds
+    bool has_lost_ = false;
 };
 
 } // namespace
@@ -158,10 +175,12 @@ class offer {
 std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argument,
                                                const img_struct *img) {
     const collection_request request{.camera = camera,
-                                     .source = SOURCE_IP_CAMERA,
                                      .stream = stream,
                                      .compression = {compression_of(*img)},
+                                     .new_stream = is_key_picture(*img->picture),
                                      .time = timer_get_ticks()};
+    if (camera > 0 && stream < 0 && is_picture(*img))
+        ++picture_counts.at(static_cast<std::size_t>(camera) % picture_counts.size());
     std::vector<requester_ref> requesters;
     {
         const auto all = shared().lock();
@@ -170,7 +189,12 @@ std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argum
     }
     offer made(request, argument, img);
     for (const auto &each : requesters) made.to(each);
+    if (made.has_lost() && camera > 0) tell_watched(mask64{1} << static_cast<unsigned>(camera - 1));
     return made.waited();
+}
+
+std::uint32_t imgrequest_network_pictures(int camera) {
+    return picture_counts.at(static_cast<std::size_t>(camera) % picture_counts.size());
 }
 
 int ip_distribute_images(int camera, const pic_struct *picture,

@@ -55,9 +55,6 @@ int next_collection(seqcam_context &context, collection_request &request) {
         return -1;
     }
     request.camera = camera;
-    request.source = safe_config.camera_types.at(static_cast<std::size_t>(camera - 1)) > 2
-                         ? SOURCE_IP_CAMERA
-                         : SOURCE_LOCAL;
     request.priority = parameters.priority;
     request.stream = parameters.stream;
     request.interval = parameters.interval;
@@ -70,8 +67,8 @@ int next_collection(seqcam_context &context, collection_request &request) {
 bool wants(const seqcam_context &context, const collection_request &offered, int channel) {
     if (offered.camera <= 0)
         return channel >= 0 && mask64_test_bit(context.accept, static_cast<unsigned>(channel));
-    return context.parameters.interval > 0 &&
-           (offered.stream < 0 || offered.stream == context.parameters.stream) &&
+    // What network cameras made themselves is for those who record it or show it as it is.
+    return context.parameters.interval > 0 && offered.stream == context.parameters.stream &&
            mask64_test_bit(seqcam_cameras(&context), static_cast<unsigned>(offered.camera - 1));
 }
 
@@ -85,13 +82,6 @@ int control(collection_request *request, int command, void *user, int argument) 
         return context.whose_turn.started(request->camera) ? 1 : 0;
     }
     case IMGREQUEST_PICTURE_OFFERED: return wants(context, *request, argument) ? 1 : 0;
-    case IMGREQUEST_STREAM_INFO:
-        request->camera = -1;
-        request->stream = context.parameters.stream;
-        request->cameras = seqcam_cameras(&context);
-        request->resolution = context.parameters.resolution;
-        request->interval = context.parameters.interval;
-        return 0;
     default:
         log_printf(LOG_DEBUG, "SEQCAM: collection_control unrecognised command %d\n", command);
         return -1;

@@ -64,8 +64,7 @@ class Sequence : public testing::Test {
         for (; ms > 0; ms -= 10) {
             kernel::advance(10);
             imgrequest_schedule schedule;
-            while (imgrequest_get_next_schedule(0, &schedule, timer_get_ticks(), SOURCE_LOCAL) >
-                   0) {
+            while (imgrequest_get_next_schedule(0, &schedule, timer_get_ticks()) > 0) {
                 for (const schedule_stream &stream : schedule.streams)
                     if (stream.picture_count > 0) {
                         img_struct *const img = stream.pictures[0].img;

@@ -1,5 +1,6 @@
 #include "capture/sequence/turns.h"
 
+#include "cameras/vidfncs/vidfncs.h"
 #include "capture/requests/imgrequest.h"
 #include "runtime/logger/logger.h"
 
@@ -31,10 +32,6 @@ std::vector<int> spread_over_codecs(mask64 cameras) {
     return list;
 }
 
-bool is_ip_camera(int camera) {
-    return safe_config.camera_types.at(static_cast<std::size_t>(camera - 1)) > 2;
-}
-
 } // namespace
 
 void turns::set_cameras(mask64 sequence, mask64 interleave, std::uint32_t now) {
@@ -55,10 +52,10 @@ void turns::step() {
     at_ = (at_ + 1) % order_.size();
 }
 
-// They come from elsewhere, and a slow one mustn't hold up the others.
-void turns::pass_busy_ip_cameras() {
+// Their pictures come when they come, and a slow one mustn't hold up the others.
+void turns::pass_busy_network_cameras() {
     for (std::size_t tries = 0; tries < order_.size(); ++tries) {
-        if (!is_busy(order_[at_]) || !is_ip_camera(order_[at_])) return;
+        if (!is_busy(order_[at_]) || !vidfncs_is_network_camera(order_[at_])) return;
         step();
     }
 }
@@ -69,7 +66,7 @@ int turns::next(std::uint32_t now) {
         step();
         switched_ = now;
     }
-    pass_busy_ip_cameras();
+    pass_busy_network_cameras();
     const int camera = order_[at_];
     missed_ = is_busy(camera);
     if (missed_) return 0;

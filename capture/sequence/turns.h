@@ -28,7 +28,7 @@ class turns {
 
   private:
     void step();
-    void pass_busy_ip_cameras();
+    void pass_busy_network_cameras();
     bool is_busy(int camera) const { return in_progress_.at(static_cast<std::size_t>(camera)) > 0; }
 
     std::vector<int> order_; // cameras from 1, over a whole round

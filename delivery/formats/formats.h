@@ -81,9 +81,6 @@ struct stream_announcement {
 };
 std::string stream_content_type(const stream_announcement &stream);
 
-// Whether a decoder can begin with it.
-bool is_key_picture(const pic_struct &picture);
-
 inline constexpr std::size_t stream_block_header_size = 6;
 enum stream_block_type : std::uint8_t {
     BLOCK_PICTURE = 0,

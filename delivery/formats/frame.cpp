@@ -178,15 +178,6 @@ std::uint64_t key_of(const request &what) {
 
 } // namespace
 
-bool is_key_picture(const pic_struct &picture) {
-    switch (picture.vid_format) {
-    case PIC_MODE_MPEG4_P:
-    case PIC_MODE_MPEG4_GOV_P:
-    case PIC_MODE_H264_P: return false;
-    default: return true;
-    }
-}
-
 picture_frame frame_picture(const img_struct *img, const framing &how) {
     const request what{how, wrapping_for(*img->picture, how)};
     const std::string_view shared = img_shared_bytes(img, key_of(what), make_shared, &what);

@@ -1,9 +1,9 @@
 #include "delivery/live/request.h"
 
-#include "board/hwconfig/hwconfig.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 
 #include <algorithm>
 #include <array>
@@ -75,7 +75,7 @@ void choose_audio(live_request &wanted, const http_request &request) {
     if (wanted.audio_channels == 0 && !is_second && audio != "1" && !is_word(audio, "on")) return;
     const int asked =
         std::countr_zero(wanted.audio_channels != 0 ? wanted.audio_channels : wanted.cameras);
-    if (!is_second && asked < get_num_cameras()) {
+    if (!is_second && asked < sys_camera_count()) {
         mask64_set_bit(wanted.audio_channels, static_cast<unsigned>(asked));
         return;
     }

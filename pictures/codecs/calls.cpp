@@ -99,7 +99,8 @@ int visualDecoderDecode(visual_session *session, visual_context context, const v
     describe_image(output, record + field::image);
     return codec_call(dsp::call_decode,
                       {address_of(session), context, chip::bus_address(coded.data.data()),
-                       static_cast<std::uint32_t>(coded.data.size()), image_address(session)});
+                       static_cast<std::uint32_t>(coded.data.size()),
+                       output.width > 0 ? image_address(session) : 0});
 }
 
 int visualDecoderClose(visual_session *session, visual_context context) {

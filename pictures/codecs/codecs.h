@@ -113,8 +113,9 @@ struct visual_data {
 // In this order. 0, or another number when it failed.
 [[nodiscard]] int visualDecoderSelect(visual_session *session, codec kind);
 [[nodiscard]] int visualDecoderOpen(visual_session *session, visual_context context);
-// The picture is scaled into `output`. It fails when the data is damaged, and when a predicted
-// picture comes without those before it.
+// The picture is scaled into `output`; without a width it is only decoded, for those that build on
+// it. It fails when the data is damaged, and when a predicted picture comes without those before
+// it.
 [[nodiscard]] int visualDecoderDecode(visual_session *session, visual_context context,
                                       const visual_data &coded, const image_descriptor &output);
 int visualDecoderClose(visual_session *session, visual_context context);

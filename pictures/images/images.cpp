@@ -38,12 +38,13 @@ std::span<std::uint8_t> new_block(record &img, std::size_t size) {
 } // namespace
 
 int img_heap_create(std::size_t pictures) {
-    if (heap == nullptr) heap = sub_heap_create(pictures * pic_max_size(), "IMG_HEAP");
+    constexpr std::size_t usual_size = 64 << 10;
+    if (heap == nullptr) heap = sub_heap_create(pictures * usual_size, "IMG_HEAP");
     return heap != nullptr ? 0 : -1;
 }
 
 std::size_t pic_max_size() {
-    return 65536;
+    return 4 << 20;
 }
 
 // ---------------------------------------------------------------- holding

@@ -116,7 +116,8 @@ std::span<std::uint8_t> img_make_generic(img_struct *img, std::size_t size,
 // An image of its own with the same contents; null when there is no memory.
 img_struct *img_copy(const img_struct *img);
 
-// Creates the heap, once: room for `pictures` of the largest size. 0, or -1 when there is none.
+// Creates the heap, once: room for so many pictures of 64 KiB. 0, or -1 when there is none. Larger
+// ones that don't fit come from the unit's pools.
 int img_heap_create(std::size_t pictures);
 // Bytes of the largest picture that the unit makes or takes.
 std::size_t pic_max_size();

@@ -91,6 +91,15 @@ int vid_format_to_codec_class(std::int32_t vid_format) {
     }
 }
 
+bool is_key_picture(const pic_struct &picture) {
+    switch (picture.vid_format) {
+    case PIC_MODE_MPEG4_P:
+    case PIC_MODE_MPEG4_GOV_P:
+    case PIC_MODE_H264_P: return false;
+    default: return true;
+    }
+}
+
 std::optional<pic_parts> pic_find_parts(const pic_struct &picture,
                                         std::span<const std::uint8_t> behind) {
     if (picture.comment_length < 0 || picture.size < 0) return std::nullopt;

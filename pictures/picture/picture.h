@@ -107,6 +107,8 @@ inline bool pic_is_jpeg(const pic_struct &picture) {
 inline bool pic_is_video(const pic_struct &picture) {
     return vid_format_to_codec_class(picture.vid_format) > 0;
 }
+// Whether a decoder can begin with it.
+bool is_key_picture(const pic_struct &picture);
 
 // ---------------------------------------------------------------- what follows the header
 

@@ -18,6 +18,7 @@ namespace machine {
 namespace {
 
 constexpr std::string_view drive_section = "drives.";
+constexpr int most_cameras = 32;
 constexpr std::array transmitters = {"AD7523", "AD9889", "none"};
 constexpr std::array cameras = {"cameras.camera1", "cameras.camera2", "cameras.camera3",
                                 "cameras.camera4"};
@@ -99,6 +100,11 @@ bool check_cameras() {
         } else if (is_dome(key)) {
             if (!is_line(value))
                 return complain("machine file: " + key + ": unknown line \"" + value + "\"");
+        } else if (key == "cameras.network") {
+            const auto count = parse_number(value);
+            if (!count || *count < 0 || *count > most_cameras - camera_inputs())
+                return complain("machine file: " + key + ": no number of cameras \"" + value +
+                                "\"");
         } else if (std::ranges::count(cameras, key) == 0) {
             return complain("machine file: " + key + ": there is no such camera");
         } else if (!is_view(value)) {
@@ -123,6 +129,10 @@ int decoders() {
 
 int camera_inputs() {
     return static_cast<int>(std::clamp<std::int64_t>(number_unless_sensor("board.cameras"), 0, 4));
+}
+
+int network_cameras() {
+    return static_cast<int>(number("cameras.network"));
 }
 
 bool check_monitor() {

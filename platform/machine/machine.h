@@ -86,6 +86,8 @@ std::string front_end();
 // Of an image sensor there is one, and it is the only camera.
 int decoders();
 int camera_inputs();
+// Cameras that have an address in place of a plug, behind those of the inputs.
+int network_cameras();
 
 // The local port that shows the monitor, the offset included; 0 without a monitor.
 int monitor_port();

@@ -42,6 +42,9 @@ camera1 = scene
 camera2 = scene
 camera3 = scene
 camera4 = scene
+; Further cameras that have no plug but an address in the network, up to 32 with those above. Their
+; settings say where they are.
+network = 0
 ; A dome that turns the camera: it hears Pelco-D on this serial port, at the camera's number. The
 ; README says how to steer it. "none": the camera is fixed.
 dome1 = com3

@@ -116,6 +116,7 @@ TEST(Machine, SaysWhyItCannotBeUsed) {
         {"[board]\nfront_end = eye\n", "unknown chip \"eye\""},
         {"[cameras]\ncamera2 = moon\n", "cameras.camera2: unknown view \"moon\""},
         {"[cameras]\ncamera5 = scene\n", "cameras.camera5: there is no such camera"},
+        {"[cameras]\nnetwork = 29\n", "cameras.network: no number of cameras \"29\""},
         {"[cameras]\nlight = dim\n", "cameras.light: no number \"dim\""},
         {"[monitor]\ntransmitter = wire\n", "monitor.transmitter: unknown chip \"wire\""},
     };

@@ -1,6 +1,7 @@
 // Viewers: which requester each of a session's cameras is attached to.
 #include "store/profiles/internal.h"
 
+#include "cameras/vidfncs/vidfncs.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/core/core.h"
 
@@ -26,7 +27,9 @@ namespace {
 // The viewer's level, or the recording when it is the same.
 int requester_for(const profile_session &session, int camera) {
     const int level = session.viewer.level;
-    if (!session.shares || !mask64_test_bit(profile_recorded_cameras(), camera))
+    // What network cameras made themselves costs nothing to share.
+    if (!session.shares || vidfncs_is_network_camera(camera + 1) ||
+        !mask64_test_bit(profile_recorded_cameras(), camera))
         return live_requester(camera, level);
     const collection_profile wanted = transmission_profile(camera, level);
     const collection_profile recorded = current_record_profile(camera);

@@ -3,6 +3,9 @@
 #include "store/profiles/internal.h"
 
 #include "cameras/camfail/camfail.h"
+#include "cameras/vidfncs/vidfncs.h"
+#include "capture/collection/img_collection.h"
+#include "capture/netpictures/netpictures.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
@@ -44,7 +47,6 @@ class collector {
             me.is_waiting_ = false;
             return std::exchange(me.wants_more_, false) ? 1 : 0;
         case IMGREQUEST_PICTURE_OFFERED: return me.wants(*request) ? 1 : 0;
-        case IMGREQUEST_STREAM_INFO: me.describe(*request, me.profile()); return 0;
         case IMGREQUEST_REMOVE_REQUEST:
             me.is_waiting_ = false;
             me.wants_more_ = false;
@@ -58,11 +60,46 @@ class collector {
         }
     }
 
-    bool wants(const collection_request &offered) const {
-        return offered.camera == camera_ + 1 && (offered.stream < 0 || offered.stream == stream_);
+    // Recordings and videos of a network camera are what it made itself: never coded again.
+    // Pictures from before an event are single ones of every camera.
+    bool takes_originals() const {
+        const int camera = camera_ + 1;
+        if (!vidfncs_is_network_camera(camera) || img_collection_is_covered(camera)) return false;
+        return is_jpeg_level() ? !netpictures_is_recoded(camera) : stream_ != pretrigger_stream;
+    }
+    bool is_jpeg_level() const { return stream_ < PROFILE_MPEG_HI; }
+
+    // Every picture of a video is needed by those behind it; single ones keep to the profile's
+    // pace.
+    bool comes_too_early(const collection_request &offered) {
+        const int interval = profile().interval();
+        if (interval <= 0) return true;
+        if (offered.compression[0] != COMPRESS_JPEG) return false;
+        constexpr std::uint32_t tolerance = 20;
+        const bool is_early =
+            timer_ticks_since(last_) + tolerance < static_cast<std::uint32_t>(interval);
+        if (!is_early) last_ = offered.time;
+        return is_early;
     }
 
+    bool wants(collection_request &offered) {
+        if (offered.camera != camera_ + 1) return false;
+        if (offered.stream >= 0) return offered.stream == stream_;
+        if (!takes_originals()) return false;
+        if (is_jpeg_level() && offered.compression[0] != COMPRESS_JPEG) return false;
+        if (comes_too_early(offered)) return false;
+        // After pictures of the plug.
+        if (!has_originals_ && !offered.new_stream) return false;
+        has_originals_ = true;
+        offered.marks = marks();
+        return true;
+    }
+
+    std::uint32_t marks() const { return is_recording() && profile_is_event(camera_ + 1) ? 1 : 0; }
+
     int next(collection_request &request) {
+        // They come by themselves. What was asked of the plug would stand between them.
+        if (takes_originals()) return is_waiting_ ? IMGREQUEST_WITHDRAW : -1;
         if (is_waiting_) { // for a codec
             wants_more_ = true;
             return -1;
@@ -70,7 +107,7 @@ class collector {
         const collection_profile wanted = profile();
         const int interval = wanted.interval();
         if (wanted.resolution < 0 || interval <= 0) return -1;
-        const bool begins = request.restart;
+        const bool begins = std::exchange(has_originals_, false) || request.restart;
         const std::uint32_t now = request.time;
         describe(request, wanted);
         if (timer_ticks_since(last_) < least_pause(interval, begins)) return -1;
@@ -108,10 +145,6 @@ class collector {
 
     void describe(collection_request &request, const collection_profile &wanted) const {
         request.camera = camera_ + 1;
-        request.cameras = mask64{1} << static_cast<unsigned>(camera_);
-        request.source = safe_config.camera_types.at(static_cast<std::size_t>(camera_)) > 2
-                             ? SOURCE_IP_CAMERA
-                             : SOURCE_LOCAL;
         request.priority = is_recording() ? first : stream_ == pretrigger_stream ? between : last;
         request.mode = stream_ == pretrigger_stream ? COLLECT_PRETRIGGER : COLLECT_NORMAL;
         request.stream = stream_;
@@ -121,7 +154,7 @@ class collector {
         request.target = wanted.target();
         request.quality = wanted.quality;
         request.gov_length = wanted.gov_length;
-        request.marks = is_recording() && profile_is_event(camera_ + 1) ? 1 : 0;
+        request.marks = marks();
     }
 
     int camera_; // from 0
@@ -129,6 +162,7 @@ class collector {
     int handle_ = -1;
     bool is_waiting_ = false;
     bool wants_more_ = false;
+    bool has_originals_ = false; // its last pictures came from the network
     std::uint32_t last_ = 0;
     int since_key_ = 0; // pictures
     // Resolution, compression and marks of the last picture.

@@ -1,5 +1,6 @@
 #include "store/record/recorder.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/camfail/camfail.h"
 #include "capture/pretrig/pretrig.h"
@@ -18,7 +19,10 @@
 
 namespace {
 
-constexpr int queue_size = 200;         // pictures, while the drive is busy
+// Pictures, while the drive is busy. Network cameras send each of theirs.
+int queue_size() {
+    return 200 + 100 * hw_config.ip_cameras;
+}
 constexpr std::uint32_t async_mode = 3; // a picture's record mode
 
 std::uint32_t mode_of(const pic_struct &picture) {
@@ -87,7 +91,7 @@ bool recorder::open() {
     has_partition_ = true;
     while (system_up_state() == SYSTEM_STARTING) OS_SLEEP(os_ticks_per_second() / 10);
     // Nothing is collected in turn: the cameras' profiles fill the queue.
-    own_context_ = seqcam_init({.queue_size = queue_size});
+    own_context_ = seqcam_init({.queue_size = queue_size()});
     if (own_context_ == nullptr)
         log_printf(LOG_DEBUG, "RECORD: record_process, seqcam_init failed\n");
     *context_.lock() = own_context_;

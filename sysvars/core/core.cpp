@@ -19,11 +19,10 @@ sv_word features{0};           // "sys_features"
 
 void name_cameras() {
     const int detected = sys_camera_count();
-    const bool has_ip_cameras = hw_config.ip_cameras > 0;
     std::uint64_t live = 0;
     for (int i = 0; i < most_cameras; ++i) {
         const auto camera = static_cast<std::size_t>(i);
-        const bool analogue = !has_ip_cameras && i < hw_config.camera_inputs;
+        const bool analogue = i < hw_config.camera_inputs;
         safe_config.camera_numbers[camera] = static_cast<std::uint32_t>(i + 1);
         safe_config.camera_types[camera] = analogue ? 2 : 0;
         if (analogue) live |= std::uint64_t{1} << i;

@@ -1,10 +1,10 @@
-#include "board/hwconfig/hwconfig.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 #include "vout/connections/internal.h"
 #include "web/realms/realms.h"
 
@@ -74,7 +74,7 @@ bool is_host(std::string_view text) {
 // is for people who may see some cameras only.
 bool sees_all_cameras(const http_request &request, camera_kind kind) {
     const realm_visit visit(request.realm, request.user);
-    return std::countr_one(visit.cameras(kind)) >= get_num_cameras();
+    return std::countr_one(visit.cameras(kind)) >= sys_camera_count();
 }
 
 // The same request to the other unit, without what this unit does about it.

@@ -2,10 +2,10 @@
 #include "web/server/files.h"
 #include "web/server/internal.h"
 
-#include "board/hwconfig/hwconfig.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 #include "web/activity/activity.h"
 #include "web/http/internal.h"
 #include "web/realms/realms.h"
@@ -64,7 +64,7 @@ bool may_see_file(const web_request &request) {
                          strnicmp(request.target.name(), "text", 4) == 0;
     if (stricmp(extension, "par") != 0 && !is_text) return true;
     const realm_visit visit(request.realm, request.user);
-    return std::countr_one(visit.cameras(camera_kind::replay)) >= get_num_cameras();
+    return std::countr_one(visit.cameras(camera_kind::replay)) >= sys_camera_count();
 }
 
 // What was set at the unit, in pieces that fit a line of the log.

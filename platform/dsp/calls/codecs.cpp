@@ -86,16 +86,17 @@ void codec_decode(std::span<std::byte> request) {
     const auto session = here.decoders.find(argument(request, 0));
     const std::byte *const record = session_record(request);
     const auto coded = coded_data(argument(request, 2), argument(request, 3));
+    const bool is_shown = argument(request, 4) != 0; // else only those that build on it need it
     const std::optional<picture> output = picture_argument(request, 4);
     bool done = false;
-    if (session != here.decoders.end() && !coded.empty() && output) {
+    if (session != here.decoders.end() && !coded.empty() && (output || !is_shown)) {
         const jpeg_details details = {.width = number_of(record, field::width),
                                       .height = number_of(record, field::height),
                                       .q_factor = number_of(record, field::quality),
                                       .chroma_lines_halved =
                                           number_of(record, field::chroma_lines_halved) != 0};
         const picture *const decoded = session->second.decode(coded, details);
-        done = decoded != nullptr && here.pictures.scale(*decoded, *output);
+        done = decoded != nullptr && (!is_shown || here.pictures.scale(*decoded, *output));
     }
     set_success(request, 5, done);
 }
