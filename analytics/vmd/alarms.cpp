@@ -382,6 +382,7 @@ void run(std::intptr_t, void *) {
 void trigger(finding found) {
     constexpr std::size_t most_waiting = 1000;
     if (found.camera < 1 || found.camera > vmd_most_cameras) return;
+    if (std::ranges::find(kinds, found.kind, &kind_of_alarm::kind) == std::end(kinds)) return;
     {
         const std::lock_guard hold(found_lock);
         const bool is_known =
