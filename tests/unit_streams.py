@@ -34,6 +34,11 @@ def choose(where, **values):
     where.get("x.frm?" + "&".join(urllib.parse.quote(f"{name}={value}", "=") for name, value in values.items()))
 
 
+def relays(where):
+    with open(where.path("relays")) as file:
+        return file.read().strip()
+
+
 def expect_pictures(what):
     unit.expect_soon(player.receives, f"no picture comes: {what}", 60)
 
@@ -56,6 +61,13 @@ head = player.expect(200, "SETUP", 2, f"Transport: RTP/AVP;unicast;client_port={
 player.session = re.search("Session: (.*)", head)[1].strip()
 player.expect(200, "PLAY", 2)
 expect_whole_pictures("by TCP")
+
+# What moves there raises an alarm here.
+choose(unit, **{"vmd_mode[1]": 273, "vmd_relay[1]": 1, "vmd_enable[0]": 2})
+unit.expect_soon(lambda: relays(unit) == "1", "no alarm by motion", 30)
+choose(unit, **{"vmd_enable[0]": 0})
+unit.expect_soon(lambda: relays(unit) == "", "the alarm doesn't end", 30)
+unit.expect(b"VMD" not in source.get("events.cgi?format=csv"), "the camera's own unit has an alarm")
 
 # ---------------------------------------------------------------- by UDP
 

@@ -65,7 +65,7 @@ void follow(int camera) {
     std::optional<vmd_activity_config> activity;
     if (is_active(camera, mode) && is_wanted(camera, mode)) {
         zones = zones_of(camera);
-        if (vmd_serv_others_want_zones(camera))
+        if (vmd_serv_is_for_others(camera))
             for (vmd_zone_config &each : *zones) each.enabled = 1;
         // What another unit is told takes the place of its own settings.
         if (mode != CAMERA_REMOTE || activity_is_alarm(camera)) activity = activity_config(camera);

@@ -219,7 +219,7 @@ TEST_F(MotionAlarms, ZonesAreAlsoWatchedForAnotherUnit) {
     };
     set("vmd_mode[2]", "16");
     for (const bool wanted : {true, false}) {
-        vmd_serv_set_others_want_zones(3, wanted);
+        vmd_serv_watch_for_others(wanted ? 4 : 0);
         pass(1100);
         EXPECT_EQ(is_watched, wanted);
         move(3, 1);

@@ -7,6 +7,7 @@
 #include "runtime/sync/guarded.h"
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -23,7 +24,6 @@ constexpr std::size_t most_data = 4095;
 constexpr std::size_t record_sizes[] = {0, 0, 4144, 4140, 4132}; // by their type, with the size
 
 struct camera_state {
-    bool is_watched_elsewhere = false;
     std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
 };
@@ -56,6 +56,8 @@ os_guarded<service> &shared() {
     static os_guarded<service> made("VMD_SEM");
     return made;
 }
+
+std::atomic<std::uint32_t> watched_for_others{0};
 
 bool is_camera(int camera) {
     return camera >= 1 && camera <= vmd_most_cameras;
@@ -128,12 +130,12 @@ int vmd_serv_set_activity(int camera, const vmd_activity_config *activity) {
     return 0;
 }
 
-void vmd_serv_set_others_want_zones(int camera, bool wanted) {
-    if (is_camera(camera)) of(*shared().lock(), camera).is_watched_elsewhere = wanted;
+void vmd_serv_watch_for_others(std::uint32_t cameras) {
+    watched_for_others = cameras;
 }
 
-bool vmd_serv_others_want_zones(int camera) {
-    return is_camera(camera) && of(*shared().lock(), camera).is_watched_elsewhere;
+bool vmd_serv_is_for_others(int camera) {
+    return is_camera(camera) && (watched_for_others >> (camera - 1) & 1) != 0;
 }
 
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind) {

@@ -21,10 +21,10 @@ int vmd_serv_set_activity(int camera, const vmd_activity_config *activity);
 // Small pictures of the unit's own cameras: `kind` as in analytics/motion. The number of bytes.
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind);
 
-// Another unit shows the camera and wants to hear of all its zones, which raise no alarm here. It
-// takes up to a second.
-void vmd_serv_set_others_want_zones(int camera, bool wanted);
-bool vmd_serv_others_want_zones(int camera);
+// Cameras, the first one in bit 0, that another unit shows. It wants to hear of all their zones,
+// which raise no alarm here. It takes up to a second.
+void vmd_serv_watch_for_others(std::uint32_t cameras);
+bool vmd_serv_is_for_others(int camera);
 
 // ---------------------------------------------------------------- results
 //

@@ -3,7 +3,7 @@
 
 #include "alarms/feeders/feeders.h"
 #include "alarms/relays/relays.h"
-#include "analytics/motion/results.h"
+#include "analytics/vmdserv/vmdserv.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
 #include "net/ipv4/ipv4.h"
@@ -223,6 +223,7 @@ void set_up_activity(const asked &by) {
 
 void watch_motion(std::uint32_t cameras) {
     if (motion_wanted[0].exchange(cameras) == cameras) return;
+    vmd_serv_watch_for_others(cameras);
     sv_mark_changed("ip_stream_vmd_enable");
 }
 
