@@ -53,7 +53,7 @@ void tell(int camera, std::optional<Config> &last, const std::optional<Config> &
 // A network camera's pictures have to be decoded for it: only where its movements are wanted.
 bool is_wanted(int camera, int mode) {
     const bool is_decoded = mode == CAMERA_IP || mode == CAMERA_STREAM;
-    return !is_decoded || vmd_serv_others_want_zones(camera) ||
+    return !is_decoded || vmd_serv_is_for_others(camera) ||
            mask64_test_bit(settings.enabled.get(), static_cast<unsigned>(camera - 1));
 }
 
