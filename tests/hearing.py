@@ -2,7 +2,6 @@
 """Tones at the unit's inputs are heard by viewers, in recordings, by players and by other machines, each
 by those who may; and what other machines send takes no harm."""
 import base64
-import os
 import random
 import socket
 import struct
@@ -17,6 +16,12 @@ from support.adpcm import decode, pitch
 from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()  # sound has ports of its own, which no offset moves
+networks.plug("unit0")
+site = networks.Network("10.1.0", serves=False)
+site.connect("unit0")
+site.run("ip link set lo up")
+networks.run("ip address add 10.1.0.50/24 dev unit0")
+networks.run("ip link set unit0 up")
 TONES = {0: 440, 1: 1000}
 
 unit = Unit(sys.argv[1], SMALL_MACHINE + """[board]
@@ -27,7 +32,7 @@ camera2 = scene
 [sound]
 in1 = tone 440
 in2 = tone 1000
-""")
+""", network=networks.OWN)
 
 
 def heard(page, user=""):
@@ -64,16 +69,16 @@ def loudspeaker(output=2):
 
 unit.start()
 unit.wait_for("system up")
-expect_tones("live", heard("display_pic.cgi?cam=1&audio=1&duration=2"), {0})
-expect_tones("live, both", heard("display_pic.cgi?cam=1&audmask=3&duration=2"), {0, 1})
+expect_tones("live", heard("display_pic.cgi?cam=1&audio=1&duration=1"), {0})
+expect_tones("live, both", heard("display_pic.cgi?cam=1&audmask=3&duration=1"), {0, 1})
 
 # ---------------------------------------------------------------- recorded
 
 unit.get("x.frm?aud_rec_mask[0]=3")
 time.sleep(2)
 begin = int(time.time())
-time.sleep(5)
-expect_tones("recorded", heard(f"replay_pic.cgi?id=1&seq=3&control=play&time={begin}&duration=3&audmask=3"), {0, 1})
+time.sleep(3)
+expect_tones("recorded", heard(f"replay_pic.cgi?id=1&seq=3&control=play&time={begin}&duration=2&audmask=3"), {0, 1})
 
 # ---------------------------------------------------------------- monitors
 
@@ -85,10 +90,13 @@ unit.get("x.frm?connections[0]=")
 
 # ---------------------------------------------------------------- players
 
-player = subprocess.run(["ffmpeg", "-v", "error", "-i", f"rtsp://127.0.0.1:{unit.offset + 554}/VideoInput/2/",
-                         "-t", "2", "-vn", "-f", "s16le", "-"], capture_output=True, timeout=60)
-samples = struct.unpack(f"<{len(player.stdout) // 2}h", player.stdout)
-unit.expect(abs(pitch(samples) - TONES[1]) < 5, f"a player hears {pitch(samples)}: {player.stderr.decode()}")
+players = [subprocess.Popen(["ffmpeg", "-v", "error", "-i", f"rtsp://127.0.0.1:{unit.offset + 554}/{track}/2/",
+                             "-t", "1", "-vn", "-f", "s16le", "-"], stdout=subprocess.PIPE)
+           for track in ("VideoInput", "AudioInput")]
+for player in players:
+    sound = player.communicate()[0]
+    tone = pitch(struct.unpack(f"<{len(sound) // 2}h", sound))
+    unit.expect(abs(tone - TONES[1]) < 5, f"a player hears {tone}")
 
 # ---------------------------------------------------------------- other machines
 #
@@ -103,23 +111,16 @@ time.sleep(2)
 unit.expect(loudspeaker() == 0, "it goes on without the viewer")
 
 # Another unit talks to this one, and hears it, once its settings say so.
-networks.plug("unit0")
-site = networks.Network("10.1.0")
-site.connect("unit0")
-networks.run("ip address add 10.1.0.2/24 dev unit0")
-networks.run("ip link set unit0 up")
-program = unit.path("other")
-with open(program, "w") as file:
-    file.write(f"#!/bin/sh\nexec nsenter -t {site.process.pid} -n {unit.program} \"$@\"\n")
-os.chmod(program, 0o755)
-other = Unit(program, SMALL_MACHINE + "[board]\ncameras = 1\n[cameras]\ncamera1 = scene\n"
-             "[sound]\nin2 = tone 600\n")
+other = Unit(sys.argv[1], SMALL_MACHINE + "[board]\ncameras = 1\n[cameras]\ncamera1 = scene\n"
+             "[sound]\nin1 = tone 700\nin2 = tone 600\n", network=site)
 other.start()
 other.wait_for("system up")
-with socket.create_connection(("10.1.0.1", other.offset + 80), 10) as web:
-    web.sendall(b"GET /x.frm?audio_out_ip[0]=10.1.0.2 HTTP/1.0\r\n\r\n")
-    web.recv(4096)
+other.get("x.frm?audio_out_ip[0]=10.1.0.50")
 unit.expect_soon(lambda: abs(loudspeaker() - 600) < 5, "the other unit isn't heard")
+unit.get("x.frm?ip_cam_url[1]=%2210.1.0.1%22&ip_cam_number[1]=1&cam_mode[1]=4")
+unit.expect_soon(lambda: abs(pitch(heard("display_pic.cgi?cam=2&audio=1&duration=2").get(1, [])) - 700) < 5,
+                 "its camera isn't heard", 60)
+unit.get("x.frm?cam_mode[1]=1")
 
 SEED = int(sys.argv[2]) if len(sys.argv) > 2 else random.randrange(1 << 32)
 rubbish = random.Random(SEED)
@@ -131,7 +132,7 @@ for _ in range(3000):
         packet[rubbish.randrange(min(len(packet), 24))] = rubbish.randrange(256)
     peer.sendto(packet[:rubbish.choice([len(packet), rubbish.randrange(40)])],
                 ("127.0.0.1", rubbish.choice([2074, 2075])))
-expect_tones(f"after rubbish ({SEED})", heard("display_pic.cgi?cam=1&audio=1&duration=2"), {0})
+expect_tones(f"after rubbish ({SEED})", heard("display_pic.cgi?cam=1&audio=1&duration=1"), {0})
 
 # ---------------------------------------------------------------- only who may
 
@@ -146,9 +147,9 @@ guest = secret
 unit.start()
 unit.wait_for("system up")
 unit.get("useradmin.cgi?realm=Viewers&user=guest&livecamrange=1&replaycamrange=2")
-expect_tones("a guest", heard("display_pic.cgi?cam=1&audmask=ffffffffff&duration=2", "guest:secret"), {0})
+expect_tones("a guest", heard("display_pic.cgi?cam=1&audmask=ffffffffff&duration=1", "guest:secret"), {0})
 expect_tones("a guest's recordings", heard(
-    f"replay_pic.cgi?id=1&seq=3&control=play&time={begin}&duration=2&audmask=ffffffffff", "guest:secret"), {1})
+    f"replay_pic.cgi?id=1&seq=3&control=play&time={begin}&duration=1&audmask=ffffffffff", "guest:secret"), {1})
 
 # Strangers don't talk here either.
 unit.expect(loudspeaker() == 0, "a stranger is heard where people have to log in")

@@ -49,14 +49,16 @@ players = [(query, codec, subprocess.Popen(
                                  ("cam=1&format=mp4&txmode=mime", "h264", "h264")]]
 by_rtsp = subprocess.Popen(
     ["ffprobe", "-v", "error", "-count_frames", "-read_intervals", "%+2", "-select_streams", "v",
-     "-show_entries", "stream=codec_name,nb_read_frames", "-of", "csv=p=0", f"rtsp://127.0.0.1:{unit.offset + 554}/VideoInput/1/"], stdout=subprocess.PIPE, text=True)
+     "-show_entries", "stream=codec_name,nb_read_frames", "-of", "csv=p=0",
+     f"rtsp://127.0.0.1:{unit.offset + 554}/VideoInput/1/"], stdout=subprocess.PIPE, text=True)
 for query, codec, player in players:
     found = player.communicate()[0].strip()
     unit.expect(found.startswith(f"{codec},352,2") and int(found.split(",")[-1]) >= 5,
                 f"ffprobe finds {found!r} for {query}")
 found = by_rtsp.communicate()[0].strip()
 unit.expect(found.startswith("h264,") and int(found.split(",")[1]) >= 5, f"ffprobe finds {found!r} by RTSP")
-for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&svars=on", "503"), ("cam=1&slaveip=10.0.0.1", "404")]:
+for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&svars=on", "503"),
+                      ("cam=1&slaveip=10.0.0.1", "404")]:
     unit.expect(curl(query)[0] == status, f"{query} isn't refused with {status}")
 
 # ---------------------------------------------------------------- a camera without signal

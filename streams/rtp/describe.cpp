@@ -97,9 +97,20 @@ std::string rtp_describe_group(int camera, const ip_address &unit) {
     return session_head(camera, origin_of_group(camera, text + std::to_string(size)), unit) + text;
 }
 
-std::string rtp_describe_viewer(int camera, const ip_address &unit) {
+namespace {
+
+std::string viewers_head(int camera, const ip_address &unit) {
     const std::uint32_t now = timer_wall_seconds();
-    return session_head(camera, {now, now}, unit) + "t=0 0\r\na=control:*\r\na=range:npt=0-\r\n" +
-           video(camera, 0, "c=IN IP4 0.0.0.0\r\nb=AS:500\r\n") + "a=control:trackID=1\r\n" +
-           rtp_describe_sound(camera, 0, true);
+    return session_head(camera, {now, now}, unit) + "t=0 0\r\na=control:*\r\na=range:npt=0-\r\n";
+}
+
+} // namespace
+
+std::string rtp_describe_listener(int camera, const ip_address &unit) {
+    return viewers_head(camera, unit) + rtp_describe_sound(camera, 0, true);
+}
+
+std::string rtp_describe_viewer(int camera, const ip_address &unit) {
+    return viewers_head(camera, unit) + video(camera, 0, "c=IN IP4 0.0.0.0\r\nb=AS:500\r\n") +
+           "a=control:trackID=1\r\n" + rtp_describe_sound(camera, 0, true);
 }

@@ -31,7 +31,8 @@ rtp_codec rtp_codec_of(int camera);
 // How players learn what comes (SDP). `unit` is this machine as they reach it.
 std::string rtp_describe_group(int camera, const ip_address &unit);
 std::string rtp_describe_viewer(int camera, const ip_address &unit);
-// The part about sound, which both have; empty for a camera without.
+std::string rtp_describe_listener(int camera, const ip_address &unit); // only its sound
+// The part about sound, which all have; empty for a camera without.
 std::string rtp_describe_sound(int camera, int port, bool is_for_one);
 
 // ---------------------------------------------------------------- single viewers

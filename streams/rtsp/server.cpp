@@ -70,11 +70,18 @@ int body_length(const request &asked) {
 
 // 0 when the address names none.
 int camera_in(const std::string &url) {
-    constexpr std::string_view mark = "/VideoInput/";
-    const std::size_t at = url.find(mark);
-    if (at == std::string::npos) return 0;
-    const int camera = std::atoi(url.substr(at + mark.size(), 4).c_str());
-    return camera >= 1 && camera <= sys_camera_count() ? camera : -1;
+    for (const std::string_view mark : {"/VideoInput/", "/AudioInput/"}) {
+        const std::size_t at = url.find(mark);
+        if (at == std::string::npos) continue;
+        const int camera = std::atoi(url.substr(at + mark.size(), 4).c_str());
+        return camera >= 1 && camera <= sys_camera_count() ? camera : -1;
+    }
+    return 0;
+}
+
+// Not its pictures.
+bool is_sound(const std::string &url) {
+    return url.find("trackID=2") != url.npos || url.find("/AudioInput/") != url.npos;
 }
 
 // Players may offer several ways, the best first. Empty when none is by UDP.
@@ -209,6 +216,12 @@ class connection {
                                static_cast<unsigned>(camera - 1));
     }
 
+    // What the address names, for him.
+    bool is_there(const std::string &url, int camera) const {
+        return may_watch(camera) && (is_sound(url) ? sound_has_channel(camera - 1)
+                                                   : rtp_codec_of(camera) != rtp_codec::none);
+    }
+
     std::string options(const request &asked) {
         if (const std::string id = asked.field("Session"); !id.empty()) rtsp::find(id, peer_);
         return reply(asked, "200 OK",
@@ -224,9 +237,10 @@ class connection {
     std::string describe(const request &asked) {
         const int named = camera_in(asked.url);
         const int camera = named == 0 ? 1 : named;
-        if (!may_watch(camera) || rtp_codec_of(camera) == rtp_codec::none) return not_found(asked);
-        const std::string text =
-            named == 0 ? rtp_describe_group(camera, unit_) : rtp_describe_viewer(camera, unit_);
+        if (!is_there(asked.url, camera)) return not_found(asked);
+        const std::string text = is_sound(asked.url) ? rtp_describe_listener(camera, unit_)
+                                 : named == 0        ? rtp_describe_group(camera, unit_)
+                                                     : rtp_describe_viewer(camera, unit_);
         return reply(asked, "200 OK",
                      str_printf("Content-length: %zu\r\nContent-Type: application/sdp\r\n",
                                 text.size())) +
@@ -237,7 +251,7 @@ class connection {
         const std::string transport = transport_in(asked.field("Transport"));
         const int named = camera_in(asked.url);
         const int camera = named == 0 ? 1 : named;
-        if (!may_watch(camera) || rtp_codec_of(camera) == rtp_codec::none) return not_found(asked);
+        if (!is_there(asked.url, camera)) return not_found(asked);
         int port = port_in(transport, "client_port=");
         if (port == 0) port = port_in(transport, "port=");
         if (transport.find("multicast") != std::string::npos) return set_up_group(asked, camera);
@@ -252,11 +266,8 @@ class connection {
         return accept(asked, port, made->ports, made->id);
     }
 
-    static bool is_sound(const std::string &url) { return url.find("trackID=2") != url.npos; }
-
     // Beside the pictures, if he has asked for those, or without any.
     std::string set_up_sound(const request &asked, int camera, int port, session_ref session) {
-        if (!sound_has_channel(camera - 1)) return not_found(asked);
         const auto ears = std::make_shared<const rtp_ears>(port);
         if (session == nullptr || session->camera != camera) {
             const auto made = std::make_shared<rtsp::session>(camera, peer_, 0, *visit_);

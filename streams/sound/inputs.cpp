@@ -29,7 +29,7 @@ constexpr int round_ticks = 4;
 
 class device : public input {
   public:
-    device(int file, int channel) : file_(file), channel_(channel) {
+    device(int file, int channel, int number) : file_(file), channel_(channel), number_(number) {
         posix::ioctl(file_, AUDIO_PURGE, nullptr); // what waits there is old
     }
     ~device() override { posix::close(file_); }
@@ -39,7 +39,9 @@ class device : public input {
         return count > 0 ? static_cast<std::size_t>(count) / sizeof room[0] : 0;
     }
     int type() override {
-        if (channel_ != network_channel) return audio_record_type();
+        // A camera may become another unit's, which has sound of its own.
+        if (channel_ != network_channel)
+            return audio_channel_map(0, channel_, 1) == number_ ? audio_record_type() : 0;
         int rate = 0;
         posix::ioctl(file_, AUDIO_GET_RATE, &rate);
         constexpr std::array types = {5, 16, 6, 17, 96, 97, 98};
@@ -50,6 +52,7 @@ class device : public input {
   private:
     const int file_;
     const int channel_;
+    const int number_;
 };
 
 std::unique_ptr<input> open_device(int channel) {
@@ -58,7 +61,7 @@ std::unique_ptr<input> open_device(int channel) {
     const std::string path =
         str_printf(channel == network_channel ? "/tool/rem_aud/in%d" : "/tool/aud/in%d", number);
     const int file = posix::open(path.c_str(), posix::RDONLY);
-    if (file >= 0) return std::make_unique<device>(file, channel);
+    if (file >= 0) return std::make_unique<device>(file, channel, number);
     log_printf(LOG_DEBUG, "AUDIO: failed open %s\n", path.c_str());
     return nullptr;
 }
@@ -91,7 +94,9 @@ class reader {
     // `is_streamed`: other units get it with the camera's pictures.
     void serve(bool is_recorded, bool is_streamed) {
         if (input_ == nullptr && !open()) return;
-        if (const int type = input_->type(); std::exchange(type_, type) != type) begin_anew();
+        const int type = input_->type();
+        if (type == 0) return rest();
+        if (std::exchange(type_, type) != type) begin_anew();
         if (std::exchange(is_recorded_, is_recorded) && !is_recorded) recording_.flush();
         is_streamed_ = is_streamed;
         take();

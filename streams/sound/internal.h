@@ -23,7 +23,7 @@ class input {
     virtual ~input() = default;
     // What has come since, without waiting.
     virtual std::size_t read(std::span<std::int16_t> room) = 0;
-    // As it is to be coded; it may change.
+    // As it is to be coded; it may change. 0: it isn't the channel's any more.
     virtual int type() = 0;
 };
 // Null when it can't be had now. Tests have inputs of their own.

@@ -104,20 +104,23 @@ void session::run() {
         log_printf(LOG_DEBUG, "AUDIO: couldn't send bye\n");
 }
 
+// A peer who has said goodbye may come back.
 void session::send_channel() {
-    const mask64 channel = mask64{1} << wanted.channel;
-    sound_listener listener(may_listen() ? channel : 0);
+    const auto channels = [this] {
+        return is_connected && may_listen() ? mask64{1} << wanted.channel : 0;
+    };
+    sound_listener listener(channels());
     std::uint32_t last_look = timer_get_ticks();
-    while (!is_over && is_connected) {
+    while (!is_over) {
         if (const img_ref record = listener.read(os_ticks_per_second() / 4)) send(record->generic);
         if (timer_ticks_since(last_look) < 1000) continue;
         last_look = timer_get_ticks();
-        listener.set_channels(may_listen() ? channel : 0);
+        listener.set_channels(channels());
     }
 }
 
 void session::send_what_is_fed() {
-    while (!is_over && is_connected) {
+    while (!is_over) {
         if (os_sem_timedwait(&fed_, os_ticks_per_second() / 4) != 0) continue;
         std::vector<std::uint8_t> record;
         {
@@ -126,7 +129,7 @@ void session::send_what_is_fed() {
             record = std::move(waiting->front());
             waiting->pop_front();
         }
-        send(record);
+        if (is_connected) send(record);
     }
 }
 
@@ -167,11 +170,12 @@ void session::keep_pace(std::int64_t begin) {
 }
 
 void session::send_piece(int type, std::span<const std::uint8_t> block, std::size_t samples) {
-    data_.send(make_packet({.type = type,
-                            .sequence = sequence_++,
-                            .timestamp = timestamp_,
-                            .source = source_,
-                            .payload = block}));
+    const bool is_sent = data_.send(make_packet({.type = type,
+                                                 .sequence = sequence_++,
+                                                 .timestamp = timestamp_,
+                                                 .source = source_,
+                                                 .payload = block}));
+    if (!is_sent) OS_SLEEP(os_ticks_per_second()); // no way leads there now
     timestamp_ += static_cast<std::uint32_t>(samples);
 }
 
@@ -197,6 +201,7 @@ void take_report(const ip_address &from, std::size_t length) {
         if (each == nullptr || each->wanted.peer != from || each->is_over) continue;
         if (length == report_size) {
             log_printf(LOG_DEBUG, "AUDIO: signalling %s port open\n", name.c_str());
+            each->is_connected = true;
         } else {
             log_printf(LOG_DEBUG, "AUDIO: signalling %s terminate\n", name.c_str());
             each->is_connected = false;
@@ -239,6 +244,7 @@ void sound_sessions_start() {
 
 int sound_session_open(const sound_session &wanted) {
     using namespace sound;
+    if (audio_required() == 0) return -1;
     const auto made = std::make_shared<session>(wanted);
     int number = -1;
     {

@@ -54,8 +54,11 @@ class live_sound : public live_companion {
             last_look_ = timer_get_ticks();
             listener_.set_channels(sound_allowed(wanted_, visit_, camera_kind::live));
         }
+        // What comes first tells what the answer is: a picture.
+        const bool has_begun = picture_stream_bytes(stream) > 0;
         while (const img_ref record = listener_.read(0))
-            if (coder_.send(stream, record->generic) == STREAM_GONE) return STREAM_GONE;
+            if (has_begun && coder_.send(stream, record->generic) == STREAM_GONE)
+                return STREAM_GONE;
         return STREAM_SENT;
     }
 
