@@ -26,6 +26,8 @@ void write_activity(int camera, std::string &text, std::uint32_t *flags);
 
 vmd_zone_configs zones_of(int camera);
 void take_zones(int camera, const vmd_zone_results &results, bool is_inhibited);
+// Those of a camera that is off or out of reach.
+void end_unheard_zones(int camera);
 void write_zones(int camera, std::string &text, std::uint32_t *flags);
 
 // What the analytics of this unit and of others find.

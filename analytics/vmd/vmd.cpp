@@ -53,7 +53,7 @@ void tell(int camera, std::optional<Config> &last, const std::optional<Config> &
 // A network camera's pictures have to be decoded for it: only where its movements are wanted.
 bool is_wanted(int camera, int mode) {
     const bool is_decoded = mode == CAMERA_IP || mode == CAMERA_STREAM;
-    return !is_decoded || vmd_serv_is_for_others(camera) ||
+    return !is_decoded || vmd_serv_is_for_others(camera) || activity_is_alarm(camera) ||
            mask64_test_bit(settings.enabled.get(), static_cast<unsigned>(camera - 1));
 }
 
@@ -72,8 +72,7 @@ void follow(int camera) {
     }
     tell(camera, last.zones, zones, vmd_serv_set_vmd);
     tell(camera, last.activity, activity, vmd_serv_set_activity);
-    // Nobody will say that it is still.
-    if (!zones || !vmd_zones_configured(camera)) take_zones(camera, {}, false);
+    end_unheard_zones(camera);
 }
 
 void run(std::intptr_t, void *) {

@@ -198,17 +198,15 @@ TEST_F(MotionAlarms, EachPictureOfTheLastSecondTellsOfActivity) {
     vmd_stream_calls = {};
 }
 
-TEST_F(MotionAlarms, NothingMovesBeforeACameraThatIsOff) {
+TEST_F(MotionAlarms, NothingMovesBeforeACameraOutOfReach) {
     set("vmd_enable[0]", "2");
     set("vmd_mode[1]", "16");
     pass(1100);
     move(2, 1);
+    pass(3000);
     EXPECT_TRUE(vmd_zone_in_motion(2, 0));
-    set("cam_mode[1]", "0");
-    pass(1100);
+    pass(3000);
     EXPECT_FALSE(vmd_zone_in_motion(2, 0));
-    set("cam_mode[1]", "4");
-    pass(1100);
 }
 
 // Whoever shows the camera there makes the alarm.

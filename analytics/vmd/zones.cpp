@@ -2,6 +2,7 @@
 #include "analytics/vmd/internal.h"
 
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/sysevents/sysevents.h"
 
 #include <algorithm>
@@ -16,6 +17,7 @@ namespace {
 struct zone_state {
     vmd_zone_configs configs{};
     std::uint32_t active = 0; // zone 1 is bit 0
+    std::uint64_t heard = 0;  // when somebody told of them last, in milliseconds
     int triggered = 0;
 };
 std::mutex states_lock; // guards these
@@ -66,6 +68,7 @@ void take_zones(int camera, const vmd_zone_results &results, bool is_inhibited) 
         // Another unit may watch more than is asked for.
         if (!is_inhibited) active = results.active & enabled_zones(own.configs);
         before = std::exchange(own.active, active);
+        own.heard = timer_get_ticks64();
         if (active != 0) own.triggered = std::bit_width(active);
     }
     for (int zone = 1; zone <= vmd_zones; ++zone)
@@ -73,6 +76,16 @@ void take_zones(int camera, const vmd_zone_results &results, bool is_inhibited) 
             sysevent_post(sysevent_kind::motion, camera, zone,
                           static_cast<int>(active >> (zone - 1) & 1));
     if (active != 0) trigger({camera, VMD_MOTION, static_cast<int>(std::bit_width(active)), ""});
+}
+
+void end_unheard_zones(int camera) {
+    constexpr std::uint64_t longest_silence_ms = 5000; // a movement is told again, or its end
+    {
+        const std::lock_guard hold(states_lock);
+        const zone_state &own = state_of(camera);
+        if (own.active == 0 || timer_get_ticks64() - own.heard < longest_silence_ms) return;
+    }
+    take_zones(camera, {}, false);
 }
 
 void write_zones(int camera, std::string &text, std::uint32_t *) {
