@@ -147,7 +147,7 @@ TEST_F(Files, ToolDevices) {
     } refused[] = {{"/tool/nothing", OS_EINVAL},
                    {"/tool/a23456789012345678", OS_EINVAL},
                    {"/tool", OS_EINVAL},
-                   {"/tool/aud/in0", OS_ENOENT},
+                   {"/tool/replay_pic/1", OS_ENOENT},
                    {"/tool/pipe", OS_ENOENT}};
     for (const auto &each : refused) {
         EXPECT_EQ(posix::open(each.path, posix::RDWR), -1) << each.path;
