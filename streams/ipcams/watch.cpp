@@ -40,6 +40,7 @@ kernel::semaphore somebody_came;
 // Belongs to "ipcam_handler".
 struct watched {
     std::uint32_t last_wanted = 0, last_check = 0;
+    std::uint32_t last_bandwidth = 0; // when it was last changed
     bool is_known = false; // that somebody wanted it, ever
 };
 std::array<watched, most_ip_cameras> cameras;
@@ -91,11 +92,15 @@ wish wish_for(int camera) {
 // ---------------------------------------------------------------- whether they come
 
 // A camera that sends too many or too few pictures gets what they need at the rate that is wanted.
+// Each change costs a new connection.
 void follow_bandwidth(int camera, const input_state &now) {
+    constexpr std::uint32_t pause_ms = 10'000;
+    std::uint32_t &last = cameras.at(index_of(camera)).last_bandwidth;
     const int difference = static_cast<int>(now.counts.pictures) - now.wanted.fps;
     if (now.wanted.bandwidth == 0 || now.counts.pictures == 0 ||
-        (difference <= 2 && difference >= -3))
+        (difference <= 2 && difference >= -3) || timer_ticks_since(last) < pause_ms)
         return;
+    last = timer_get_ticks();
     const std::uint32_t kib = now.counts.bytes / now.counts.pictures / 4096 * 4;
     bandwidths.at(index_of(camera)) =
         static_cast<std::uint32_t>(now.wanted.fps) * std::max(kib, 4U);
