@@ -1,6 +1,7 @@
 #include "streams/ipcams/internal.h"
 
 #include "cameras/vidfncs/vidfncs.h"
+#include "capture/netpictures/netpictures.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -31,6 +32,7 @@ sv_word type_count{0};
 using camera_words = std::array<sv_word, cameras>;
 std::array<camera_words, 3> recorded_sizes, recorded_codings;
 std::array<sv_mask, 3> recorded;
+sv_mask recoded;
 
 // Of the camera's type, for pages on which somebody chooses one.
 char no_text[] = "n/a";
@@ -89,6 +91,7 @@ void create_recording_settings() {
         sv_register(SV_IPCAM, table);
         recorded[n].set(~std::uint64_t{0});
     }
+    recoded.set(~std::uint64_t{0});
     constexpr int mask = SV_UNSIGNED | SV_INDEXED_WHOLE;
     const sv_definition masks[] = {
         {"ipc_unset_rec_mask", mask, &recorded[PROFILE_UNSET], 4, 2, nullptr,
@@ -98,6 +101,10 @@ void create_recording_settings() {
          "The same for a unit that is set"},
         {"ipc_override_rec_mask", mask, &recorded[PROFILE_OVERRIDE], 4, 2, nullptr,
          "The same in override"},
+        {"ipc_recode_mask", mask, &recoded, 4, 2,
+         [](const sv_change &) { netpictures_set_recoded(recoded.get()); },
+         "Mask of the cameras of the network whose JPEG pictures this unit makes itself, in the "
+         "sizes of its profiles; the others show what they send"},
     };
     sv_register(SV_IPCAM, masks);
 }

@@ -41,7 +41,7 @@ kernel::semaphore somebody_came;
 struct watched {
     std::uint32_t last_wanted = 0, last_check = 0;
     std::uint32_t last_bandwidth = 0; // when it was last changed
-    bool is_known = false; // that somebody wanted it, ever
+    bool is_known = false;            // that somebody wanted it, ever
 };
 std::array<watched, most_ip_cameras> cameras;
 std::array<sv_word, most_ip_cameras> bandwidths; // 0: as the network port has it
