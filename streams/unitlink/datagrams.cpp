@@ -105,6 +105,8 @@ bool arrived_bytes::fill_gaps(std::uint64_t at, std::span<const std::uint8_t> by
         }
         has_filled = true;
         put(begin, bytes.subspan(begin - at, end - begin));
+        came_again_ += end - begin;
+        allowance_ = std::min<std::size_t>(allowance_ + (end - begin), ring_.size());
         if (each.begin < begin) left.push_back({each.begin, begin, each.since, each.asked});
         if (end < each.end) left.push_back({end, each.end, each.since, each.asked});
     }
@@ -156,6 +158,35 @@ bool arrived_bytes::has_lost_some() {
     return std::exchange(has_lost_some_, false);
 }
 
+// A narrow line would lose most of a long gap again, and all else with it: so no more is under way
+// than came through before.
+void arrived_bytes::ask_for_gaps(std::uint64_t now_ms, std::vector<wish> &all) {
+    constexpr std::size_t least = 8 * 1024;
+    std::size_t asked = 0, lost_again = 0;
+    for (gap &each : gaps_) {
+        if (each.asked == 0) continue;
+        const bool is_late = now_ms - each.asked >= answer_ms;
+        (is_late ? lost_again : asked) += each.end - each.begin;
+        if (is_late) each.asked = 0;
+    }
+    if (lost_again > came_again_) allowance_ = std::max(came_again_, least);
+    if (lost_again > 0) came_again_ = 0;
+    for (std::size_t i = 0; i < gaps_.size() && all.size() < most_requests; ++i) {
+        if (gaps_[i].asked != 0) continue;
+        if (asked >= allowance_) break;
+        const std::uint64_t end = std::min(gaps_[i].end, gaps_[i].begin + (allowance_ - asked));
+        if (end < gaps_[i].end) {
+            gap rest = gaps_[i];
+            rest.begin = gaps_[i].end = end;
+            gaps_.insert(gaps_.begin() + static_cast<std::ptrdiff_t>(i) + 1, rest);
+        }
+        gaps_[i].asked = std::max<std::uint64_t>(now_ms, 1);
+        const std::uint64_t length = end - gaps_[i].begin;
+        asked += length;
+        all.push_back({count_of(gaps_[i].begin), static_cast<std::int32_t>(length)});
+    }
+}
+
 std::vector<arrived_bytes::wish> arrived_bytes::wishes(std::uint64_t now_ms) {
     std::vector<wish> all;
     if (!has_begun_) return all;
@@ -170,12 +201,7 @@ std::vector<arrived_bytes::wish> arrived_bytes::wishes(std::uint64_t now_ms) {
         gaps_.erase(gaps_.begin());
         has_lost_some_ = true;
     }
-    for (gap &each : gaps_) {
-        if (each.asked != 0 && now_ms - each.asked < answer_ms) continue;
-        if (all.size() >= most_requests) break;
-        all.push_back({count_of(each.begin), static_cast<std::int32_t>(each.end - each.begin)});
-        each.asked = std::max<std::uint64_t>(now_ms, 1);
-    }
+    ask_for_gaps(now_ms, all);
     // Repeated ones tell that this side is alive, and have the sender repeat his last bytes: so a
     // lost end is noticed.
     const bool is_idle = now_ms - news_ms_ >= idle_after_ms && read_ == told_;

@@ -79,9 +79,12 @@ class arrived_bytes {
     void begin_at(std::uint32_t count);
     void put(std::uint64_t at, std::span<const std::uint8_t> bytes);
     bool fill_gaps(std::uint64_t at, std::span<const std::uint8_t> bytes);
+    void ask_for_gaps(std::uint64_t now_ms, std::vector<wish> &all);
 
     std::vector<std::uint8_t> ring_ = std::vector<std::uint8_t>(datagram_window);
-    std::vector<gap> gaps_; // in order
+    std::vector<gap> gaps_;             // in order
+    std::size_t allowance_ = 64 * 1024; // bytes that may be asked for at a time
+    std::size_t came_again_ = 0;        // since some were lost again
     std::uint64_t read_ = 0, end_ = 0;
     std::uint64_t told_ = 0;                  // the position that was acknowledged last
     std::uint64_t told_ms_ = 0, news_ms_ = 0; // when, and when something new came

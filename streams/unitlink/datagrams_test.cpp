@@ -27,19 +27,27 @@ data packet(int number, std::size_t words) {
 // A sender and a receiver with a bad line between them, a millisecond at a time.
 class line {
   public:
-    explicit line(unsigned loss) : loss_(loss) {}
+    // How many of a hundred datagrams are lost, and the bytes that fit a millisecond.
+    explicit line(unsigned loss, std::size_t width = 1 << 20) : loss_(loss), width_(width) {}
 
-    // Whether there is room for it.
+    // False when it stands still.
     bool send(const data &packet) {
         const auto head = record_head(packet.size());
-        if (sender.room() < head.size() + packet.size()) return false;
-        sender.add(head);
-        sender.add(packet);
-        return true;
+        data all(head.begin(), head.end());
+        all.insert(all.end(), packet.begin(), packet.end());
+        int wait = 0;
+        for (std::span<const std::uint8_t> rest = all; !rest.empty() && wait < 20'000; ++wait) {
+            const std::size_t count = std::min(rest.size(), sender.room());
+            sender.add(rest.first(count));
+            rest = rest.subspan(count);
+            if (!rest.empty()) pass_millisecond();
+        }
+        return wait < 20'000;
     }
 
     void pass_millisecond() {
         ++now;
+        room_ = std::min(room_ + width_, 60 * width_);
         for (int i = 0; i < 8; ++i) post(sender.next(1436));
         while (!wire_.empty() && wire_.front().due <= now) {
             const datagram each = std::move(wire_.front());
@@ -68,6 +76,7 @@ class line {
     sent_bytes sender;
     arrived_bytes receiver;
     std::vector<data> got;
+    std::size_t posted = 0; // bytes
 
   private:
     struct datagram {
@@ -77,15 +86,20 @@ class line {
     };
     void post(sent_bytes::piece piece) {
         data bytes(piece.length);
-        if (piece.length == 0 || !sender.copy(piece, bytes) || random_() % 100 < loss_) return;
+        if (piece.length == 0 || !sender.copy(piece, bytes)) return;
+        posted += piece.length;
+        if (random_() % 100 < loss_ || room_ < piece.length) return;
+        room_ -= piece.length;
         const std::uint64_t delay = random_() % 20 == 0 ? 9 : 3; // some are overtaken
         const datagram made{now + delay, piece.count & 0xFFFFFF, std::move(bytes)};
         wire_.insert(std::ranges::upper_bound(wire_, made.due, {}, &datagram::due), made);
     }
 
     const unsigned loss_;
+    const std::size_t width_;
+    std::size_t room_ = 60 * width_;
     std::mt19937 random_{5};
-    packet_reader reader_{datagram_window};
+    packet_reader reader_{1 << 20};
     std::deque<datagram> wire_;
 };
 
@@ -97,11 +111,9 @@ TEST(Datagrams, EveryPacketArrivesWholeHoweverBadTheLine) {
         std::mt19937 random(3);
         constexpr int packets = 900;
         for (int number = 1; number <= packets; ++number) {
-            sent.push_back(packet(number, random() % 10000));
-            for (int wait = 0; !bad.send(sent.back()); ++wait) {
-                ASSERT_LT(wait, 20'000) << "it stands still with packet " << number;
-                bad.pass_millisecond();
-            }
+            const bool is_big = number % 300 == 0; // more than there is room for
+            sent.push_back(packet(number, is_big ? 200'000 : random() % 10'000));
+            ASSERT_TRUE(bad.send(sent.back())) << number;
         }
         for (int i = 0; i < 5000; ++i) bad.pass_millisecond(); // the last ones may have been lost
         // What began before anything had arrived may be lost.
@@ -109,6 +121,19 @@ TEST(Datagrams, EveryPacketArrivesWholeHoweverBadTheLine) {
         EXPECT_TRUE(std::equal(bad.got.rbegin(), bad.got.rend(), sent.rbegin())) << loss;
         EXPECT_FALSE(bad.receiver.is_silent(bad.now)) << "though nothing has been sent for seconds";
     }
+}
+
+// 25 pictures a second, now and then a large one, take half of it.
+TEST(Datagrams, ANarrowLineIsNotFlooded) {
+    line narrow(0, 250);
+    for (int number = 1; number <= 500; ++number) {
+        ASSERT_TRUE(narrow.send(packet(number, number % 25 == 0 ? 15'000 : 750)));
+        for (int i = 0; i < 40; ++i) narrow.pass_millisecond();
+    }
+    for (int i = 0; i < 1000; ++i) narrow.pass_millisecond();
+    EXPECT_EQ(narrow.got.size(), 500U);
+    const std::size_t useful = 20 * 60'000 + 480 * 3000;
+    EXPECT_LT(narrow.posted, 5 * useful / 2);
 }
 
 TEST(Datagrams, ASenderMayBeginAnew) {
