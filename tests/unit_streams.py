@@ -69,6 +69,17 @@ choose(unit, **{"vmd_enable[0]": 0})
 unit.expect_soon(lambda: relays(unit) == "", "the alarm doesn't end", 30)
 unit.expect(b"VMD" not in source.get("events.cgi?format=csv"), "the camera's own unit has an alarm")
 
+# With the camera come its unit's relays, and the till beside it here writes into its pictures there.
+console = Telnet(unit)
+console.read_until(PROMPT)
+console.run("relay-test 1 1 10.1.0.1")
+source.expect_soon(lambda: relays(source) == "1", "the other unit's relay stays off")
+choose(unit, **{"ti_input_port_type[1]": 2, "ti_input_port[1]": 9101})
+with unit.connect(9101) as till:
+    till.sendall(b"TEA 1.20\n")
+source.expect_soon(lambda: b"TEA 1.20" in source.get("display_pic.cgi?cam=1&fields=1"),
+                   "the till's text isn't in the pictures")
+
 # ---------------------------------------------------------------- by UDP
 
 lost = total = 0
@@ -97,8 +108,6 @@ unit.expect_soon(lambda: not player.receives(), "there are pictures of a dead un
 source.start()
 expect_pictures("the other unit is back")
 
-console = Telnet(unit)
-console.read_until(PROMPT)
 choose(source, ip_stream_locked_mac="02:4B:00:00:00:01")
 unit.expect_soon(lambda: not player.receives(), "a unit that may not sees the camera")
 source.wait_for("STREAM_REQ invalid mac", 30)

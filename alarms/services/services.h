@@ -52,6 +52,10 @@ struct alarm_services {
         return -1;
     };
 
+    // A line of a till whose camera may be another unit's, which puts the texts into its pictures.
+    // Must not wait.
+    void (*show_text)(int camera, const std::string &line) = [](int, const std::string &) {};
+
     // The active detectors, for other units that watch this one. Must not wait.
     void (*tell_streams)(std::uint32_t active_detectors) = [](std::uint32_t) {};
 };

@@ -2,6 +2,7 @@
 #include "alarms/text/internal.h"
 
 #include "alarms/feeders/feeders.h"
+#include "alarms/services/services.h"
 #include "fs/posix/descriptor.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -49,6 +50,7 @@ void capture(int channel, std::string_view text) {
     settings.status[at] = line.time;
     ++settings.status[text_channels + at];
     stream_addtext_add(channel - 1, line.text + "\n");
+    alarm_calls.show_text(channel, line.text);
     cache_of(domain_of(channel)).add(line);
     act_on_keywords(line);
 }

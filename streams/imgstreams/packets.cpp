@@ -1,6 +1,7 @@
 // What becomes of a packet that came through a stream.
 #include "streams/imgstreams/internal.h"
 
+#include "alarms/detectors/detectors.h"
 #include "alarms/events/events.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "cameras/capabilities/capabilities.h"
@@ -106,6 +107,8 @@ int take_picture(std::span<const std::uint8_t> payload, mask64 cameras, stream_c
     ++counts.pictures;
     counts.picture_bytes += payload.size();
     check_signature(camera, header, *parts);
+    if (vidfncs_camera_mode(camera) == CAMERA_REMOTE)
+        alarms_ip_stream_alarm_status_changed(camera, header.active_alarms);
     hand_out(camera, header, *parts);
     return camera;
 }

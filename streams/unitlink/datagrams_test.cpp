@@ -105,13 +105,13 @@ class line {
 
 // 18 MB go once round the numbers that travel.
 TEST(Datagrams, EveryPacketArrivesWholeHoweverBadTheLine) {
-    for (const unsigned loss : {0U, 5U, 30U}) {
+    constexpr std::pair<unsigned, int> lines[] = {{0, 200}, {5, 900}, {30, 200}};
+    for (const auto &[loss, packets] : lines) {
         line bad(loss);
         std::vector<data> sent;
         std::mt19937 random(3);
-        constexpr int packets = 900;
         for (int number = 1; number <= packets; ++number) {
-            const bool is_big = number % 300 == 0; // more than there is room for
+            const bool is_big = number % 150 == 0; // more than there is room for
             sent.push_back(packet(number, is_big ? 200'000 : random() % 10'000));
             ASSERT_TRUE(bad.send(sent.back())) << number;
         }

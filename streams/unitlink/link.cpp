@@ -67,6 +67,11 @@ void want_settings(int camera) {
         if (comes_from(camera, each->host())) each->want_settings(camera);
 }
 
+void show_text(int camera, const std::string &line) {
+    for (const link_ref &each : open_links())
+        if (comes_from(camera, each->host())) each->show_text(camera, line);
+}
+
 // ---------------------------------------------------------------- a link
 
 bool unit_link::start() {
@@ -91,6 +96,16 @@ void unit_link::want(const stream_request &request) {
 
 void unit_link::want_settings(int camera) {
     wishes_.lock()->cameras |= std::uint64_t{1} << (camera - 1);
+    has_wishes_.post();
+}
+
+void unit_link::show_text(int camera, std::string line) {
+    constexpr std::size_t most = 20;
+    {
+        const auto all = wishes_.lock();
+        if (all->texts.size() == most) all->texts.pop_front();
+        all->texts.emplace_back(camera, std::move(line));
+    }
     has_wishes_.post();
 }
 
@@ -146,7 +161,19 @@ bool unit_link::tell_next_settings() {
         return false;
     }
     capability_str_update_config_strs(camera);
+    offer_relays(camera);
     return true;
+}
+
+bool unit_link::tell_next_text() {
+    std::pair<int, std::string> text;
+    {
+        const auto all = wishes_.lock();
+        if (all->texts.empty()) return false;
+        text = std::move(all->texts.front());
+        all->texts.pop_front();
+    }
+    return tell_text(text.first, text.second);
 }
 
 void unit_link::run() {
@@ -157,6 +184,8 @@ void unit_link::run() {
     while (goes_on()) {
         has_wishes_.wait(pause_ms);
         while (goes_on() && tell_next_stream()) {
+        }
+        while (goes_on() && tell_next_text()) {
         }
         while (goes_on() && tell_next_settings()) {
         }

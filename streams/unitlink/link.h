@@ -6,8 +6,10 @@
 #include "streams/unitlink/internal.h"
 #include "streams/unitlink/wire.h"
 
+#include <deque>
 #include <map>
 #include <memory>
+#include <string>
 #include <utility>
 
 namespace unitlink {
@@ -25,6 +27,8 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     void want(const stream_request &request);
     // How a camera of this unit is to be watched there.
     void want_settings(int camera);
+    // A line for a camera's pictures, once: the oldest ones go when too many wait.
+    void show_text(int camera, std::string line);
     // All of it once more: the other unit may have restarted.
     void want_all();
 
@@ -36,11 +40,13 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     struct wishes {
         std::map<std::pair<int, int>, wish> streams; // by camera and stream
         std::uint64_t cameras = 0;                   // whose settings have to be told
+        std::deque<std::pair<int, std::string>> texts;
     };
 
     void run();
     bool tell_next_stream();
     bool tell_next_settings();
+    bool tell_next_text();
 
     const stream_ref stream_;
     os_guarded<wishes> wishes_{"ip_stream_wishes"};
@@ -52,6 +58,7 @@ using link_ref = std::shared_ptr<unit_link>;
 void bring_streams();
 // Has the unit behind a camera told how to watch it, while it is shown.
 void want_settings(int camera);
+void show_text(int camera, const std::string &line);
 
 // Bring a link's packets, in tasks of their own: false when they can't.
 bool receive_by_tcp(const link_ref &link);

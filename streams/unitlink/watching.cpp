@@ -1,11 +1,14 @@
 #include "streams/unitlink/watching.h"
 
+#include "alarms/relays/relays.h"
+#include "alarms/services/services.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "cameras/capabilities/capabilities.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "streams/ipcams/ipcams.h"
 #include "streams/unitlink/client.h"
 #include "streams/unitlink/link.h"
@@ -14,6 +17,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <set>
 
 namespace unitlink {
 
@@ -67,6 +71,14 @@ bool tell_zones(int camera, bool is_wanted) {
     return ask_unit(ipcam_host(camera), CMD_SETUP_VMD, body) == 0;
 }
 
+// Counts from 0 here, from 1 there.
+int drive_relay(void *host, int output, bool on) {
+    std::array<std::uint8_t, 8> body{};
+    bytes::store_le32(&body[0], static_cast<std::uint32_t>(output) + 1);
+    bytes::store_le32(&body[4], on ? 1U : 0U);
+    return ask_unit(*static_cast<const std::string *>(host), CMD_RELAY_DRIVE, body);
+}
+
 std::optional<std::string> fetch_capability(int camera) {
     std::array<std::uint8_t, 4> body{};
     std::array<std::uint8_t, capability_size> answer{};
@@ -90,6 +102,7 @@ void begin_to_set_up_cameras() {
         });
     };
     capability_calls.fetch = fetch_capability;
+    alarm_calls.show_text = show_text;
 }
 
 bool comes_from(int camera, const std::string &host) {
@@ -103,6 +116,41 @@ bool tell_settings(int camera) {
     const camera_settings own = (*settings().lock())[static_cast<std::size_t>(camera - 1)];
     return (!own.activity || tell_activity(camera, *own.activity)) &&
            (!own.wants_zones || tell_zones(camera, *own.wants_zones));
+}
+
+// A header as texts of tills have it: the time, the camera from 0, the length. Then the line with
+// its end.
+bool tell_text(int camera, std::string_view line) {
+    constexpr std::size_t head = 16;
+    constexpr std::size_t longest = most_command_body - head - 2 - identity_size;
+    const std::size_t length = std::min(line.size(), longest);
+    std::vector<std::uint8_t> body(head + length + 2);
+    bytes::store_le32(&body[4], timer_wall_seconds());
+    bytes::store_le16(&body[10], static_cast<std::uint16_t>(ipcam_number_get(camera) - 1));
+    bytes::store_le16(&body[12], static_cast<std::uint16_t>(length + 1));
+    std::ranges::copy(line.substr(0, length), body.begin() + head);
+    body[head + length] = '\n';
+    return ask_unit(ipcam_host(camera), CMD_TEXT_IN_IMAGE, body) == 0;
+}
+
+void offer_relays(int camera) {
+    // Devices stay until the unit restarts, and so do the names of their hosts.
+    static os_guarded<std::set<std::string>> offered("ip_stream_relays");
+    const auto known = capability_str_parse(capability_str_get(camera));
+    if (!known || known->relays <= 0) return;
+    const std::string *host = nullptr;
+    {
+        const auto all = offered.lock();
+        const auto [place, is_new] = all->insert(ipcam_host(camera));
+        if (!is_new) return;
+        host = &*place;
+    }
+    relay_add_device({.name = *host,
+                      .description = "Relays of another unit",
+                      .host = *host,
+                      .outputs = known->relays,
+                      .drive = drive_relay,
+                      .device = const_cast<std::string *>(host)});
 }
 
 } // namespace unitlink

@@ -1,7 +1,9 @@
-// How other units watch those of their cameras that this one shows: what is set here is told there.
+// What goes with those cameras of other units that this one shows: how they are watched there,
+// texts of tills, and the relays beside them.
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace unitlink {
 
@@ -12,5 +14,8 @@ void begin_to_set_up_cameras();
 bool comes_from(int camera, const std::string &host);
 // Tells it how to watch the camera: false when it can't be reached.
 bool tell_settings(int camera);
+bool tell_text(int camera, std::string_view line);
+// Makes its relays usable here, under the unit's name.
+void offer_relays(int camera);
 
 } // namespace unitlink
