@@ -40,7 +40,8 @@ std::string rtp_describe_sound(int camera, int port, bool is_for_one);
 // A pair of UDP ports of this unit, for packets and for what is said about them.
 class rtp_ports {
   public:
-    rtp_ports();
+    // Any pair, or this one if it is free.
+    explicit rtp_ports(int wanted = 0);
     ~rtp_ports();
     rtp_ports(const rtp_ports &) = delete;
     rtp_ports &operator=(const rtp_ports &) = delete;

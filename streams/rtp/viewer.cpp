@@ -210,11 +210,12 @@ void send_camera(std::intptr_t camera, void *) {
 } // namespace
 
 // An even one for the packets, and the next one for reports.
-rtp_ports::rtp_ports() {
+rtp_ports::rtp_ports(int wanted) {
     constexpr int attempts = 50;
     for (int i = 0; i < attempts && control < 0; ++i) {
         if (data >= 0) close(data);
-        data = open_port(0);
+        data = wanted > 0 && i == 0 ? open_port(wanted) : -1;
+        if (data < 0) data = open_port(0);
         if (data < 0) return;
         first = port_of(data);
         if (first % 2 == 0) control = open_port(first + 1);

@@ -33,7 +33,7 @@ bool parse(std::span<const std::uint8_t> payload, jpeg_head *head) {
         head->layout.restart_interval = bytes::load_be16(head->rest.data());
         head->rest = head->rest.subspan(restart_head);
     }
-    return head->layout.width > 0 && head->layout.height > 0;
+    return true;
 }
 
 } // namespace
@@ -43,12 +43,17 @@ void rtp_receiver::add_jpeg(std::span<const std::uint8_t> payload) {
     jpeg_head head;
     if (is_broken_) return;
     if (!parse(payload, &head)) return lose();
+    // Sides of more than 2040 pixels don't fit there.
+    if (head.layout.width == 0) head.layout.width = stream_.width;
+    if (head.layout.height == 0) head.layout.height = stream_.height;
+    if (head.layout.width <= 0 || head.layout.height <= 0) return lose();
     if (head.offset == 0) {
         jfif_tables tables = jfif_standard_tables(head.quality);
         if (head.quality >= own_tables) {
             if (head.rest.size() < table_head) return lose();
             const std::size_t size = bytes::load_be16(&head.rest[2]);
-            if (head.rest.size() < table_head + size) return lose();
+            const bool has_wide_values = head.rest[1] != 0; // which these pictures can't use
+            if (head.rest.size() < table_head + size || has_wide_values) return lose();
             const auto brought = head.rest.subspan(table_head, size);
             if (size != 0) jpeg_tables_.assign(brought.begin(), brought.end());
             head.rest = head.rest.subspan(table_head + size);
@@ -67,4 +72,14 @@ void rtp_receiver::add_jpeg(std::span<const std::uint8_t> payload) {
     }
     if (picture_.size() != jpeg_head_ + head.offset || picture_.empty()) return lose();
     picture_.insert(picture_.end(), head.rest.begin(), head.rest.end());
+}
+
+// Each stands alone.
+void rtp_receiver::finish_jpeg() {
+    constexpr std::uint8_t mark = 0xFF, end = 0xD9;
+    const std::size_t size = picture_.size();
+    if (size < 2 || picture_[size - 2] != mark || picture_[size - 1] != end)
+        picture_.insert(picture_.end(), {mark, end});
+    ++counts_.pictures;
+    take_({picture_, true, timestamp_, width_, height_});
 }

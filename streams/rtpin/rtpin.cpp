@@ -1,20 +1,16 @@
+// From packets to pictures. What the codecs' units say stands in video.cpp and jpeg.cpp.
 #include "streams/rtpin/rtpin.h"
 
-#include "pictures/bitstream/bitstream.h"
+#include "pictures/images/images.h"
 #include "runtime/bytes/bytes.h"
-#include "runtime/encodings/encodings.h"
-#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <optional>
 #include <utility>
 
 namespace {
-
-constexpr std::array<std::uint8_t, 4> start_code = {0, 0, 0, 1};
-constexpr std::size_t largest_picture = 4 << 20; // a stream without marks isn't a picture
 
 struct rtp_head {
     bool has_mark = false;
@@ -43,6 +39,12 @@ std::optional<rtp_head> parse(std::span<const std::uint8_t> packet) {
 
 } // namespace
 
+rtp_receiver::rtp_receiver(stream wanted, picture_function take)
+    : stream_(std::move(wanted)), take_(std::move(take)), own_begin_(stream_.begin) {
+    learn_begin();
+    own_begin_.clear();
+}
+
 // An old packet changes nothing; a gap costs what comes up to the next key picture.
 bool rtp_receiver::is_next(std::uint16_t sequence) {
     constexpr int most_late = 32766;
@@ -66,27 +68,58 @@ bool rtp_receiver::is_next(std::uint16_t sequence) {
     return true;
 }
 
+void rtp_receiver::note_arrival(std::uint32_t timestamp) {
+    constexpr std::uint32_t clock_khz = 90;
+    const std::uint32_t transit = timer_get_ticks() * clock_khz - timestamp;
+    const auto change = static_cast<std::int32_t>(transit - std::exchange(last_transit_, transit));
+    if (counts_.packets <= 1) return;
+    constexpr std::uint32_t most = 1U << 24;
+    jitter_16_ += std::min(static_cast<std::uint32_t>(std::abs(std::int64_t{change})), most) -
+                  (jitter_16_ + 8) / 16;
+}
+
 void rtp_receiver::lose() {
     picture_.clear();
+    own_begin_.clear();
     waits_for_key_ = true;
     is_broken_ = true;
     is_in_fragment_ = false;
 }
 
+// Mostly nobody can tell to which picture the lost packets belonged.
+void rtp_receiver::pass_gap(bool is_same_picture, std::span<const std::uint8_t> payload) {
+    if (!is_same_picture) {
+        is_broken_ = true; // the one before lacks its end, if that hadn't come
+        finish();
+        lose();
+        is_broken_ = !begins_picture(payload);
+        return;
+    }
+    if (is_in_fragment_) end_unit(); // its beginning tells enough
+    if (stream_.codec == rtp_payload::mpeg4) look_at_mpeg4();
+    const bool can_be_missed =
+        stream_.goes_on_after_lost_b && facts_.has_data && !facts_.is_referred_to;
+    const bool was_waiting = waits_for_key_;
+    lose();
+    if (can_be_missed) waits_for_key_ = was_waiting;
+}
+
 void rtp_receiver::packet(std::span<const std::uint8_t> packet) {
     const auto head = parse(packet);
     if (!head || head->type != stream_.payload_type) return;
-    if (!knows_source_) expect_source(head->source);
+    if (!knows_source_ || stream_.has_one_source) expect_source(head->source);
     if (head->source != source_ || !is_next(head->sequence)) return;
     ++counts_.packets;
     counts_.bytes += packet.size();
-    // A camera that sends no marks tells by the time that a new picture begins.
-    if (has_gap_) picture_.clear();
-    if (head->timestamp != timestamp_ && (!picture_.empty() || is_broken_)) finish();
+    note_arrival(head->timestamp);
+    const bool is_same_picture = is_under_way_ && head->timestamp == timestamp_;
+    if (std::exchange(has_gap_, false))
+        pass_gap(is_same_picture, head->payload);
+    else if (!is_same_picture)
+        finish(); // a camera that sends no marks tells by the time that a new picture begins
     timestamp_ = head->timestamp;
-    // Nobody can tell to which picture the lost packets belonged.
-    if (std::exchange(has_gap_, false)) lose();
-    if (picture_.size() + head->payload.size() > largest_picture) lose();
+    is_under_way_ = true;
+    if (picture_.size() + own_begin_.size() + head->payload.size() > pic_max_size()) lose();
     if (stream_.codec == rtp_payload::h264)
         add_h264(head->payload);
     else if (stream_.codec == rtp_payload::jpeg)
@@ -96,94 +129,13 @@ void rtp_receiver::packet(std::span<const std::uint8_t> packet) {
     if (head->has_mark) finish();
 }
 
-// ---------------------------------------------------------------- H.264
-
-void rtp_receiver::add_unit(std::span<const std::uint8_t> unit) {
-    if (unit.empty() || is_broken_) return;
-    picture_.insert(picture_.end(), start_code.begin(), start_code.end());
-    picture_.insert(picture_.end(), unit.begin(), unit.end());
-}
-
-void rtp_receiver::add_h264(std::span<const std::uint8_t> payload) {
-    constexpr int several = 24, fragment = 28, fragment_b = 29;
-    if (payload.empty()) return;
-    const int type = payload[0] & 0x1f;
-    if (type >= 1 && type < several) return add_unit(payload);
-    if (type == several) {
-        for (std::size_t at = 1; at + 2 <= payload.size();) {
-            const std::size_t size = bytes::load_be16(&payload[at]);
-            if (at + 2 + size > payload.size()) return lose();
-            add_unit(payload.subspan(at + 2, size));
-            at += 2 + size;
-        }
-        return;
-    }
-    const std::size_t head = type == fragment_b ? 4 : 2;
-    if ((type != fragment && type != fragment_b) || payload.size() < head) return;
-    const bool begins = (payload[1] & 0x80) != 0, ends = (payload[1] & 0x40) != 0;
-    if (begins) {
-        const auto first = static_cast<std::uint8_t>((payload[0] & 0xe0) | (payload[1] & 0x1f));
-        add_unit({&first, 1});
-        is_in_fragment_ = !is_broken_;
-    }
-    if (!is_in_fragment_) return;
-    picture_.insert(picture_.end(), payload.begin() + static_cast<std::ptrdiff_t>(head),
-                    payload.end());
-    is_in_fragment_ = !ends;
-}
-
-// ---------------------------------------------------------------- whole pictures
-
 void rtp_receiver::finish() {
-    std::vector<std::uint8_t> whole;
-    whole.swap(picture_);
-    const bool was_broken = std::exchange(is_broken_, false);
-    is_in_fragment_ = false;
-    if (whole.empty() || was_broken) return;
-    if (stream_.codec == rtp_payload::jpeg) { // each stands alone
-        if (whole.size() < 2 || whole.back() != 0xD9) whole.insert(whole.end(), {0xFF, 0xD9});
-        ++counts_.pictures;
-        return take_({whole, true, timestamp_, width_, height_});
-    }
-
-    const bool is_h264 = stream_.codec == rtp_payload::h264;
-    // A key picture may come without what it begins with.
-    const bool has_begin = is_h264 ? !h264_find_sps(whole).empty() : mp4_is_vos_start(whole);
-    bool is_key = is_h264 ? h264_is_key_frame(whole) : mp4_is_key_frame(whole);
-    if (is_h264 && !is_key)
-        for (std::size_t at = 0; at + 5 <= whole.size() && !is_key; ++at)
-            is_key = std::equal(start_code.begin(), start_code.end(),
-                                whole.begin() + static_cast<std::ptrdiff_t>(at)) &&
-                     (whole[at + 4] & 0x1f) == 5;
-    if (is_key && !has_begin)
-        whole.insert(whole.begin(), stream_.begin.begin(), stream_.begin.end());
-    if (!is_key && waits_for_key_) return;
-    if (is_key) {
-        const auto size = is_h264 ? h264_get_size(whole) : mp4_parse_vol_size(whole);
-        if (size) {
-            width_ = size->width;
-            height_ = size->height;
-        }
-    }
-    if (width_ == 0 || height_ == 0) return; // nobody could show it
-    waits_for_key_ = false;
-    ++counts_.pictures;
-    take_({whole, is_key, timestamp_, width_, height_});
-}
-
-std::vector<std::uint8_t> rtp_begin_of(rtp_payload codec, const std::string &text) {
-    std::vector<std::uint8_t> begin;
-    if (codec == rtp_payload::mpeg4) {
-        for (std::size_t i = 0; i + 2 <= text.size() && str_is_hex(text.substr(i, 2)); i += 2)
-            begin.push_back(
-                static_cast<std::uint8_t>(std::strtoul(text.substr(i, 2).c_str(), nullptr, 16)));
-        return begin;
-    }
-    for (const std::string &each : str_split(text, ',')) {
-        const std::string unit = web_base64_decode(each);
-        if (unit.empty()) continue;
-        begin.insert(begin.end(), start_code.begin(), start_code.end());
-        begin.insert(begin.end(), unit.begin(), unit.end());
-    }
-    return begin;
+    if (is_in_fragment_) lose(); // of a unit without an end
+    if (!is_broken_ && !(picture_.empty() && own_begin_.empty()))
+        stream_.codec == rtp_payload::jpeg ? finish_jpeg() : finish_video();
+    picture_.clear();
+    own_begin_.clear();
+    facts_ = {};
+    is_broken_ = false;
+    is_under_way_ = false;
 }

@@ -68,6 +68,54 @@ TEST(RtpReceiver, NoTornPictureHoweverBadTheLine) {
     EXPECT_GT(receiver.counts().duplicate, 10U);
 }
 
+// Each letter is a picture of three slices: "I" a key picture, "i" one of an open group, to which
+// the "B" behind it belong only in part. Of those with a "*" the second slice is lost.
+TEST(RtpReceiver, OnlyWhatRefersToALostPictureIsLeftOut) {
+    const struct {
+        const char *sent, *shown;
+        bool goes_on_after_lost_b;
+    } cases[] = {
+        {"PBIPBP", "IPBP", true},      {"IPB*PBP", "IPPBP", true}, {"IPB*PBI", "IPI", false},
+        {"IP*PBIP", "IIP", true},      {"I*PPI", "I", true},       {"IPiBBPBI", "IPiBBPBI", true},
+        {"IP*BiBBPBI", "IiPBI", true},
+    };
+    for (const auto &each : cases) {
+        std::string shown;
+        rtp_receiver receiver(
+            {.begin = parameters, .goes_on_after_lost_b = each.goes_on_after_lost_b},
+            [&shown](const rtp_picture &got) {
+                shown += static_cast<char>(got.data.back());
+                EXPECT_EQ(got.is_key, shown.back() == 'I' || shown.back() == 'i');
+            });
+        std::uint8_t sequence = 0, time = 0;
+        const auto send = [&](bool is_last, data unit) {
+            data packet = {0x80, static_cast<std::uint8_t>(is_last ? 0x80 | 97 : 97),
+                           0,    ++sequence,
+                           0,    0,
+                           0,    time,
+                           0,    0,
+                           0,    1};
+            packet.insert(packet.end(), unit.begin(), unit.end());
+            receiver.packet(packet);
+        };
+        for (const char *at = each.sent; *at != 0; ++at) {
+            if (*at == '*') continue;
+            ++time;
+            const auto letter = static_cast<std::uint8_t>(*at);
+            const std::uint8_t head = *at == 'I' ? 0x65 : *at == 'B' ? 0x01 : 0x41;
+            const std::uint8_t kind = *at == 'B' ? 0xA0 : *at == 'P' ? 0xC0 : 0xB0;
+            if (*at == 'i') send(false, {0x06, 6, 1, 0x84, 0x80}); // receivers may begin here
+            send(false, {head, kind, letter});
+            if (at[1] == '*')
+                ++sequence;
+            else
+                send(false, {head, 0x40, letter});
+            send(true, {head, 0x41, letter});
+        }
+        EXPECT_EQ(shown, each.shown) << each.sent;
+    }
+}
+
 TEST(RtpReceiver, TakesPicturesAsCamerasSendThem) {
     data got;
     int count = 0;

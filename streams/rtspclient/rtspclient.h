@@ -9,14 +9,21 @@
 #include <string>
 
 struct rtsp_wish {
-    std::string url; // "rtsp://10.0.0.7/VideoInput/1/"
+    std::string url; // "rtsp://10.0.0.7/VideoInput/1/", without a login
     std::string user = {}, password = {};
     bool by_tcp = false; // packets come through the connection of the requests
+    // Where they come to otherwise, and reports to the port after it; another pair is taken when it
+    // isn't free.
+    int port = 0;
+    bool goes_on_after_lost_b = true; // see rtp_receiver
+    bool is_traced = false;           // requests and answers are logged, without logins
 };
 
 struct rtsp_events {
     std::function<void(rtp_payload codec, const rtp_picture &picture)> picture;
-    std::function<bool()> goes_on; // asked a few times a second
+    std::function<bool()> goes_on; // asked ten times a second
+    // Once a minute, and at the end: of the time since the last call.
+    std::function<void(const rtp_counts &counts)> report = [](const rtp_counts &) {};
 };
 
 // What ended it, for the log.
@@ -24,18 +31,3 @@ enum class rtsp_end { stopped, no_answer, no_login, no_video, timed_out, connect
 const char *rtsp_end_text(rtsp_end end);
 
 rtsp_end rtsp_receive(const rtsp_wish &wish, const rtsp_events &events);
-
-namespace rtsp_client {
-
-// The video of a camera's description.
-struct description {
-    rtp_payload codec = rtp_payload::h264;
-    int payload_type = -1; // there is none that can be taken
-    std::string control;   // the address to set it up by, or a part of it
-    std::vector<std::uint8_t> begin = {};
-};
-description parse_description(const std::string &text);
-// The address of the video below that of the whole.
-std::string control_url(const std::string &base, const std::string &control);
-
-} // namespace rtsp_client

@@ -1,13 +1,19 @@
 #include "streams/rtspclient/rtspclient.h"
 
+#include "streams/rtspclient/answers.h"
+
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <string>
 
 namespace {
 
 using rtsp_client::control_url;
 using rtsp_client::parse_description;
+using rtsp_client::parse_transport;
 
 TEST(RtspClient, ReadsWhatCamerasSayOfTheirVideo) {
     const auto h264 =
@@ -24,18 +30,54 @@ TEST(RtspClient, ReadsWhatCamerasSayOfTheirVideo) {
     EXPECT_EQ(parse_description("m=video 0 RTP/AVP 31\r\n").payload_type, -1);
     EXPECT_EQ(parse_description("").payload_type, -1);
 
+    const auto jpeg = parse_description("m=video 0 RTP/AVP 26\r\na=framesize:26 2560-1440\r\n");
+    EXPECT_EQ(jpeg.width, 2560);
+    EXPECT_EQ(jpeg.height, 1440);
+
     EXPECT_EQ(control_url("rtsp://a/b", "trackID=1"), "rtsp://a/b/trackID=1");
     EXPECT_EQ(control_url("rtsp://a/b/", "*"), "rtsp://a/b/");
     EXPECT_EQ(control_url("rtsp://a/b/", "RTSP://c/d"), "RTSP://c/d");
 }
 
-// By hand, with the address of a camera.
+TEST(RtspClient, ReadsWhereCamerasSendFrom) {
+    const auto whole =
+        parse_transport("RTP/AVP;unicast;source=10.0.0.9;server_port=5000-5003;ssrc=0A1b2C3d");
+    EXPECT_EQ(whole.source, 0x0A1B2C3DU);
+    EXPECT_EQ(whole.control_port, 5003);
+    EXPECT_EQ(whole.address, (ip_address{10, 0, 0, 9}));
+    for (const char *text : {"", ";;=;", "ssrc=;source=;server_port=", "ssrc=x1;source=a.b",
+                             "ssrc=123456789;server_port=-7"}) {
+        const auto nothing = parse_transport(text);
+        EXPECT_FALSE(nothing.source || nothing.address || nothing.control_port != 0) << text;
+    }
+}
+
+// By hand, with the address of a camera: CAMERA=rtsp://10.0.0.7/live INTO=pictures.h264
 TEST(RtspClient, DISABLED_ReceivesACamera) {
+    const auto text = [](const char *name) {
+        const char *const value = std::getenv(name);
+        return std::string(value != nullptr ? value : "");
+    };
+    std::ofstream into(text("INTO"), std::ios::binary);
     int pictures = 0;
-    const rtsp_end end =
-        rtsp_receive({.url = std::getenv("CAMERA"), .by_tcp = std::getenv("BY_TCP") != nullptr},
-                     {.picture = [&](rtp_payload, const rtp_picture &) { ++pictures; },
-                      .goes_on = [&] { return pictures < 50; }});
+    const rtsp_end end = rtsp_receive(
+        {.url = text("CAMERA"),
+         .user = text("CAMERA_USER"),
+         .password = text("CAMERA_PASSWORD"),
+         .by_tcp = !text("BY_TCP").empty()},
+        {.picture =
+             [&](rtp_payload, const rtp_picture &picture) {
+                 ++pictures;
+                 into.write(reinterpret_cast<const char *>(picture.data.data()),
+                            static_cast<std::streamsize>(picture.data.size()));
+             },
+         .goes_on = [&] { return pictures < 250; },
+         .report =
+             [](const rtp_counts &counts) {
+                 std::printf("%u packets, %u lost, %u out of order, %u twice, %u pictures\n",
+                             counts.packets, counts.lost, counts.out_of_order, counts.duplicate,
+                             counts.pictures);
+             }});
     EXPECT_EQ(end, rtsp_end::stopped) << rtsp_end_text(end);
 }
 

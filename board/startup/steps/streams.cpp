@@ -6,6 +6,7 @@
 #include "streams/ipcams/ipcams.h"
 #include "streams/proxies/proxies.h"
 #include "streams/rtp/rtp.h"
+#include "streams/rtspcams/rtspcams.h"
 #include "streams/sound/sound.h"
 #include "streams/streamfs/streamfs.h"
 #include "streams/unitlink/unitlink.h"
@@ -14,6 +15,7 @@
 void create_stream_settings() {
     streams_init();
     ipcam_init();
+    rtsp_cameras_init();
     img_streams_init();
     obx_proxy_init();
     multicast_init_sysvars();
@@ -27,6 +29,7 @@ void start_sound_chip() {
 
 void start_streams() {
     if (safe_mode != SAFE_MODE_NONE) return;
+    rtsp_cameras_start();
     img_streams_start();
     sound_start();
     multicast_start();
