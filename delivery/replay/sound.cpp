@@ -6,6 +6,7 @@ namespace {
 
 constexpr std::int64_t ahead_ms = 700;
 constexpr std::int64_t too_old_ms = 1000; // isn't worth hearing any more
+constexpr std::int64_t longest_search_ms = 10'000;
 constexpr std::size_t largest_record = 1 << 17;
 
 std::int64_t in_milliseconds(std::uint32_t seconds, std::uint32_t milliseconds) {
@@ -32,15 +33,17 @@ bool recorded_sound::read(std::int64_t until) {
 std::span<const std::uint8_t> recorded_sound::next(std::uint32_t seconds,
                                                    std::uint32_t milliseconds) {
     if (store_ == nullptr) return {};
-    if (!has_begun_) has_begun_ = fs_find_pic(store_, seconds, -1, 0, nullptr) >= 0;
     const std::int64_t shown = in_milliseconds(seconds, milliseconds);
-    while (has_begun_) {
+    // Where there is no sound the handle stays behind, and each search would take longer.
+    if (!is_waiting_ && (place_ == 0 || shown > place_ + longest_search_ms))
+        place_ = fs_find_pic(store_, seconds, -1, 0, nullptr) >= 0 ? shown : 0;
+    while (place_ != 0) {
         if (!is_waiting_ && !read(shown + ahead_ms)) return {};
         const aud_header header = aud_header_load(buffer_.data());
-        const std::int64_t begin = in_milliseconds(header.seconds, header.milliseconds);
-        is_waiting_ = begin > shown + ahead_ms;
+        place_ = in_milliseconds(header.seconds, header.milliseconds);
+        is_waiting_ = place_ > shown + ahead_ms;
         if (is_waiting_) return {};
-        if (begin + too_old_ms >= shown)
+        if (place_ + too_old_ms >= shown)
             return std::span(buffer_).first(aud_header_size + header.first_length + header.length);
     }
     return {};

@@ -54,9 +54,10 @@ class camera_sound {
   public:
     explicit camera_sound(const coding &how) : how_(how) {}
 
-    // One packet for all.
-    void code(const sound_samples &heard) {
+    // One packet for all; false for none yet.
+    bool code(const sound_samples &heard) {
         const auto samples = resampler_.convert(heard.samples, heard.rate, how_.rate);
+        if (samples.empty()) return false;
         std::vector<std::uint8_t> payload(adpcm_block_size(samples.size()));
         if (how_.type == 0) {
             payload.resize(samples.size());
@@ -76,6 +77,7 @@ class camera_sound {
         ++counts_.packets;
         counts_.bytes += static_cast<std::uint32_t>(payload.size());
         has_begun_ = true;
+        return true;
     }
 
     const coding &how() const { return how_; }
@@ -174,8 +176,7 @@ void send_all(std::intptr_t, void *) {
                     sounds.erase(own);
                     own = sounds.try_emplace(camera, how).first;
                 }
-                own->second.code(*heard);
-                send_sound(camera, own->second);
+                if (own->second.code(*heard)) send_sound(camera, own->second);
             }
         }
         if (timer_ticks_since(last_look) < 1000) continue;

@@ -4,11 +4,19 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "streams/audio/audio.h"
 
 #include <utility>
 
 namespace sound {
+
+bool once_a_second::is_due() {
+    if (has_been_ && timer_ticks_since(last_) < 1000) return false;
+    has_been_ = true;
+    last_ = timer_get_ticks();
+    return true;
+}
 
 bool output::open(int channel) {
     close();
@@ -42,7 +50,7 @@ void output::play(int rate, std::span<const std::int16_t> samples, int patience_
         OS_SLEEP(pause_ticks);
         patience_ms -= pause_ticks * kernel::ms_per_tick;
     }
-    if (!samples.empty())
+    if (!samples.empty() && told_.is_due())
         log_printf(LOG_DEBUG, "AUDIO: audio write error, %d samples lost\n",
                    static_cast<int>(samples.size()));
 }

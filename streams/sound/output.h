@@ -6,6 +6,16 @@
 
 namespace sound {
 
+// Whoever sends rubbish mustn't fill the log with it.
+class once_a_second {
+  public:
+    bool is_due();
+
+  private:
+    bool has_been_ = false;
+    std::uint32_t last_ = 0;
+};
+
 class output {
   public:
     output() = default;
@@ -24,6 +34,7 @@ class output {
   private:
     int file_ = -1;
     int rate_ = 0;
+    once_a_second told_;
 };
 
 } // namespace sound

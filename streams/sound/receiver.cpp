@@ -46,11 +46,11 @@ class receiver {
         const auto samples =
             packet && !is_plain(type) ? decode(type, packet->payload) : std::nullopt;
         if (!samples) {
-            log_printf(LOG_DEBUG, "AUDIO: Failed to decode RTP packet\n");
+            if (refused_.is_due()) log_printf(LOG_DEBUG, "AUDIO: Failed to decode RTP packet\n");
             return;
         }
         if (!is_his_turn(from, packet->source)) return;
-        if (packet->sequence != static_cast<std::uint16_t>(last_sequence_ + 1))
+        if (packet->sequence != static_cast<std::uint16_t>(last_sequence_ + 1) && lost_.is_due())
             log_printf(LOG_DEBUG, "AUDIO: this seq= %d, last seq= %d\n", packet->sequence,
                        last_sequence_);
         last_sequence_ = packet->sequence;
@@ -104,6 +104,7 @@ class receiver {
     std::uint16_t last_sequence_ = 0;
     int ring_ = -1;
     output output_;
+    once_a_second refused_, lost_;
 };
 
 void listen_to_sound(std::intptr_t, void *) {

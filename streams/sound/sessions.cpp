@@ -11,6 +11,7 @@
 #include "runtime/timers/timers.h"
 #include "streams/audio/audio.h"
 #include "streams/sound/internal.h"
+#include "streams/sound/output.h"
 #include "streams/sound/packets.h"
 
 #include <algorithm>
@@ -215,6 +216,8 @@ void take_control(const ip_address &from, std::span<const std::uint8_t> packet) 
                                   "application specific"};
     if (packet.size() < 2) return;
     if (packet[1] == receiver_report) return take_report(from, packet.size());
+    static once_a_second told; // of "audctl" alone
+    if (!told.is_due()) return;
     const auto kind = static_cast<std::size_t>(packet[1] - 200);
     if (packet[1] >= 200 && kind < names.size())
         log_printf(LOG_DEBUG, "AUDIO: %s\n", names.at(kind));

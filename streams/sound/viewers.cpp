@@ -40,20 +40,37 @@ class viewers_coder {
     std::map<std::uint32_t, adpcm_state> states_; // by channel
 };
 
+// What somebody may hear now: he may lose his right while he listens.
+class allowance {
+  public:
+    allowance(mask64 wanted, const realm_visit &visit, camera_kind kind)
+        : wanted_(wanted), visit_(visit), kind_(kind), now_(sound_allowed(wanted, visit, kind)) {}
+
+    mask64 now() {
+        if (timer_ticks_since(last_look_) < 1000) return now_;
+        last_look_ = timer_get_ticks();
+        return now_ = sound_allowed(wanted_, visit_, kind_);
+    }
+
+  private:
+    const mask64 wanted_;
+    const realm_visit visit_;
+    const camera_kind kind_;
+    mask64 now_;
+    std::uint32_t last_look_ = timer_get_ticks();
+};
+
 // ---------------------------------------------------------------- live
 
 class live_sound : public live_companion {
   public:
     explicit live_sound(const live_audio &wanted)
-        : wanted_(wanted.channels), visit_(wanted.visit),
-          listener_(sound_allowed(wanted.channels, wanted.visit, camera_kind::live)) {}
+        : allowance_(wanted.channels, wanted.visit, camera_kind::live),
+          listener_(allowance_.now()) {}
 
     int pause_ms() const override { return 50; }
     int send(picture_stream &stream) override {
-        if (timer_ticks_since(last_look_) >= 1000) { // he may lose his right
-            last_look_ = timer_get_ticks();
-            listener_.set_channels(sound_allowed(wanted_, visit_, camera_kind::live));
-        }
+        listener_.set_channels(allowance_.now());
         // What comes first tells what the answer is: a picture.
         const bool has_begun = picture_stream_bytes(stream) > 0;
         while (const img_ref record = listener_.read(0))
@@ -63,11 +80,9 @@ class live_sound : public live_companion {
     }
 
   private:
-    const mask64 wanted_;
-    const realm_visit visit_;
+    allowance allowance_;
     sound_listener listener_;
     viewers_coder coder_;
-    std::uint32_t last_look_ = timer_get_ticks();
 };
 
 // A session sends by itself.
@@ -94,10 +109,10 @@ std::unique_ptr<live_companion> begin_live(const live_audio &wanted) {
 class replayed_sound : public replay_sound {
   public:
     replayed_sound(mask64 channels, const replay_audio &wanted)
-        : wanted_(channels), visit_(wanted.visit) {}
+        : allowance_(channels, wanted.visit, camera_kind::replay) {}
 
     int send(picture_stream &stream, std::uint32_t seconds, std::uint32_t milliseconds) override {
-        const mask64 allowed = sound_allowed(wanted_, visit_, camera_kind::replay);
+        const mask64 allowed = allowance_.now();
         for (int i = 0; i <= network_channel; ++i) {
             if (!mask64_test_bit(allowed, static_cast<unsigned>(i))) continue;
             recorded_sound &own = channels_.try_emplace(i, i).first->second;
@@ -109,8 +124,7 @@ class replayed_sound : public replay_sound {
     }
 
   private:
-    const mask64 wanted_;
-    const realm_visit visit_;
+    allowance allowance_;
     std::map<int, recorded_sound> channels_;
     viewers_coder coder_;
 };
@@ -119,13 +133,12 @@ class replayed_sound : public replay_sound {
 class replayed_session : public replay_sound {
   public:
     replayed_session(int channel, const replay_audio &wanted)
-        : channel_(channel), visit_(wanted.visit), recorded_(channel),
+        : allowance_(mask64{1} << channel, wanted.visit, camera_kind::replay), recorded_(channel),
           handle_(sound_session_open({.peer = wanted.peer, .channel = channel, .is_fed = true})) {}
     ~replayed_session() override { sound_session_close(handle_); }
 
     int send(picture_stream &, std::uint32_t seconds, std::uint32_t milliseconds) override {
-        if (sound_allowed(mask64{1} << channel_, visit_, camera_kind::replay) == 0)
-            return STREAM_SENT;
+        if (allowance_.now() == 0) return STREAM_SENT;
         for (auto record = recorded_.next(seconds, milliseconds); !record.empty();
              record = recorded_.next(seconds, milliseconds))
             sound_session_feed(handle_, record);
@@ -133,8 +146,7 @@ class replayed_session : public replay_sound {
     }
 
   private:
-    const int channel_;
-    const realm_visit visit_;
+    allowance allowance_;
     recorded_sound recorded_;
     const int handle_;
 };
