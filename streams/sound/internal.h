@@ -89,7 +89,7 @@ void receive_datagrams(
     void (*take)(const ip_address &from, std::span<const std::uint8_t> datagram),
     void (*rest)() = [] {});
 void start_receiver();
-// He may talk here also where people have to log in.
+// He may talk here also where people have to log in; as often as he is welcome he has to leave.
 void invite(const ip_address &address, bool is_welcome);
 bool is_session_peer(const ip_address &address);
 

@@ -25,8 +25,8 @@ namespace {
 constexpr int retry_seconds = 60;
 constexpr std::uint32_t longest_pause = 1000; // of somebody who talks, in milliseconds
 
-os_guarded<std::set<ip_address>> &invited() {
-    static os_guarded<std::set<ip_address>> all("aud_rem_rx");
+os_guarded<std::multiset<ip_address>> &invited() {
+    static os_guarded<std::multiset<ip_address>> all("aud_rem_rx");
     return all;
 }
 
@@ -44,7 +44,7 @@ class receiver {
         const auto packet = read_packet(datagram);
         const auto type = packet ? static_cast<std::uint32_t>(packet->type) : 0;
         const auto samples =
-            packet && !is_plain(type) ? decode(type, packet->payload) : std::nullopt;
+            audio_is_adpcm(static_cast<int>(type)) ? decode(type, packet->payload) : std::nullopt;
         if (!samples) {
             if (refused_.is_due()) log_printf(LOG_DEBUG, "AUDIO: Failed to decode RTP packet\n");
             return;
@@ -166,8 +166,8 @@ void invite(const ip_address &address, bool is_welcome) {
     const auto all = invited().lock();
     if (is_welcome)
         all->insert(address);
-    else
-        all->erase(address);
+    else if (const auto one = all->find(address); one != all->end())
+        all->erase(one);
 }
 
 } // namespace sound

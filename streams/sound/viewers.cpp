@@ -65,8 +65,11 @@ class allowance {
 class live_sound : public live_companion {
   public:
     explicit live_sound(const live_audio &wanted)
-        : allowance_(wanted.channels, wanted.visit, camera_kind::live),
-          listener_(allowance_.now()) {}
+        : allowance_(wanted.channels, wanted.visit, camera_kind::live), listener_(allowance_.now()),
+          peer_(wanted.peer) {
+        invite(peer_, true); // who hears may answer
+    }
+    ~live_sound() override { invite(peer_, false); }
 
     int pause_ms() const override { return 50; }
     int send(picture_stream &stream) override {
@@ -83,15 +86,15 @@ class live_sound : public live_companion {
     allowance allowance_;
     sound_listener listener_;
     viewers_coder coder_;
+    const ip_address peer_;
 };
 
 // A session sends by itself.
 class live_session : public live_companion {
   public:
-    explicit live_session(const live_audio &wanted)
-        : handle_(sound_session_open({.peer = wanted.peer,
-                                      .channel = std::countr_zero(wanted.channels),
-                                      .listener = wanted.visit})) {}
+    live_session(int channel, const live_audio &wanted)
+        : handle_(sound_session_open(
+              {.peer = wanted.peer, .channel = channel, .listener = wanted.visit})) {}
     ~live_session() override { sound_session_close(handle_); }
     int send(picture_stream &) override { return STREAM_SENT; }
 
@@ -99,9 +102,17 @@ class live_session : public live_companion {
     const int handle_;
 };
 
+// For who may hear nothing: he gets his pictures all the same.
+class silence : public live_companion {
+  public:
+    int send(picture_stream &) override { return STREAM_SENT; }
+};
+
 std::unique_ptr<live_companion> begin_live(const live_audio &wanted) {
+    const mask64 allowed = sound_allowed(wanted.channels, wanted.visit, camera_kind::live);
+    if (allowed == 0) return std::make_unique<silence>();
     if (wanted.is_inline) return std::make_unique<live_sound>(wanted);
-    return std::make_unique<live_session>(wanted);
+    return std::make_unique<live_session>(std::countr_zero(allowed), wanted);
 }
 
 // ---------------------------------------------------------------- recorded
