@@ -34,11 +34,17 @@ std::atomic<std::uint32_t> set_by_hand{0};
 
 // ---------------------------------------------------------------- conditions
 
+// What the zone's masks are about.
+std::uint32_t inputs_of(std::uint32_t base, std::uint32_t detectors) {
+    if (base == 0) return detectors;
+    return base <= settings.inputs.size() ? settings.inputs[base - 1] : settings.cameras_in_motion;
+}
+
 // Masks that are empty don't count.
 bool is_met(std::size_t zone, std::uint32_t detectors) {
     const std::uint32_t base = settings.base[zone];
-    if (base > settings.inputs.size()) return false;
-    const std::uint32_t inputs = base == 0 ? detectors : settings.inputs[base - 1].load();
+    if (base > settings.inputs.size() + 1) return false;
+    const std::uint32_t inputs = inputs_of(base, detectors);
     const std::uint32_t all = settings.all_of[zone];
     const std::uint32_t one = settings.one_of[zone];
     const std::uint32_t other = settings.one_of_others[zone];
@@ -295,6 +301,10 @@ void zone_set_active(int zone, int value) {
 void zone_clear(int zone) {
     set_by_hand &= ~bit_of(zone);
     detectors_look_at_zones();
+}
+
+void zones_set_motion(std::uint32_t cameras) {
+    if (settings.cameras_in_motion.exchange(cameras) != cameras) detectors_look_at_zones();
 }
 
 void zone_set_system_input(int input, bool on) {

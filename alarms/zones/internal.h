@@ -27,6 +27,7 @@ struct settings_record {
     zone_words protection{};
     zone_words relay_mode{}, relay_attempts{}, relay_first_attempts{};
     std::array<sv_word, 3> inputs{}; // that services set
+    sv_word cameras_in_motion{0};
     sv_word active{0};
 
     mask64 cameras(std::size_t zone) const {

@@ -84,7 +84,9 @@ void zones_settings_init() {
         {"zone_or_2", list, settings.one_of_others.data(), 4, all, look_again, "And one of these"},
         {"zone_not", list, settings.none_of.data(), 4, all, look_again, "And none of these"},
         {"zone_base", list, settings.base.data(), 4, all, look_again,
-         "What these masks are about. 0: detectors, 1 to 3: that word of system_zone_input_mask"},
+         "What these masks are about. 0: detectors, 1 to 3: that word of system_zone_input_mask, "
+         "4: "
+         "cameras with an alarm by motion whose vmd_mode has 0x400"},
         {"zone_cams_lo", list, settings.cameras_low.data(), 4, all, look_again,
          "Mask of each zone's cameras, 1 to 32"},
         {"zone_cams_hi", list, settings.cameras_high.data(), 4, all, look_again, "33 to 64"},

@@ -60,6 +60,8 @@ void zone_reevaluate_all(std::uint32_t changed = 0);
 // For "ALARM", which looks at the zones after each change and once a second.
 void zones_evaluate(std::uint32_t shorts);
 
+// Cameras, the first one in bit 0, with an alarm by motion that counts for zones.
+void zones_set_motion(std::uint32_t cameras);
 // An input of the zones that services set, from 0.
 void zone_set_system_input(int input, bool on);
 

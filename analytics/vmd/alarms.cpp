@@ -238,6 +238,7 @@ void follow_alarms() {
         sv_post_change("vmd_active");
         grelay_set(GRELAY_MOTION, active != 0);
     }
+    zones_set_motion(static_cast<std::uint32_t>(cameras_with(DOES_ZONES)));
     static mask64 second = 0;
     if (const mask64 now = cameras_with(DOES_SECOND_RECORDING); now != second)
         sys_set_cam_mask(second = now, SYS_SECOND_RECORDING);
@@ -282,7 +283,6 @@ void begin(const finding &found) {
     if (own->does(DOES_MONITOR)) zones_show_motion(found.camera);
     if (own->does(DOES_STATUS_BIT)) set_status_bit(found.camera, true);
     if (own->does(DOES_REPORT)) report_motion(found.camera);
-    if (own->does(DOES_ZONES)) zone_reevaluate_all();
     if (own->does(DOES_MESSAGE) && alarm_calls.play_message(settings.messages.at(index), 0, 0) < 0)
         log_printf(LOG_DEBUG, "VMD_ALM: message %d can't be played\n",
                    settings.messages.at(index).load());
@@ -311,7 +311,6 @@ void end(camera_state &camera) {
     if (own->does(DOES_RELAY) && !relay_is_needed(own->relay)) relay_set(own->relay, false);
     if (own->does(DOES_MONITOR)) show_latest();
     if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
-    if (own->does(DOES_ZONES)) zone_reevaluate_all();
     if (own->is_left_out) return;
     add_job({.own = own,
              .seconds = static_cast<std::uint32_t>((timer_get_ticks64() - own->begin) / 1000)});

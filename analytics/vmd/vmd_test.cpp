@@ -123,6 +123,28 @@ TEST_F(MotionAlarms, ShareRelaysWithZones) {
     set("alarm_mode[0]", "0");
 }
 
+TEST_F(MotionAlarms, OfTwoCamerasTogetherMakeAZone) {
+    for (const auto &[name, value] : {std::pair("zone_base[4]", "4"),
+                                      {"zone_and[4]", "3"},
+                                      {"zone_or[4]", "0"},
+                                      {"alarm_mode[4]", "256"},
+                                      {"alarm_relay[4]", "4"},
+                                      {"vmd_enable[0]", "7"},
+                                      {"vmd_mode[0]", "1040,1040,16"}})
+        set(name, value);
+    pass(1100);
+    move(1, 1);
+    move(3, 1);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "");
+    move(2, 1);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "4");
+    pass(7000);
+    EXPECT_EQ(relays_on(), "");
+    set("alarm_mode[4]", "0");
+}
+
 TEST_F(MotionAlarms, EndWhenAScriptTakesOver) {
     set("vmd_enable[0]", "1");
     set("vmd_mode[0]", "272");
