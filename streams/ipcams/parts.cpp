@@ -55,6 +55,7 @@ std::optional<part_reader::header> part_reader::read_header() {
         if (!line) return std::nullopt;
         if (line->empty() && is_inside) return found;
         is_inside = is_inside || !line->empty();
+        if (boundary_.empty() && line->starts_with("--")) boundary_ = str_strip_chars(*line, "-");
         take_field(found, *line);
     }
     return std::nullopt;
@@ -66,10 +67,18 @@ bool part_reader::next() {
         if (is_raw_ && has_begun_) return read_jpeg();
         const auto part = read_header();
         if (!part) return false;
-        if (part->is_multipart || is_raw_) continue;
+        if (part->is_multipart || is_raw_ || begins_with_part()) continue;
         if (!read_body(*part)) return false;
         if (!content_.empty()) return true;
     }
+}
+
+// Some answers have parts without saying so.
+bool part_reader::begins_with_part() {
+    if (!boundary_.empty() || !input_.append_some(content_)) return false;
+    const bool found = content_.size() > 2 && content_[0] == '-' && content_[1] == '-';
+    input_.give_back(content_, content_.size());
+    return found;
 }
 
 bool part_reader::read_body(const header &part) {

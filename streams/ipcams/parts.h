@@ -38,6 +38,7 @@ class part_reader {
     };
     std::optional<header> read_header();
     void take_field(header &found, const std::string &line);
+    bool begins_with_part();
     bool read_body(const header &part);
     bool read_up_to_boundary();
     bool read_jpeg();

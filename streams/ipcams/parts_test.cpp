@@ -81,6 +81,8 @@ TEST(Parts, AreFoundHoweverTheCameraSendsThem) {
          "32 48 "},
         {"without", head + "\"--next\"\r\n\r\n" + part("X: y\r\n", a) + part("", b) + "--next--",
          "32 48 "},
+        {"parts that nobody announced",
+         "X: y\r\n\r\n" + part(length_of(a), a) + part("", b) + "--next--", "32 48 "},
         {"a length of 0", head + "next\r\n\r\n" + part("Content-Length: 0\r\n", a) + part("", b),
          "32 "},
         {"text between them",
