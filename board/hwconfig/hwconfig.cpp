@@ -35,9 +35,11 @@ void hw_config_detect() {
     hw_config.image_sensors = hw_config.front_end != "tw9910";
     hw_config.camera_inputs = machine::camera_inputs();
     hw_config.ip_cameras = machine::network_cameras();
-    // Memory for their pictures on the way, coded and raw.
+    // Memory for their pictures on the way, coded and raw. The coprocessor sees no more of the
+    // latter, and needs it only for cameras that somebody watches.
+    constexpr int most_raw = 1400;
     hw_config.large_pool_size += std::uint64_t{8 << 20} * hw_config.ip_cameras;
-    hw_config.disp_buff_alloc += 100 * hw_config.ip_cameras;
+    hw_config.disp_buff_alloc += std::min(100 * hw_config.ip_cameras, most_raw);
     hw_config.decoders = machine::decoders();
     hw_config.codecs =
         static_cast<int>(std::clamp<std::int64_t>(machine::number("board.codecs", 4), 1, 16));
