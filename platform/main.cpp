@@ -14,6 +14,7 @@
 #include "platform/videoout/videoout.h"
 #include "sysvars/registry/sysvars.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdio>
@@ -21,6 +22,7 @@
 #include <string>
 
 #include <getopt.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace {
@@ -94,10 +96,21 @@ outcome read_options(int argc, char **argv, machine::options &chosen, std::strin
     _exit(0);
 }
 
+// Shells allow 1024 files, which a few hundred viewers and players use up, and then nothing can be
+// recorded any more.
+void allow_many_sockets() {
+    constexpr rlim_t enough = 65536;
+    rlimit files{};
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur >= enough) return;
+    files.rlim_cur = std::min(files.rlim_max, enough);
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
     kernel::process_remember(argc, argv);
+    allow_many_sockets();
     machine::options chosen;
     std::string settings_page;
     switch (read_options(argc, argv, chosen, settings_page)) {

@@ -40,7 +40,7 @@ std::string rtp_describe_sound(int camera, int port, bool is_for_one);
 // A pair of UDP ports of this unit, for packets and for what is said about them.
 class rtp_ports {
   public:
-    // Any pair, or this one if it is free.
+    // Any pair, or this one if it is free; below 0 none.
     explicit rtp_ports(int wanted = 0);
     ~rtp_ports();
     rtp_ports(const rtp_ports &) = delete;
@@ -57,12 +57,12 @@ class rtp_ports {
 class rtp_viewer {
   public:
     rtp_viewer(int number, const ip_address &his_address, int his_port)
-        : camera(number), address(his_address), port(his_port) {}
+        : camera(number), address(his_address), port(his_port), ports(his_port != 0 ? 0 : -1) {}
     virtual ~rtp_viewer() = default;
 
     const int camera;
     const ip_address address;
-    const int port; // the next one is for control packets
+    const int port; // the next one is for control packets; 0: he wants no pictures
     const rtp_ports ports;
 
     // Asked once a second. Who doesn't gets nothing more.

@@ -211,7 +211,7 @@ void send_camera(std::intptr_t camera, void *) {
 
 // An even one for the packets, and the next one for reports.
 rtp_ports::rtp_ports(int wanted) {
-    constexpr int attempts = 50;
+    const int attempts = wanted >= 0 ? 50 : 0;
     for (int i = 0; i < attempts && control < 0; ++i) {
         if (data >= 0) close(data);
         data = wanted > 0 && i == 0 ? open_port(wanted) : -1;

@@ -36,6 +36,8 @@ session_ref *find_place(table &all, const ip_address &viewer) {
     };
     if (std::ranges::count_if(all.slots, is_his) >= static_cast<std::ptrdiff_t>(most_of_one))
         return nullptr;
+    for (session_ref &each : all.slots) // it may hold four sockets
+        if (each != nullptr && is_free(each)) each.reset();
     session_ref *oldest = nullptr;
     for (std::size_t tried = 0; tried < all.slots.size(); ++tried) {
         session_ref &place = all.slots[all.counter++ % all.slots.size()];
