@@ -111,7 +111,7 @@ void end_all_others(stream_kind way) {
 
 std::atomic<bool> asks_time{false};
 
-void follow_clock(std::intptr_t, void *) {
+void ask_time(std::intptr_t, void *) {
     if (const auto peer = peer_address()) {
         const std::optional<double> ahead = sntp_time(ip_text(*peer).c_str());
         const long seconds = ahead ? std::lround(*ahead) : 0;
@@ -121,12 +121,6 @@ void follow_clock(std::intptr_t, void *) {
         }
     }
     asks_time = false;
-}
-
-void start_to_follow_clock() {
-    if (asks_time.exchange(true)) return;
-    if (create_task("update sntp time", follow_clock, 0, nullptr, 16384, 10) == nullptr)
-        asks_time = false;
 }
 
 // ---------------------------------------------------------------- the commands
@@ -171,7 +165,7 @@ void take_stream_request(const asked &by) {
     }
     request.state &= ~own_bit;
     const stream_kind way = (request.flags & STREAM_REQ_UDP) != 0 ? STREAM_UDP : STREAM_TCP;
-    start_to_follow_clock();
+    follow_peer_clock();
     answer_capability(by, request.source_camera);
     if (!remember({way, request.source_camera, request.stream}, request)) return;
     if (way == STREAM_UDP && request.state != STREAM_CANCEL) start_udp_sender();
@@ -338,6 +332,12 @@ void serve_command(int socket, const daemon_entry &) {
         return;
     }
     run(by, header.type);
+}
+
+void follow_peer_clock() {
+    if (asks_time.exchange(true)) return;
+    if (create_task("update sntp time", ask_time, 0, nullptr, 16384, 10) == nullptr)
+        asks_time = false;
 }
 
 void withdraw_requests(stream_kind way) {

@@ -31,6 +31,8 @@ void serve_command(int socket, const daemon_entry &entry);
 void withdraw_requests(stream_kind way);
 // Tells the peer which cameras come this way; each new one is told by itself.
 void tell_of_streams(stream_kind way);
+// This unit's clock goes by that of the peer, if he tells it.
+void follow_peer_clock();
 // What the peer calls this unit's camera; 0 when he doesn't watch it.
 int peer_camera(stream_kind way, int camera);
 
@@ -47,7 +49,7 @@ class outlet {
 
     bool is_open() const { return stream_ != nullptr; }
     stream_bytes next(int patience_ms); // null when none came
-    void sent(std::size_t length);      // for the log
+    void sent(std::size_t length);      // once a minute the log tells
 
   private:
     stream_bytes next_text() const;

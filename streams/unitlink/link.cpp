@@ -91,12 +91,12 @@ bool unit_link::start() {
 
 void unit_link::want(const stream_request &request) {
     wishes_.lock()->streams[{request.camera, request.stream}] = {request, false};
-    has_wishes_.post();
+    has_news_.post();
 }
 
 void unit_link::want_settings(int camera) {
     wishes_.lock()->cameras |= std::uint64_t{1} << (camera - 1);
-    has_wishes_.post();
+    has_news_.post();
 }
 
 void unit_link::show_text(int camera, std::string line) {
@@ -106,7 +106,7 @@ void unit_link::show_text(int camera, std::string line) {
         if (all->texts.size() == most) all->texts.pop_front();
         all->texts.emplace_back(camera, std::move(line));
     }
-    has_wishes_.post();
+    has_news_.post();
 }
 
 void unit_link::want_all() {
@@ -119,7 +119,7 @@ void unit_link::want_all() {
     }
     for (int camera = 1; camera <= sys_camera_count(); ++camera)
         if (comes_from(camera, host())) want_settings(camera);
-    has_wishes_.post();
+    has_news_.post();
 }
 
 bool unit_link::tell_next_stream() {
@@ -176,19 +176,26 @@ bool unit_link::tell_next_text() {
     return tell_text(text.first, text.second);
 }
 
+bool unit_link::has_wishes() {
+    const auto all = wishes_.lock();
+    return all->cameras != 0 || !all->texts.empty() ||
+           std::ranges::any_of(all->streams, [](const auto &each) { return !each.second.is_told; });
+}
+
 void unit_link::run() {
-    constexpr int pause_ms = 1000;
+    constexpr int first_pause_ms = 1000, last_pause_ms = 16'000;
     if (stream_kind_of(*stream_) == STREAM_UDP ? !receive_by_udp(shared_from_this())
                                                : !receive_by_tcp(shared_from_this()))
         return;
-    while (goes_on()) {
-        has_wishes_.wait(pause_ms);
+    for (int pause_ms = first_pause_ms; goes_on();) {
+        has_news_.wait(pause_ms);
         while (goes_on() && tell_next_stream()) {
         }
         while (goes_on() && tell_next_text()) {
         }
         while (goes_on() && tell_next_settings()) {
         }
+        pause_ms = has_wishes() ? std::min(2 * pause_ms, last_pause_ms) : first_pause_ms;
     }
 }
 

@@ -44,13 +44,14 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     };
 
     void run();
+    bool has_wishes();
     bool tell_next_stream();
     bool tell_next_settings();
     bool tell_next_text();
 
     const stream_ref stream_;
     os_guarded<wishes> wishes_{"ip_stream_wishes"};
-    kernel::semaphore has_wishes_{0};
+    kernel::semaphore has_news_{0};
 };
 using link_ref = std::shared_ptr<unit_link>;
 

@@ -72,6 +72,7 @@ void outlet::sent(std::size_t length) {
                static_cast<int>(sent_ > few ? bits / 1024 : bits), sent_ > few ? "k" : "");
     sent_ = 0;
     last_report_ = timer_get_ticks();
+    follow_peer_clock();
 }
 
 void send_to_peer(stream_kind way, std::span<const std::uint8_t> packet) {

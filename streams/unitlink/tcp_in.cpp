@@ -62,19 +62,23 @@ void receive_packets(unit_link &link, int socket) {
     }
 }
 
+// Soon at first, as a unit that restarts is back in seconds.
 void run(unit_link &link) {
-    constexpr int pause_ms = 1000;
-    while (link.goes_on()) {
+    constexpr int first_pause_ms = 1000, last_pause_ms = 16'000;
+    for (int pause_ms = first_pause_ms; link.goes_on();) {
         {
             const unit_socket socket(link.host(), data_port);
             if (socket.number() >= 0) {
+                pause_ms = first_pause_ms;
                 link.want_all();
                 receive_packets(link, socket.number());
                 log_printf(LOG_DEBUG, "IP_STREAMS: the connection to %s has ended\n",
                            link.host().c_str());
             }
         }
-        if (link.goes_on()) kernel::thread_sleep(pause_ms);
+        for (int waited = 0; waited < pause_ms && link.goes_on(); waited += look_ms)
+            kernel::thread_sleep(look_ms);
+        pause_ms = std::min(2 * pause_ms, last_pause_ms);
     }
 }
 
