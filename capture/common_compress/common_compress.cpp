@@ -36,13 +36,24 @@ bool next_transcoding(int channel, pic_info &request) {
     return true;
 }
 
-// What has a plug can always be grabbed.
-bool has_picture(const collection_request &request) {
-    if (!vidfncs_is_network_camera(request.camera)) return true;
+bool has_plug(const collection_request &request) {
+    return !vidfncs_is_network_camera(request.camera);
+}
+
+bool has_network_picture(const collection_request &request) {
+    if (has_plug(request)) return false;
     int width = request.width;
     int lines = request.height;
     if (request.resolution != RES_NONE) compress_res_size(request.resolution, &width, &lines);
     return netpictures_ask(request.camera, request.resolution == RES_2CIF ? 2 * lines : lines);
+}
+
+// A network camera's picture is there already, and needs no time of the grab engine: cameras with a
+// plug, which may always have something to be grabbed, would never let it through.
+int next_camera(int channel, imgrequest_schedule &schedule) {
+    const std::uint32_t now = timer_get_ticks();
+    const int camera = imgrequest_get_next_schedule(channel, &schedule, now, has_network_picture);
+    return camera > 0 ? camera : imgrequest_get_next_schedule(channel, &schedule, now, has_plug);
 }
 
 } // namespace
@@ -68,8 +79,7 @@ int common_compress_add_funcs(int channel, const codec_functions &functions) {
 bool common_compress_next(int channel, pic_info &request) {
     if (next_transcoding(channel, request)) return true;
     imgrequest_schedule schedule;
-    const int camera =
-        imgrequest_get_next_schedule(channel, &schedule, timer_get_ticks(), has_picture);
+    const int camera = next_camera(channel, schedule);
     if (camera <= 0) return false;
     auto collection = std::make_unique<gathering>();
     collection->channel = channel;

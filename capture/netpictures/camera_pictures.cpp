@@ -139,7 +139,7 @@ DISP_BUFF *camera_pictures::make_buffer(const img_struct &img) {
         if (!is_wanted_ && timer_ticks_since(last_asked_) > quick_ms) return nullptr;
         lines = making_for_ = lines_;
     }
-    if (const auto found = find_size(img)) size_ = *found;
+    if (const auto found = find_picture_size(img)) size_ = *found;
     if (size_.width <= 0 || size_.height <= 0) return nullptr;
     lines = std::max(std::min(lines, size_.height) & ~1, 2);
     const int width = std::max((size_.width * lines / size_.height + 4) & ~7, 8);

@@ -1,7 +1,7 @@
 // One network camera: who asks for its pictures, and the task that decodes them.
 #pragma once
 
-#include "capture/netpictures/decoder.h"
+#include "capture/picdecoder/picdecoder.h"
 #include "capture/requests/imgrequest.h"
 #include "pictures/dispbuff/dispbuff.h"
 #include "runtime/sync/sync.h"
@@ -55,7 +55,7 @@ class camera_pictures {
     int requester_ = -1;
     int queue_ = -1;
     imgrequest_attachment *attachment_ = nullptr;
-    decoder decoder_;
+    picture_decoder decoder_;
     img_ref single_; // the newest one, which waits until somebody wants it
     frame_size size_;
     int making_for_ = 0; // lines

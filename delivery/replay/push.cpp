@@ -179,6 +179,12 @@ void replay_push::wait_for(const replay_picture &picture) {
     }
 }
 
+int replay_push::send_still(const replay_picture &picture, const img_struct &video) {
+    if (stills_ == nullptr) stills_ = std::make_unique<video_stills>();
+    const img_ref still = stills_->next(video, !picture.is_known);
+    return still ? picture_stream_send(*stream_, still.get()) : STREAM_LEFT_OUT;
+}
+
 int replay_push::send(const replay_picture &picture) {
     constexpr int patience = 50;
     constexpr int pause = 10;
@@ -189,6 +195,9 @@ int replay_push::send(const replay_picture &picture) {
     }
     if (!img) return STREAM_LEFT_OUT;
     const int camera = img->picture->camera;
+    const bool shows_stills = request_.is_browser && wanted_.mode == tx_mode::mime &&
+                              wanted_.format == picture_format::jfif;
+    if (shows_stills && pic_is_video(*img->picture)) return send_still(picture, *img);
     switch (img->picture->vid_format) {
     case PIC_MODE_XML:
     case PIC_MODE_XML_ALL_CAMS:

@@ -2,6 +2,7 @@
 // they were recorded, while the next ones are being read.
 #pragma once
 
+#include "capture/stills/stills.h"
 #include "delivery/replay/run.h"
 #include "delivery/replay/sessions.h"
 #include "runtime/sync/sync.h"
@@ -40,6 +41,7 @@ class replay_push {
     bool announce(const replay_picture &first) const;
     void wait_for(const replay_picture &picture);
     int send(const replay_picture &picture);
+    int send_still(const replay_picture &picture, const img_struct &video);
     bool must_end() const;
     void check_rights();
     void let_go() const;
@@ -54,6 +56,7 @@ class replay_push {
     http_push_owner push_;
     picture_stream_owner stream_; // ends before the push
     replay_pacer pacer_;
+    std::unique_ptr<video_stills> stills_; // of recorded video, for browsers
     int sent_ = 0;
 
     os_thread_record thread_;

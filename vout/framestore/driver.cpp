@@ -5,6 +5,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 
 #include <utility>
 
@@ -103,7 +104,7 @@ bool is_sound_picture(const fsto_request &request) {
 
 bool is_sound(const fsto_request &request) {
     const fsto_display &display = request.display;
-    const bool has_camera = display.camera >= 1 && display.camera <= hw_config.camera_inputs;
+    const bool has_camera = display.camera >= 1 && display.camera <= sys_camera_count();
     switch (display.operation) {
     case FSTO_LIVE:
         return has_camera && is_sound_display(display) && display.fields >= 0 &&

@@ -5,12 +5,14 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "capture/sequence/seqcam.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "vout/port/port.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -27,6 +29,7 @@ constexpr std::uint32_t patience_ms = 3000;
 struct camera {
     seqcam_context *collector = nullptr; // "FSTO_BG" has it
     int interval = 0;                    // of the collector
+    int resolution = RES_4CIF;
     std::atomic<std::uint32_t> last_news{0};
 };
 std::array<camera, most_collected_cameras> cameras;
@@ -81,15 +84,28 @@ void look_at_queue(seqcam_context *collector) {
 
 // ---------------------------------------------------------------- who is collected
 
-void start_collecting(int number, int interval) {
+// Own cameras come as they are, those of the network no larger than they are shown.
+int resolution_now(int number) {
+    if (!vidfncs_is_network_camera(number)) return RES_4CIF;
+    constexpr int lines_of_a_frame = 576;
+    const auto all = shared().lock();
+    const bool is_large = std::ranges::any_of(all->live, [number](const pending &each) {
+        const fsto_display &display = each.request->display;
+        return display.camera == number && display.height > lines_of_a_frame;
+    });
+    return is_large ? RES_HD_1080 : RES_4CIF;
+}
+
+void start_collecting(int number, int interval, int resolution) {
     constexpr int queue_size = 4;
     camera &one = cameras[number - 1];
     one.interval = interval;
+    one.resolution = resolution;
     register_stream_handler_func(number, monitor_stream, take_picture);
     one.collector = seqcam_init({.sequence = mask64{1} << (number - 1),
                                  .priority = last_priority,
                                  .queue_size = queue_size,
-                                 .resolution = RES_4CIF,
+                                 .resolution = resolution,
                                  .interval = interval,
                                  .stream = monitor_stream,
                                  .drop_and_restart = true,
@@ -121,14 +137,15 @@ mask64 shown_cameras() {
 
 void follow_request(int number, bool is_shown, int interval) {
     camera &one = cameras[number - 1];
-    if (one.collector != nullptr && (!is_shown || one.interval != interval))
-        stop_collecting(number);
+    const int resolution = is_shown ? resolution_now(number) : one.resolution;
+    const bool is_same = one.interval == interval && one.resolution == resolution;
+    if (one.collector != nullptr && (!is_shown || !is_same)) stop_collecting(number);
     if (!is_shown) {
         one.interval = 0;
         return;
     }
     if (one.interval == 0) one.last_news = timer_get_ticks(); // it gets its time to begin
-    if (one.collector == nullptr) start_collecting(number, interval);
+    if (one.collector == nullptr) start_collecting(number, interval, resolution);
     if (timer_ticks_since(one.last_news) > patience_ms)
         live_collection_callback(number, nullptr, FSTO_NO_SIGNAL);
 }

@@ -32,6 +32,7 @@ struct http_request {
     std::span<const cgi_argument> arguments = {};
     std::vector<std::string> values = {}; // in the order of `arguments`; of a form: as they came
     std::string realm = {};               // that accepted the user, if any
+    bool is_browser = false;              // who shows no other parts of a stream than JPEG
 
     const std::string &value(std::string_view name) const;
     int number(std::string_view name) const; // decimal, 0 for anything else

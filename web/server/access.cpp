@@ -39,6 +39,8 @@ void take_header(web_request &request, const std::string &line) {
         request.content_length = *std::move(length);
     } else if (const auto site = behind(line, "Sec-Fetch-Site:")) {
         request.comes_from_other_site = stricmp(*site, "cross-site") == 0;
+    } else if (const auto agent = behind(line, "User-Agent:")) {
+        request.is_browser = agent->starts_with("Mozilla/");
     }
 }
 

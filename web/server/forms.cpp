@@ -78,6 +78,7 @@ std::string allowed_query(const cgi_entry &entry, std::string_view query,
 void cgi_call(const cgi_entry &entry, std::string_view query, const web_request &request) {
     http_request call{request.socket, request.peer, request.user, entry.arguments};
     call.realm = request.realm;
+    call.is_browser = request.is_browser;
     call.values = argument_values(entry.arguments, query);
     entry.function(call);
 }

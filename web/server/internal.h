@@ -23,6 +23,7 @@ struct web_request {
     std::optional<std::string> credentials; // what follows "Basic " or "Digest "
     std::string content_length;
     bool comes_from_other_site = false; // a page from elsewhere has the browser ask
+    bool is_browser = false;
 
     std::string user = http_no_user; // once a realm has accepted him
     std::string realm;

@@ -1,12 +1,12 @@
-#include "capture/netpictures/decoder.h"
+#include "capture/picdecoder/picdecoder.h"
 
 #include "pictures/jfif/jfif.h"
 #include "platform/chip/chip.h"
+#include "runtime/sync/guarded.h"
 
 #include <algorithm>
 #include <utility>
-
-namespace netpictures {
+#include <vector>
 
 namespace {
 
@@ -17,9 +17,30 @@ codec codec_of(const pic_struct &picture) {
     return is_h264 ? codec::h264 : codec::mpeg4;
 }
 
+os_guarded<std::vector<visual_context>> &left_contexts() {
+    static os_guarded<std::vector<visual_context>> left("contexts");
+    return left;
+}
+
 } // namespace
 
-std::optional<frame_size> find_size(const img_struct &img) {
+visual_context take_visual_context() {
+    {
+        const auto left = left_contexts().lock();
+        if (!left->empty()) {
+            const visual_context found = left->back();
+            left->pop_back();
+            return found;
+        }
+    }
+    return visualContextCreate();
+}
+
+void leave_visual_context(visual_context context) {
+    if (context != 0) left_contexts().lock()->push_back(context);
+}
+
+std::optional<frame_size> find_picture_size(const img_struct &img) {
     const pic_struct &picture = *img.picture;
     if (picture.width > 0 && picture.height > 0) return frame_size{picture.width, picture.height};
     if (!is_key_picture(picture)) return std::nullopt;
@@ -36,7 +57,7 @@ std::optional<frame_size> find_size(const img_struct &img) {
     return frame_size{found.width, found.height};
 }
 
-bool decoder::decode(const img_struct &img, const image_descriptor &output) {
+bool picture_decoder::decode(const img_struct &img, const image_descriptor &output) {
     const pic_struct &picture = *img.picture;
     const codec kind = codec_of(picture);
     if (session_ != nullptr && kind != kind_) rest();
@@ -53,10 +74,10 @@ bool decoder::decode(const img_struct &img, const image_descriptor &output) {
     return !waits_for_key_;
 }
 
-bool decoder::prepare(codec kind) {
+bool picture_decoder::prepare(codec kind) {
     if (session_ != nullptr) return true;
     // A coprocessor that was too busy to answer is asked again with the next picture.
-    if (context_ == 0) context_ = visualContextCreate();
+    if (context_ == 0) context_ = take_visual_context();
     session_ = context_ != 0 ? visual_session_create() : nullptr;
     if (session_ == nullptr) return false;
     kind_ = kind;
@@ -66,7 +87,7 @@ bool decoder::prepare(codec kind) {
     return false;
 }
 
-std::byte *decoder::shared_copy(std::span<const std::uint8_t> data) {
+std::byte *picture_decoder::shared_copy(std::span<const std::uint8_t> data) {
     if (data.size() > room_size_) {
         chip::arena_free(room_);
         room_size_ = data.size() + data.size() / 2;
@@ -77,14 +98,13 @@ std::byte *decoder::shared_copy(std::span<const std::uint8_t> data) {
     return room_;
 }
 
-void decoder::rest() {
+void picture_decoder::rest() {
     waits_for_key_ = true;
     if (session_ != nullptr) {
         visualDecoderClose(session_, context_);
         visual_session_free(std::exchange(session_, nullptr));
     }
+    leave_visual_context(std::exchange(context_, 0));
     chip::arena_free(std::exchange(room_, nullptr));
     room_size_ = 0;
 }
-
-} // namespace netpictures

@@ -1,4 +1,5 @@
-// Decodes what one camera sends, picture by picture.
+// Decodes coded pictures one after the other, as they come from a camera or a recording. Each
+// decoder belongs to one thread, and runs beside all others.
 #pragma once
 
 #include "pictures/bitstream/bitstream.h"
@@ -7,14 +8,12 @@
 
 #include <cstddef>
 
-namespace netpictures {
-
-class decoder {
+class picture_decoder {
   public:
-    decoder() = default;
-    ~decoder() { rest(); }
-    decoder(const decoder &) = delete;
-    decoder &operator=(const decoder &) = delete;
+    picture_decoder() = default;
+    ~picture_decoder() { rest(); }
+    picture_decoder(const picture_decoder &) = delete;
+    picture_decoder &operator=(const picture_decoder &) = delete;
 
     // The picture fills `output`; without a width it is only decoded for those that build on it.
     // False when it is damaged, or builds on one that is missing.
@@ -26,7 +25,7 @@ class decoder {
     bool prepare(codec kind);
     std::byte *shared_copy(std::span<const std::uint8_t> data);
 
-    visual_context context_ = 0; // there are only so many: it is kept
+    visual_context context_ = 0;
     visual_session *session_ = nullptr;
     codec kind_ = codec::jpeg;
     bool waits_for_key_ = true;
@@ -35,6 +34,9 @@ class decoder {
 };
 
 // As the picture says, or the headers in it; nothing when neither does.
-std::optional<frame_size> find_size(const img_struct &img);
+std::optional<frame_size> find_picture_size(const img_struct &img);
 
-} // namespace netpictures
+// There are only so many contexts, which can't be given back to the coprocessor: here one finds one
+// that others have left. 0 when there is none.
+visual_context take_visual_context();
+void leave_visual_context(visual_context context);
