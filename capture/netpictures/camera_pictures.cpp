@@ -86,6 +86,12 @@ bool camera_pictures::is_asked_for() const {
     return last_asked_ != 0 && timer_ticks_since(last_asked_) < patience_ms;
 }
 
+// Somebody waits for the next picture, or is so quick that he will when it comes.
+bool camera_pictures::is_wanted_soon() const {
+    const std::lock_guard hold(lock_);
+    return is_wanted_ || timer_ticks_since(last_asked_) <= quick_ms;
+}
+
 bool camera_pictures::begin() {
     if (requester_ < 0)
         requester_ = imgrequest_create_requester(control, this, timer_get_ticks(),
@@ -121,11 +127,7 @@ void camera_pictures::serve() {
         single_ = std::move(next);
         return;
     }
-    const bool is_wanted = [this] {
-        const std::lock_guard hold(lock_);
-        return is_wanted_;
-    }();
-    if (single_ && is_wanted) return decode(*std::exchange(single_, {}));
+    if (single_ && is_wanted_soon()) return decode(*std::exchange(single_, {}));
     os_sem_timedwait(&work_, os_ticks_per_second());
 }
 
@@ -133,15 +135,14 @@ void camera_pictures::serve() {
 
 // A place for the picture in its own shape, and as high as it is wanted. Null when nobody wants it.
 DISP_BUFF *camera_pictures::make_buffer(const img_struct &img) {
-    int lines = 0;
+    if (!is_wanted_soon()) return nullptr;
     {
         const std::lock_guard hold(lock_);
-        if (!is_wanted_ && timer_ticks_since(last_asked_) > quick_ms) return nullptr;
-        lines = making_for_ = lines_;
+        making_for_ = lines_;
     }
     if (const auto found = find_picture_size(img)) size_ = *found;
     if (size_.width <= 0 || size_.height <= 0) return nullptr;
-    lines = std::max(std::min(lines, size_.height) & ~1, 2);
+    const int lines = std::max(std::min(making_for_, size_.height) & ~1, 2);
     const int width = std::max((size_.width * lines / size_.height + 4) & ~7, 8);
     const int stride = 2 * width;
     DISP_BUFF *const buffer =

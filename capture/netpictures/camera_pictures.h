@@ -32,6 +32,7 @@ class camera_pictures {
     bool begin();
     void end();
     bool is_asked_for() const;
+    bool is_wanted_soon() const;
     void serve();
     void decode(const img_struct &img);
     DISP_BUFF *make_buffer(const img_struct &img);
