@@ -137,8 +137,8 @@ struct vout_sound_services {
     // `due` is where it belongs among the timestamps of recorded pictures; 0 for live sound.
     void (*play)(int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
                  std::uint32_t due) = nullptr;
-    // Another unit's address, whose sound an output shall play from now on; empty: none. Outputs
-    // count from 0, two a monitor.
+    // The address of another unit, with which to talk from now on; empty: none. Outputs count from
+    // 0, two a monitor.
     void (*listen)(int output, const std::string &address) = nullptr;
 };
 extern vout_sound_services vout_sound_calls;

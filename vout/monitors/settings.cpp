@@ -225,7 +225,8 @@ static void register_settings(monitor_settings &s, int monitors) {
          "What \"slaveip=\" connections of a monitor ask the other unit for; with \"xml=1&\" also "
          "for its cameras' lenses, so that the pictures of a fish-eye are straightened"},
         {"audio_out_ip", texts | SV_NO_STORE, s.audio_out_ip.rows(), longest_text, monitors * 2,
-         audio_ip_changed, "Where the sound of each audio output comes from"},
+         audio_ip_changed,
+         "Units to talk with: each hears this one's microphone, and is heard here"},
         {"layouts", words, s.layouts.data(), 4, monitors, update_needed,
          "The layout of each monitor, from 0: see \"vo_layout_name\""},
         {"server_ip_str", texts, s.server_ip_str.rows(), 128, servers, keep_own_server,
