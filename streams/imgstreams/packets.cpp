@@ -5,6 +5,7 @@
 #include "alarms/events/events.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "cameras/capabilities/capabilities.h"
+#include "cameras/privacy/privacy.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/requests/imgrequest.h"
 #include "runtime/bytes/bytes.h"
@@ -81,6 +82,7 @@ void hand_out(int camera, pic_struct header, const pic_parts &parts) {
     *img_header(img) = header;
     const std::string_view comment(reinterpret_cast<const char *>(parts.comment.data()),
                                    parts.comment.size());
+    if (vidfncs_camera_mode(camera) == CAMERA_REMOTE) privacy_follow_source(camera, comment);
     const auto room = img_make_room(img, comment, parts.data.size(), parts.masks);
     if (room.empty()) return;
     std::ranges::copy(parts.data, room.begin());

@@ -2,10 +2,13 @@
 #include "streams/ipcams/internal.h"
 
 #include "cameras/capabilities/capabilities.h"
+#include "cameras/privacy/privacy.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/requests/imgrequest.h"
 #include "net/url/url.h"
+#include "pictures/jfif/jfif.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
@@ -189,8 +192,23 @@ bool connection::is_due(bool is_video) {
     return true;
 }
 
+// Where the other unit has a private area, nobody sees a picture before monitors cover it.
+void connection::cover_private_area(const pic_struct &header,
+                                    std::span<const std::uint8_t> behind) const {
+    constexpr int monitors_follow_ms = 200;
+    std::string text;
+    if (const auto parts = pic_find_parts(header, behind)) {
+        text = bytes::as_text(parts->comment);
+        if (pic_is_jpeg(header))
+            for (const std::string_view each : jfif_comments(parts->data))
+                text.append("\n").append(each);
+    }
+    if (privacy_follow_source(camera, text)) timer_sleep_ticks(monitors_follow_ms);
+}
+
 bool connection::give(network_picture picture) {
     picture.camera = camera;
+    privacy_follow_source(camera, ""); // it isn't a unit's any more
     const bool goes_on = note_picture();
     describe(picture.width, picture.height, picture.vid_format);
     if (is_due(vid_format_to_codec_class(picture.vid_format) > 0))
@@ -201,6 +219,7 @@ bool connection::give(network_picture picture) {
 bool connection::give(pic_struct header, std::span<const std::uint8_t> behind) {
     const bool goes_on = note_picture();
     describe(header.width, header.height, header.vid_format);
+    cover_private_area(header, behind);
     if (!is_due(pic_is_video(header))) return goes_on;
     header.camera = camera;
     header.flags = 0; // they are about its own unit

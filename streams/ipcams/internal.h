@@ -116,6 +116,7 @@ class connection {
   private:
     bool note_picture();
     void describe(int width, int height, int vid_format);
+    void cover_private_area(const pic_struct &header, std::span<const std::uint8_t> behind) const;
     bool is_due(bool is_video);
 
     int url_ = -1;

@@ -69,14 +69,7 @@ privacy_zone private_area_in(const decoder_picture &picture, const privacy_zone 
     if (is_suppressed(*picture.header)) return {};
     const std::string values(text_in(picture));
     if (values.empty()) return {};
-    std::array<float, 4> percent{};
-    const int count = std::sscanf(values.c_str(), "%f,%f,%f,%f", &percent[0], &percent[1],
-                                  &percent[2], &percent[3]);
-    const bool is_sound = count == 4 && std::all_of(percent.begin(), percent.end(),
-                                                    [](float each) { return std::isfinite(each); });
-    if (is_sound)
-        return privacy_make_zone(percent[0] * 10.0, percent[1] * 10.0, percent[2] * 10.0,
-                                 percent[3] * 10.0);
+    if (const auto zone = privacy_parse_zone(values)) return *zone;
     log_printf(LOG_DEBUG,
                "DECODER: decode_image_fstore, Found PrivZone but couldn't read coordinates from "
                "%.31s..\n",
