@@ -34,12 +34,12 @@ std::optional<url_login> take_login(std::string &url);
 // How to reach it; nothing while the settings don't say.
 std::optional<rtsp_wish> wish_of(const source &from);
 
-// By name, all that a connection is made by. When one changes, another connection begins. Logins
-// aren't shown, so that this may be logged.
+// By name, all that a connection is made by. When one changes, another connection begins. There are
+// no logins in it, so that it may be logged.
 using setting_values = std::vector<std::pair<std::string, std::string>>;
 setting_values settings_of(const source &from);
-// Counts changes of logins.
-std::uint32_t login_changes();
+// As it is stored.
+std::string login_text(const source &from);
 
 // ---------------------------------------------------------------- pictures
 

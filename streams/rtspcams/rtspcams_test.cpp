@@ -121,8 +121,11 @@ TEST_F(RtspCameras, ACameraThatRefusesIsAskedEveryFiveSeconds) {
     EXPECT_TRUE(soon([&] { return asked == 2; }));
     posix::close(second);
     posix::close(reader);
+    kernel::advance(5500);
+    EXPECT_TRUE(soon([&] { return asked == 3; })) << "who else would find out that it is well?";
+    safe_config.camera_types[3] = CAMERA_OFF;
     kernel::advance(10'000);
-    EXPECT_EQ(asked, 2) << "nobody wants it any more";
+    EXPECT_EQ(asked, 3) << "it is none any more";
 }
 
 } // namespace

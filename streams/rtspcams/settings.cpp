@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cstdlib>
 
 namespace rtspcams {
@@ -21,7 +20,6 @@ constexpr std::string_view scheme = "rtsp://";
 sv_word is_available{1};
 std::array<sv_int, most_cameras> by_tcp;
 sv_int drops_p_frame{0};
-std::atomic<std::uint32_t> changed_logins{0};
 
 // An address in place of the type's, and its login: "HOST;USER;PASSWORD", which nobody sees.
 struct override_setting {
@@ -54,17 +52,16 @@ void override_changed(override_setting &setting, int index) {
     strncpy_term({url, longest_url}, text);
     if (now == kept) return;
     strncpy_term({kept, 2 * longest_url}, now);
-    ++changed_logins;
     sv_mark_dirty(setting.login_name);
 }
 
 void create(override_setting &setting, const char *help, sv_callback changed) {
     setting.urls = sv_create_string_array(SV_IPCAM, setting.name, most_cameras, longest_url,
                                           SV_STRING | SV_INDEXED, changed, nullptr, help);
-    setting.logins = sv_create_string_array(
-        SV_IPCAM, setting.login_name, most_cameras, 2 * longest_url,
-        SV_STRING | SV_INDEXED | SV_NO_ECHO, [](const sv_change &) { ++changed_logins; }, nullptr,
-        "The logins of the addresses, which come from there");
+    setting.logins =
+        sv_create_string_array(SV_IPCAM, setting.login_name, most_cameras, 2 * longest_url,
+                               SV_STRING | SV_INDEXED | SV_NO_ECHO, nullptr, nullptr,
+                               "The logins of the addresses, which come from there");
 }
 
 // "%40" is a "@". A "+" is itself here.
@@ -74,12 +71,8 @@ std::string decoded(std::string text) {
     return http_url_decode(text);
 }
 
-std::optional<url_login> login_of(const override_setting &setting, int camera) {
-    std::string text;
-    {
-        const sv_guard held;
-        text = setting.logins[camera - 1];
-    }
+std::optional<url_login> login_of(const source &from) {
+    const std::string text = login_text(from);
     const std::size_t user = text.find(';');
     const std::size_t password = user != text.npos ? text.find(';', user + 1) : text.npos;
     if (password == text.npos) return std::nullopt;
@@ -154,7 +147,7 @@ std::optional<rtsp_wish> wish_of(const source &from) {
         wish.url = override_url(own, from.camera);
         if (!wish.url.empty()) {
             wish.url = with_scheme(wish.url);
-            login = login_of(own, from.camera);
+            login = login_of(from);
         }
     }
     if (wish.url.empty() && type != nullptr) wish.url = type_url(from, *type);
@@ -185,8 +178,9 @@ setting_values settings_of(const source &from) {
     return values;
 }
 
-std::uint32_t login_changes() {
-    return changed_logins;
+std::string login_text(const source &from) {
+    const sv_guard held;
+    return override_of(from).logins[from.camera - 1];
 }
 
 } // namespace rtspcams

@@ -27,6 +27,7 @@ namespace {
 
 constexpr std::uint32_t between_attempts = 5000;
 constexpr std::uint32_t second = 1000;
+constexpr int stream_slot = -1; // of streams without one
 
 class camera_task {
   public:
@@ -46,8 +47,13 @@ class camera_task {
 
   private:
     static void rest() { OS_SLEEP(os_ticks_per_second() / 10); }
+    // One that has failed is asked on when nobody wants its pictures, or it would count as failed
+    // for good.
     bool is_needed() const {
-        return system_up_state() != SYSTEM_STOPPING && stream_is_open(*stream_);
+        if (system_up_state() == SYSTEM_STOPPING) return false;
+        if (stream_is_open(*stream_)) return true;
+        return has_failed_ && ipcam_by_rtsp(from_.camera) &&
+               stream_find(STREAM_RTSP, stream_slot, stream_name_of(*stream_)) == nullptr;
     }
     // Of its main stream the camera's state is told.
     bool is_main() const { return from_.choice == stream_choice::main; }
@@ -55,7 +61,7 @@ class camera_task {
     void attempt() {
         if (is_main() && !ipcam_by_rtsp(from_.camera)) return;
         settings_ = settings_of(from_);
-        logins_ = login_changes();
+        login_ = login_text(from_);
         const auto wish = wish_of(from_);
         if (!wish) {
             if (!std::exchange(has_complained_, true))
@@ -71,7 +77,7 @@ class camera_task {
                         [this](rtp_payload codec, const rtp_picture &picture) {
                             if (timer_ticks_since(last_success_) >= second) tell(false);
                             last_end_ = rtsp_end::stopped;
-                            writer_.write(codec, picture);
+                            if (stream_is_open(*stream_)) writer_.write(codec, picture);
                         },
                     .goes_on = [this] { return is_needed() && !have_settings_changed(); },
                     .report = [this](const rtp_counts &counts) { log_counts(counts); }});
@@ -83,7 +89,14 @@ class camera_task {
 
     void tell(bool has_failed) {
         last_success_ = timer_get_ticks();
-        if (is_main()) camfail_set_state(from_.camera - 1, has_failed, "RTSP");
+        if (!is_main()) return;
+        const int index = from_.camera - 1;
+        camfail_set_state(index, has_failed, "RTSP");
+        has_failed_ = counts_as_failed(); // which isn't taken back at once
+    }
+    bool counts_as_failed() const {
+        return is_main() &&
+               mask64_test_bit(camfail_get_mask(), static_cast<unsigned>(from_.camera - 1));
     }
     // Whoever brings its pictures from now on may never have seen it fail.
     void take_back() {
@@ -95,7 +108,7 @@ class camera_task {
     bool have_settings_changed() {
         if (timer_ticks_since(last_look_) < second) return false;
         last_look_ = timer_get_ticks();
-        if (login_changes() != logins_) return true;
+        if (login_text(from_) != login_) return true;
         const setting_values now = settings_of(from_);
         const auto [before, changed] = std::ranges::mismatch(settings_, now);
         if (changed == now.end()) return false;
@@ -119,7 +132,8 @@ class camera_task {
     const source from_;
     stream_writer writer_;
     setting_values settings_;
-    std::uint32_t logins_ = 0;
+    std::string login_; // never to be logged
+    bool has_failed_ = counts_as_failed();
     bool has_complained_ = false;
     std::string last_url_;
     rtsp_end last_end_ = rtsp_end::stopped;
