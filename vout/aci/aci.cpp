@@ -7,9 +7,11 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -127,19 +129,20 @@ class output_stream {
         return level > 0 ? scaled(level, hertz, soundchip::hertz) : otherwise;
     }
 
+    // Sound may come in bursts: only what always waits is too much.
     int too_many(int hertz) {
         if (level <= 0) return 0;
-        const double now = waiting(hertz);
-        average_ += (now - average_) / damping;
-        if (average_ <= 2.0 * level || now <= level) return 0;
-        const int surplus = static_cast<int>(now) - level;
-        average_ = level;
-        return surplus;
+        fewest_ = std::min(fewest_, waiting(hertz));
+        if (++writes_ < damping) return 0;
+        writes_ = 0;
+        const int always = std::exchange(fewest_, INT_MAX);
+        return always > 2 * level ? always - level : 0;
     }
 
     soundchip::playback playback_;
     std::optional<rate_converter> converter_;
-    double average_ = 0; // of the samples that wait
+    int writes_ = 0;
+    int fewest_ = INT_MAX; // samples that waited at any of them
 };
 
 struct stream {

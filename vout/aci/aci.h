@@ -35,8 +35,8 @@ enum aci_request : int {
     ACI_ADC_MODE = 266,
 };
 // Live sound comes unevenly, and by the clock of whoever sends it. A stream with an output level
-// begins to play so many samples late. When over as many writes as the damping says (40) twice as
-// many wait on average, some are left out, so that it never lags behind for good.
+// begins to play so many samples late. When more than twice as many waited at each of the last
+// writes (40, or as the damping says), some are left out, so that it never lags behind for good.
 int aci_stream_control(int handle, int request, int value);
 
 enum aci_rate_request : int {

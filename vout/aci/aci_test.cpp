@@ -137,6 +137,15 @@ TEST_F(Aci, LiveSoundNeverLagsForGood) {
         longest = std::max(longest, aci_stream_control(stream, ACI_COUNT, 0));
     }
     EXPECT_LT(longest, 2400);
+
+    // What comes by the second loses nothing.
+    aci_stream_control(stream, ACI_PURGE, 0);
+    const sound half = make_tone(400, 8000, 500);
+    for (int second = 0; second < 60; ++second) {
+        EXPECT_EQ(write(stream, half) + write(stream, half), 8000);
+        EXPECT_GT(aci_stream_control(stream, ACI_COUNT, 0), 8000 - 10);
+        kernel::advance(1000);
+    }
     aci_close_stream(stream);
 }
 
