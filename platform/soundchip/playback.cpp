@@ -75,7 +75,7 @@ void playback::write(std::span<const std::int16_t> samples, int delay) {
     track &own = *track_;
     const std::int64_t present = now();
     if (own.ring.empty()) own.ring.resize(ring_size);
-    if (own.end < present) { // silence since then
+    if (own.end <= present) { // nothing waits
         const std::int64_t start = present + std::clamp(delay, 0, longest_past / 2);
         own.end = std::max(own.end, start - ring_size);
         while (own.end < start) at(own.ring, own.end++) = 0;

@@ -9,7 +9,7 @@
 #include "runtime/timers/timers.h"
 #include "streams/rtp/groups.h"
 #include "streams/rtp/packets.h"
-#include "streams/sound/resampler.h"
+#include "runtime/resampler/resampler.h"
 #include "streams/sound/samples.h"
 
 #include <algorithm>

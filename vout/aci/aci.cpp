@@ -1,8 +1,8 @@
 #include "vout/aci/aci.h"
 
 #include "platform/soundchip/soundchip.h"
+#include "runtime/resampler/resampler.h"
 #include "runtime/sync/guarded.h"
-#include "vout/aci/converter.h"
 #include "vout/audiocodec/audiocodec.h"
 
 #include <algorithm>
@@ -10,7 +10,6 @@
 #include <climits>
 #include <map>
 #include <memory>
-#include <optional>
 #include <utility>
 
 namespace {
@@ -42,10 +41,7 @@ class input_stream {
     explicit input_stream(int channel) : channel_(channel) {}
 
     int read(std::span<std::int16_t> into, int hertz) {
-        if (!converter_ || converter_->to != hertz) {
-            converter_.emplace(soundchip::hertz, hertz);
-            ready_.clear();
-        }
+        if (std::exchange(rate_, hertz) != hertz) ready_.clear();
         forget_old();
         while (ready_.size() < into.size()) {
             constexpr int at_least = 64;
@@ -56,7 +52,7 @@ class input_stream {
             std::vector<std::int16_t> heard(static_cast<std::size_t>(count));
             soundchip::record(channel_, next_, heard);
             next_ += count;
-            const std::vector<std::int16_t> made = converter_->convert(heard);
+            const auto made = resampler_.convert(heard, soundchip::hertz, hertz);
             ready_.insert(ready_.end(), made.begin(), made.end());
         }
         const auto end = ready_.begin() + std::min(std::ssize(into), std::ssize(ready_));
@@ -75,6 +71,7 @@ class input_stream {
     void purge() {
         next_ = soundchip::now();
         ready_.clear();
+        resampler_.finish();
     }
 
   private:
@@ -82,8 +79,9 @@ class input_stream {
 
     const int channel_;
     std::int64_t next_ = soundchip::now();
-    std::vector<std::int16_t> ready_; // at the stream's rate
-    std::optional<rate_converter> converter_;
+    int rate_ = 0;
+    std::vector<std::int16_t> ready_; // at this rate
+    sound_resampler resampler_;
 };
 
 class output_stream {
@@ -94,33 +92,34 @@ class output_stream {
     output_stream &operator=(const output_stream &) = delete;
 
     int write(std::span<const std::int16_t> samples, int hertz) {
-        if (samples.empty()) finish();
+        const bool is_other = std::exchange(rate_, hertz) != hertz || playback_.waiting() == 0;
+        if (samples.empty() || is_other) finish();
         if (samples.empty()) return 0;
-        if (!converter_ || converter_->from != hertz) {
-            finish();
-            converter_.emplace(hertz, soundchip::hertz);
-        }
-        // The converter may give a few more than it takes.
+        // The resampler may give a few more than it takes.
         constexpr int spare = 256;
         const int room = scaled(std::max(playback_.room() - spare, 0), soundchip::hertz, hertz);
         const std::size_t taken = std::min(samples.size(), static_cast<std::size_t>(room));
         const std::size_t surplus = std::min(taken, static_cast<std::size_t>(too_many(hertz)));
-        playback_.write(converter_->convert(samples.subspan(surplus, taken - surplus)),
-                        delay(hertz));
+        playback_.write(
+            resampler_.convert(samples.subspan(surplus, taken - surplus), hertz, soundchip::hertz),
+            delay(hertz));
         return static_cast<int>(taken);
     }
 
     int waiting(int hertz) const { return scaled(playback_.waiting(), soundchip::hertz, hertz); }
-    void purge() { playback_.drop_waiting(); }
+    void purge() {
+        playback_.drop_waiting();
+        finish();
+    }
 
     int level = 0;
     int damping = 40;
 
   private:
-    // The converter's rest belongs right behind what it gave before, or nowhere.
+    // The resampler's rest belongs right behind what it gave before, or nowhere.
     void finish() {
-        if (converter_ && playback_.waiting() > 0) playback_.write(converter_->finish(), 0);
-        converter_.reset();
+        const auto last = resampler_.finish();
+        if (playback_.waiting() > 0) playback_.write(last, 0);
     }
 
     // Sound from a network comes some hundredths of a second too early or too late.
@@ -140,7 +139,8 @@ class output_stream {
     }
 
     soundchip::playback playback_;
-    std::optional<rate_converter> converter_;
+    int rate_ = 0; // of what came last
+    sound_resampler resampler_;
     int writes_ = 0;
     int fewest_ = INT_MAX; // samples that waited at any of them
 };

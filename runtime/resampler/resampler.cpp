@@ -1,4 +1,4 @@
-#include "streams/sound/resampler.h"
+#include "runtime/resampler/resampler.h"
 
 #include <algorithm>
 
@@ -24,12 +24,22 @@ std::span<const std::int16_t> sound_resampler::convert(std::span<const std::int1
         context_.reset(made);
         if (made != nullptr && swr_init(made) < 0) context_.reset();
     }
+    const auto *in = reinterpret_cast<const std::uint8_t *>(samples.data());
+    return run(&in, static_cast<int>(samples.size()));
+}
+
+std::span<const std::int16_t> sound_resampler::finish() {
+    const auto last = run(nullptr, 0);
+    context_.reset();
+    from_ = to_ = 0;
+    return last;
+}
+
+std::span<const std::int16_t> sound_resampler::run(const std::uint8_t **in, int count) {
     if (context_ == nullptr) return {};
-    const auto count = static_cast<int>(samples.size());
     const int room = swr_get_out_samples(context_.get(), count);
     converted_.resize(static_cast<std::size_t>(std::max(room, 0)));
-    const auto *in = reinterpret_cast<const std::uint8_t *>(samples.data());
     auto *out = reinterpret_cast<std::uint8_t *>(converted_.data());
-    const int made = swr_convert(context_.get(), &out, room, &in, count);
+    const int made = swr_convert(context_.get(), &out, room, in, count);
     return std::span(converted_).first(static_cast<std::size_t>(std::max(made, 0)));
 }
