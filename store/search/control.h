@@ -58,6 +58,7 @@ struct record_query {
     bool wants_every_frame = false; // whatever the read modes say
     std::uint32_t end_time = 0;     // 0: none
     std::uint32_t stream_mask = 0;
+    bool beyond_present = false;
     int most_partitions = 3; // without a match, unless there is an end time
 };
 // 0 with the handle on the next record, or a fs_read_status.

@@ -58,7 +58,8 @@ int fs_find_read_seq(fs_read_control *ctl, std::span<std::uint8_t> buffer, mask6
                                  {.cameras = cam_mask,
                                   .wants_every_frame = limits.every_frame,
                                   .end_time = limits.end_time,
-                                  .stream_mask = limits.stream_mask});
+                                  .stream_mask = limits.stream_mask,
+                                  .beyond_present = limits.beyond_present});
     if (status != FS_READ_OK) return status;
     *length = ctl->record.length;
     return check_picture(*ctl, buffer);

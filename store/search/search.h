@@ -74,6 +74,9 @@ struct fs_read_limits {
     std::uint32_t end_time = 0;    // 0: none
     std::uint32_t stream_mask = 0; // 0: every stream
     bool every_frame = false;      // whatever the read modes say
+    // The latest pictures of a recording that goes on aren't on the drive yet. Reading ends there,
+    // to go on when they are, or leaves them out: a clock that was wrong has later ones.
+    bool beyond_present = false;
 };
 // The record with its pic_struct, in `buffer`.
 int fs_read_pic(fs_read_control *ctl, std::span<std::uint8_t> buffer, mask64 cam_mask,

@@ -98,7 +98,7 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
          i += static_cast<std::size_t>(direction)) {
         const idx_entry &entry = entries[i];
         if (!index->can_read(entry)) {
-            if (direction < 0) continue;
+            if (direction < 0 || (direction > 0 && query.beyond_present)) continue;
             return FS_READ_END; // soon
         }
         if (direction == 0) return ctl.stand_on(entry), FS_READ_OK;

@@ -97,7 +97,8 @@ bool read_next(fs_read_control *control, std::span<std::uint8_t> head, mask64 ca
                int direction, const answer &list) {
     while (list.is_awaited()) {
         std::size_t length = 0;
-        switch (fs_find_read_seq(control, head, cameras, direction, {}, &length)) {
+        switch (fs_find_read_seq(control, head, cameras, direction, {.beyond_present = true},
+                                 &length)) {
         case FS_READ_OK:
         case FS_READ_TRUNCATED: return true;
         case FS_READ_CORRUPT:

@@ -61,6 +61,13 @@ TEST(Activity, ListsWhenSomethingMoved) {
     EXPECT_EQ(fs_write_pic(later, picture(year_2042 - start, 1, true)), FS_WRITTEN);
     fs_close_write(later);
     EXPECT_NE(ask({{"format", "csv"}}).find("Act_ON, 2300000000, "), std::string::npos);
+
+    // The clock is right again, and recording goes on before those pictures.
+    set_clock(start + 100);
+    fs_write_control *const now = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    EXPECT_EQ(fs_write_pic(now, picture(100, 1, true)), FS_WRITTEN);
+    EXPECT_NE(ask({{"format", "csv"}}).find("Act_ON, 2300000000, "), std::string::npos);
+    fs_close_write(now);
 }
 
 } // namespace
