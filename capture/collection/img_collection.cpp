@@ -101,6 +101,7 @@ void fail(collection &one, picture_status why) {
 
 void leave_grab_place(int camera) {
     os_sem_post(&grab_places[camera - 1]);
+    img_collection_wake();
 }
 
 stream_handler handler_of(int camera, int stream) {
@@ -121,6 +122,13 @@ stream_handler register_stream_handler_func(int camera, int stream, stream_handl
 
 void img_collection_wake() {
     os_event_flag_set(&collecting::work, 1, OS_EVENT_OR);
+}
+
+bool img_collection_can_grab(int camera) {
+    if (camera < 1 || camera > most_collected_cameras) return true; // which is told as a failure
+    int places = 0;
+    os_sem_count(&collecting::grab_places[camera - 1], &places);
+    return places > 0;
 }
 
 int img_collection_init(bool ntsc, const collection_calls &source) {

@@ -30,6 +30,9 @@ struct collection_calls {
 
 // The source may have something again. Any context.
 void img_collection_wake();
+// Whether a grab of the camera can begin at once. When not, the source is woken as soon as it can:
+// who doesn't wait for it lets the other cameras go on.
+bool img_collection_can_grab(int camera);
 
 // 0 or -1. Needs the grab engines and the display buffers.
 int img_collection_init(bool ntsc, const collection_calls &source);

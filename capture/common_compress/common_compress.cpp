@@ -3,6 +3,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "capture/collection/img_collection.h"
 #include "capture/netpictures/netpictures.h"
 #include "capture/pretrig/pretrig.h"
 #include "runtime/logger/logger.h"
@@ -36,24 +37,13 @@ bool next_transcoding(int channel, pic_info &request) {
     return true;
 }
 
-bool has_plug(const collection_request &request) {
-    return !vidfncs_is_network_camera(request.camera);
-}
-
-bool has_network_picture(const collection_request &request) {
-    if (has_plug(request)) return false;
+// Nobody is begun with who would keep the others waiting.
+bool has_picture(const collection_request &request) {
+    if (!vidfncs_is_network_camera(request.camera)) return img_collection_can_grab(request.camera);
     int width = request.width;
     int lines = request.height;
     if (request.resolution != RES_NONE) compress_res_size(request.resolution, &width, &lines);
     return netpictures_ask(request.camera, request.resolution == RES_2CIF ? 2 * lines : lines);
-}
-
-// A network camera's picture is there already, and needs no time of the grab engine: cameras with a
-// plug, which may always have something to be grabbed, would never let it through.
-int next_camera(int channel, imgrequest_schedule &schedule) {
-    const std::uint32_t now = timer_get_ticks();
-    const int camera = imgrequest_get_next_schedule(channel, &schedule, now, has_network_picture);
-    return camera > 0 ? camera : imgrequest_get_next_schedule(channel, &schedule, now, has_plug);
 }
 
 } // namespace
@@ -79,7 +69,8 @@ int common_compress_add_funcs(int channel, const codec_functions &functions) {
 bool common_compress_next(int channel, pic_info &request) {
     if (next_transcoding(channel, request)) return true;
     imgrequest_schedule schedule;
-    const int camera = next_camera(channel, schedule);
+    const int camera =
+        imgrequest_get_next_schedule(channel, &schedule, timer_get_ticks(), has_picture);
     if (camera <= 0) return false;
     auto collection = std::make_unique<gathering>();
     collection->channel = channel;
