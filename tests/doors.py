@@ -207,7 +207,7 @@ for port, expected in PORTS.items():
         try:
             while (not expected or expected not in heard) and (data := stranger.recv(65536)):
                 heard += data
-        except TimeoutError:
+        except (TimeoutError, ConnectionResetError):  # it may hang up on him before it has read what he says
             pass
         if expected not in heard or (heard and not expected):
             faults.append(f"port {port} tells a stranger {heard[:300]}")
