@@ -133,7 +133,7 @@ TEST(Datagrams, ANarrowLineIsNotFlooded) {
     for (int i = 0; i < 1000; ++i) narrow.pass_millisecond();
     EXPECT_EQ(narrow.got.size(), 500U);
     const std::size_t useful = 20 * 60'000 + 480 * 3000;
-    EXPECT_LT(narrow.posted, 5 * useful / 2);
+    EXPECT_LT(narrow.posted, 2 * useful);
 }
 
 TEST(Datagrams, ASenderMayBeginAnew) {
@@ -175,6 +175,9 @@ TEST(Datagrams, ForgedOnesDoNoHarm) {
 
 TEST(Packets, AreFoundAmongRubbish) {
     data all(37, 0xAB);
+    const auto endless = record_head(0xFFFFFFFC);
+    all.insert(all.end(), endless.begin(), endless.end());
+    all.insert(all.end(), {0x89, 0xEF, 0x12, 0xAB});
     for (int number : {1, 2}) {
         const data each = packet(number, 30);
         const auto head = record_head(each.size());
@@ -182,8 +185,6 @@ TEST(Packets, AreFoundAmongRubbish) {
         all.insert(all.end(), each.begin(), each.end());
         all.insert(all.end(), 5, 0);
     }
-    const auto endless = record_head(0xFFFFFFFC);
-    all.insert(all.end(), endless.begin(), endless.end());
     for (const std::size_t step : {std::size_t{1}, std::size_t{33}, all.size()}) {
         packet_reader reader(1000);
         std::vector<data> got;

@@ -138,7 +138,12 @@ bool unit_link::tell_next_stream() {
     std::array<std::uint8_t, capability_size> capability{};
     stream_request_store(request, body);
     const bool is_told = ask_unit(host(), CMD_STREAM_REQUEST, body, capability) == 0;
-    if (is_told)
+    if (is_told && capability[0] == 0)
+        log_printf(LOG_DEBUG,
+                   "IP_STREAMS: %s says nothing of its camera %d: it may not have it, or serve "
+                   "another unit\n",
+                   host().c_str(), request.source_camera);
+    else if (is_told)
         log_printf(LOG_DEBUG,
                    "IP_STREAMS: stream_command_writer() completed for camera %d %s flags 0x%08X\n",
                    request.camera, host().c_str(), request.flags);
