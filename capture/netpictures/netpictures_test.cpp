@@ -113,17 +113,19 @@ TEST_F(NetPictures, EverybodyElseGetsThemInTheUnitsSizes) {
         int level, shown_width, shown_height;
     } cases[] = {{codec::h264, 640, 360, PROFILE_JPEG_HI, 640, 360},
                  {codec::mpeg4, 640, 480, PROFILE_JPEG_MED, 344, 256},
-                 {codec::jpeg, 1920, 1080, PROFILE_JPEG_HI, 912, 512}};
+                 {codec::jpeg, 1920, 1080, PROFILE_JPEG_HI, 912, 512},
+                 {codec::jpeg, 640, 480, PROFILE_MPEG_HI, 640, 480}};
     for (const auto &each : cases) {
         SCOPED_TRACE(each.width);
         film camera(3, {each.kind, each.width, each.height});
         spectator viewer(3, each.level);
-        camera.play(12);
+        camera.play(each.level < PROFILE_MPEG_HI ? 12 : 40); // a second until it is known
         const auto pictures = viewer.read();
         ASSERT_GE(pictures.size(), 9U);
-        EXPECT_TRUE(pic_is_jpeg(*pictures.back()->picture));
+        EXPECT_EQ(pic_is_jpeg(*pictures.back()->picture), each.level < PROFILE_MPEG_HI);
         EXPECT_EQ(pictures.back()->picture->width, each.shown_width);
         EXPECT_EQ(pictures.back()->picture->height, each.shown_height);
+        if (each.level >= PROFILE_MPEG_HI) continue;
         const int before = wall_of(pictures.back());
         camera.wall = 120;
         camera.play(5);

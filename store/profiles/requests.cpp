@@ -65,8 +65,10 @@ class collector {
     bool takes_originals() const {
         const int camera = camera_ + 1;
         if (!vidfncs_is_network_camera(camera) || img_collection_is_covered(camera)) return false;
+        if (is_video_level() && sends_single_pictures_) return false;
         return is_jpeg_level() ? !netpictures_is_recoded(camera) : stream_ != pretrigger_stream;
     }
+    bool is_video_level() const { return stream_ >= PROFILE_MPEG_HI && stream_ <= PROFILE_MPEG_LO; }
     bool is_jpeg_level() const { return stream_ < PROFILE_MPEG_HI; }
 
     // Every picture of a video is needed by those behind it; single ones keep to the profile's
@@ -85,6 +87,7 @@ class collector {
     bool wants(collection_request &offered) {
         if (offered.camera != camera_ + 1) return false;
         if (offered.stream >= 0) return offered.stream == stream_;
+        sends_single_pictures_ = offered.compression[0] == COMPRESS_JPEG;
         if (!takes_originals()) return false;
         if (is_jpeg_level() && offered.compression[0] != COMPRESS_JPEG) return false;
         if (comes_too_early(offered)) return false;
@@ -163,6 +166,8 @@ class collector {
     bool is_waiting_ = false;
     bool wants_more_ = false;
     bool has_originals_ = false; // its last pictures came from the network
+    // A network camera does: players of videos get one that is made of them here.
+    bool sends_single_pictures_ = false;
     std::uint32_t last_ = 0;
     int since_key_ = 0; // pictures
     // Resolution, compression and marks of the last picture.
