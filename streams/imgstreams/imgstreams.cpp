@@ -6,6 +6,7 @@
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/sync/sync.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "streams/imgstreams/internal.h"
@@ -104,7 +105,8 @@ int img_stream_request(const stream_request &request) {
 std::string stream_get_name(int camera) {
     if (ipcam_by_rtsp(camera)) return "/stream/rtsp/" + std::to_string(camera);
     if (vidfncs_camera_mode(camera) != CAMERA_REMOTE) return {};
-    const std::string host = ipcam_host(camera);
+    // One stream for all cameras of a unit, however they are written; a port is the web server's.
+    const std::string host = str_lower_copy(ipcam_host(camera));
     if (host.empty()) return {};
-    return (by_udp != 0 ? "/stream/udp/" : "/stream/ip/") + host;
+    return (by_udp != 0 ? "/stream/udp/" : "/stream/ip/") + host.substr(0, host.find(':'));
 }

@@ -115,6 +115,51 @@ TEST_F(ImageStreams, AnotherUnitsCameraIsThereWhileSomebodyWantsIt) {
     buffqueue_delete(queue);
 }
 
+TEST_F(ImageStreams, AskForEachCameraOnceAtATime) {
+    set_sysvar("ip_cam_url[5]", "Depot:8080");
+    set_sysvar("ip_cam_number[5]", "1");
+    set_sysvar("cam_mode[5]", "4");
+    EXPECT_EQ(stream_get_name(6), "/stream/ip/depot") << "one stream for all of its cameras";
+    const int requester = imgrequest_create_requester(wants, nullptr, 0, 1U << 5);
+    const int queue = buffqueue_create(8);
+    std::vector<imgrequest_attachment *> viewers;
+    const auto come = [&] {
+        viewers.push_back(imgrequest_attach_to_requester(requester, {.queue = queue}));
+        kernel::settle();
+    };
+    come();
+    far.asked.clear();
+    for (int i = 0; i < 5; ++i) come();
+    EXPECT_EQ(far.asked.size(), 0U) << "they share the first key picture";
+    kernel::advance(2000);
+    ASSERT_EQ(far.asked.size(), 1U) << "or the next one";
+    EXPECT_EQ(far.asked[0].state, STREAM_UPDATE);
+
+    set_sysvar("ip_cam_number[5]", "2");
+    kernel::advance(3000);
+    ASSERT_EQ(far.asked.size(), 3U);
+    EXPECT_EQ(far.asked[1].state, STREAM_CANCEL);
+    EXPECT_EQ(far.asked[1].source_camera, 1);
+    EXPECT_EQ(far.asked[2].state, STREAM_START);
+    EXPECT_EQ(far.asked[2].source_camera, 2);
+
+    // Its clock is hardly too far off: times don't go to and fro.
+    for (; viewers.size() > 1; viewers.pop_back())
+        imgrequest_detach_from_requester(requester, viewers.back());
+    const std::uint32_t now = timer_wall_seconds();
+    for (const std::uint32_t ahead : {5, 6, 5, 6, 5}) {
+        stream_write(far.stream, picture(6, "x", now + ahead));
+        kernel::settle();
+    }
+    std::string times;
+    for (img_ref img; buffqueue_read(queue, &img, nullptr) > 0;)
+        times += std::to_string(img->picture->time - now) + " ";
+    EXPECT_EQ(times, "5 0 0 0 0 ");
+    imgrequest_detach_from_requester(requester, viewers[0]);
+    imgrequest_destroy_requester(requester);
+    buffqueue_delete(queue);
+}
+
 TEST(StreamRequests, TravelAsTheyAre) {
     const stream_request request{.stream = 13,
                                  .camera = 7,

@@ -59,13 +59,17 @@ void check_signature(int camera, const pic_struct &header, const pic_parts &part
 // ---------------------------------------------------------------- pictures
 
 // Pictures keep the time at which they were taken, unless that clock is far off: what is recorded
-// has to be found under this unit's time.
-void set_time(pic_struct &header, img_struct *img) {
-    constexpr std::int64_t tolerated = 5; // seconds
+// has to be found under this unit's time. A clock that is hardly too far off mustn't change sides
+// with every picture, whose times would go to and fro.
+void set_time(int camera, pic_struct &header, img_struct *img) {
+    constexpr std::int64_t tolerated = 5, trusted_again = 2; // seconds
+    static std::array<bool, most_cameras> is_off;            // "streamrx" only
+    bool &own = is_off.at(static_cast<std::size_t>(camera - 1));
     std::uint32_t seconds = 0;
     std::uint32_t milliseconds = 0;
     time_ms(&seconds, &milliseconds);
-    if (std::abs(std::int64_t{header.time} - seconds) > tolerated) {
+    own = std::abs(std::int64_t{header.time} - seconds) > (own ? trusted_again : tolerated);
+    if (own) {
         header.time = seconds;
         header.milliseconds = milliseconds;
     }
@@ -76,7 +80,7 @@ void hand_out(int camera, pic_struct header, const pic_parts &parts) {
     img_struct *const img = imgrequest_alloc_image_structure();
     if (img == nullptr) return;
     const img_ref held(img);
-    set_time(header, img);
+    set_time(camera, header, img);
     header.camera = camera;
     strncpy_term(header.title, vidfncs_get_camera_title(camera));
     *img_header(img) = header;

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <list>
+#include <optional>
 
 namespace imgstreams {
 
@@ -24,6 +25,7 @@ constexpr std::uint32_t room = 4 << 20;          // of a stream: several key pic
 constexpr std::uint32_t close_after_ms = 10'000; // whoever changes pages comes back soon
 constexpr std::uint32_t try_again_ms = 5000;
 constexpr std::uint32_t ask_again_ms = 10'000; // of a unit that sends nothing
+constexpr std::uint32_t second = 1000;
 
 // A stream is open while cameras come with it: one, or several of another unit.
 struct source {
@@ -31,14 +33,16 @@ struct source {
     int handle = -1;
     std::uint32_t tried = 0;
     mask64 cameras = 0;
+    std::uint32_t last_left = 0; // when a camera did
     stream_counts counts;
 };
 struct wanted_camera {
     std::string name; // of its stream; empty while nobody wants it
     int number_there = 0;
-    bool is_asked_for = false; // of its unit
+    bool is_asked_for = false;      // of its unit
+    bool has_to_begin_anew = false; // with a key picture, for somebody who came
     std::uint32_t asked = 0, last_picture = 0;
-    std::uint32_t unwanted_since = 0; // 0: it is wanted
+    std::optional<std::uint32_t> unwanted_since{};
 };
 struct state {
     std::list<source> sources;
@@ -62,11 +66,10 @@ bool open_stream(source &one) {
 }
 
 // Another unit sends the cameras that it was asked for, each under the number that it has here.
-void ask(source &one, int camera, stream_state what) {
-    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE && what != STREAM_CANCEL) return;
+void ask(const source &one, int camera, int number_there, stream_state what) {
     stream_request request{.stream = PROFILE_MPEG_HI,
                            .camera = camera,
-                           .source_camera = std::max(ipcam_number_get(camera), 1),
+                           .source_camera = std::max(number_there, 1),
                            .state = what,
                            .compression = COMPRESS_H264,
                            .flags = one.name.starts_with("/stream/udp/") ? STREAM_REQ_UDP : 0U};
@@ -75,17 +78,21 @@ void ask(source &one, int camera, stream_state what) {
 
 void leave(state &all, int camera) {
     wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
-    const auto from = std::ranges::find(all.sources, own.name, &source::name);
-    if (from != all.sources.end()) {
-        mask64_clear_bit(from->cameras, static_cast<unsigned>(camera - 1));
-        if (own.is_asked_for && from->handle >= 0) ask(*from, camera, STREAM_CANCEL);
-        if (from->cameras == 0) {
-            log_printf(LOG_DEBUG, "IMG_STREAMS: closing '%s'\n", from->name.c_str());
-            if (from->handle >= 0) posix::close(from->handle);
-            all.sources.erase(from);
-        }
-    }
+    source &from = *std::ranges::find(all.sources, own.name, &source::name);
+    mask64_clear_bit(from.cameras, static_cast<unsigned>(camera - 1));
+    from.last_left = timer_get_ticks();
+    if (own.is_asked_for) ask(from, camera, own.number_there, STREAM_CANCEL);
     own = {};
+}
+
+// Not at once: the other unit is still being told that the last camera has left.
+void close_unused(state &all) {
+    std::erase_if(all.sources, [](const source &each) {
+        if (each.cameras != 0 || timer_ticks_since(each.last_left) < second) return false;
+        log_printf(LOG_DEBUG, "IMG_STREAMS: closing '%s'\n", each.name.c_str());
+        if (each.handle >= 0) posix::close(each.handle);
+        return true;
+    });
 }
 
 void join(state &all, int camera, const std::string &name) {
@@ -100,16 +107,20 @@ void join(state &all, int camera, const std::string &name) {
 }
 
 // Opens its stream, and asks its unit for it: at first, when somebody has to begin anew, and when
-// nothing comes.
+// nothing comes. Key pictures are big, and everybody gets them: one a second is enough.
 void keep_running(state &all, int camera, bool begins) {
     wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
     source &from = *std::ranges::find(all.sources, own.name, &source::name);
+    own.has_to_begin_anew |= begins;
     if (!open_stream(from) || vidfncs_camera_mode(camera) != CAMERA_REMOTE) return;
     const bool is_silent = timer_ticks_since(own.asked) > ask_again_ms &&
                            timer_ticks_since(own.last_picture) > ask_again_ms;
-    if (own.is_asked_for && !begins && !is_silent) return;
-    ask(from, camera, own.is_asked_for && !is_silent ? STREAM_UPDATE : STREAM_START);
+    const bool begins_now = own.has_to_begin_anew && timer_ticks_since(own.asked) >= second;
+    if (own.is_asked_for && !begins_now && !is_silent) return;
+    ask(from, camera, own.number_there,
+        own.is_asked_for && !is_silent ? STREAM_UPDATE : STREAM_START);
     own.is_asked_for = true;
+    own.has_to_begin_anew = false;
     own.asked = timer_get_ticks();
 }
 
@@ -117,17 +128,18 @@ void follow(state &all, int camera, bool is_wanted, bool begins) {
     wanted_camera &own = all.cameras.at(static_cast<std::size_t>(camera - 1));
     const std::string name = is_wanted || !own.name.empty() ? stream_get_name(camera) : "";
     const bool is_other = own.name != name || own.number_there != ipcam_number_get(camera);
-    if (!own.name.empty() && is_other) leave(all, camera);
+    // The next look asks for the other one, when this one's unit has heard that it may stop.
+    if (!own.name.empty() && is_other) return leave(all, camera);
     if (is_wanted && !name.empty()) {
-        own.unwanted_since = 0;
+        own.unwanted_since.reset();
         if (own.name.empty()) join(all, camera, name);
         return keep_running(all, camera, begins);
     }
     if (own.name.empty()) return;
-    if (own.unwanted_since == 0) {
+    if (!own.unwanted_since) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: starting close timer for '%s'\n", own.name.c_str());
-        own.unwanted_since = timer_get_ticks() | 1;
-    } else if (timer_ticks_since(own.unwanted_since) > close_after_ms) {
+        own.unwanted_since = timer_get_ticks();
+    } else if (timer_ticks_since(*own.unwanted_since) > close_after_ms) {
         leave(all, camera);
     }
 }
@@ -141,6 +153,7 @@ void follow_wishes(mask64 begin) {
         const unsigned bit = static_cast<unsigned>(camera - 1);
         follow(*all, camera, mask64_test_bit(watched, bit), mask64_test_bit(begin, bit));
     }
+    close_unused(*all);
 }
 
 bool read_packets() {

@@ -1,7 +1,6 @@
 #include "streams/localstreams/localstreams.h"
 
 #include "analytics/vmdserv/vmdserv.h"
-#include "fs/api/api.h"
 #include "pictures/buffqueue/buffqueue.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
@@ -28,7 +27,6 @@ namespace {
 
 constexpr int most_streams_out = 64;
 constexpr int queued_pictures = 20;
-constexpr std::uint32_t output_size = 4 << 20; // room for several key pictures of 1080 lines
 // A unit that watches reads all the time, and asks again when it hears nothing.
 constexpr std::uint32_t patience_ms = 60'000;
 constexpr std::uint32_t second = 1000;
@@ -37,42 +35,20 @@ os_event_flags news;
 
 // ---------------------------------------------------------------- where packets go
 
-// A stream that somebody else reads; opened with the first packet.
-class output {
-  public:
-    explicit output(const char *path) : path_(path) {}
-
-    // False when it found no room or no reader.
-    bool write(std::span<const std::uint8_t> packet) {
-        if (handle_ < 0) {
-            handle_ = posix::open(path_, posix::WRONLY);
-            if (handle_ < 0) return false;
-            stream_status size{.value = output_size};
-            posix::ioctl(handle_, STREAM_IOCTL_SET_SIZE, &size);
-        }
-        return posix::write(handle_, packet.data(), packet.size()) > 0;
-    }
-
-  private:
-    const char *path_;
-    int handle_ = -1;
-};
-
-struct outputs {
-    output tcp{"/stream/ip/image"};
-    output udp{"/stream/udp/image"};
-    output local{"/stream/local/image"};
-};
-// Written by several threads: pictures by one, results of detection by others.
-os_guarded<outputs> &ways_out() {
-    static os_guarded<outputs> all("PUTPIC_SEM");
-    return all;
+// False when nobody reads there, or there is no room. Whoever reads opens the stream, and what he
+// leaves unread goes with him.
+bool post(stream_kind way, std::vector<std::uint8_t> packet) {
+    const stream_ref to = stream_find(way, -1, "image");
+    if (to == nullptr) return false;
+    stream_attach(to, STREAM_HAS_WRITER);
+    return stream_give(to, packet, 0) > 0;
 }
 
-bool post(bool by_udp, std::span<const std::uint8_t> packet) {
-    const auto to = ways_out().lock();
-    to->local.write(packet);
-    return (by_udp ? to->udp : to->tcp).write(packet);
+const char *name_of(stream_kind way) {
+    return way == STREAM_LOCAL ? "this unit" : way == STREAM_UDP ? "UDP" : "TCP";
+}
+stream_kind way_to_unit(const stream_request &request) {
+    return (request.flags & STREAM_REQ_UDP) != 0 ? STREAM_UDP : STREAM_TCP;
 }
 
 // ---------------------------------------------------------------- streams that run
@@ -87,7 +63,7 @@ int level_of(const stream_request &request) {
 
 class running {
   public:
-    explicit running(const stream_request &request) : request_(request) {
+    running(stream_kind way, const stream_request &request) : way_(way), request_(request) {
         queue_ = buffqueue_create(imgrequest_queue_size(queued_pictures));
         if (queue_ >= 0)
             session_ = profile_attach_live({.cameras = mask64{1} << (request.source_camera - 1),
@@ -104,10 +80,15 @@ class running {
 
     bool is_good() const { return session_ != nullptr; }
     const stream_request &request() const { return request_; }
-    bool by_udp() const { return (request_.flags & STREAM_REQ_UDP) != 0; }
-    bool is(const stream_request &other) const {
-        return request_.stream == other.stream && request_.source_camera == other.source_camera &&
-               ((request_.flags ^ other.flags) & STREAM_REQ_UDP) == 0;
+    stream_kind way() const { return way_; }
+    bool is(stream_kind way, const stream_request &other) const {
+        return way_ == way && request_.stream == other.stream &&
+               request_.source_camera == other.source_camera;
+    }
+    // Whoever asked knows another camera by that number now.
+    bool gives_way_to(stream_kind way, const stream_request &other) const {
+        return way_ == way && request_.stream == other.stream && request_.camera == other.camera &&
+               request_.source_camera != other.source_camera;
     }
     // Whoever asks again has to begin anew.
     void update(const stream_request &request) {
@@ -149,7 +130,7 @@ class running {
         if (img.data.empty() || !is_due(img)) return;
         const bool is_key = !pic_is_video(*img.picture) || (img.picture->vid_format & 1) != 0;
         if (waits_for_key_ && !is_key) return;
-        waits_for_key_ = !post(by_udp(), packet_of(img));
+        waits_for_key_ = !post(way_, packet_of(img));
         if (waits_for_key_) return;
         last_sent_ = timer_get_ticks();
         ++sent_;
@@ -159,7 +140,6 @@ class running {
     std::vector<std::uint8_t> packet_of(const img_struct &img) const {
         pic_struct header = *img.picture;
         header.camera = request_.camera;
-        header.flags &= ~std::uint32_t{PIC_HAS_MASKS};
         std::string comment(reinterpret_cast<const char *>(img.comment.data()), img.comment.size());
         if (const hmac_key key = hkm_get_sender_key(); !key.empty()) {
             while (!comment.empty() && comment.back() == '\0') comment.pop_back();
@@ -167,9 +147,11 @@ class running {
             comment.resize(comment.size() / 4 * 4 + 4);
             header.comment_length = static_cast<std::int32_t>(comment.size());
         }
-        return stream_picture_packet(STREAM_FOR_US | STREAM_FOR_OTHERS, header, comment, img.data);
+        return stream_picture_packet(STREAM_FOR_US | STREAM_FOR_OTHERS, header, comment, img.data,
+                                     img.masks);
     }
 
+    const stream_kind way_;
     stream_request request_;
     int queue_ = -1;
     profile_session *session_ = nullptr;
@@ -179,7 +161,6 @@ class running {
     std::uint32_t sent_ = 0; // pictures
 };
 
-// Taken before the outputs.
 os_guarded<std::list<running>> &streams() {
     static os_guarded<std::list<running>> all("S_SEM");
     return all;
@@ -213,7 +194,7 @@ void send_pictures(std::intptr_t, void *) {
 // To every unit that watches the camera, by the number by which it knows it.
 void tell(stream_packet_type type, int camera, std::span<const std::uint8_t> payload) {
     struct listener {
-        bool by_udp;
+        stream_kind way;
         int camera;
         bool operator==(const listener &) const = default;
     };
@@ -221,17 +202,17 @@ void tell(stream_packet_type type, int camera, std::span<const std::uint8_t> pay
     {
         const auto all = streams().lock();
         for (const running &each : *all) {
-            const listener found{each.by_udp(), each.request().camera};
+            const listener found{each.way(), each.request().camera};
             if (each.request().source_camera == camera &&
                 std::ranges::find(listeners, found) == listeners.end())
                 listeners.push_back(found);
         }
     }
     for (const listener &each : listeners)
-        post(each.by_udp, stream_packet_make({.type = type,
-                                              .flags = STREAM_FOR_US | STREAM_FOR_OTHERS,
-                                              .camera = each.camera,
-                                              .payload = payload}));
+        post(each.way, stream_packet_make({.type = type,
+                                           .flags = STREAM_FOR_US | STREAM_FOR_OTHERS,
+                                           .camera = each.camera,
+                                           .payload = payload}));
 }
 
 void tell_results(stream_packet_type type, int camera, std::span<const std::uint32_t> words) {
@@ -253,22 +234,9 @@ void results_came(int camera, const Results &results) {
     tell_results(Type, camera, std::bit_cast<std::array<std::uint32_t, 10>>(results));
 }
 
-} // namespace
+// ---------------------------------------------------------------- requests
 
-void local_streams_init() {
-    OS_EVENT_FLAG_CREATE(&news, "local streams");
-    if (vmd_serv_register_zone_handler(results_came<STREAM_MOTION, vmd_zone_results>) < 0)
-        log_printf(LOG_ERROR, "LOCAL_STREAMS: failed to attach host VMD callback to server\n");
-    if (vmd_serv_register_activity_handler(results_came<STREAM_ACTIVITY, vmd_activity_results>) < 0)
-        log_printf(LOG_ERROR, "LOCAL_STREAMS: failed to attach host activity callback to server\n");
-    vmd_stream_calls.post_picture = [](int camera, const char *name, int width, int height,
-                                       std::span<const std::uint8_t> jpeg) {
-        local_streams_post_picture({camera, name, width, height, jpeg});
-    };
-    create_task("local streams", send_pictures, 0, nullptr, 0x8000, 9);
-}
-
-int local_streams_request(const stream_request &request) {
+int take_request(stream_kind way, const stream_request &request) {
     if (request.source_camera < 1 || request.source_camera > sys_camera_count() ||
         request.source_camera > profile_cameras) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
@@ -282,7 +250,7 @@ int local_streams_request(const stream_request &request) {
     }
     const auto all = streams().lock();
     const auto found =
-        std::ranges::find_if(*all, [&](const running &each) { return each.is(request); });
+        std::ranges::find_if(*all, [&](const running &each) { return each.is(way, request); });
     if (request.state == STREAM_CANCEL) {
         if (found == all->end()) return 0;
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: cancelling stream (%d) for camera %d \n",
@@ -295,19 +263,42 @@ int local_streams_request(const stream_request &request) {
     if (found != all->end()) {
         found->update(request);
     } else {
+        std::erase_if(*all, [&](const running &each) { return each.gives_way_to(way, request); });
         if (all->size() == most_streams_out) return -1;
         log_printf(LOG_DEBUG,
                    "LOCAL_STREAMS: requesting stream (%d) for camera %d (comp_type %d, res %d, mS "
                    "%d, Q %d, target %d), state = %d\n",
                    request.stream, request.source_camera, request.compression, request.resolution,
                    request.interval, request.quality, request.target, request.state);
-        if (!all->emplace_back(request).is_good()) {
+        if (!all->emplace_back(way, request).is_good()) {
             all->pop_back();
             return -1;
         }
     }
     os_event_flag_set(&news, 1, OS_EVENT_OR);
     return 0;
+}
+
+} // namespace
+
+void local_streams_init() {
+    OS_EVENT_FLAG_CREATE(&news, "local streams");
+    stream_set_source(STREAM_LOCAL, {.request = [](const stream_ref &, void *record) {
+                          return take_request(STREAM_LOCAL, *static_cast<stream_request *>(record));
+                      }});
+    if (vmd_serv_register_zone_handler(results_came<STREAM_MOTION, vmd_zone_results>) < 0)
+        log_printf(LOG_ERROR, "LOCAL_STREAMS: failed to attach host VMD callback to server\n");
+    if (vmd_serv_register_activity_handler(results_came<STREAM_ACTIVITY, vmd_activity_results>) < 0)
+        log_printf(LOG_ERROR, "LOCAL_STREAMS: failed to attach host activity callback to server\n");
+    vmd_stream_calls.post_picture = [](int camera, const char *name, int width, int height,
+                                       std::span<const std::uint8_t> jpeg) {
+        local_streams_post_picture({camera, name, width, height, jpeg});
+    };
+    create_task("local streams", send_pictures, 0, nullptr, 0x8000, 9);
+}
+
+int local_streams_request(const stream_request &request) {
+    return take_request(way_to_unit(request), request);
 }
 
 mask64 local_streams_cameras() {
@@ -344,16 +335,16 @@ void local_streams_post_picture(const posted_picture &picture) {
     bytes::store_le32(&head[48], static_cast<std::uint32_t>(picture.jpeg.size()));
     std::vector<std::uint8_t> payload(head.begin(), head.end());
     payload.insert(payload.end(), picture.jpeg.begin(), picture.jpeg.end());
-    ways_out().lock()->local.write(stream_packet_make({.type = STREAM_POSTED_PICTURE,
-                                                       .flags = STREAM_FOR_US,
-                                                       .camera = picture.camera,
-                                                       .payload = payload}));
+    post(STREAM_LOCAL, stream_packet_make({.type = STREAM_POSTED_PICTURE,
+                                           .flags = STREAM_FOR_US,
+                                           .camera = picture.camera,
+                                           .payload = payload}));
 }
 
 void local_streams_list(std::FILE *output) {
     const auto all = streams().lock();
     for (const running &each : *all)
         std::fprintf(output, "Camera %d, stream %d, by %s, their camera %d, %u pictures\r\n",
-                     each.request().source_camera, each.request().stream,
-                     each.by_udp() ? "UDP" : "TCP", each.request().camera, each.sent());
+                     each.request().source_camera, each.request().stream, name_of(each.way()),
+                     each.request().camera, each.sent());
 }

@@ -90,15 +90,20 @@ std::vector<std::uint8_t> stream_packet_make(const stream_packet &packet) {
 
 std::vector<std::uint8_t> stream_picture_packet(std::uint32_t flags, const pic_struct &picture,
                                                 std::string_view comment,
-                                                std::span<const std::uint8_t> data) {
+                                                std::span<const std::uint8_t> data,
+                                                std::span<const std::uint8_t> masks) {
     std::vector<std::uint8_t> made;
-    made.reserve(stream_packet_header_size + pic_header_size + comment.size() + data.size());
+    made.reserve(stream_packet_header_size + pic_header_size + comment.size() +
+                 pic_mask_offset(data.size()) + masks.size());
     put_header(made, STREAM_PICTURE, flags, picture.camera);
     made.resize(stream_packet_header_size + pic_header_size);
     pic_header_store(std::span(made).subspan<stream_packet_header_size, pic_header_size>(),
                      picture);
     made.insert(made.end(), comment.begin(), comment.end());
     made.insert(made.end(), data.begin(), data.end());
+    if (masks.empty()) return made;
+    made.resize(made.size() + pic_mask_offset(data.size()) - data.size());
+    made.insert(made.end(), masks.begin(), masks.end());
     return made;
 }
 

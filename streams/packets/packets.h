@@ -41,10 +41,11 @@ struct stream_packet {
 std::optional<stream_packet> stream_packet_parse(std::span<const std::uint8_t> record);
 std::vector<std::uint8_t> stream_packet_make(const stream_packet &packet);
 
-// A picture in a packet of its own.
+// A picture in a packet of its own. Masks go with the flag PIC_HAS_MASKS.
 std::vector<std::uint8_t> stream_picture_packet(std::uint32_t flags, const pic_struct &picture,
                                                 std::string_view comment,
-                                                std::span<const std::uint8_t> data);
+                                                std::span<const std::uint8_t> data,
+                                                std::span<const std::uint8_t> masks = {});
 
 // ---------------------------------------------------------------- pictures of network cameras
 
