@@ -1,5 +1,6 @@
 // What becomes of a network camera's pictures, for everybody who wants them.
 #include "capture/netpictures/netpictures.h"
+#include "capture/pretrig/pretrig.h"
 
 #include "cameras/camfail/camfail.h"
 #include "cameras/detect/cam_detect.h"
@@ -104,6 +105,33 @@ TEST_F(NetPictures, VideoLevelsAndRecordingsGetWhatTheCameraMade) {
     EXPECT_EQ(recorded, sent) << "from the first key picture on, byte for byte";
     imgrequest_detach_from_requester(requester, recording);
     buffqueue_delete(queue);
+}
+
+// Decoding a video all the time for pictures from before an event would cost more than all the
+// rest.
+TEST_F(NetPictures, ARecordedVideoHasItsPicturesFromBeforeEvents) {
+    pretrig_keep_seconds(2, 5);
+    const int queue = buffqueue_create(200);
+    const int requester = profile_record_requester(2);
+    imgrequest_attachment *const recording =
+        imgrequest_attach_to_requester(requester, {.queue = queue});
+    const auto bytes_kept = [](film &camera) {
+        camera.play(2); // until it is known what it sends
+        profile_follow_pretrigger();
+        camera.play(50);
+        return pretrig_bytes_held(2);
+    };
+    film photos(2, {.kind = codec::jpeg});
+    EXPECT_GT(bytes_kept(photos), 0U) << "they are recorded more slowly";
+    kernel::advance(10'000);
+    film video(2, {.gov_length = 5});
+    const std::size_t before = bytes_kept(video);
+    video.play(50);
+    EXPECT_EQ(pretrig_bytes_held(2), before);
+    pretrig_keep_seconds(2, 0);
+    imgrequest_detach_from_requester(requester, recording);
+    buffqueue_delete(queue);
+    profile_follow_pretrigger();
 }
 
 TEST_F(NetPictures, EverybodyElseGetsThemInTheUnitsSizes) {

@@ -56,5 +56,7 @@ void create_requesters();
 int live_requester(int camera, int level);
 int record_requester(int camera);
 int pretrigger_requester(int camera);
+// All that a network camera sends is in the recording, also from before each event.
+bool is_recorded_as_video(int camera);
 
 } // namespace profiles

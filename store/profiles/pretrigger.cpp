@@ -51,7 +51,8 @@ void profile_follow_pretrigger() {
     for (int camera = 0; camera < profile_cameras; ++camera) {
         imgrequest_attachment *&own = attachments.at(static_cast<std::size_t>(camera));
         const bool is_wanted = pretrig_has_buffer(camera + 1) && value_of(intervals, camera) > 0 &&
-                               pretrigger_requester(camera) >= 0;
+                               pretrigger_requester(camera) >= 0 &&
+                               !is_recorded_as_video(camera);
         if (is_wanted == (own != nullptr)) continue;
         if (is_wanted)
             own = attach(camera);

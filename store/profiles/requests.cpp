@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -30,6 +31,11 @@ class collector {
                                               mask64{1} << static_cast<unsigned>(camera));
     }
     int handle() const { return handle_; }
+    // A network camera's own video goes through here now.
+    bool has_video() const {
+        return has_originals_ && !sends_single_pictures_ && takes_originals() &&
+               profile().interval() > 0;
+    }
 
   private:
     bool is_recording() const { return stream_ == record_stream; }
@@ -110,7 +116,7 @@ class collector {
         const collection_profile wanted = profile();
         const int interval = wanted.interval();
         if (wanted.resolution < 0 || interval <= 0) return -1;
-        const bool begins = std::exchange(has_originals_, false) || request.restart;
+        const bool begins = has_originals_.exchange(false) || request.restart;
         const std::uint32_t now = request.time;
         describe(request, wanted);
         if (timer_ticks_since(last_) < least_pause(interval, begins)) return -1;
@@ -165,9 +171,9 @@ class collector {
     int handle_ = -1;
     bool is_waiting_ = false;
     bool wants_more_ = false;
-    bool has_originals_ = false; // its last pictures came from the network
+    std::atomic<bool> has_originals_ = false; // its last pictures came from the network
     // A network camera does: players of videos get one that is made of them here.
-    bool sends_single_pictures_ = false;
+    std::atomic<bool> sends_single_pictures_ = false;
     std::uint32_t last_ = 0;
     int since_key_ = 0; // pictures
     // Resolution, compression and marks of the last picture.
@@ -216,6 +222,12 @@ int live_requester(int camera, int level) {
 
 int record_requester(int camera) {
     return handle_of(collectors.at(static_cast<std::size_t>(camera)).record);
+}
+
+bool is_recorded_as_video(int camera) {
+    const auto &own = collectors.at(static_cast<std::size_t>(camera)).record;
+    return own != nullptr && mask64_test_bit(profile_recorded_cameras(), camera) &&
+           own->has_video();
 }
 
 int pretrigger_requester(int camera) {
