@@ -121,13 +121,10 @@ TEST_F(NetPictures, ARecordedVideoHasItsPicturesFromBeforeEvents) {
         camera.play(50);
         return pretrig_bytes_held(2);
     };
+    film video(2, {.gov_length = 5});
+    EXPECT_EQ(bytes_kept(video), 0U);
     film photos(2, {.kind = codec::jpeg});
     EXPECT_GT(bytes_kept(photos), 0U) << "they are recorded more slowly";
-    kernel::advance(10'000);
-    film video(2, {.gov_length = 5});
-    const std::size_t before = bytes_kept(video);
-    video.play(50);
-    EXPECT_EQ(pretrig_bytes_held(2), before);
     pretrig_keep_seconds(2, 0);
     imgrequest_detach_from_requester(requester, recording);
     buffqueue_delete(queue);
