@@ -141,6 +141,10 @@ class offer {
         const bool begins = (attachment.flags & ATTACH_RESTART) != 0;
         if (!begins && (attachment.flags & ATTACH_DISABLED) != 0) return true;
         if (begins && is_picture(*img) && !is_key_picture(*img->picture)) return true;
+        // Who doesn't read is told once, not for each piece of sound.
+        if (!is_picture(*img) && (attachment.flags & ATTACH_DISABLED) != 0 &&
+            is_full(attachment.settings.queue))
+            return true;
         const bool waits = (attachment.flags & ATTACH_WAIT_FOR_SPACE) != 0;
         if (waits && is_full(attachment.settings.queue)) return false;
         const int status = write_to(attachment, img);

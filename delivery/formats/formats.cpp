@@ -116,6 +116,9 @@ const char *audio_content_type(std::uint32_t coding) {
     case 6: return "audio/adpcm; rate=16000";
     case 16: return "audio/adpcm; rate=11025";
     case 17: return "audio/adpcm; rate=22050";
+    case 96: return "audio/adpcm; rate=32000";
+    case 97: return "audio/adpcm; rate=44100";
+    case 98: return "audio/adpcm; rate=48000";
     default: return "audio/adpcm";
     }
 }

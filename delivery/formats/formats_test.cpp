@@ -136,7 +136,7 @@ TEST(Formats, ChangesAreToldBeforeThePicture) {
 }
 
 TEST(Formats, AudioAndTextHaveTheirPlaceInEveryMode) {
-    const aud_header header{.type = 5, .channel = 3, .length = 3, .seconds = 1, .milliseconds = 2};
+    aud_header header{.type = 5, .channel = 3, .length = 3, .seconds = 1, .milliseconds = 2};
     const std::uint8_t sound[] = {'a', 'b', 'c'};
     const auto stream_of = [&](tx_mode mode) {
         const tcp_pair viewer;
@@ -153,6 +153,8 @@ TEST(Formats, AudioAndTextHaveTheirPlaceInEveryMode) {
     EXPECT_EQ(block(binary, BLOCK_XML), "<a>\0"s);
     EXPECT_EQ(block(stream_of(tx_mode::minimal), BLOCK_MINIMAL_AUDIO), "\0\0\0\1\0\2\0\5abc"s);
     EXPECT_THAT(stream_of(tx_mode::mime), HasSubstr("Content-type: audio/adpcm; rate=8000\r\n"));
+    header.type = 98;
+    EXPECT_THAT(stream_of(tx_mode::mime), HasSubstr("Content-type: audio/adpcm; rate=48000\r\n"));
 }
 
 TEST(Formats, WithACipherNothingTravelsInTheClear) {

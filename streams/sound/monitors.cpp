@@ -19,22 +19,23 @@ namespace sound {
 namespace {
 
 // A monitor may show several sources: the first one that has sound is heard until it falls silent.
-struct speaker {
-    output own;
+struct turn {
     const os_thread_record *source = nullptr; // each has a task of its own
     std::uint32_t channel = 0;
     std::uint32_t last = 0;
 };
-os_guarded<speaker> &speaker_of(int monitor) {
-    static const auto all = [] {
-        std::array<std::unique_ptr<os_guarded<speaker>>, most_monitors> made;
-        for (auto &each : made) each = std::make_unique<os_guarded<speaker>>("AUD_OUT");
-        return made;
-    }();
-    return *all.at(static_cast<std::size_t>(monitor));
+// Their locks are two, since a recording may wait for room in the output, and others mustn't wait
+// with it.
+struct speaker {
+    os_guarded<turn> whose{"AUD_TURN"};
+    os_guarded<output> own{"AUD_OUT"};
+};
+speaker &speaker_of(int monitor) {
+    static std::array<speaker, most_monitors> all;
+    return all.at(static_cast<std::size_t>(monitor));
 }
 
-bool is_his_turn(speaker &own, std::uint32_t channel) {
+bool is_his_turn(turn &own, std::uint32_t channel) {
     constexpr std::uint32_t silence = 1000;
     const os_thread_record *const source = OS_THREAD_CURRENT_POINTER();
     if (own.source != nullptr && (own.source != source || own.channel != channel) &&
@@ -52,14 +53,15 @@ void play(int monitor, const aud_header &header, std::span<const std::uint8_t> c
     const auto samples = decode(header.type, coded);
     if (!samples || samples->empty() || monitor < 0 || monitor >= most_monitors) return;
     const int type = static_cast<int>(header.type);
-    const auto held = speaker_of(monitor).lock();
-    speaker &own = *held;
-    if (!is_his_turn(own, header.channel)) return;
-    if (!own.own.is_open()) own.own.open(audio_channel_map(1, monitor, 0));
-    own.own.play(audio_rate_of(type), *samples, longest_wait);
+    speaker &his = speaker_of(monitor);
+    if (!is_his_turn(*his.whose.lock(), header.channel)) return;
+    const auto own = his.own.lock();
+    const int channel = audio_channel_map(1, monitor, 0); // a setting may have changed it
+    if (own->channel() != channel) own->open(channel);
+    own->play(audio_rate_of(type), *samples, longest_wait);
     if (due == 0) return;
     // The pictures keep step with what is heard now, not with what waits.
-    const auto waits = static_cast<std::uint32_t>(own.own.waiting_ms());
+    const auto waits = static_cast<std::uint32_t>(own->waiting_ms());
     const auto lasts = static_cast<std::uint32_t>(samples->size() * 1000 /
                                                   static_cast<std::size_t>(audio_rate_of(type)));
     if (due + lasts > waits) display_set_audio_timestamp(due + lasts - waits);

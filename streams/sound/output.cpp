@@ -21,6 +21,7 @@ bool once_a_second::is_due() {
 bool output::open(int channel) {
     close();
     if (channel < 0) return false;
+    channel_ = channel;
     const std::string path = str_printf("/tool/aud/out%d", channel);
     file_ = posix::open(path.c_str(), posix::WRONLY);
     log_printf(LOG_DEBUG, file_ >= 0 ? "AUDIO: opened output %s\n" : "AUDIO: failed open %s\n",

@@ -26,6 +26,7 @@ class output {
     bool open(int channel); // below 0 there is none
     void close();
     bool is_open() const { return file_ >= 0; }
+    int channel() const { return is_open() ? channel_ : -1; }
 
     // What has no room at once waits up to `patience_ms`; the rest is lost.
     void play(int rate, std::span<const std::int16_t> samples, int patience_ms = 0);
@@ -33,6 +34,7 @@ class output {
 
   private:
     int file_ = -1;
+    int channel_ = -1;
     int rate_ = 0;
     once_a_second told_;
 };

@@ -38,6 +38,9 @@ std::uint32_t coding_of(int sound_rate) {
     case 16000: return 6;
     case 11025: return 16;
     case 22050: return 17;
+    case 32000: return 96;
+    case 44100: return 97;
+    case 48000: return 98;
     default: return 2;
     }
 }

@@ -180,10 +180,11 @@ TEST(Stream, SoundAndTextsComeBetweenThePictures) {
         jpeg.substr(jpeg.find("\xFF\xD8"), jpeg.find("\xFF\xD9") + 2 - jpeg.find("\xFF\xD8"));
     const heard without_length = hear(
         parts + "--cut\r\nContent-type: image/jpeg\r\n\r\n" + file + "\r\n--cut\r\n" +
-        "Content-type: audio/adpcm; rate=11025\r\nContent-length : 5\r\n\r\nsound\r\n--cut--\r\n");
+        "Content-type: audio/adpcm; rate=11025\r\nContent-length : 5\r\n\r\nsound\r\n--cut\r\n" +
+        "Content-type: audio/adpcm; rate=48000\r\nContent-length: 5\r\n\r\nclear\r\n--cut--\r\n");
     ASSERT_EQ(without_length.pictures.size(), 1U);
     EXPECT_EQ(without_length.pictures[0].header.width, 352);
-    EXPECT_THAT(without_length.sounds, ElementsAre("16 sound"));
+    EXPECT_THAT(without_length.sounds, ElementsAre("16 sound", "98 clear"));
     EXPECT_EQ(without_length.end, stream_event::closed);
 }
 
