@@ -21,13 +21,15 @@
 #include <algorithm>
 #include <array>
 #include <list>
+#include <optional>
+#include <utility>
 #include <vector>
 
 namespace {
 
 constexpr int most_streams_out = 64;
 constexpr int queued_pictures = 20;
-// A unit that watches reads all the time, and asks again when it hears nothing.
+// A unit that watches reads all the time.
 constexpr std::uint32_t patience_ms = 60'000;
 constexpr std::uint32_t second = 1000;
 
@@ -65,20 +67,16 @@ class running {
   public:
     running(stream_kind way, const stream_request &request) : way_(way), request_(request) {
         queue_ = buffqueue_create(imgrequest_queue_size(queued_pictures));
-        if (queue_ >= 0)
-            session_ = profile_attach_live({.cameras = mask64{1} << (request.source_camera - 1),
-                                            .level = level_of(request),
-                                            .queue = queue_,
-                                            .complete = arrived});
+        if (is_good()) attach();
     }
     ~running() {
-        if (session_ != nullptr) profile_detach_live(session_);
-        if (queue_ >= 0) buffqueue_delete(queue_);
+        detach();
+        if (is_good()) buffqueue_delete(queue_);
     }
     running(const running &) = delete;
     running &operator=(const running &) = delete;
 
-    bool is_good() const { return session_ != nullptr; }
+    bool is_good() const { return queue_ >= 0; }
     const stream_request &request() const { return request_; }
     stream_kind way() const { return way_; }
     bool is(stream_kind way, const stream_request &other) const {
@@ -93,18 +91,26 @@ class running {
     // Whoever asks again has to begin anew.
     void update(const stream_request &request) {
         request_ = request;
-        begin_anew();
+        waits_for_key_ = true;
+        if (session_ != nullptr) profile_restart_live(session_, request_.source_camera);
     }
 
+    // Nobody sees a camera that is switched off. Once it is on again it goes on.
     void send_all() {
-        img_ref img;
-        while (buffqueue_read(queue_, &img, nullptr) > 0) send(*img);
+        const unsigned bit = static_cast<unsigned>(request_.source_camera - 1);
+        const bool is_on = mask64_test_bit(sys_nonlive_cam_mask(), bit);
+        if (!is_on) detach();
+        for (img_ref img; buffqueue_read(queue_, &img, nullptr) > 0;)
+            if (is_on) send(*img);
         if (timer_ticks_since(last_look_) < second) return;
         last_look_ = timer_get_ticks();
+        if (session_ == nullptr) return attach();
         profile_restart_live(session_, 0);
         if (waits_for_key_) profile_restart_live(session_, request_.source_camera);
     }
-    bool is_forgotten() const { return timer_ticks_since(last_sent_) > patience_ms; }
+    bool is_forgotten() const {
+        return unread_since_ && timer_ticks_since(*unread_since_) > patience_ms;
+    }
     std::uint32_t sent() const { return sent_; }
 
   private:
@@ -112,9 +118,15 @@ class running {
         os_event_flag_set(&news, 1, OS_EVENT_OR);
     }
 
-    void begin_anew() {
+    void attach() {
         waits_for_key_ = true;
-        profile_restart_live(session_, request_.source_camera);
+        session_ = profile_attach_live({.cameras = mask64{1} << (request_.source_camera - 1),
+                                        .level = level_of(request_),
+                                        .queue = queue_,
+                                        .complete = arrived});
+    }
+    void detach() {
+        if (session_ != nullptr) profile_detach_live(std::exchange(session_, nullptr));
     }
 
     // JPEG pictures may come less often than the unit's own viewers get them.
@@ -131,8 +143,11 @@ class running {
         const bool is_key = !pic_is_video(*img.picture) || (img.picture->vid_format & 1) != 0;
         if (waits_for_key_ && !is_key) return;
         waits_for_key_ = !post(way_, packet_of(img));
-        if (waits_for_key_) return;
-        last_sent_ = timer_get_ticks();
+        if (waits_for_key_) {
+            if (!unread_since_) unread_since_ = timer_get_ticks();
+            return;
+        }
+        unread_since_.reset();
         ++sent_;
     }
 
@@ -156,7 +171,8 @@ class running {
     int queue_ = -1;
     profile_session *session_ = nullptr;
     bool waits_for_key_ = true;
-    std::uint32_t last_sent_ = timer_get_ticks(), last_look_ = timer_get_ticks();
+    std::uint32_t last_look_ = timer_get_ticks();
+    std::optional<std::uint32_t> unread_since_;
     std::uint32_t last_taken_ = 0;
     std::uint32_t sent_ = 0; // pictures
 };

@@ -91,6 +91,15 @@ TEST_F(LocalStreams, BringWhatTheReaderAskedFor) {
     ASSERT_EQ(told.size(), 1U);
     EXPECT_EQ(told[0].type, STREAM_MOTION);
     EXPECT_EQ(told[0].camera, 7);
+
+    vidfncs_set_live_cameras(11);
+    kernel::advance(70'000);
+    read_all();
+    kernel::advance(1000);
+    EXPECT_EQ(read_all().size(), 0U) << "it is switched off";
+    vidfncs_set_live_cameras(15);
+    kernel::advance(2000);
+    EXPECT_GT(read_all().size(), 5U) << "it is on again";
     ask(3, 7, STREAM_CANCEL);
     EXPECT_EQ(local_streams_cameras(), 0U);
 }
