@@ -39,7 +39,7 @@ struct decomp_request {
 
     image_descriptor output; // filled by the whole picture, scaled where the sizes differ
     // For encode_decoded_picture. Others save a copy when their output is planar and has the size
-    // of the coded picture.
+    // in which the picture is shown (shown_size in capture/picdecoder).
     bool is_kept = true;
 
     int camera = 0;

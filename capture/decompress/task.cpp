@@ -1,5 +1,6 @@
 #include "capture/decompress/internal.h"
 
+#include "capture/picdecoder/picdecoder.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pipes/pipes.h"
 #include "runtime/threads/threads.h"
@@ -50,10 +51,11 @@ int serve(const decomp_request &request) {
     if (last.context == 0) last.context = visualContextCreate();
     if (request.format == DECOMP_RAW_422I) return copy_raw(request, last.context);
     const image_descriptor &output = request.output;
-    if (!request.is_kept && output.format == image_format::ycc420 &&
-        output.width == request.pixels && output.height == request.lines)
+    const frame_size size = shown_size({request.pixels, request.lines});
+    if (!request.is_kept && output.format == image_format::ycc420 && output.width == size.width &&
+        output.height == size.height)
         return decode(request, last.context, output);
-    if (!last.resize(request.pixels, request.lines)) {
+    if (!last.resize(size.width, size.height)) {
         log_printf(LOG_DEBUG, "DECOMP_TASK: Couldn't allocate prescale buffer\r\n");
         return -1;
     }

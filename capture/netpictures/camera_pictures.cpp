@@ -142,7 +142,7 @@ DISP_BUFF *camera_pictures::make_buffer(const img_struct &img) {
     }
     if (const auto found = find_picture_size(img)) size_ = *found;
     if (size_.width <= 0 || size_.height <= 0) return nullptr;
-    const int lines = std::max(std::min(making_for_, size_.height) & ~1, 2);
+    const int lines = std::max(std::min(making_for_, shown_size(size_).height) & ~1, 2);
     const int width = std::max((size_.width * lines / size_.height + 4) & ~7, 8);
     const int stride = 2 * width;
     DISP_BUFF *const buffer =

@@ -139,7 +139,9 @@ TEST_F(NetPictures, EverybodyElseGetsThemInTheUnitsSizes) {
     } cases[] = {{codec::h264, 640, 360, PROFILE_JPEG_HI, 640, 360},
                  {codec::mpeg4, 640, 480, PROFILE_JPEG_MED, 344, 256},
                  {codec::jpeg, 1920, 1080, PROFILE_JPEG_HI, 912, 512},
-                 {codec::jpeg, 640, 480, PROFILE_MPEG_HI, 640, 480}};
+                 {codec::jpeg, 640, 480, PROFILE_MPEG_HI, 640, 480},
+                 {codec::jpeg, 3840, 2160, PROFILE_JPEG_HI, 912, 512},
+                 {codec::h264, 3840, 2160, PROFILE_JPEG_HI, 912, 512}};
     for (const auto &each : cases) {
         SCOPED_TRACE(each.width);
         film camera(3, {each.kind, each.width, each.height});

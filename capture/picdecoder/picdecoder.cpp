@@ -57,6 +57,13 @@ std::optional<frame_size> find_picture_size(const img_struct &img) {
     return frame_size{found.width, found.height};
 }
 
+frame_size shown_size(frame_size coded) {
+    constexpr int most_pixels = 2048 * 1536;
+    while (std::int64_t{coded.width} * coded.height > most_pixels)
+        coded = {.width = coded.width / 2 & ~7, .height = coded.height / 2 & ~1};
+    return coded;
+}
+
 bool picture_decoder::decode(const img_struct &img, const image_descriptor &output) {
     const pic_struct &picture = *img.picture;
     const codec kind = codec_of(picture);

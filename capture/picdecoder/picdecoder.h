@@ -36,6 +36,10 @@ class picture_decoder {
 // As the picture says, or the headers in it; nothing when neither does.
 std::optional<frame_size> find_picture_size(const img_struct &img);
 
+// The size in which pictures are decoded that nobody wants in a certain one. Those of the largest
+// cameras would take memory that the others need, and more pixels than anybody is shown.
+frame_size shown_size(frame_size coded);
+
 // There are only so many contexts, which can't be given back to the coprocessor: here one finds one
 // that others have left. 0 when there is none.
 visual_context take_visual_context();

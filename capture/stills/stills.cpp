@@ -40,7 +40,7 @@ img_ref video_stills::next(const img_struct &video, bool is_shown) {
     // Of several cameras in one stream only key pictures stand for themselves.
     if (std::exchange(camera_, video.picture->camera) != video.picture->camera) decoder_.rest();
     const auto size = is_shown ? find_picture_size(video) : std::nullopt;
-    const bool has_room = size && prepare(*size);
+    const bool has_room = size && prepare(shown_size(*size));
     if (!decoder_.decode(video, has_room ? *raw_ : image_descriptor{}) || !has_room) return {};
     return code(video);
 }

@@ -11,7 +11,7 @@ class video_stills {
     video_stills(const video_stills &) = delete;
     video_stills &operator=(const video_stills &) = delete;
 
-    // The next picture, in its own size and with its text. Empty when it can't be shown, or
+    // The next picture, in the size in which it is shown and with its text. Empty when it can't be shown, or
     // needn't: then it is only decoded for those behind it.
     img_ref next(const img_struct &video, bool is_shown = true);
 

@@ -241,9 +241,9 @@ TEST_F(Codecs, PicturesLargerThanAnyCamerasAreRefused) {
     constexpr std::size_t room = 1 << 20;
     const auto coded = shared_memory(room);
     for (const codec kind : {codec::jpeg, codec::h264, codec::mpeg4})
-        for (const int lines : {1536, 1552}) {
-            const owned_image large = make_image(2048, lines);
-            cw_encoder *const encoder = cw_encoder_open(kind, 2048, lines, context);
+        for (const int lines : {3072, 3088}) {
+            const owned_image large = make_image(4096, lines);
+            cw_encoder *const encoder = cw_encoder_open(kind, 4096, lines, context);
             cw_frame frame = {.quality = 20, .second_quality = 20};
             const int length = cw_encode_frame(encoder, *large, coded.get(), room, frame);
             cw_encoder_close(encoder);
@@ -251,10 +251,10 @@ TEST_F(Codecs, PicturesLargerThanAnyCamerasAreRefused) {
             visual_session *const decoder = visual_session_create();
             ASSERT_EQ(visualDecoderSelect(decoder, kind) | visualDecoderOpen(decoder, context), 0);
             const visual_data data = {.data = {coded.get(), static_cast<std::size_t>(length)},
-                                      .width = 2048,
+                                      .width = 4096,
                                       .height = lines,
                                       .q_factor = 20};
-            EXPECT_EQ(visualDecoderDecode(decoder, context, data, *output) == 0, lines == 1536)
+            EXPECT_EQ(visualDecoderDecode(decoder, context, data, *output) == 0, lines == 3072)
                 << static_cast<int>(kind) << " " << lines;
             visualDecoderClose(decoder, context);
             visual_session_free(decoder);

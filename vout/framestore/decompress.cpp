@@ -1,8 +1,9 @@
-// Coded pictures on their way through "DECOMP". They are decoded in their own size, so that a
-// segment can be zoomed while its picture stands still.
+// Coded pictures on their way through "DECOMP". They are decoded in their own size, or half of it
+// where that is huge, so that a segment can be zoomed while its picture stands still.
 #include "vout/framestore/internal.h"
 
 #include "capture/decompress/decompress.h"
+#include "capture/picdecoder/picdecoder.h"
 #include "runtime/logger/logger.h"
 
 #include <memory>
@@ -65,7 +66,8 @@ bool setup_decompress_details(decompression &one, bool begins) {
     const pic_struct &header = *request.picture;
     one.picture->camera = request.display.camera;
     one.picture->is_from_file = (header.flags & PIC_FROM_FILE) != 0;
-    if (!make_room(*one.picture, header.width, header.height)) {
+    const frame_size size = shown_size({header.width, header.height});
+    if (!make_room(*one.picture, size.width, size.height)) {
         log_printf(LOG_DEBUG, "FSTO_DRV_CW: setup_decompress_details, no memory for %d x %d\n",
                    header.width, header.height);
         return false;

@@ -47,7 +47,9 @@ struct jpeg_details {
 
 // The largest picture that any camera makes. A stream may name any size, and each of its decoder's
 // buffers would take as much.
-inline constexpr int most_decoded_pixels = 2048 * 1536;
+inline constexpr int most_decoded_pixels = 4096 * 3072;
+// Decoding a larger one takes so long that others would miss the time.
+inline constexpr int usual_pixels = 2048 * 1536;
 
 class decoder {
   public:

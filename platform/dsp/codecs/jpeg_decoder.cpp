@@ -78,10 +78,15 @@ class jpeg_decoder final : public decoder {
     }
 
     // Colour pictures are read as they lie in the file, gray ones and odd samplings line by line.
+    // Large ones are shown smaller anyway, which the library does in a fraction of the time.
     bool read_picture() {
         const auto width = static_cast<int>(library_.image_width);
         const auto height = static_cast<int>(library_.image_height);
         if (height > most_decoded_pixels / width) return false;
+        if (height > usual_pixels / width) {
+            library_.scale_denom = 2;
+            return read_lines(image_.resize((width + 1) / 2, (height + 1) / 2));
+        }
         const jpeg_component_info *const parts = library_.comp_info;
         const bool usual = library_.num_components == 3 && library_.jpeg_color_space == JCS_YCbCr &&
                            parts[0].h_samp_factor == 2 && parts[0].v_samp_factor <= 2 &&

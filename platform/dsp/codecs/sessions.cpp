@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 namespace dsp {
 
@@ -83,10 +84,36 @@ std::int64_t encoder_session::rest_at() const {
 
 // ---------------------------------------------------------------- decoding
 
+namespace {
+
+// Large pictures are decoded on half of the cores at most, one after the other: the rest is for
+// cameras that make smaller ones.
+class turn {
+  public:
+    explicit turn(bool is_large) : is_large_(is_large) {
+        if (is_large) free().wait_uncancelled();
+    }
+    ~turn() {
+        if (is_large_) free().post();
+    }
+    turn(const turn &) = delete;
+    turn &operator=(const turn &) = delete;
+
+  private:
+    static kernel::semaphore &free() {
+        static kernel::semaphore cores(std::max(std::thread::hardware_concurrency() / 2, 1U));
+        return cores;
+    }
+    const bool is_large_;
+};
+
+} // namespace
+
 const picture *decoder_session::decode(std::span<const std::uint8_t> coded,
                                        const jpeg_details &details) {
     if (library_ == nullptr) library_ = make_decoder(kind_);
     used_ms_ = kernel::now_ms();
+    const turn mine(std::int64_t{details.width} * details.height > usual_pixels);
     return library_->decode(coded, details);
 }
 
