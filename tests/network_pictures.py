@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""A network camera that sends video of 1080 lines is a camera like the others: on the monitor, in browsers, and in
+"""A network camera that sends video of 2160 lines is a camera like the others: on the monitor, in browsers, and in
 its recordings, which hold what it sent."""
 import re
 import subprocess
@@ -18,7 +18,7 @@ unit.start()
 unit.wait_for("system up", 60)
 run = subprocess.run
 rtspcam.subprocess.run = lambda command, **how: run(
-    [each.replace("640x480", "1920x1080") for each in command], **how)
+    [each.replace("640x480", "3840x2160") for each in command], **how)
 camera = rtspcam.Camera(0xC02020)
 unit.get(f"x.frm?cam_mode[4]=5&rtsp_uri_override[4]=rtsp://127.0.0.1:{camera.port}/live&c_title[4]=Yard")
 

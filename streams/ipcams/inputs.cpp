@@ -55,7 +55,10 @@ void pause(const connection &ended, std::uint32_t began) {
             static_cast<std::uint32_t>(1000 / std::clamp(ended.wanted.fps, 1, 100));
         wait = interval - std::min(interval, timer_ticks_since(began));
     }
-    if (wait > 0 && ended.is_wanted()) news.at(index_of(ended.camera)).wait(wait);
+    kernel::semaphore &own = news.at(index_of(ended.camera));
+    while (own.wait(0)) { // they ended the connection, and no pause
+    }
+    if (wait > 0 && ended.is_wanted()) own.wait(wait);
 }
 
 void bring_pictures(std::intptr_t number, void *) {

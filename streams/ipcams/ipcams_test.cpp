@@ -15,9 +15,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -110,11 +112,25 @@ TEST(IpCameras, OneWithoutPicturesIsToldAsFailed) {
     timer_init();
     safe_config.live_cameras.set(8);
     safe_config.camera_types[3] = CAMERA_IP;
+    set_sysvar("ip_cam_type[3]", "JPEG");
     set_sysvar("ip_cam_url[3]", "127.0.0.1");
     set_sysvar("ip_cam_port[3]", std::to_string(port).c_str());
     ipcam_start();
     kernel::advance(29'000);
     EXPECT_EQ(camfail_get_mask(), 8U);
+    kernel::advance(200'000);
+    std::atomic<int> asked{0};
+    const web_peer refusing([&asked](const std::string &) {
+        ++asked;
+        return "HTTP/1.0 404 Not Found\r\n\r\n";
+    });
+    set_sysvar("ip_cam_port[3]", refusing.host.substr(refusing.host.find(':') + 1).c_str());
+    for (int n = 0; n < 5000 && asked == 0; ++n) {
+        kernel::advance(10);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(asked, 1) << "again after a pause";
     safe_config.camera_types[3] = CAMERA_OFF;
     kernel::advance(1000);
     close(silent);

@@ -70,6 +70,12 @@ class channel {
         }
     }
 
+    // Answers that nobody needs. Left alone they would fill the connection, and the camera wait.
+    void drop_received() {
+        constexpr int most = 16; // a camera that never ends them doesn't keep its pictures away
+        for (int n = 0; n < most && receive(0); ++n) received_.clear();
+    }
+
     // The rest of the line behind the text, once it is there; what stands before it is dropped.
     std::optional<std::string> find(std::string_view text) {
         const std::size_t found = received_.find(text);
@@ -150,6 +156,7 @@ class tunnel {
 
     bool open() { return open_control() && open_commands() && set_up() && open_data() && start(); }
     bool keep_alive() {
+        for (channel *const each : {&control_, &commands_}) each->drop_received();
         return control_.send("KEEP_ALIVE VCM/1.0 \r\nCSeq: 1\r\nChDir: downstream\r\n\r\n");
     }
     // Nothing when there won't be any more. Valid until the next call.

@@ -91,6 +91,8 @@ TEST_F(RtspCameras, LoginsStayHiddenAndWithTheirHost) {
     EXPECT_EQ(wish_of({.camera = 2})->url, "rtsp://10.0.0.7/other");
     set_sysvar("rtsp_uri_override[1]", "rtsp://10.0.0.8/other");
     EXPECT_EQ(wish_of({.camera = 2})->user, "");
+    const auto direct = wish_of({2, stream_choice::direct, "rtsp://ann:b%40c@10.0.0.8/live"});
+    EXPECT_EQ(direct->url + " " + direct->password, "rtsp://10.0.0.8/live b@c");
     set_sysvar("rtsp_uri_override[1]", "");
     EXPECT_FALSE(wish_of({.camera = 2}));
 }

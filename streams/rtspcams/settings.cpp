@@ -152,6 +152,9 @@ std::optional<rtsp_wish> wish_of(const source &from) {
     }
     if (wish.url.empty() && type != nullptr) wish.url = type_url(from, *type);
     if (wish.url.empty()) return std::nullopt;
+    // Those of types may have one inside, too. It isn't for the log, nor for each request.
+    if (const auto own = take_login(wish.url))
+        login = url_login{decoded(own->user), decoded(own->password)};
     if (!login && type != nullptr) login = url_login{type->user, type->password};
     if (login) {
         wish.user = login->user;

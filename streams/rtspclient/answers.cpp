@@ -48,6 +48,10 @@ description parse_description(const std::string &text) {
     description found;
     bool is_video = false;
     std::string format;
+    // Cameras may offer several codecs, of which the first one named is taken.
+    const auto is_about = [&found](const std::string &line, std::string_view name) {
+        return line.starts_with(name) && std::atoi(&line[name.size()]) == found.payload_type;
+    };
     for (const std::string &line : text_lines(text)) {
         if (line.starts_with("m=")) {
             if (is_video) break; // the first one counts
@@ -58,9 +62,9 @@ description parse_description(const std::string &text) {
         }
         if (!is_video) continue;
         if (line.starts_with("a=control:")) found.control = line.substr(10);
-        if (line.starts_with("a=fmtp:")) format = line;
+        if (is_about(line, "a=fmtp:")) format = line;
         take_size(line, found);
-        if (!line.starts_with("a=rtpmap:")) continue;
+        if (!is_about(line, "a=rtpmap:")) continue;
         const auto codec = codec_of(line);
         found.codec = codec.value_or(rtp_payload::h264);
         if (!codec) found.payload_type = -1;

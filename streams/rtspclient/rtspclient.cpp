@@ -40,12 +40,13 @@ std::size_t collect(char *data, std::size_t size, std::size_t count, void *into)
     return size * count;
 }
 
-// For the log, without the lines that log in.
+// For the log, without the lines that log in or tell as whom.
 int trace(CURL *, curl_infotype type, char *data, std::size_t size, void *) {
     const bool is_text = type == CURLINFO_TEXT || type == CURLINFO_HEADER_IN;
     if (!is_text && type != CURLINFO_HEADER_OUT) return 0;
     for (const std::string &line : text_lines({data, size}))
-        if (!str_lower_copy(line).starts_with("authorization:"))
+        if (!str_lower_copy(line).starts_with("authorization:") &&
+            line.find("with user '") == line.npos)
             log_printf(LOG_DEBUG, "CURL: %s\n", line.c_str());
     return 0;
 }

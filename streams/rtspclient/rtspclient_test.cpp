@@ -30,6 +30,14 @@ TEST(RtspClient, ReadsWhatCamerasSayOfTheirVideo) {
     EXPECT_EQ(parse_description("m=video 0 RTP/AVP 31\r\n").payload_type, -1);
     EXPECT_EQ(parse_description("").payload_type, -1);
 
+    const auto several =
+        parse_description("m=video 0 RTP/AVP 96 97\r\na=rtpmap:96 MP4V-ES/90000\r\n"
+                          "a=fmtp:96 config=0102\r\na=rtpmap:97 rtx/90000\r\n"
+                          "a=fmtp:97 apt=96\r\n");
+    EXPECT_EQ(several.payload_type, 96);
+    EXPECT_EQ(several.codec, rtp_payload::mpeg4);
+    EXPECT_EQ(several.begin, (std::vector<std::uint8_t>{1, 2}));
+
     const auto jpeg = parse_description("m=video 0 RTP/AVP 26\r\na=framesize:26 2560-1440\r\n");
     EXPECT_EQ(jpeg.width, 2560);
     EXPECT_EQ(jpeg.height, 1440);

@@ -105,6 +105,17 @@ std::string hidden(std::string_view parameter) {
            "********";
 }
 
+// "rtsp://USER:PASSWORD@HOST/live"
+std::string without_login(std::string_view path) {
+    const std::size_t mark = path.find("://");
+    if (mark == path.npos) return std::string(path);
+    const std::size_t begin = mark + 3;
+    const std::string_view host = path.substr(begin, path.find('/', begin) - begin);
+    const std::size_t at = host.rfind('@');
+    if (at == host.npos) return std::string(path);
+    return std::string(path.substr(0, begin)) + "********" + std::string(path.substr(begin + at));
+}
+
 bool names_secret(std::string_view parameter, bool of_form) {
     constexpr std::array words{"pass", "pwd", "key", "pin=", "secret", "uninit"};
     const std::string text = str_lower_copy(http_url_decode(parameter));
@@ -218,7 +229,7 @@ std::string encoded_query(std::string_view query) {
 
 std::string loggable(std::string_view request) {
     split_target parts = split(request);
-    std::string text(parts.path);
+    std::string text = without_login(parts.path);
     const std::string path = http_url_decode(text);
     const bool is_form = stristr(path, ".frm") != nullptr || stristr(path, ".var") != nullptr;
     for (char before = '?'; !parts.query.empty(); before = '&') {

@@ -70,6 +70,7 @@ TEST(WebTarget, LogsHoldNoSecretsAndNoForgedLines) {
          "/x.frm?connections[0]=********&a=1"},
         {"/x.%66rm?connections[0]=\"ann:hu&sh@10.0.0.5/imgtext.cgi?cam=1\"&a=1",
          "/x.%66rm?connections[0]=********&a=1"},
+        {"rtsp://ann:hu@sh@10.0.0.5/x@y?a=1", "rtsp://********@10.0.0.5/x@y?a=1"},
         {"/x.frm?server_pwd[1]%3Dhush&ann:hush@10.0.0.5", "/x.frm?server_pwd[1]=********&********"},
     };
     for (const auto &each : logins) EXPECT_EQ(loggable(each.request), each.shown);
