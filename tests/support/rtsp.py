@@ -2,6 +2,7 @@
 import hashlib
 import re
 import socket
+import time
 
 
 def md5(text):
@@ -14,6 +15,7 @@ class Player:
     def __init__(self, unit, password=None):
         self.unit, self.password = unit, password
         self.challenge, self.session = None, ""
+        self.last_word = 0
         self.line = unit.connect(554)
         self.port = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
         self.port.bind(("127.0.0.1", 0))
@@ -32,6 +34,7 @@ class Player:
         return head.decode()
 
     def ask(self, method, camera=1, fields="", body=""):
+        self.last_word = time.monotonic()
         url = f"rtsp://unit/VideoInput/{camera}/"
         if self.challenge:
             secret = md5(f"guest:Viewers:{self.password}")
@@ -60,7 +63,9 @@ class Player:
         self.session = re.search("Session: (.*)", head)[1].strip()
 
     def receives(self):
-        """Whether anything comes after what has come already."""
+        """Whether anything comes after what has come already. Now and then it tells that it is there."""
+        if time.monotonic() - self.last_word > 20:
+            self.ask("OPTIONS")
         self.port.setblocking(False)
         try:
             while self.port.recv(2000):
