@@ -37,6 +37,7 @@ struct drive {
     std::uint32_t pulse_ms = 0;
     std::uint64_t due = 0; // milliseconds since the start
     bool ends_pulse = false;
+    bool is_elsewhere = false; // its device has an address, and may be away
     std::uint32_t retry_ms = 1000; // when it fails
     std::uint64_t number = 0;      // in the order in which outputs were driven
 
@@ -65,7 +66,7 @@ os_guarded<drive_lists> &drives() {
     static os_guarded<drive_lists> all("relay_todo");
     return all;
 }
-os_sem work;
+os_sem work, work_elsewhere;
 std::array<std::atomic<bool (*)(int relay)>, 4> keepers{};
 
 bool is_virtual(const std::string &device) {
@@ -126,10 +127,14 @@ int perform(drive now) {
 }
 
 // The next one that is due; without a number when its relay is needed for longer.
-std::optional<drive> take_due() {
+std::optional<drive> take_due(bool elsewhere) {
     const auto all = drives().lock();
-    const auto next = std::ranges::min_element(all->pending, {}, &drive::due);
-    if (next == all->pending.end() || next->due > timer_get_ticks64()) return {};
+    const auto next = std::ranges::min_element(all->pending, {}, [elsewhere](const drive &each) {
+        return each.is_elsewhere == elsewhere ? each.due : std::uint64_t(-1);
+    });
+    if (next == all->pending.end() || next->is_elsewhere != elsewhere ||
+        next->due > timer_get_ticks64())
+        return {};
     drive due = *next;
     due.number = 0;
     all->pending.erase(next);
@@ -151,25 +156,41 @@ void try_again(drive failed) {
     all->pending.push_back(failed);
 }
 
-std::int64_t ms_until_next() {
+std::int64_t ms_until_next(bool elsewhere) {
     constexpr std::uint64_t look_after_boards = 10'000;
     const std::uint64_t now = timer_get_ticks64();
     std::uint64_t next = now + look_after_boards;
     for (const auto all = drives().lock(); const drive &each : all->pending)
-        next = std::min(next, each.due);
+        if (each.is_elsewhere == elsewhere) next = std::min(next, each.due);
     return static_cast<std::int64_t>(next - std::min(next, now));
+}
+
+void perform_all_due(bool elsewhere) {
+    while (const auto due = take_due(elsewhere))
+        if (due->number != 0 && perform(*due) != 0) try_again(*due);
+}
+
+void wait_for_next(os_sem &news, bool elsewhere) {
+    os_sem_timedwait(&news, ms_until_next(elsewhere) / kernel::ms_per_tick + 1);
+    while (os_sem_trywait(&news) == 0) {
+    }
 }
 
 void run(std::intptr_t, void *) {
     for (;;) {
-        while (const auto due = take_due())
-            if (due->number != 0 && perform(*due) != 0) try_again(*due);
+        perform_all_due(false);
         look_for_boards();
         serve_relay_settings();
         follow_globals();
-        os_sem_timedwait(&work, ms_until_next() / kernel::ms_per_tick + 1);
-        while (os_sem_trywait(&work) == 0) {
-        }
+        wait_for_next(work, false);
+    }
+}
+
+// A device that doesn't answer keeps this unit's own doors open no longer.
+void run_elsewhere(std::intptr_t, void *) {
+    for (;;) {
+        perform_all_due(true);
+        wait_for_next(work_elsewhere, true);
     }
 }
 
@@ -190,7 +211,9 @@ std::optional<relay_device> find_device(const std::string &name) {
 }
 
 void wake() {
-    if (has_started) os_sem_post(&work);
+    if (!has_started) return;
+    os_sem_post(&work);
+    os_sem_post(&work_elsewhere);
 }
 
 bool is_needed_elsewhere(int relay) {
@@ -214,6 +237,7 @@ void relays_start() {
     if (has_started) return;
     log_printf(LOG_DEBUG, "RELAYS: add relays\n");
     OS_SEM_CREATE(&work, "nr_ext_evt", 0);
+    OS_SEM_CREATE(&work_elsewhere, "nr_ext_evt2", 0);
     const auto drive = [](void *, int output, bool on) { return drive_own(output, on); };
     *list().lock() = {
         {"virtual", "Outputs that trigger zones and scripts", "", virtual_outputs, nullptr,
@@ -227,6 +251,7 @@ void relays_start() {
     add_commands();
     watch_faults();
     create_task("NR_PULSE", run, 0, nullptr, 0x4000, 10);
+    create_task("NR_PULSE_EXT", run_elsewhere, 0, nullptr, 0x4000, 10);
 }
 
 int relay_add_device(const relay_device &device) {
@@ -277,6 +302,7 @@ int drive_named_relay(const std::string &name, int output, bool on, std::uint32_
         return -1;
     }
     drive wanted{name, output, on, pulse_ms};
+    wanted.is_elsewhere = !device->host.empty();
     if (!schedule(wanted, delay_ms)) return -1;
     const int result = delay_ms != 0 ? 0 : perform(wanted);
     wake();

@@ -1,6 +1,7 @@
 #include "alarms/relays/relays.h"
 
 #include "alarms/testing/alarm_unit.h"
+#include "runtime/interrupts/interrupts.h"
 
 #include <gtest/gtest.h>
 
@@ -69,6 +70,14 @@ TEST_F(Relays, APulseNeedsRoomForItsEnd) {
     EXPECT_EQ(open_doors, 0b100000U);
     pass(60'000);
     EXPECT_EQ(open_doors, 0U) << "its device is back";
+
+    const auto wait = [](void *, int, bool) { return OS_SLEEP(400), 0; };
+    relay_add_device({"slow", "Slow ones", "10.0.0.9", 1, wait, nullptr});
+    EXPECT_EQ(drive_named_relay("slow", 0, true, 0, 900), 0);
+    EXPECT_EQ(relay_set(1, true, 1000), 0);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "") << "others don't wait for them";
+    pass(5000);
 
     relay_device moved = doors;
     moved.host = "10.0.0.2";
