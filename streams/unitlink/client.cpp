@@ -6,6 +6,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -67,6 +68,18 @@ unit_socket::~unit_socket() {
     if (socket_ >= 0) close(socket_);
 }
 
+std::size_t read_all(int socket, std::span<std::uint8_t> into, int patience_ms) {
+    const std::int64_t until = kernel::now_ms() + patience_ms;
+    std::size_t had = 0;
+    while (had < into.size()) {
+        const auto left = static_cast<int>(std::max<std::int64_t>(until - kernel::now_ms(), 0));
+        const int count = sock_read(socket, &into[had], into.size() - had, left);
+        if (count <= 0) break;
+        had += static_cast<std::size_t>(count);
+    }
+    return had;
+}
+
 int ask_unit(const std::string &host, command type, std::span<const std::uint8_t> body,
              std::span<std::uint8_t> answer) {
     constexpr int patience_ms = 10'000;
@@ -80,11 +93,7 @@ int ask_unit(const std::string &host, command type, std::span<const std::uint8_t
                    std::strerror(errno));
         return -1;
     }
-    for (std::size_t had = 0; had < answer.size();) {
-        const int count = sock_read(socket, &answer[had], answer.size() - had, patience_ms);
-        if (count <= 0) return -1;
-        had += static_cast<std::size_t>(count);
-    }
+    if (read_all(socket, answer, patience_ms) != answer.size()) return -1;
     // It is read before this side leaves, or the other one may never see it.
     if (answer.empty()) {
         std::uint8_t end = 0;

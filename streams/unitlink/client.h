@@ -24,6 +24,9 @@ class unit_socket {
     int socket_ = -1;
 };
 
+// As many bytes as there is room for; fewer when the other side stops, or is slower than that.
+std::size_t read_all(int socket, std::span<std::uint8_t> into, int patience_ms);
+
 // 0 once it has the command, and all of `answer` has come; else -1.
 int ask_unit(const std::string &host, command type, std::span<const std::uint8_t> body,
              std::span<std::uint8_t> answer = {});

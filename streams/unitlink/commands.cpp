@@ -16,6 +16,7 @@
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "streams/packets/packets.h"
+#include "streams/unitlink/client.h"
 #include "streams/unitlink/peer.h"
 #include "streams/unitlink/wire.h"
 #include "sysvars/clock/clock.h"
@@ -165,10 +166,11 @@ void take_stream_request(const asked &by) {
     }
     request.state &= ~own_bit;
     const stream_kind way = (request.flags & STREAM_REQ_UDP) != 0 ? STREAM_UDP : STREAM_TCP;
+    // Who gets no answer asks again soon.
+    if (way == STREAM_UDP && request.state != STREAM_CANCEL && !start_udp_sender()) return;
     follow_peer_clock();
     answer_capability(by, request.source_camera);
     if (!remember({way, request.source_camera, request.stream}, request)) return;
-    if (way == STREAM_UDP && request.state != STREAM_CANCEL) start_udp_sender();
     const stream_request own = in_own_numbers(request);
     if (img_stream_request(own) != 0)
         log_printf(LOG_DEBUG, "IP_STREAMS: stream_command_reader(%s) stream request failed\n",
@@ -280,17 +282,6 @@ void run(const asked &by, std::uint32_t type) {
         known->run({by.socket, by.from, body});
 }
 
-// As many bytes as there is room for; fewer when the peer stops.
-std::size_t read_all(int socket, std::span<std::uint8_t> into) {
-    std::size_t count = 0;
-    while (count < into.size()) {
-        const int more = sock_read(socket, &into[count], into.size() - count, patience_ms);
-        if (more <= 0) break;
-        count += static_cast<std::size_t>(more);
-    }
-    return count;
-}
-
 } // namespace
 
 void create_command_settings() {
@@ -308,7 +299,7 @@ void serve_command(int socket, const daemon_entry &) {
     asked by{socket, {}, {}};
     if (system_up_state() != SYSTEM_UP || sock_getpeername(socket, &by.from) != 0) return;
     std::array<std::uint8_t, command_header_size> head;
-    if (const std::size_t count = read_all(socket, head); count != head.size()) {
+    if (const std::size_t count = read_all(socket, head, patience_ms); count != head.size()) {
         log_printf(LOG_DEBUG, "IP_STREAMS: Received unexpected request size %zu\n", count);
         return;
     }
@@ -324,7 +315,8 @@ void serve_command(int socket, const daemon_entry &) {
     }
     std::array<std::uint8_t, most_command_body> body;
     by.body = std::span(body).first(header.size);
-    if (const std::size_t count = read_all(socket, std::span(body).first(header.size));
+    if (const std::size_t count =
+            read_all(socket, std::span(body).first(header.size), patience_ms);
         count != header.size) {
         log_printf(LOG_DEBUG,
                    "IP_STREAMS: Received unexpected request size, received %zu expected %u\n",

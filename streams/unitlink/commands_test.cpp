@@ -34,6 +34,7 @@ class Commands : public testing::Test {
         create_peer_settings();
         create_command_settings();
         set_system_up_state(SYSTEM_UP);
+        kernel::settle(); // the cameras' texts are made meanwhile
     }
 
     static std::string ask(std::span<const std::uint8_t> message) {

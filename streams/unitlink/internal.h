@@ -69,8 +69,9 @@ void send_to_peer(stream_kind way, std::span<const std::uint8_t> packet);
 
 // Sends packets to the peer until one of both has gone.
 void serve_data(int socket, const daemon_entry &entry);
-// The same by UDP, in a task of its own, unless that runs.
-void start_udp_sender();
+// The same by UDP, in a task of its own, unless that runs. False while the one before is ending,
+// which would take what is asked for now with it.
+bool start_udp_sender();
 // The task that hears what has arrived there.
 void hear_udp_answers(std::intptr_t, void *);
 

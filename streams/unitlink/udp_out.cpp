@@ -35,7 +35,7 @@ struct udp_link {
     int port = 0;
     std::size_t payload = 0; // of a datagram
     std::uint32_t last_answer = 0;
-    bool is_over = false; // the peer said so
+    bool is_over = false; // the peer said so, or has gone
 };
 os_guarded<std::optional<udp_link>> &present() {
     static os_guarded<std::optional<udp_link>> one("udp_str_wr");
@@ -125,7 +125,7 @@ bool send_bytes(std::span<const std::uint8_t> bytes) {
     return true;
 }
 
-void send_by_udp(std::intptr_t, void *) {
+void send_packets() {
     const peer_hold hold;
     {
         outlet packets(STREAM_UDP);
@@ -142,9 +142,14 @@ void send_by_udp(std::intptr_t, void *) {
             packets.sent(record_head_size + packet->size());
         }
     }
+    (*present().lock())->is_over = true;
     log_printf(LOG_DEBUG, "IP_STREAMS: the connection by UDP has ended\n");
     withdraw_requests(STREAM_UDP);
-    present().lock()->reset();
+}
+
+void send_by_udp(std::intptr_t, void *) {
+    send_packets();
+    present().lock()->reset(); // last of all: from now on there may be a new one
 }
 
 // ---------------------------------------------------------------- answers
@@ -170,13 +175,14 @@ void take_answer(std::uint32_t count, std::int32_t length) {
 
 } // namespace
 
-void start_udp_sender() {
+bool start_udp_sender() {
     const std::optional<ip_address> peer = peer_address();
-    if (!peer || !port().is_open()) return;
+    if (!peer) return false;
+    if (!port().is_open()) return true;
     const int to_port = sock_port_at(*peer, udp_data_port);
     const std::size_t payload = payload_size();
     const auto link = present().lock();
-    if (*link) return;
+    if (*link) return !(*link)->is_over;
     link->emplace();
     (*link)->to = *peer;
     (*link)->port = to_port;
@@ -184,6 +190,7 @@ void start_udp_sender() {
     (*link)->last_answer = timer_get_ticks();
     if (create_task("udp_str_wr_image", send_by_udp, 0, nullptr, 16384, 10) == nullptr)
         link->reset();
+    return true;
 }
 
 void hear_udp_answers(std::intptr_t, void *) {
