@@ -46,6 +46,14 @@ bool post(stream_kind way, std::vector<std::uint8_t> packet) {
     return stream_give(to, packet, 0) > 0;
 }
 
+// The same, unless the reader is so late that his line must be too narrow: of live pictures he gets
+// fewer then, not older ones.
+bool post_picture(stream_kind way, std::vector<std::uint8_t> packet) {
+    constexpr std::int64_t latest_ms = 2000;
+    const stream_ref to = stream_find(way, -1, "image");
+    return to != nullptr && stream_lag(*to) < latest_ms && post(way, std::move(packet));
+}
+
 const char *name_of(stream_kind way) {
     return way == STREAM_LOCAL ? "this unit" : way == STREAM_UDP ? "UDP" : "TCP";
 }
@@ -142,7 +150,7 @@ class running {
         if (img.data.empty() || !is_due(img)) return;
         const bool is_key = !pic_is_video(*img.picture) || (img.picture->vid_format & 1) != 0;
         if (waits_for_key_ && !is_key) return;
-        waits_for_key_ = !post(way_, packet_of(img));
+        waits_for_key_ = !post_picture(way_, packet_of(img));
         if (waits_for_key_) {
             if (!unread_since_) unread_since_ = timer_get_ticks();
             return;

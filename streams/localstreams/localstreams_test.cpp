@@ -105,11 +105,14 @@ TEST_F(LocalStreams, BringWhatTheReaderAskedFor) {
 }
 
 TEST_F(LocalStreams, ALateReaderGoesOnWithAKeyPicture) {
-    stream_status size{.value = 20'000};
+    stream_status size{.value = 4 << 20};
     posix::ioctl(reader_, STREAM_IOCTL_SET_SIZE, &size);
     ASSERT_EQ(ask(1, 1), 0);
     kernel::advance(10'000);
-    EXPECT_GT(read_all().size(), 1U);
+    const auto waiting = read_all();
+    ASSERT_GT(waiting.size(), 10U);
+    EXPECT_LE(waiting.back().picture.time - waiting.front().picture.time, 3U)
+        << "live pictures mustn't wait for long";
     kernel::advance(1500);
     const auto later = read_all();
     ASSERT_FALSE(later.empty());

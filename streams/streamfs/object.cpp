@@ -1,6 +1,7 @@
 #include "streams/streamfs/object.h"
 
 #include "fs/posix/posix.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 
@@ -51,7 +52,8 @@ int stream_object::give(std::vector<std::uint8_t> &packet) {
         if (used_ + taken + gap > size_) return -OS_EAGAIN; // another writer was quicker
         used_ += taken;
         packets_.push_back(
-            std::make_shared<const std::vector<std::uint8_t>>(std::exchange(packet, {})));
+            {std::make_shared<const std::vector<std::uint8_t>>(std::exchange(packet, {})),
+             kernel::now_ms()});
     }
     if (has_news.count() == 0) has_news.post();
     return count;
@@ -62,7 +64,7 @@ stream_bytes stream_object::take() {
     {
         const std::lock_guard hold(lock_);
         if (packets_.empty()) return nullptr;
-        packet = std::move(packets_.front());
+        packet = std::move(packets_.front().packet);
         packets_.pop_front();
         used_ -= packet_head + packet->size();
     }
@@ -82,7 +84,7 @@ int stream_object::read(void *buffer, std::size_t length, bool takes_it) {
 
 stream_bytes stream_object::next() const {
     const std::lock_guard hold(lock_);
-    return packets_.empty() ? nullptr : packets_.front();
+    return packets_.empty() ? nullptr : packets_.front().packet;
 }
 
 void stream_object::purge() {
@@ -111,7 +113,12 @@ std::size_t stream_object::size() const {
 std::size_t stream_object::level(bool for_writer) const {
     const std::lock_guard hold(lock_);
     if (for_writer) return used_;
-    return packets_.empty() ? 0 : packets_.front()->size();
+    return packets_.empty() ? 0 : packets_.front().packet->size();
+}
+
+std::int64_t stream_object::lag() const {
+    const std::lock_guard hold(lock_);
+    return packets_.empty() ? 0 : kernel::now_ms() - packets_.front().since;
 }
 
 std::size_t stream_object::space() const {

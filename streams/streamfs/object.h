@@ -48,6 +48,7 @@ class stream_object {
     std::size_t size() const;
     std::size_t level(bool for_writer) const;
     std::size_t space() const;
+    std::int64_t lag() const; // milliseconds that the next packet has waited
 
   private:
     stream_bytes next() const;
@@ -58,6 +59,10 @@ class stream_object {
     const std::string name_;
 
     mutable std::mutex lock_; // guards the packets; data is copied outside
-    std::deque<stream_bytes> packets_;
+    struct waiting {
+        stream_bytes packet;
+        std::int64_t since;
+    };
+    std::deque<waiting> packets_;
     std::size_t size_ = 0, used_ = 0;
 };

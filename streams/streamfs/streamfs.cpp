@@ -275,6 +275,10 @@ bool stream_is_open(const stream_object &stream) {
     return !stream.is_closed;
 }
 
+std::int64_t stream_lag(const stream_object &stream) {
+    return stream.lag();
+}
+
 int stream_write(const stream_ref &stream, std::span<const std::uint8_t> packet) {
     const int count = stream->write(packet);
     if (count > 0)

@@ -83,6 +83,8 @@ stream_ref stream_find(stream_kind kind, int slot, const std::string &name);
 void stream_attach(const stream_ref &stream, stream_attachment side);
 // False once nobody has it open any more.
 bool stream_is_open(const stream_object &stream);
+// How far its reader is behind: the milliseconds that the next packet has waited.
+std::int64_t stream_lag(const stream_object &stream);
 // The count, or minus an error: OS_EAGAIN when there is no room now.
 int stream_write(const stream_ref &stream, std::span<const std::uint8_t> packet);
 
