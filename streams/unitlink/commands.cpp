@@ -315,8 +315,7 @@ void serve_command(int socket, const daemon_entry &) {
     }
     std::array<std::uint8_t, most_command_body> body;
     by.body = std::span(body).first(header.size);
-    if (const std::size_t count =
-            read_all(socket, std::span(body).first(header.size), patience_ms);
+    if (const std::size_t count = read_all(socket, std::span(body).first(header.size), patience_ms);
         count != header.size) {
         log_printf(LOG_DEBUG,
                    "IP_STREAMS: Received unexpected request size, received %zu expected %u\n",

@@ -11,12 +11,13 @@ namespace {
 
 constexpr std::size_t most_gaps = 1000;
 constexpr std::size_t most_requests = 100; // at a time
-constexpr std::uint64_t answer_ms = 50;    // for an acknowledgement, and to ask again
+constexpr std::uint64_t answer_ms = 50;    // for an acknowledgement
 constexpr std::uint64_t idle_answer_ms = 250;
 constexpr std::uint64_t idle_after_ms = 500;
 constexpr int most_known_in_a_row = 200;
 constexpr std::uint64_t give_up_ms = 3000;
 constexpr std::uint64_t silence_ms = 5000;
+constexpr std::uint64_t give_up_sender_ms = 60'000;
 
 constexpr std::uint32_t count_of(std::uint64_t position) {
     return static_cast<std::uint32_t>(position & 0xFFFFFF);
@@ -47,7 +48,21 @@ void copy_in(std::vector<std::uint8_t> &ring, std::uint64_t position,
 
 std::size_t sent_bytes::room() const {
     constexpr std::size_t gap = 4; // that stays free in the receiver's ring
-    return ring_.size() - gap - static_cast<std::size_t>(added_ - acknowledged_);
+    const std::size_t most = std::min(window_, ring_.size() - gap);
+    return most - std::min(most, static_cast<std::size_t>(added_ - acknowledged_));
+}
+
+// Bad lines lose some of everything; where more than half has to be sent again, it is too much.
+void sent_bytes::adapt_window() {
+    constexpr std::size_t least = 32 * 1024;
+    const std::uint64_t round = acknowledged_ - round_begin_;
+    if (round < window_) return;
+    if (asked_again_ > round)
+        window_ = std::max(window_ / 2, least);
+    else if (asked_again_ < round / 4)
+        window_ = std::min(window_ + window_ / 4, ring_.size());
+    asked_again_ = 0;
+    round_begin_ = acknowledged_;
 }
 
 void sent_bytes::add(std::span<const std::uint8_t> bytes) {
@@ -82,6 +97,7 @@ sent_bytes::answer sent_bytes::acknowledge(std::uint32_t count) {
     if (ahead == 0) return answer::repeated;
     const std::uint64_t position = acknowledged_ + static_cast<std::uint64_t>(ahead);
     acknowledged_ = std::min(position, sent_);
+    adapt_window();
     return position > sent_ ? answer::beyond : answer::moves_on;
 }
 
@@ -91,8 +107,16 @@ void arrived_bytes::put(std::uint64_t at, std::span<const std::uint8_t> bytes) {
     copy_in(ring_, at, bytes);
 }
 
+// Some answers were asked for more than once, others would have come anyway: so what counts is the
+// time within which a third of them come.
+void arrived_bytes::note_answer(std::uint64_t ms) {
+    const std::uint64_t step = answer_ms_ / 16 + 1;
+    answer_ms_ = ms > answer_ms_ ? answer_ms_ + step : answer_ms_ - std::min(2 * step, answer_ms_);
+}
+
 // What lies in gaps is put there: they shrink, split or go.
-bool arrived_bytes::fill_gaps(std::uint64_t at, std::span<const std::uint8_t> bytes) {
+bool arrived_bytes::fill_gaps(std::uint64_t at, std::span<const std::uint8_t> bytes,
+                              std::uint64_t now_ms) {
     const std::uint64_t until = at + bytes.size();
     std::vector<gap> left;
     bool has_filled = false;
@@ -104,11 +128,16 @@ bool arrived_bytes::fill_gaps(std::uint64_t at, std::span<const std::uint8_t> by
             continue;
         }
         has_filled = true;
+        if (each.first_asked != 0) note_answer(now_ms - each.first_asked);
         put(begin, bytes.subspan(begin - at, end - begin));
         came_again_ += end - begin;
         allowance_ = std::min<std::size_t>(allowance_ + (end - begin), ring_.size());
-        if (each.begin < begin) left.push_back({each.begin, begin, each.since, each.asked});
-        if (end < each.end) left.push_back({end, each.end, each.since, each.asked});
+        gap rest = each;
+        rest.end = begin;
+        if (rest.begin < rest.end) left.push_back(rest);
+        rest = each;
+        rest.begin = end;
+        if (rest.begin < rest.end) left.push_back(rest);
     }
     if (has_filled) gaps_ = std::move(left);
     return has_filled;
@@ -131,9 +160,11 @@ void arrived_bytes::take(std::uint32_t count, std::span<const std::uint8_t> payl
     const std::uint64_t until = at + payload.size();
     // Nobody sends further ahead than there is room.
     if (until > end_ && until - read_ > ring_.size()) return;
-    if (at > end_ && gaps_.size() >= most_gaps) return;
-    bool is_new = at < end_ && fill_gaps(at, payload);
-    if (at > end_) gaps_.push_back({end_, at, now_ms, 0});
+    if (at != end_ && gaps_.size() >= most_gaps &&
+        (at > end_ || at > gaps_.front().begin)) // the first one may still close
+        return;
+    bool is_new = at < end_ && fill_gaps(at, payload, now_ms);
+    if (at > end_) gaps_.push_back({end_, at, now_ms, 0, 0});
     if (until > end_) {
         const std::uint64_t begin = std::max(at, end_);
         put(begin, payload.subspan(begin - at));
@@ -163,9 +194,10 @@ bool arrived_bytes::has_lost_some() {
 void arrived_bytes::ask_for_gaps(std::uint64_t now_ms, std::vector<wish> &all) {
     constexpr std::size_t least = 8 * 1024;
     std::size_t asked = 0, lost_again = 0;
+    const std::uint64_t again_ms = std::clamp<std::uint64_t>(answer_ms_ * 3 / 2, 50, 1000);
     for (gap &each : gaps_) {
         if (each.asked == 0) continue;
-        const bool is_late = now_ms - each.asked >= answer_ms;
+        const bool is_late = now_ms - each.asked >= again_ms;
         (is_late ? lost_again : asked) += each.end - each.begin;
         if (is_late) each.asked = 0;
     }
@@ -181,6 +213,7 @@ void arrived_bytes::ask_for_gaps(std::uint64_t now_ms, std::vector<wish> &all) {
             gaps_.insert(gaps_.begin() + static_cast<std::ptrdiff_t>(i) + 1, rest);
         }
         gaps_[i].asked = std::max<std::uint64_t>(now_ms, 1);
+        if (gaps_[i].first_asked == 0) gaps_[i].first_asked = gaps_[i].asked;
         const std::uint64_t length = end - gaps_[i].begin;
         asked += length;
         all.push_back({count_of(gaps_[i].begin), static_cast<std::int32_t>(length)});
@@ -189,7 +222,14 @@ void arrived_bytes::ask_for_gaps(std::uint64_t now_ms, std::vector<wish> &all) {
 
 std::vector<arrived_bytes::wish> arrived_bytes::wishes(std::uint64_t now_ms) {
     std::vector<wish> all;
-    if (!has_begun_) return all;
+    if (!has_begun_) {
+        // After a silence the sender may still wait for an answer to what never came.
+        const bool may_wait = told_ != 0 && now_ms - news_ms_ < give_up_sender_ms;
+        if (!may_wait || now_ms - told_ms_ < idle_answer_ms) return all;
+        told_ms_ = now_ms;
+        all.push_back({count_of(told_), 0});
+        return all;
+    }
     while (!gaps_.empty() && read_ == gaps_.front().begin &&
            now_ms - gaps_.front().since >= give_up_ms) {
         log_printf(LOG_DEBUG,

@@ -41,10 +41,16 @@ class sent_bytes {
 
     enum class answer { moves_on, beyond, repeated, stale };
     answer acknowledge(std::uint32_t count);
+    // So many bytes were missing: what a narrow line would lose anyway isn't sent.
+    void was_asked_again(std::size_t length) { asked_again_ += length; }
 
   private:
+    void adapt_window();
+
     std::vector<std::uint8_t> ring_ = std::vector<std::uint8_t>(datagram_window);
     std::uint64_t acknowledged_ = 0, sent_ = 0, added_ = 0;
+    std::size_t window_ = 64 * 1024;                  // bytes that may be under way
+    std::uint64_t round_begin_ = 0, asked_again_ = 0; // a round: until all of that has arrived
 };
 
 // ---------------------------------------------------------------- the receiver
@@ -74,15 +80,18 @@ class arrived_bytes {
     struct gap {
         std::uint64_t begin, end;
         std::uint64_t since, asked; // when it was seen, and asked for; 0: never
+        std::uint64_t first_asked;
     };
     std::uint64_t in_order_end() const { return gaps_.empty() ? end_ : gaps_.front().begin; }
     void begin_at(std::uint32_t count);
+    void note_answer(std::uint64_t ms);
     void put(std::uint64_t at, std::span<const std::uint8_t> bytes);
-    bool fill_gaps(std::uint64_t at, std::span<const std::uint8_t> bytes);
+    bool fill_gaps(std::uint64_t at, std::span<const std::uint8_t> bytes, std::uint64_t now_ms);
     void ask_for_gaps(std::uint64_t now_ms, std::vector<wish> &all);
 
     std::vector<std::uint8_t> ring_ = std::vector<std::uint8_t>(datagram_window);
     std::vector<gap> gaps_;             // in order
+    std::uint64_t answer_ms_ = 30;      // until what was asked for is here
     std::size_t allowance_ = 64 * 1024; // bytes that may be asked for at a time
     std::size_t came_again_ = 0;        // since some were lost again
     std::uint64_t read_ = 0, end_ = 0;

@@ -27,8 +27,10 @@ data packet(int number, std::size_t words) {
 // A sender and a receiver with a bad line between them, a millisecond at a time.
 class line {
   public:
-    // How many of a hundred datagrams are lost, and the bytes that fit a millisecond.
-    explicit line(unsigned loss, std::size_t width = 1 << 20) : loss_(loss), width_(width) {}
+    // How many of a hundred datagrams are lost, the bytes that fit a millisecond, and how long they
+    // are on their way.
+    explicit line(unsigned loss, std::size_t width = 1 << 20, std::uint64_t delay = 3)
+        : loss_(loss), width_(width), delay_(delay) {}
 
     // False when it stands still.
     bool send(const data &packet) {
@@ -47,7 +49,6 @@ class line {
 
     void pass_millisecond() {
         ++now;
-        room_ = std::min(room_ + width_, 60 * width_);
         for (int i = 0; i < 8; ++i) post(sender.next(1436));
         while (!wire_.empty() && wire_.front().due <= now) {
             const datagram each = std::move(wire_.front());
@@ -62,7 +63,8 @@ class line {
             reader_.next();
         }
         for (const auto &wish : receiver.wishes(now)) {
-            if (random_() % 100 < loss_) continue;
+            if (is_cut || random_() % 100 < loss_) continue;
+            if (wish.length > 0) sender.was_asked_again(static_cast<std::size_t>(wish.length));
             if (wish.length > 0)
                 for (int done = 0; done < wish.length; done += 1436)
                     post({wish.count + static_cast<std::uint32_t>(done),
@@ -77,6 +79,7 @@ class line {
     arrived_bytes receiver;
     std::vector<data> got;
     std::size_t posted = 0; // bytes
+    bool is_cut = false;
 
   private:
     struct datagram {
@@ -88,16 +91,19 @@ class line {
         data bytes(piece.length);
         if (piece.length == 0 || !sender.copy(piece, bytes)) return;
         posted += piece.length;
-        if (random_() % 100 < loss_ || room_ < piece.length) return;
-        room_ -= piece.length;
-        const std::uint64_t delay = random_() % 20 == 0 ? 9 : 3; // some are overtaken
-        const datagram made{now + delay, piece.count & 0xFFFFFF, std::move(bytes)};
+        constexpr std::uint64_t longest_queue = 200;
+        const std::uint64_t begin = std::max(now * width_, sent_);
+        if (is_cut || random_() % 100 < loss_ || begin / width_ > now + longest_queue) return;
+        sent_ = begin + piece.length;
+        const std::uint64_t delay = delay_ + (random_() % 20 == 0 ? 6 : 0); // some are overtaken
+        const datagram made{sent_ / width_ + delay, piece.count & 0xFFFFFF, std::move(bytes)};
         wire_.insert(std::ranges::upper_bound(wire_, made.due, {}, &datagram::due), made);
     }
 
     const unsigned loss_;
     const std::size_t width_;
-    std::size_t room_ = 60 * width_;
+    const std::uint64_t delay_;
+    std::uint64_t sent_ = 0; // the line is busy until this many bytes from its beginning
     std::mt19937 random_{5};
     packet_reader reader_{1 << 20};
     std::deque<datagram> wire_;
@@ -136,6 +142,33 @@ TEST(Datagrams, ANarrowLineIsNotFlooded) {
     EXPECT_LT(narrow.posted, 2 * useful);
 }
 
+// Whoever sends too much, or asks again before an answer can be there, fills it with copies.
+TEST(Datagrams, ATooNarrowLineCarriesWhatItCan) {
+    constexpr std::size_t width = 100, words = 750;
+    line narrow(2, width, 150);
+    while (narrow.now < 60'000) ASSERT_TRUE(narrow.send(packet(1, words)));
+    EXPECT_GT(narrow.got.size() * words * 4, 60'000 * width * 6 / 10);
+}
+
+TEST(Datagrams, GoOnSoonAfterACutLine) {
+    line one(0);
+    one.send(packet(1, 5000));
+    for (int i = 0; i < 1000; ++i) one.pass_millisecond();
+    one.is_cut = true;
+    one.sender.add(data(one.sender.room()));
+    for (int i = 0; i < 7000; ++i) {
+        one.pass_millisecond();
+        if (one.receiver.is_silent(one.now)) one.receiver.begin_anew();
+    }
+    one.is_cut = false;
+    for (int i = 0; i < 1000; ++i) one.pass_millisecond();
+    EXPECT_GT(one.sender.room(), 0U) << "it still waits for an answer";
+    one.send(packet(2, 5000));
+    for (int i = 0; i < 1000; ++i) one.pass_millisecond();
+    ASSERT_FALSE(one.got.empty());
+    EXPECT_EQ(one.got.back(), packet(2, 5000));
+}
+
 TEST(Datagrams, ASenderMayBeginAnew) {
     line one(0);
     one.send(packet(1, 5000));
@@ -170,7 +203,8 @@ TEST(Datagrams, ForgedOnesDoNoHarm) {
     EXPECT_EQ(sender.acknowledge(500), sent_bytes::answer::moves_on);
     EXPECT_EQ(sender.acknowledge(400), sent_bytes::answer::stale);
     EXPECT_EQ(sender.acknowledge(1200), sent_bytes::answer::beyond);
-    EXPECT_EQ(sender.room(), datagram_window - 4 - 436) << "what wasn't sent is kept";
+    sender.add(data(sender.room()));
+    EXPECT_EQ(sender.room(), 0U);
 }
 
 TEST(Packets, AreFoundAmongRubbish) {

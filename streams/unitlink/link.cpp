@@ -5,6 +5,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "streams/packets/packets.h"
 #include "streams/unitlink/client.h"
 #include "streams/unitlink/watching.h"
 #include "sysvars/core/core.h"
@@ -120,6 +121,38 @@ void unit_link::want_all() {
     for (int camera = 1; camera <= sys_camera_count(); ++camera)
         if (comes_from(camera, host())) want_settings(camera);
     has_news_.post();
+}
+
+void unit_link::want_key_pictures() {
+    {
+        const auto all = wishes_.lock();
+        for (auto &[key, each] : all->streams)
+            if (each.request.state != STREAM_CANCEL) each.is_told = false;
+    }
+    has_news_.post();
+}
+
+bool unit_link::is_usable(std::span<const std::uint8_t> record) {
+    constexpr std::int64_t ask_again_ms = 5000;
+    if (incomplete_ == 0) return true;
+    const auto packet = stream_packet_parse(record);
+    const bool is_picture =
+        packet && (packet->type == STREAM_PICTURE || packet->type == STREAM_PICTURE_2 ||
+                   packet->type == STREAM_PICTURE_3);
+    if (!is_picture || packet->payload.size() < pic_header_size) return true;
+    const pic_struct picture = pic_header_load(packet->payload.first<pic_header_size>());
+    const auto bit = static_cast<unsigned>(picture.camera - 1);
+    if (bit >= 64 || !mask64_test_bit(incomplete_, bit)) return true;
+    if (is_key_picture(picture)) {
+        mask64_clear_bit(incomplete_, bit);
+        return true;
+    }
+    const std::int64_t now = kernel::now_ms();
+    if (asked_for_keys_ == 0 || now - asked_for_keys_ >= ask_again_ms) {
+        asked_for_keys_ = now;
+        want_key_pictures();
+    }
+    return false;
 }
 
 bool unit_link::tell_next_stream() {

@@ -2,6 +2,7 @@
 // and the tasks that bring both together. It lasts as long as the stream is open.
 #pragma once
 
+#include "runtime/numbers/numbers.h"
 #include "runtime/sync/guarded.h"
 #include "streams/unitlink/internal.h"
 #include "streams/unitlink/wire.h"
@@ -32,6 +33,11 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     // All of it once more: the other unit may have restarted.
     void want_all();
 
+    // For the task that receives: something is missing here. Videos go on with their next key
+    // picture, which is asked for.
+    void has_lost_some() { incomplete_ = ~mask64{0}; }
+    bool is_usable(std::span<const std::uint8_t> packet);
+
   private:
     struct wish {
         stream_request request;
@@ -43,6 +49,7 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
         std::deque<std::pair<int, std::string>> texts;
     };
 
+    void want_key_pictures();
     void run();
     bool has_wishes();
     bool tell_next_stream();
@@ -52,6 +59,8 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     const stream_ref stream_;
     os_guarded<wishes> wishes_{"ip_stream_wishes"};
     kernel::semaphore has_news_{0};
+    mask64 incomplete_ = 0; // cameras whose video lacks something
+    std::int64_t asked_for_keys_ = 0;
 };
 using link_ref = std::shared_ptr<unit_link>;
 

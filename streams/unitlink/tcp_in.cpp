@@ -23,7 +23,8 @@ constexpr int look_ms = 250;
 // Waits until whoever reads the stream has room, which holds up the sender, too.
 void hand_over(unit_link &link, packet_reader &reader) {
     if (!reader.is_whole()) return;
-    while (link.goes_on() && stream_give(link.stream(), reader.packet(), look_ms) == -OS_EAGAIN) {
+    while (link.goes_on() && link.is_usable(reader.packet()) &&
+           stream_give(link.stream(), reader.packet(), look_ms) == -OS_EAGAIN) {
     }
     reader.next();
 }
@@ -46,6 +47,7 @@ ssize_t receive(int socket, std::span<std::uint8_t> first, std::span<std::uint8_
 // What fills a packet goes there at once, without a copy.
 void receive_packets(unit_link &link, int socket) {
     packet_reader reader(longest_packet);
+    link.has_lost_some();                  // since the connection before
     std::array<std::uint8_t, 1024> buffer; // for the beginning of the next one
     while (link.goes_on()) {
         const std::size_t room = reader.rest().size();

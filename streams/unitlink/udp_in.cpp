@@ -47,7 +47,10 @@ class receiver {
                        link_->host().c_str());
             bytes_.begin_anew();
         }
-        if (bytes_.has_lost_some()) reader_.next();
+        if (bytes_.has_lost_some()) {
+            reader_.next();
+            link_->has_lost_some();
+        }
         while (hand_over() && !bytes_.ready().empty()) bytes_.done(reader_.take(bytes_.ready()));
         for (const arrived_bytes::wish &each : bytes_.wishes(now)) tell(each.count, each.length);
     }
@@ -61,7 +64,9 @@ class receiver {
     // False while a whole packet has to wait.
     bool hand_over() {
         if (!reader_.is_whole()) return true;
-        if (stream_give(link_->stream(), reader_.packet(), 0) == -OS_EAGAIN) return false;
+        if (link_->is_usable(reader_.packet()) &&
+            stream_give(link_->stream(), reader_.packet(), 0) == -OS_EAGAIN)
+            return false;
         reader_.next();
         return true;
     }

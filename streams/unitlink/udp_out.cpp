@@ -164,6 +164,7 @@ void take_answer(std::uint32_t count, std::int32_t length) {
         (*link)->last_answer = timer_get_ticks();
         if (length == connection_lost) (*link)->is_over = true;
         if (length == 0) answer = (*link)->bytes.acknowledge(count);
+        if (length > 0) (*link)->bytes.was_asked_again(static_cast<std::size_t>(length));
         last = (*link)->bytes.last_word();
     }
     if (length > 0)
