@@ -52,17 +52,17 @@ std::size_t sent_bytes::room() const {
     return most - std::min(most, static_cast<std::size_t>(added_ - acknowledged_));
 }
 
-// Bad lines lose some of everything; where more than half has to be sent again, it is too much.
-void sent_bytes::adapt_window() {
-    constexpr std::size_t least = 32 * 1024;
-    const std::uint64_t round = acknowledged_ - round_begin_;
-    if (round < window_) return;
-    if (asked_again_ > round)
-        window_ = std::max(window_ / 2, least);
-    else if (asked_again_ < round / 4)
-        window_ = std::min(window_ + window_ / 4, ring_.size());
-    asked_again_ = 0;
-    round_begin_ = acknowledged_;
+// As much as gets through in a second may be under way. More would only wait in front of a narrow
+// line, or be lost there again and again.
+void sent_bytes::adapt_window(std::uint64_t now_ms) {
+    constexpr std::uint64_t second = 1000;
+    constexpr std::uint64_t least = 64 * 1024;
+    const std::uint64_t passed = now_ms - last_look_;
+    if (passed < second) return;
+    const std::uint64_t rate = (acknowledged_ - acknowledged_then_) * second / passed;
+    window_ = std::clamp<std::uint64_t>(std::max(rate, (window_ + rate) / 2), least, ring_.size());
+    last_look_ = now_ms;
+    acknowledged_then_ = acknowledged_;
 }
 
 void sent_bytes::add(std::span<const std::uint8_t> bytes) {
@@ -91,13 +91,13 @@ sent_bytes::piece sent_bytes::last_word() const {
 }
 
 // One ahead of all that was sent is for a stream of before: the receiver will notice.
-sent_bytes::answer sent_bytes::acknowledge(std::uint32_t count) {
+sent_bytes::answer sent_bytes::acknowledge(std::uint32_t count, std::uint64_t now_ms) {
+    adapt_window(now_ms);
     const std::int32_t ahead = count_distance(count_of(acknowledged_), count);
     if (ahead < 0) return answer::stale;
     if (ahead == 0) return answer::repeated;
     const std::uint64_t position = acknowledged_ + static_cast<std::uint64_t>(ahead);
     acknowledged_ = std::min(position, sent_);
-    adapt_window();
     return position > sent_ ? answer::beyond : answer::moves_on;
 }
 

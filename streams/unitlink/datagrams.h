@@ -40,17 +40,15 @@ class sent_bytes {
     piece last_word() const;
 
     enum class answer { moves_on, beyond, repeated, stale };
-    answer acknowledge(std::uint32_t count);
-    // So many bytes were missing: what a narrow line would lose anyway isn't sent.
-    void was_asked_again(std::size_t length) { asked_again_ += length; }
+    answer acknowledge(std::uint32_t count, std::uint64_t now_ms);
 
   private:
-    void adapt_window();
+    void adapt_window(std::uint64_t now_ms);
 
     std::vector<std::uint8_t> ring_ = std::vector<std::uint8_t>(datagram_window);
     std::uint64_t acknowledged_ = 0, sent_ = 0, added_ = 0;
-    std::size_t window_ = 64 * 1024;                  // bytes that may be under way
-    std::uint64_t round_begin_ = 0, asked_again_ = 0; // a round: until all of that has arrived
+    std::uint64_t window_ = 64 * 1024; // bytes that may be under way
+    std::uint64_t last_look_ = 0, acknowledged_then_ = 0;
 };
 
 // ---------------------------------------------------------------- the receiver

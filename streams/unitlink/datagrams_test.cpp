@@ -64,12 +64,11 @@ class line {
         }
         for (const auto &wish : receiver.wishes(now)) {
             if (is_cut || random_() % 100 < loss_) continue;
-            if (wish.length > 0) sender.was_asked_again(static_cast<std::size_t>(wish.length));
             if (wish.length > 0)
                 for (int done = 0; done < wish.length; done += 1436)
                     post({wish.count + static_cast<std::uint32_t>(done),
                           static_cast<std::size_t>(std::min(1436, wish.length - done))});
-            else if (sender.acknowledge(wish.count) == sent_bytes::answer::repeated)
+            else if (sender.acknowledge(wish.count, now) == sent_bytes::answer::repeated)
                 post(sender.last_word());
         }
     }
@@ -200,9 +199,9 @@ TEST(Datagrams, ForgedOnesDoNoHarm) {
     EXPECT_TRUE(sender.copy({0, 1000}, into));
     EXPECT_FALSE(sender.copy({0, 1001}, into)) << "it wasn't sent";
     EXPECT_FALSE(sender.copy({0xFFFFF0, 32}, into)) << "before the beginning";
-    EXPECT_EQ(sender.acknowledge(500), sent_bytes::answer::moves_on);
-    EXPECT_EQ(sender.acknowledge(400), sent_bytes::answer::stale);
-    EXPECT_EQ(sender.acknowledge(1200), sent_bytes::answer::beyond);
+    EXPECT_EQ(sender.acknowledge(500, now), sent_bytes::answer::moves_on);
+    EXPECT_EQ(sender.acknowledge(400, now), sent_bytes::answer::stale);
+    EXPECT_EQ(sender.acknowledge(1200, now), sent_bytes::answer::beyond);
     sender.add(data(sender.room()));
     EXPECT_EQ(sender.room(), 0U);
 }

@@ -159,12 +159,12 @@ void take_answer(std::uint32_t count, std::int32_t length) {
     auto answer = sent_bytes::answer::stale;
     sent_bytes::piece last{};
     {
+        const auto now = static_cast<std::uint64_t>(kernel::now_ms());
         const auto link = present().lock();
         if (!*link) return;
         (*link)->last_answer = timer_get_ticks();
         if (length == connection_lost) (*link)->is_over = true;
-        if (length == 0) answer = (*link)->bytes.acknowledge(count);
-        if (length > 0) (*link)->bytes.was_asked_again(static_cast<std::size_t>(length));
+        if (length == 0) answer = (*link)->bytes.acknowledge(count, now);
         last = (*link)->bytes.last_word();
     }
     if (length > 0)
