@@ -18,6 +18,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <optional>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -48,37 +49,59 @@ ip_address own_address() {
 
 // ---------------------------------------------------------------- pictures
 
-struct sent_camera {
-    rtp_packetiser packets;
-    group_socket line;
-    rtp_group group;
-    bool has_key = false;
+class sent_camera {
+  public:
+    explicit sent_camera(rtp_codec codec) : packets_(codec, random32()) {}
+
+    rtp_codec codec() const { return packets_.codec(); }
+
+    // `own`: the address that the unit has now. What leaves from an older one gets lost.
+    void send(const img_struct &img, const ip_address &own) {
+        const pic_struct &picture = *img.picture;
+        const rtp_group group = rtp_group_of(picture.camera);
+        if (group != group_) has_key_ = false;
+        if (!line_ || group != group_ || own != own_) line_.emplace(group.ttl);
+        group_ = group;
+        own_ = own;
+        has_key_ = has_key_ || rtp_is_key(packets_, img.data);
+        if (!has_key_) return;
+        packets_.send(
+            img.data, picture.milliseconds, picture.width, picture.height,
+            [this](std::span<const std::uint8_t> head, std::span<const std::uint8_t> payload) {
+                line_->send(group_.address, group_.port, head, payload);
+                return true;
+            });
+    }
+
+  private:
+    rtp_packetiser packets_;
+    std::optional<group_socket> line_;
+    rtp_group group_;
+    ip_address own_{};
+    bool has_key_ = false;
 };
 
 void send_cameras(mask64 wanted) {
     log_printf(LOG_DEBUG, "MULTICAST: Changing active camera mask to 0x%08X\n",
                static_cast<unsigned>(wanted));
-    rtp_source source(wanted);
+    rtp_source source(wanted, "Multicast");
     if (!source) return OS_SLEEP(os_ticks_per_second());
     std::map<int, std::unique_ptr<sent_camera>> sent;
+    ip_address own = own_address();
+    std::uint32_t last_look = timer_get_ticks();
     while (sent_cameras() == wanted) {
         const img_ref img = source.read(os_ticks_per_second());
+        if (timer_ticks_since(last_look) >= 1000) {
+            last_look = timer_get_ticks();
+            own = own_address();
+        }
         if (!img || img->data.empty()) continue;
-        const pic_struct &picture = *img->picture;
-        const rtp_codec codec = rtp_codec_in(picture);
+        const rtp_codec codec = rtp_codec_in(*img->picture);
         if (codec == rtp_codec::none) continue;
-        const rtp_group group = rtp_group_of(picture.camera);
-        std::unique_ptr<sent_camera> &own = sent[picture.camera];
-        if (own == nullptr || own->group != group || own->packets.codec() != codec)
-            own.reset(new sent_camera{{codec, random32()}, group_socket(group.ttl), group});
-        own->has_key = own->has_key || rtp_is_key(own->packets, img->data);
-        if (!own->has_key) continue;
-        own->packets.send(
-            img->data, picture.milliseconds, picture.width, picture.height,
-            [&own](std::span<const std::uint8_t> head, std::span<const std::uint8_t> payload) {
-                own->line.send(own->group.address, own->group.port, head, payload);
-                return true;
-            });
+        std::unique_ptr<sent_camera> &camera = sent[img->picture->camera];
+        if (camera == nullptr || camera->codec() != codec)
+            camera = std::make_unique<sent_camera>(codec);
+        camera->send(*img, own);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
 #include "streams/rtp/groups.h"
 
 #include <array>
@@ -31,6 +32,11 @@ class listener {
     listener(const listener &) = delete;
     listener &operator=(const listener &) = delete;
 
+    // Without a network nothing can be joined; later it may go.
+    bool is_worn_out() const {
+        constexpr std::uint32_t minute = 60'000;
+        return socket_ < 0 && timer_ticks_since(opened_) >= minute;
+    }
     const rtp_group &group() const { return group_; }
 
     // A flood of them isn't worth more than this.
@@ -57,6 +63,7 @@ class listener {
 
     rtp_group group_;
     int socket_ = -1;
+    std::uint32_t opened_ = timer_get_ticks();
 };
 
 } // namespace
@@ -69,7 +76,8 @@ void rtp_groups::hear_reports(std::intptr_t, void *) {
             const bool is_sent = mask64_test_bit(sent, static_cast<unsigned>(camera - 1));
             const rtp_group group = rtp_group_of(camera);
             const auto own = listeners.find(camera);
-            if (own != listeners.end() && (!is_sent || own->second.group() != group))
+            if (own != listeners.end() &&
+                (!is_sent || own->second.group() != group || own->second.is_worn_out()))
                 listeners.erase(own);
             if (is_sent) listeners.try_emplace(camera, camera, group);
         }

@@ -8,7 +8,8 @@
 
 class rtp_source {
   public:
-    explicit rtp_source(mask64 cameras);
+    // `sender` names who reads, whose figures are in the log once a minute.
+    explicit rtp_source(mask64 cameras, const char *sender = nullptr);
     ~rtp_source();
     rtp_source(const rtp_source &) = delete;
     rtp_source &operator=(const rtp_source &) = delete;
@@ -20,6 +21,13 @@ class rtp_source {
     void begin_anew(int camera) { profile_restart_live(session_, camera); }
 
   private:
+    void count(const img_struct &img);
+
+    const mask64 cameras_;
+    const char *const sender_;
+    std::uint32_t pictures_ = 0, last_report_ = 0;
+    std::uint64_t bytes_ = 0;
+
     int queue_ = -1;
     os_event_flags events_;
     profile_session *session_ = nullptr;

@@ -116,7 +116,8 @@ struct reached {
 // Sends one camera until nobody watches.
 class camera_sender {
   public:
-    explicit camera_sender(int camera) : camera_(camera), source_(mask64{1} << (camera - 1)) {}
+    explicit camera_sender(int camera)
+        : camera_(camera), source_(mask64{1} << (camera - 1), "Unicast") {}
 
     // False when nobody is left; true when the camera's pictures can't be had now.
     bool run() {
