@@ -102,8 +102,20 @@ TEST_F(ImageStreams, AnotherUnitsCameraIsThereWhileSomebodyWantsIt) {
     img_ref img;
     ASSERT_GT(buffqueue_read(queue, &img, nullptr), 0);
     EXPECT_EQ(std::string(img->data.begin(), img->data.end()), "good");
-    EXPECT_LT(img->picture->time, 100U) << "the other unit's clock is wrong, ours begins";
+    const std::uint32_t shown_at = img->picture->time;
+    EXPECT_LT(shown_at, 100U) << "the other unit's clock is wrong, ours begins";
     EXPECT_LT(buffqueue_read(queue, &img, nullptr), 1);
+
+    static std::uint32_t heard_at = 0;
+    img_stream_calls.sound = [](int, const aud_header &sound, std::span<const std::uint8_t>) {
+        heard_at = sound.seconds;
+    };
+    std::array<std::uint8_t, aud_header_size> sound;
+    aud_header_store({.seconds = 1000}, sound.data());
+    stream_write(far.stream,
+                 stream_packet_make({.type = STREAM_SOUND, .camera = 7, .payload = sound}));
+    kernel::settle();
+    EXPECT_EQ(heard_at, shown_at) << "sound stays beside the pictures";
 
     imgrequest_detach_from_requester(requester, viewer);
     kernel::advance(8000);

@@ -58,29 +58,29 @@ void check_signature(int camera, const pic_struct &header, const pic_parts &part
 
 // ---------------------------------------------------------------- pictures
 
-// Pictures keep the time at which they were taken, unless that clock is far off: what is recorded
-// has to be found under this unit's time. A clock that is hardly too far off mustn't change sides
-// with every picture, whose times would go to and fro.
-void set_time(int camera, pic_struct &header, img_struct *img) {
+// Pictures and sound keep the time at which they were taken, unless that clock is far off: what is
+// recorded has to be found under this unit's time. A clock that is hardly too far off mustn't change
+// sides with every picture, whose times would go to and fro. The milliseconds of this unit's time.
+std::uint32_t correct_time(int camera, std::uint32_t &time, std::uint32_t &time_milliseconds) {
     constexpr std::int64_t tolerated = 5, trusted_again = 2; // seconds
     static std::array<bool, most_cameras> is_off;            // "streamrx" only
     bool &own = is_off.at(static_cast<std::size_t>(camera - 1));
     std::uint32_t seconds = 0;
     std::uint32_t milliseconds = 0;
     time_ms(&seconds, &milliseconds);
-    own = std::abs(std::int64_t{header.time} - seconds) > (own ? trusted_again : tolerated);
+    own = std::abs(std::int64_t{time} - seconds) > (own ? trusted_again : tolerated);
     if (own) {
-        header.time = seconds;
-        header.milliseconds = milliseconds;
+        time = seconds;
+        time_milliseconds = milliseconds;
     }
-    img->timestamp = milliseconds;
+    return milliseconds;
 }
 
 void hand_out(int camera, pic_struct header, const pic_parts &parts) {
     img_struct *const img = imgrequest_alloc_image_structure();
     if (img == nullptr) return;
     const img_ref held(img);
-    set_time(camera, header, img);
+    img->timestamp = correct_time(camera, header.time, header.milliseconds);
     header.camera = camera;
     strncpy_term(header.title, vidfncs_get_camera_title(camera));
     *img_header(img) = header;
@@ -124,12 +124,13 @@ int take_picture(std::span<const std::uint8_t> payload, mask64 cameras, stream_c
 int take_sound(int camera, std::span<const std::uint8_t> payload, stream_counts &counts) {
     if (payload.size() < aud_header_size)
         return refuse_picture(counts, "Bad audio size", static_cast<int>(payload.size()));
-    const aud_header sound = aud_header_load(payload.data());
+    aud_header sound = aud_header_load(payload.data());
     const std::span<const std::uint8_t> behind = payload.subspan(aud_header_size);
     if (sound.first_length > behind.size() || sound.length > behind.size() - sound.first_length)
         return refuse_picture(counts, "Bad audio size", static_cast<int>(sound.length));
     ++counts.sounds;
     counts.sound_bytes += payload.size();
+    correct_time(camera, sound.seconds, sound.milliseconds);
     img_stream_calls.sound(camera, sound, behind.subspan(sound.first_length, sound.length));
     return 0;
 }
