@@ -98,6 +98,9 @@ TEST_F(ImageStreams, AnotherUnitsCameraIsThereWhileSomebodyWantsIt) {
         EXPECT_GT(stream_write(far.stream, packet), 0);
     pic_struct longer{.camera = 7, .size = 1 << 30};
     stream_write(far.stream, stream_picture_packet(STREAM_FOR_US, longer, "", {}));
+    const pic_struct unknown{.camera = 7, .vid_format = 1000, .size = 4};
+    const std::array<std::uint8_t, 4> data{};
+    stream_write(far.stream, stream_picture_packet(STREAM_FOR_US, unknown, "", data));
     kernel::settle();
     img_ref img;
     ASSERT_GT(buffqueue_read(queue, &img, nullptr), 0);

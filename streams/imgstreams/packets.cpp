@@ -108,6 +108,8 @@ int take_picture(std::span<const std::uint8_t> payload, mask64 cameras, stream_c
         return refuse_picture(counts, "Bad camera number received", camera);
     if (!mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
         return refuse_picture(counts, "Invalid camera number received", camera);
+    if (vid_format_to_codec_class(header.vid_format) < 0)
+        return refuse_picture(counts, "Bad image format", header.vid_format);
     const auto parts = pic_find_parts(header, payload.subspan(pic_header_size));
     if (!parts || parts->data.empty()) return refuse_picture(counts, "Bad image_size", header.size);
     ++counts.pictures;
