@@ -13,6 +13,7 @@
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/tcp_pair.h"
+#include "web/realms/realms.h"
 
 #include <gtest/gtest.h>
 
@@ -129,6 +130,18 @@ TEST_F(Commands, OnlyOneUnitIsServed) {
     EXPECT_NE(want(request, stranger), nothing);
     set_sysvar("ip_stream_locked_mac", "");
     { const peer_hold data_goes_there; }
+}
+
+// The last test: the realm stays.
+TEST_F(Commands, WhereViewersLogInOnlyTheUnitThatIsSetIsServed) {
+    const std::string nothing(512, '\0');
+    const stream_request request{.stream = 6, .camera = 1, .source_camera = 1};
+    EXPECT_NE(want(request), nothing);
+    parse_web_realm_access("Viewers", "object=display_pic.cgi");
+    EXPECT_FALSE(is_peer({127, 0, 0, 1})) << "what it gets ends, too";
+    EXPECT_EQ(want(request), nothing);
+    set_sysvar("ip_stream_locked_mac", "024B01020304");
+    EXPECT_NE(want(request), nothing);
 }
 
 } // namespace

@@ -222,9 +222,11 @@ bool unit_link::has_wishes() {
 
 void unit_link::run() {
     constexpr int first_pause_ms = 1000, last_pause_ms = 16'000;
-    if (stream_kind_of(*stream_) == STREAM_UDP ? !receive_by_udp(shared_from_this())
-                                               : !receive_by_tcp(shared_from_this()))
-        return;
+    const auto receive = stream_kind_of(*stream_) == STREAM_UDP ? receive_by_udp : receive_by_tcp;
+    while (!receive(shared_from_this())) { // the port may be free later
+        if (!goes_on()) return;
+        kernel::thread_sleep(last_pause_ms);
+    }
     for (int pause_ms = first_pause_ms; goes_on();) {
         has_news_.wait(pause_ms);
         while (goes_on() && tell_next_stream()) {
