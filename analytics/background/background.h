@@ -41,6 +41,9 @@ class background_model {
     std::span<std::uint8_t> foreground() { return foreground_; }
     std::span<std::uint8_t> differences() { return differences_; }
     std::span<const std::uint8_t> background() const { return background_; }
+    // The two whose differences those are.
+    std::span<const std::uint8_t> older_background() const { return older_; }
+    std::span<const std::uint8_t> newer_background() const { return newer_; }
 
     int width() const { return width_; }
     int height() const { return height_; }

@@ -25,6 +25,8 @@ enum image : std::uint32_t {
     DIFFERENCE = 0x1,
     BACKGROUND = 0x2,
     SOURCE = 0x4,
+    OLDER_BACKGROUND = 0x8000,
+    NEWER_BACKGROUND = 0x10000,
     BACKGROUND_DIFFERENCE = 0x20000,
 };
 
@@ -131,7 +133,8 @@ void va_debug_images_init() {
         {"va_dbg_img_enabled", SV_UNSIGNED | SV_INDEXED, chosen.data(), 4, analytics_cameras,
          nullptr,
          "What each camera's analytics see, as pictures in \"/stream/local/image\": 1 the "
-         "foreground, 2 the background, 4 the picture, 131072 what was left or taken"},
+         "foreground, 2 the background, 4 the picture, 131072 what was left or taken, 32768 and "
+         "65536 the backgrounds before and after it"},
     };
     sv_register(SV_ANALYTICS, table);
     tn_cmd_add("VA_DB_IMG", choose, "Start/stop va dbg images\r\n");
@@ -152,5 +155,7 @@ void va_debug_images_post(int camera, const grey_picture &picture, background_mo
     const int width = picture.width;
     post(DIFFERENCE, {"std-diff-img", background->foreground().data(), width, true});
     post(BACKGROUND, {"std-bkg-img", background->background().data(), width, false});
+    post(OLDER_BACKGROUND, {"std-lfbkg-img", background->older_background().data(), width, false});
+    post(NEWER_BACKGROUND, {"std-cfbkg-img", background->newer_background().data(), width, false});
     post(BACKGROUND_DIFFERENCE, {"std-bdiff-img", background->differences().data(), width, true});
 }

@@ -34,6 +34,9 @@ TEST(DebugImages, ShowWhatWasChosen) {
     EXPECT_EQ(post("va_db_img 2 2 1"), "2std-src-img32x32 ");
     EXPECT_EQ(post("va_db_img 100 2 0"), "");
     EXPECT_EQ(post("va_db_img 1 102 1"), "1std-src-img32x32 1std-diff-img32x32 1std-bkg-img32x32 ");
+    post("va_db_img 1 100 0");
+    EXPECT_EQ(post("va_db_img 1 101 1"),
+              "1std-src-img32x32 1std-lfbkg-img32x32 1std-cfbkg-img32x32 1std-bdiff-img32x32 ");
 }
 
 } // namespace

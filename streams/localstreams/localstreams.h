@@ -1,6 +1,7 @@
 // This unit's cameras as streams, for other units that asked for them: their pictures go as packets
-// into "/stream/ip/image" or "/stream/udp/image", from where the links to other units take them,
-// and also into "/stream/local/image" while somebody reads it.
+// into "/stream/ip/image" or "/stream/udp/image", from where the links to other units take them.
+// Who reads "/stream/local/image" asks for cameras with STREAM_IOCTL_REQUEST (streams/streamfs) and
+// a stream_request. A camera comes while it is switched on.
 //
 // Cameras count from 1. For threads.
 #pragma once
@@ -16,7 +17,8 @@
 // Once, after the cameras.
 void local_streams_init();
 
-// Has a stream started, changed or ended. Streams 0 to 5 are the levels of viewers, 6 what is
+// Has a stream to another unit started, changed or ended. A camera number there stands for one
+// camera here: the latest that was asked for. Streams 0 to 5 are the levels of viewers, 6 what is
 // recorded; 10 to 16 stand for the same. 0, or -1 for what there isn't.
 int local_streams_request(const stream_request &request);
 
