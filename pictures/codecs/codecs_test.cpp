@@ -1,6 +1,7 @@
 #include "pictures/codecs/codecs.h"
 
 #include "platform/chip/chip.h"
+#include "platform/dsp/codecs/sessions.h"
 #include "runtime/release/release.h"
 #include "tests/support/coprocessor.h"
 
@@ -259,6 +260,38 @@ TEST_F(Codecs, PicturesLargerThanAnyCamerasAreRefused) {
             visualDecoderClose(decoder, context);
             visual_session_free(decoder);
         }
+}
+
+TEST_F(Codecs, LargeVideosBeyondTheMemoryShowTheirKeyPictures) {
+    constexpr int lines = 2160, pixels = 3840;
+    constexpr std::size_t most = 1 << 20;
+    const owned_image large = make_image(pixels, lines), output = make_image(width, height);
+    const auto coded = shared_memory(most);
+    cw_encoder *const encoder = cw_encoder_open(codec::h264, pixels, lines, context, 3);
+    std::array<visual_session *, 2> decoders{};
+    for (visual_session *&each : decoders) {
+        each = visual_session_create();
+        ASSERT_EQ(visualDecoderSelect(each, codec::h264) | visualDecoderOpen(each, context), 0);
+    }
+    const int usual = dsp::most_large_videos.exchange(1);
+    std::string shown;
+    for (int n = 0; n < 9; ++n) {
+        cw_frame frame = {.quality = 20, .second_quality = 20};
+        const int length = cw_encode_frame(encoder, *large, coded.get(), most, frame);
+        ASSERT_GT(length, 0);
+        const visual_data data = {.data = {coded.get(), static_cast<std::size_t>(length)},
+                                  .width = pixels,
+                                  .height = lines};
+        for (visual_session *const each : decoders)
+            shown += visualDecoderDecode(each, context, data, *output) == 0 ? 'x' : '-';
+        shown += ' ';
+        if (n == 5) visualDecoderClose(decoders[0], context); // the other one has its place
+    }
+    EXPECT_EQ(shown, "xx x- x- xx x- x- -x -x -x ");
+    dsp::most_large_videos = usual;
+    visualDecoderClose(decoders[1], context);
+    for (visual_session *const each : decoders) visual_session_free(each);
+    cw_encoder_close(encoder);
 }
 
 // The first quality is that of key pictures, the second one that of the others.

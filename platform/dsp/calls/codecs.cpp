@@ -97,6 +97,7 @@ void codec_decode(std::span<std::byte> request) {
                                           number_of(record, field::chroma_lines_halved) != 0};
         const picture *const decoded = session->second.decode(coded, details);
         done = decoded != nullptr && (!is_shown || here.pictures.scale(*decoded, *output));
+        session->second.end_picture();
     }
     set_success(request, 5, done);
 }

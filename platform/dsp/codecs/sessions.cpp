@@ -7,6 +7,8 @@
 #include <cmath>
 #include <thread>
 
+#include <unistd.h>
+
 namespace dsp {
 
 namespace {
@@ -86,6 +88,34 @@ std::int64_t encoder_session::rest_at() const {
 
 namespace {
 
+int large_videos_in_memory() {
+    constexpr std::int64_t share = 8, one = 50 << 20;
+    const std::int64_t all = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    return static_cast<int>(std::clamp<std::int64_t>(all / share / one, 2, 128));
+}
+
+} // namespace
+
+std::atomic<int> most_large_videos{large_videos_in_memory()};
+
+class decoder_session::large_video {
+  public:
+    // Null when all are taken.
+    static std::shared_ptr<large_video> find_place() {
+        auto found = std::make_shared<large_video>();
+        return count <= most_large_videos ? found : nullptr;
+    }
+    large_video() { ++count; }
+    ~large_video() { --count; }
+    large_video(const large_video &) = delete;
+    large_video &operator=(const large_video &) = delete;
+
+  private:
+    static inline std::atomic<int> count{0};
+};
+
+namespace {
+
 // Large pictures are decoded on half of the cores at most, one after the other: the rest is for
 // cameras that make smaller ones.
 class turn {
@@ -111,10 +141,22 @@ class turn {
 
 const picture *decoder_session::decode(std::span<const std::uint8_t> coded,
                                        const jpeg_details &details) {
+    const bool is_large = std::int64_t{details.width} * details.height > usual_pixels;
     if (library_ == nullptr) library_ = make_decoder(kind_);
+    if (is_large && kind_ != codec::jpeg && place_ == nullptr) place_ = large_video::find_place();
+    keeps_nothing_ = is_large && place_ == nullptr;
     used_ms_ = kernel::now_ms();
-    const turn mine(std::int64_t{details.width} * details.height > usual_pixels);
+    const turn mine(is_large);
     return library_->decode(coded, details);
+}
+
+void decoder_session::end_picture() {
+    if (keeps_nothing_) library_.reset();
+}
+
+void decoder_session::rest() {
+    library_.reset();
+    place_.reset();
 }
 
 std::int64_t decoder_session::rest_at() const {

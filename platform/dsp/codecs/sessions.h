@@ -4,6 +4,7 @@
 
 #include "platform/dsp/codecs/codec.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -39,19 +40,30 @@ class encoder_session {
     double surplus_ = 0;      // bytes beyond the bit rate so far
 };
 
+// So many decoders of large videos may keep the pictures that the next ones build on, which take
+// some 50 MB each. An eighth of the machine's memory at first; tests set it.
+extern std::atomic<int> most_large_videos;
+
 class decoder_session {
   public:
     explicit decoder_session(codec kind) : kind_(kind) {}
 
-    // Null when there is no picture.
+    // Null when there is no picture. Where there is no memory for another large video, it only
+    // gives key pictures.
     const picture *decode(std::span<const std::uint8_t> coded, const jpeg_details &details);
+    // Nobody needs the picture any more.
+    void end_picture();
 
     std::int64_t rest_at() const;
-    void rest() { library_.reset(); }
+    void rest();
 
   private:
+    class large_video;
+
     codec kind_;
     std::unique_ptr<decoder> library_;
+    std::shared_ptr<large_video> place_; // its own among them
+    bool keeps_nothing_ = false;
     std::int64_t used_ms_ = 0;
 };
 
