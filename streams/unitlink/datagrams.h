@@ -41,6 +41,8 @@ class sent_bytes {
 
     enum class answer { moves_on, beyond, repeated, stale };
     answer acknowledge(std::uint32_t count, std::uint64_t now_ms);
+    // The receiver has begun anew: he takes what comes next.
+    void forget_unread() { acknowledged_ = sent_; }
 
   private:
     void adapt_window(std::uint64_t now_ms);

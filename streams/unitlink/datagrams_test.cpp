@@ -180,6 +180,19 @@ TEST(Datagrams, ASenderMayBeginAnew) {
     EXPECT_EQ(one.got.back(), packet(3, 20000));
 }
 
+TEST(Datagrams, AReceiverMayBeginAnew) {
+    line one(0);
+    one.is_cut = true;
+    one.sender.add(data(one.sender.room()));
+    for (int i = 0; i < 100; ++i) one.pass_millisecond();
+    one.is_cut = false;
+    one.sender.forget_unread();
+    one.send(packet(1, 5000));
+    for (int i = 0; i < 200; ++i) one.pass_millisecond();
+    ASSERT_FALSE(one.got.empty());
+    EXPECT_EQ(one.got.back(), packet(1, 5000));
+}
+
 TEST(Datagrams, ForgedOnesDoNoHarm) {
     constexpr std::uint64_t now = 100;
     const data word(4, 'x'), much(1436, 'x');

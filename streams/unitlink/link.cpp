@@ -5,6 +5,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "runtime/timers/timers.h"
 #include "streams/packets/packets.h"
 #include "streams/unitlink/client.h"
 #include "streams/unitlink/watching.h"
@@ -220,6 +221,12 @@ bool unit_link::has_wishes() {
            std::ranges::any_of(all->streams, [](const auto &each) { return !each.second.is_told; });
 }
 
+// Its name may mean another address by now.
+bool unit_link::has_moved() const {
+    const std::optional<ip_address> now = address_of(host());
+    return now && *now != address;
+}
+
 void unit_link::run() {
     constexpr int first_pause_ms = 1000, last_pause_ms = 16'000;
     const auto receive = stream_kind_of(*stream_) == STREAM_UDP ? receive_by_udp : receive_by_tcp;
@@ -227,8 +234,14 @@ void unit_link::run() {
         if (!goes_on()) return;
         kernel::thread_sleep(last_pause_ms);
     }
+    constexpr std::uint32_t minute = 60'000;
+    std::uint32_t last_look = timer_get_ticks();
     for (int pause_ms = first_pause_ms; goes_on();) {
         has_news_.wait(pause_ms);
+        if (stream_kind_of(*stream_) == STREAM_UDP && timer_ticks_since(last_look) >= minute) {
+            last_look = timer_get_ticks();
+            if (has_moved()) receive(shared_from_this());
+        }
         while (goes_on() && tell_next_stream()) {
         }
         while (goes_on() && tell_next_text()) {

@@ -23,6 +23,8 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     const std::string &host() const { return stream_name_of(*stream_); }
     bool goes_on() const { return stream_is_open(*stream_); }
     bool start(); // false without a task
+    // Where its datagrams come from; set by receive_by_udp.
+    ip_address address{};
 
     // Has the other unit told, as often as it takes.
     void want(const stream_request &request);
@@ -49,6 +51,7 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
         std::deque<std::pair<int, std::string>> texts;
     };
 
+    bool has_moved() const;
     void want_key_pictures();
     void run();
     bool has_wishes();

@@ -31,6 +31,7 @@ class receiver {
         : link_(std::move(link)), from_(from), answer_port_(sock_port_at(from, udp_answer_port)) {}
 
     const ip_address &from() const { return from_; }
+    bool is_for(const receiver &other) const { return link_ == other.link_; }
     bool goes_on() const { return link_->goes_on(); }
 
     void take(std::span<const std::uint8_t> datagram, std::uint64_t now) {
@@ -98,7 +99,10 @@ os_guarded<newcomers> &new_receivers() {
 // False when nobody is left: who comes now gets a new task.
 bool take_up(std::vector<std::unique_ptr<receiver>> &receivers) {
     const auto fresh = new_receivers().lock();
-    std::ranges::move(fresh->all, std::back_inserter(receivers));
+    for (std::unique_ptr<receiver> &newcomer : fresh->all) {
+        std::erase_if(receivers, [&](const auto &each) { return each->is_for(*newcomer); });
+        receivers.push_back(std::move(newcomer));
+    }
     fresh->all.clear();
     std::erase_if(receivers, [](const std::unique_ptr<receiver> &each) {
         if (!each->goes_on()) each->say_goodbye();
@@ -134,6 +138,7 @@ bool receive_by_udp(const link_ref &link) {
     std::optional<ip_address> from;
     while (!(from = address_of(link->host())) && link->goes_on()) kernel::thread_sleep(pause_ms);
     if (!from) return false;
+    link->address = *from;
     auto made = std::make_unique<receiver>(link, *from);
     const auto fresh = new_receivers().lock();
     if (port().open() != 0) return false;

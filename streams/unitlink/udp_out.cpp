@@ -183,7 +183,13 @@ bool start_udp_sender() {
     const int to_port = sock_port_at(*peer, udp_data_port);
     const std::size_t payload = payload_size();
     const auto link = present().lock();
-    if (*link) return !(*link)->is_over;
+    if (*link) {
+        // He is back after a power cut, and can't say what he has.
+        constexpr std::uint32_t usual_ms = 1000; // between two answers, at the most
+        if (timer_ticks_since((*link)->last_answer) >= usual_ms) (*link)->bytes.forget_unread();
+        if (answered.count() == 0) answered.post();
+        return !(*link)->is_over;
+    }
     link->emplace();
     (*link)->to = *peer;
     (*link)->port = to_port;
