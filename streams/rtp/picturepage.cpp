@@ -3,6 +3,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "streams/rtp/groups.h"
 #include "streams/rtp/packets.h"
 #include "streams/rtp/source.h"
@@ -15,7 +16,7 @@ namespace {
 
 constexpr cgi_argument arguments[] = {{"cam", "1"},
                                       {"seq", "0"}}; // "seq" where a realm allows some
-constexpr int patience = 5;                          // seconds
+constexpr int patience_ms = 5000;
 
 std::string date_of(const pic_struct &picture) {
     const std::time_t seconds = picture.time;
@@ -29,12 +30,10 @@ std::string date_of(const pic_struct &picture) {
 
 img_ref next_key_picture(int camera) {
     rtp_source source(mask64{1} << (camera - 1));
-    for (int wait = 0; source && wait < patience * 10;) {
+    const std::uint32_t deadline = timer_deadline(patience_ms);
+    while (source && !timer_deadline_passed(deadline)) {
         img_ref img = source.read(os_ticks_per_second() / 10);
-        if (!img || img->data.empty()) {
-            ++wait;
-            continue;
-        }
+        if (!img || img->data.empty()) continue;
         const rtp_codec codec = rtp_codec_in(*img->picture);
         if (codec == rtp_codec::none) {
             log_printf(LOG_DEBUG, "MULTICAST: Unsupported codec for CGI on camera %d\n", camera);
