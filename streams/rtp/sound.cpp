@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include <netinet/in.h>
@@ -58,6 +59,7 @@ class camera_sound {
     bool code(const sound_samples &heard) {
         const auto samples = resampler_.convert(heard.samples, heard.rate, how_.rate);
         if (samples.empty()) return false;
+        count_silence(samples.size());
         std::vector<std::uint8_t> payload(adpcm_block_size(samples.size()));
         if (how_.type == 0) {
             payload.resize(samples.size());
@@ -87,6 +89,18 @@ class camera_sound {
   private:
     static constexpr std::size_t head_size = 12;
 
+    // A camera that was off for a while: that takes its time for players, too, or what follows would
+    // be late for them.
+    void count_silence(std::size_t samples) {
+        constexpr std::uint32_t longest_pause = 1000; // of sound that goes on, in milliseconds
+        const std::uint32_t passed = timer_ticks_since(std::exchange(last_, timer_get_ticks()));
+        if (!has_begun_ || passed <= longest_pause) return;
+        timestamp_ += static_cast<std::uint32_t>(std::uint64_t{passed} *
+                                                     static_cast<std::uint32_t>(how_.rate) / 1000 -
+                                                 samples);
+        has_begun_ = false;
+    }
+
     const coding how_;
     sound_resampler resampler_;
     adpcm_state state_;
@@ -94,6 +108,7 @@ class camera_sound {
     std::uint16_t sequence_ = static_cast<std::uint16_t>(random15());
     std::uint32_t timestamp_ = random32();
     bool has_begun_ = false;
+    std::uint32_t last_ = 0;
     std::vector<std::uint8_t> packet_;
     std::array<std::uint8_t, 48> report_{};
 };
