@@ -141,13 +141,20 @@ class turn {
 
 const picture *decoder_session::decode(std::span<const std::uint8_t> coded,
                                        const jpeg_details &details) {
-    const bool is_large = std::int64_t{details.width} * details.height > usual_pixels;
+    // Not all who send it say how large it is.
+    const std::int64_t pixels =
+        std::max(std::int64_t{details.width} * details.height, last_pixels_);
+    const bool is_large = pixels > usual_pixels;
+    const bool needs_place = is_large && kind_ != codec::jpeg;
     if (library_ == nullptr) library_ = make_decoder(kind_);
-    if (is_large && kind_ != codec::jpeg && place_ == nullptr) place_ = large_video::find_place();
-    keeps_nothing_ = is_large && place_ == nullptr;
+    if (!needs_place) place_.reset();
+    if (needs_place && place_ == nullptr) place_ = large_video::find_place();
+    keeps_nothing_ = needs_place && place_ == nullptr;
     used_ms_ = kernel::now_ms();
     const turn mine(is_large);
-    return library_->decode(coded, details);
+    const picture *const made = library_->decode(coded, details);
+    if (made != nullptr) last_pixels_ = std::int64_t{made->width} * made->height;
+    return made;
 }
 
 void decoder_session::end_picture() {

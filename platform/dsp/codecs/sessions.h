@@ -64,6 +64,7 @@ class decoder_session {
     std::unique_ptr<decoder> library_;
     std::shared_ptr<large_video> place_; // its own among them
     bool keeps_nothing_ = false;
+    std::int64_t last_pixels_ = 0;
     std::int64_t used_ms_ = 0;
 };
 
