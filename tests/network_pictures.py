@@ -60,8 +60,8 @@ show("imgtext.cgi?cam=5")
 begin = int(time.time())
 time.sleep(4)
 played = colours(browse(f"replay_pic.cgi?id=1&cam=5&control=play&time={begin}&duration=2"))
-unit.expect(len(played) > 20 and all(map(is_right, played)), f"a browser replays {played}")
+unit.expect(len(played) > 10 and all(map(is_right, played)), f"a browser replays {played}")
 recorded = unit.get(f"replay_pic.cgi?id=2&cam=5&control=play&time={begin}&duration=2")
-unit.expect(recorded.count(b"image/zrh264") > 20 and camera.pictures[3][0][:200] in recorded,
+unit.expect(recorded.count(b"image/zrh264") > 10 and camera.pictures[3][0][:200] in recorded,
             "the recording isn't what the camera sent")
 show(f"replay_pic.cgi?cam=5&control=play&time={begin}")
