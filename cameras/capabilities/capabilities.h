@@ -6,6 +6,7 @@
 
 #include "runtime/numbers/numbers.h"
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -77,19 +78,19 @@ std::string capability_str_to_xml(mask64 cameras, std::uint32_t seconds,
 //
 // Each service sets its own entries when it starts.
 
+// Cameras' texts are made while others still start.
 struct capability_services {
-    int (*telemetry_protocol)(int camera) = [](int) { return 0; };
-    int (*alarms)() = [] { return 0; };
-    int (*relays)() = [] { return 0; };
-    std::uint32_t (*audio_inputs)() = []() -> std::uint32_t { return 0; };
-    std::uint32_t (*audio_outputs)() = []() -> std::uint32_t { return 0; };
+    std::atomic<int (*)(int camera)> telemetry_protocol{[](int) { return 0; }};
+    std::atomic<int (*)()> alarms{[] { return 0; }};
+    std::atomic<int (*)()> relays{[] { return 0; }};
+    std::atomic<std::uint32_t (*)()> audio_inputs{[]() -> std::uint32_t { return 0; }};
+    std::atomic<std::uint32_t (*)()> audio_outputs{[]() -> std::uint32_t { return 0; }};
     // The text of another unit's camera. May wait.
-    std::optional<std::string> (*fetch)(int camera) = [](int) {
-        return std::optional<std::string>();
-    };
+    std::atomic<std::optional<std::string> (*)(int camera)> fetch{
+        [](int) { return std::optional<std::string>(); }};
     // A text has changed. Runs with the variables locked.
-    void (*changed)(int camera) = [](int) {};
+    std::atomic<void (*)(int camera)> changed{[](int) {}};
     // A camera was switched on or off, or comes from elsewhere.
-    void (*mode_changed)(int camera) = [](int) {};
+    std::atomic<void (*)(int camera)> mode_changed{[](int) {}};
 };
 extern capability_services capability_calls;

@@ -59,8 +59,9 @@ void check_signature(int camera, const pic_struct &header, const pic_parts &part
 // ---------------------------------------------------------------- pictures
 
 // Pictures and sound keep the time at which they were taken, unless that clock is far off: what is
-// recorded has to be found under this unit's time. A clock that is hardly too far off mustn't change
-// sides with every picture, whose times would go to and fro. The milliseconds of this unit's time.
+// recorded has to be found under this unit's time. A clock that is hardly too far off mustn't
+// change sides with every picture, whose times would go to and fro. The milliseconds of this unit's
+// time.
 std::uint32_t correct_time(int camera, std::uint32_t &time, std::uint32_t &time_milliseconds) {
     constexpr std::int64_t tolerated = 5, trusted_again = 2; // seconds
     static std::array<bool, most_cameras> is_off;            // "streamrx" only

@@ -3,13 +3,13 @@
 #include "runtime/adpcm/adpcm.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/resampler/resampler.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "streams/rtp/groups.h"
 #include "streams/rtp/packets.h"
-#include "runtime/resampler/resampler.h"
 #include "streams/sound/samples.h"
 
 #include <algorithm>
@@ -89,15 +89,14 @@ class camera_sound {
   private:
     static constexpr std::size_t head_size = 12;
 
-    // A camera that was off for a while: that takes its time for players, too, or what follows would
-    // be late for them.
+    // A camera that was off for a while: that takes its time for players, too, or what follows
+    // would be late for them.
     void count_silence(std::size_t samples) {
         constexpr std::uint32_t longest_pause = 1000; // of sound that goes on, in milliseconds
         const std::uint32_t passed = timer_ticks_since(std::exchange(last_, timer_get_ticks()));
         if (!has_begun_ || passed <= longest_pause) return;
-        timestamp_ += static_cast<std::uint32_t>(std::uint64_t{passed} *
-                                                     static_cast<std::uint32_t>(how_.rate) / 1000 -
-                                                 samples);
+        timestamp_ += static_cast<std::uint32_t>(
+            std::uint64_t{passed} * static_cast<std::uint32_t>(how_.rate) / 1000 - samples);
         has_begun_ = false;
     }
 

@@ -285,16 +285,13 @@ TEST_F(Rounds, EndAtOnceWhenTheMonitorShowsSomethingElse) {
 
 TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
     static std::vector<std::string> heard;
-    vout_sound_calls = {
-        .play =
-            [](int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
-               std::uint32_t) {
-                heard.push_back(str_printf("%d: %u, %zu bytes", monitor, sound.type, coded.size()));
-            },
-        .listen =
-            [](int output, const std::string &address) {
-                heard.push_back(str_printf("%d <- %s", output, address.c_str()));
-            }};
+    vout_sound_calls.play = [](int monitor, const aud_header &sound,
+                               std::span<const std::uint8_t> coded, std::uint32_t) {
+        heard.push_back(str_printf("%d: %u, %zu bytes", monitor, sound.type, coded.size()));
+    };
+    vout_sound_calls.listen = [](int output, const std::string &address) {
+        heard.push_back(str_printf("%d <- %s", output, address.c_str()));
+    };
     const web_peer source(
         [](const std::string &) { return blocks + block(7, 1, "\0\0\0\1\0\2\0\5adpcm"s); });
     EXPECT_EQ(read_remote(*connection_to(source.host)), round_end::closed);
@@ -306,7 +303,8 @@ TEST_F(Rounds, SoundGoesToTheMonitorsOutputs) {
     set_sysvar("audio_out_ip[1]", "192.0.2.1"); // is heard there instead
     changes();
     EXPECT_THAT(std::exchange(heard, {}), ElementsAre("0 <- ", "1 <- 192.0.2.1"));
-    vout_sound_calls = {};
+    vout_sound_calls.play = nullptr;
+    vout_sound_calls.listen = nullptr;
 }
 
 TEST(Pacing, TellsWhenPicturesOfARecordingAreDue) {

@@ -9,6 +9,7 @@
 #include "store/records/records.h"
 #include "vout/decoder/decoder.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -135,10 +136,11 @@ void vout_set_update_hook(void (*update)());
 struct vout_sound_services {
     // What comes with a monitor's pictures, as it is coded. While it waits the pictures wait, too.
     // `due` is where it belongs among the timestamps of recorded pictures; 0 for live sound.
-    void (*play)(int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
-                 std::uint32_t due) = nullptr;
+    std::atomic<void (*)(int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
+                         std::uint32_t due)>
+        play{nullptr};
     // The address of another unit, with which to talk from now on; empty: none. Outputs count from
     // 0, two a monitor.
-    void (*listen)(int output, const std::string &address) = nullptr;
+    std::atomic<void (*)(int output, const std::string &address)> listen{nullptr};
 };
 extern vout_sound_services vout_sound_calls;
