@@ -1,11 +1,9 @@
 #include "streams/audio/audio.h"
 
-#include "alarms/services/services.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/capabilities/capabilities.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "runtime/logger/logger.h"
-#include "runtime/text/text.h"
 #include "streams/audio/internal.h"
 #include "streams/sounddev/sounddev.h"
 #include "sysvars/core/core.h"
@@ -27,13 +25,6 @@ void init_audio() {
         audio::apply_soon();
         audio::add_commands();
     }
-    alarm_calls.play_message = [](int message, int output, int volume) {
-        const std::string name = str_printf("message%02d.wav", message);
-        return audio_play_file(("messages/" + name).c_str(), name.c_str(), volume, output);
-    };
-    alarm_calls.play_tone = [](int tone, int level) {
-        return tone > 0 ? audio_play_tone(tone, level > 0) : 0;
-    };
     sv_post_change("aud_features");
     sv_post_change("aud_assoc_map");
 }

@@ -22,6 +22,8 @@ void play_soon(int message);
 int message_volume();
 
 void add_commands();
+// Before any alarm can be raised.
+void serve_alarms();
 
 bool is_there(std::uint64_t channels, int channel);
 // Whose channel it is, by "aud_input_mode" and "aud_output_mode".

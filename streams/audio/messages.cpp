@@ -2,6 +2,7 @@
 #include "streams/audio/internal.h"
 #include "streams/audio/wavfile.h"
 
+#include "alarms/services/services.h"
 #include "board/hwconfig/hwconfig.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -152,6 +153,16 @@ void audio::play_soon(int number) {
     };
     if (servant_request({.kind = servant_kind::call, .function = play_it}, false) != 0)
         log_printf(LOG_ERROR, "AUDIO: message %d can't be played now\n", number);
+}
+
+void audio::serve_alarms() {
+    alarm_calls.play_message = [](int message, int output, int volume) {
+        const std::string name = str_printf("message%02d.wav", message);
+        return audio_play_file(("messages/" + name).c_str(), name.c_str(), volume, output);
+    };
+    alarm_calls.play_tone = [](int tone, int level) {
+        return tone > 0 ? audio_play_tone(tone, level > 0) : 0;
+    };
 }
 
 int audio_play_file(const char *path, const char *display_name, int volume, int output) {

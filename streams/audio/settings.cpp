@@ -222,4 +222,5 @@ void audio_create_settings() {
     std::ranges::fill(output_usages, static_cast<int>(usage::network));
     output_usages[0] = static_cast<int>(usage::local);
     register_all();
+    serve_alarms();
 }
