@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <mutex>
 
 namespace {
 
-constinit os_mutex lock;
+// Every picture takes it several times. An os_mutex is handed to its most urgent waiter: on a busy
+// machine all waited for each other's turn to run, and less urgent cameras for minutes.
+constinit std::recursive_mutex lock;
 
 // Look-ups go from a name's home slot to the next empty one.
 constexpr std::size_t slots = 1 << 15;
@@ -63,10 +66,10 @@ std::uint64_t upper_case(std::uint64_t letters) {
 } // namespace
 
 sv_guard::sv_guard() {
-    os_mutex_lock(&lock);
+    lock.lock();
 }
 sv_guard::~sv_guard() {
-    os_mutex_unlock(&lock);
+    lock.unlock();
 }
 
 namespace sysvars {
