@@ -1,5 +1,6 @@
 """A camera that speaks RTSP, in one colour. Its parameter sets stand in its description alone."""
 import base64
+import contextlib
 import hashlib
 import itertools
 import os
@@ -47,7 +48,8 @@ class Camera:
         self.listener.shutdown(socket.SHUT_RDWR)
         self.listener.close()
         for peer in list(self.peers):
-            peer.shutdown(socket.SHUT_RDWR)  # whoever reads it closes it
+            with contextlib.suppress(OSError):  # the unit may have left
+                peer.shutdown(socket.SHUT_RDWR)  # whoever reads it closes it
 
     def serve(self, listener):
         while True:
