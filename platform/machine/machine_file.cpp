@@ -45,8 +45,8 @@ camera4 = scene
 ; Further cameras that have no plug but an address in the network, up to 32 with those above. Their
 ; settings say where they are.
 network = 0
-; A dome that turns the camera: it hears Pelco-D on this serial port, at the camera's number. The
-; README says how to steer it. "none": the camera is fixed.
+; A dome that turns the camera: it hears Pelco-D on this serial port, at the camera's number.
+; docs/examples.md says how to steer it. "none": the camera is fixed.
 dome1 = com3
 ; Percent of daylight. A number in a file "light" in the unit's folder holds instead, and may change
 ; while the unit runs.
