@@ -61,7 +61,7 @@ TEST(IpCameras, RequestsGoToTheCamerasOwnServer) {
     const std::string port = camera.host.substr(camera.host.find(':') + 1);
     safe_config.camera_types[1] = CAMERA_IP;
     set_sysvar("ip_cam_type[1]", "JPEG");
-    set_sysvar("ip_cam_url[1]", "127.0.0.1");
+    set_sysvar("ip_cam_url[1]", "joe:secret@127.0.0.1"); // which nobody may read there
     set_sysvar("ip_cam_port[1]", port.c_str());
     set_sysvar("ip_cam_number[1]", "4");
     ASSERT_TRUE(telemetry_calls.ip_camera(2, &found));

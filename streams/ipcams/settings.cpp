@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <iterator>
 
 namespace {
@@ -109,6 +110,17 @@ void create_recording_settings() {
     sv_register(SV_IPCAM, masks);
 }
 
+// A login there would be shown to everybody, and not be used: it belongs to the camera's type.
+void drop_login(const sv_change &change) {
+    char *const text = addresses[change.index];
+    const char *const at = std::strrchr(text, '@');
+    if (at == nullptr) return;
+    std::memmove(text, at + 1, std::strlen(at));
+    log_printf(LOG_ERROR,
+               "IPCAM: camera %d: its login belongs into IP_CAMS.INI, not into its address\n",
+               change.index + 1);
+}
+
 void create_settings() {
     static std::vector<char *> names;
     for (ipcam_type &each : types) names.push_back(each.name.data());
@@ -118,7 +130,7 @@ void create_settings() {
                                         "Type of each camera of the network: a section of "
                                         "etc/IP_CAMS.INI on the application drive");
     addresses = sv_create_string_array(
-        SV_IPCAM, "ip_cam_url", cameras, 128, SV_STRING | SV_INDEXED, nullptr, nullptr,
+        SV_IPCAM, "ip_cam_url", cameras, 128, SV_STRING | SV_INDEXED, drop_login, nullptr,
         "Address or name of each camera of the network (cam_mode 3 to 5)");
     for (sv_word &each : rates) each = 4;
     for (std::size_t camera = 0; camera < cameras; ++camera) show_sizes_of(camera, nullptr);

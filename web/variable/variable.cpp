@@ -3,6 +3,7 @@
 #include "sysvars/registry/sysvars.h"
 #include "web/http/http.h"
 
+#include <algorithm>
 #include <array>
 
 namespace {
@@ -26,7 +27,10 @@ std::string describe(const std::string &name) {
 
 void show(const http_request &request) {
     const std::string &name = request.value("variable");
-    const std::string text = find_sysvar(name.c_str()) != nullptr ? describe(name) : "";
+    std::string text = find_sysvar(name.c_str()) != nullptr ? describe(name) : "";
+    // A text with a line end would look like a second setting.
+    std::ranges::replace_if(
+        text, [](char each) { return each == '\r' || each == '\n'; }, ' ');
     if (text.empty()) {
         http_send_not_found(request.socket, "This unit has no such setting (variable).");
         return;
