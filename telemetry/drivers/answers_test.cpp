@@ -24,6 +24,7 @@
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 namespace {
@@ -262,8 +263,12 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     std::set<int> operators;
     std::array<char, 100> keys;
     sockaddr_in from{};
-    for (ssize_t count; (count = recvfrom(peer, keys.data(), keys.size(), MSG_DONTWAIT,
-                                          reinterpret_cast<sockaddr *>(&from), &size)) > 0;) {
+    const timeval patience{5, 0}; // they come from another thread, which may be late
+    setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    while (heard.empty() || heard.back() != "*201B") {
+        const ssize_t count =
+            recvfrom(peer, keys.data(), keys.size(), 0, reinterpret_cast<sockaddr *>(&from), &size);
+        if (count <= 0) break;
         heard.emplace_back(keys.data(), count);
         operators.insert(from.sin_port);
     }
