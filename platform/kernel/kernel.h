@@ -235,17 +235,21 @@ class semaphore {
     wait_queue waiters_;
 };
 
-// A plain mutex for threads: not recursive, and taken over by the next waiter on release. A
-// cancelled thread doesn't leave here, so that destructors may lock.
+// A plain mutex for threads: not recursive. Whoever runs takes it while it is free; the most urgent
+// waiter gets it for certain once he has waited for long. A cancelled thread doesn't leave here, so
+// that destructors may lock.
 class mutex {
   public:
-    void lock() { gate_.wait_uncancelled(); }
-    bool try_lock() { return gate_.wait_uncancelled(0); }
-    void unlock() { gate_.post(); }
-    void reset() { gate_.reset(1); }
+    void lock();
+    bool try_lock() { return !taken_.exchange(true, std::memory_order_acquire); }
+    void unlock();
+    void reset(); // nobody may be waiting
 
   private:
-    semaphore gate_{1};
+    std::atomic<bool> taken_{false};
+    std::mutex lock_; // guards what follows
+    wait_queue waiters_;
+    bool somebody_comes_ = false; // was woken, and will try once more
 };
 
 // A word of 32 flags.

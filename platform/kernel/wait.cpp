@@ -190,6 +190,62 @@ unsigned semaphore::count() const {
     return count_;
 }
 
+// ---------------------------------------------------------------- mutex
+
+namespace {
+
+struct mutex_waiter : waiter {
+    bool owns = false; // the mutex was handed over
+    const std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
+
+    // To hand a mutex over means that it rests until the new owner runs. On a busy machine that
+    // takes long, and a queue that forms once never gets shorter. So it is done for those only who
+    // would otherwise come off badly.
+    bool has_waited_long() const {
+        constexpr std::chrono::milliseconds long_wait(5);
+        return std::chrono::steady_clock::now() - since > long_wait;
+    }
+};
+
+} // namespace
+
+void mutex::lock() {
+    if (try_lock() || comes_at_once([this] { return !taken_.load() && try_lock(); })) return;
+    const cancel_hold to_the_end;
+    mutex_waiter me;
+    for (bool was_woken = false;; was_woken = true) {
+        std::unique_lock hold(lock_);
+        if (was_woken) somebody_comes_ = false;
+        if (try_lock()) return;
+        me.granted = false;
+        waiters_.wait(hold, me, forever);
+        if (me.owns) return;
+    }
+}
+
+void mutex::unlock() {
+    wake_list wake;
+    const std::lock_guard hold(lock_);
+    auto *const next = static_cast<mutex_waiter *>(waiters_.first());
+    if (next != nullptr && next->has_waited_long()) {
+        next->owns = true;
+        return waiters_.serve(*next, wake);
+    }
+    taken_.store(false, std::memory_order_release);
+    if (next == nullptr || somebody_comes_) return;
+    somebody_comes_ = true;
+    waiters_.serve(*next, wake);
+}
+
+void mutex::reset() {
+    const std::lock_guard hold(lock_);
+    taken_ = false;
+    somebody_comes_ = false;
+    waiters_.reset();
+}
+
+// ---------------------------------------------------------------- flags
+
 namespace {
 
 struct flag_waiter : waiter {
