@@ -66,6 +66,34 @@ TEST(FlagWord, ConsumesOnlyWhatWasWaitedFor) {
     EXPECT_EQ(flags.value(), 0b100U);
 }
 
+TEST(Mutex, ManyShareItAndNobodyIsLeftOut) {
+    kernel::mutex shared;
+    int count = 0; // guarded by it
+    constexpr int rounds = 2000, threads = 8;
+    auto counts = [&] {
+        for (int n = 0; n < rounds; ++n) {
+            std::lock_guard hold(shared);
+            ++count;
+        }
+    };
+    std::vector<kernel::thread *> all;
+    for (int n = 0; n < threads; ++n) all.push_back(spawn(counts));
+    for (kernel::thread *each : all) kernel::thread_join(each);
+    EXPECT_EQ(count, rounds * threads);
+
+    std::atomic<bool> had_it{false};
+    auto greedy = [&] {
+        while (!had_it) std::lock_guard hold(shared);
+    };
+    auto modest = [&] {
+        std::lock_guard hold(shared);
+        had_it = true;
+    };
+    kernel::thread *const one = spawn(greedy);
+    kernel::thread_join(spawn(modest));
+    kernel::thread_join(one);
+}
+
 TEST(Thread, CancelledWaiterUnwindsItsGuards) {
     kernel::semaphore never(0);
     kernel::mutex guarded;
