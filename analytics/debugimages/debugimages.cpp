@@ -2,6 +2,7 @@
 
 #include "analytics/settings/settings.h"
 #include "analytics/vmdserv/vmdserv.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -11,11 +12,8 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <cstdlib>
 #include <optional>
 #include <vector>
-
-#include <jpeglib.h>
 
 namespace {
 
@@ -97,33 +95,12 @@ struct plane {
 
 std::vector<std::uint8_t> as_jpeg(const plane &shown, int width, int height) {
     constexpr int quality = 95;
-    jpeg_error_mgr errors;
-    jpeg_compress_struct encoder;
-    encoder.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&encoder);
-    unsigned char *file = nullptr;
-    unsigned long size = 0;
-    jpeg_mem_dest(&encoder, &file, &size);
-    encoder.image_width = static_cast<JDIMENSION>(width);
-    encoder.image_height = static_cast<JDIMENSION>(height);
-    encoder.input_components = 1;
-    encoder.in_color_space = JCS_GRAYSCALE;
-    jpeg_set_defaults(&encoder);
-    jpeg_set_quality(&encoder, quality, TRUE);
-    jpeg_start_compress(&encoder, TRUE);
-    std::vector<std::uint8_t> line(static_cast<std::size_t>(width));
-    for (int y = 0; y < height; ++y) {
-        std::copy_n(shown.pixels + std::ptrdiff_t{y} * shown.stride, width, line.begin());
-        if (shown.is_map)
-            for (std::uint8_t &each : line) each = each != 0 ? 255 : 0;
-        JSAMPROW row = line.data();
-        jpeg_write_scanlines(&encoder, &row, 1);
-    }
-    jpeg_finish_compress(&encoder);
-    jpeg_destroy_compress(&encoder);
-    std::vector<std::uint8_t> made(file, file + size);
-    std::free(file);
-    return made;
+    const auto grey = [&shown](int x, int y) {
+        const std::uint8_t level = shown.pixels[std::ptrdiff_t{y} * shown.stride + x];
+        const std::uint8_t bright = shown.is_map && level != 0 ? 255 : level;
+        return jfif_colour{bright, bright, bright};
+    };
+    return jfif_paint(width, height, grey, quality);
 }
 
 } // namespace

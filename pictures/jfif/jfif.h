@@ -58,7 +58,8 @@ int jfif_add_text_header(std::span<const std::uint8_t> jpeg, const jfif_label &l
 // A whole file of a picture that is painted pixel by pixel.
 using jfif_colour = std::array<std::uint8_t, 3>; // red, green, blue
 using jfif_painter = std::function<jfif_colour(int x, int y)>;
-std::vector<std::uint8_t> jfif_paint(int width, int height, const jfif_painter &paint);
+std::vector<std::uint8_t> jfif_paint(int width, int height, const jfif_painter &paint,
+                                     int quality = 75);
 
 // ---------------------------------------------------------------- reading
 

@@ -6,7 +6,8 @@
 
 #include <jpeglib.h>
 
-std::vector<std::uint8_t> jfif_paint(int width, int height, const jfif_painter &paint) {
+std::vector<std::uint8_t> jfif_paint(int width, int height, const jfif_painter &paint,
+                                     int quality) {
     jpeg_error_mgr errors;
     jpeg_compress_struct encoder;
     encoder.err = jpeg_std_error(&errors);
@@ -19,6 +20,7 @@ std::vector<std::uint8_t> jfif_paint(int width, int height, const jfif_painter &
     encoder.input_components = 3;
     encoder.in_color_space = JCS_RGB;
     jpeg_set_defaults(&encoder);
+    jpeg_set_quality(&encoder, quality, TRUE);
     jpeg_start_compress(&encoder, TRUE);
     std::vector<std::uint8_t> line(static_cast<std::size_t>(width) * 3);
     JSAMPROW row = line.data();
