@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Cameras that speak RTSP stand beside the others, by UDP and TCP, also behind a login, which nobody sees. One that
 dies is told as failed and comes back by itself, and one that means no good harms nobody."""
+import os
 import subprocess
 import sys
 
@@ -10,6 +11,8 @@ from support.unit import Unit
 from support.viewers import Viewer
 
 networks.enter(needed=False)
+# The address sanitizer keeps what was freed, and its memory is measured below.
+os.environ["ASAN_OPTIONS"] = os.environ.get("ASAN_OPTIONS", "") + ":quarantine_size_mb=16"
 unit = Unit(sys.argv[1])
 unit.start()
 unit.wait_for("system up", 60)
