@@ -1,6 +1,5 @@
 """A camera that speaks RTSP, in one colour. Its parameter sets stand in its description alone."""
 import base64
-import contextlib
 import hashlib
 import itertools
 import os
@@ -10,6 +9,8 @@ import struct
 import subprocess
 import threading
 import time
+
+from support.netcam import NetworkCamera
 
 
 def coded(colour):
@@ -28,50 +29,22 @@ def coded(colour):
     return [unit for unit in units if unit[0] & 0x1F in (7, 8)][:2], pictures
 
 
-class Camera:
+class Camera(NetworkCamera):
     """How: "honest", or "silent", "headers", "huge", "rubbish" and "strangers" for those that never give a picture.
     With a `login` only viewer:s/cret gets any."""
 
     def __init__(self, colour, how="honest", login=None):
         self.parameters, self.pictures = coded(colour)
         self.how, self.login = how, login
-        self.port = None
         self.plug()
 
-    def plug(self):
-        self.peers = set()
-        self.listener = socket.create_server(("127.0.0.1", self.port or 0))
-        self.port = self.listener.getsockname()[1]
-        threading.Thread(target=self.serve, args=(self.listener,), daemon=True).start()
-
-    def pull(self):
-        self.listener.shutdown(socket.SHUT_RDWR)
-        self.listener.close()
-        for peer in list(self.peers):
-            with contextlib.suppress(OSError):  # the unit may have left
-                peer.shutdown(socket.SHUT_RDWR)  # whoever reads it closes it
-
-    def serve(self, listener):
-        while True:
-            try:
-                peer = listener.accept()[0]
-            except OSError:
-                return
-            self.peers.add(peer)
-            threading.Thread(target=self.talk, args=(peer,), daemon=True).start()
-
     def talk(self, peer):
-        try:
-            text, way = b"", None
-            while part := peer.recv(4096):
-                text += part
-                while b"\r\n\r\n" in text:
-                    request, _, text = text.partition(b"\r\n\r\n")
-                    way = self.answer(peer, request.decode(), way)
-        except (OSError, ValueError):
-            pass
-        self.peers.discard(peer)
-        peer.close()
+        text, way = b"", None
+        while part := peer.recv(4096):
+            text += part
+            while b"\r\n\r\n" in text:
+                request, _, text = text.partition(b"\r\n\r\n")
+                way = self.answer(peer, request.decode(), way)
 
     def answer(self, peer, request, way):
         method = request.split()[0]

@@ -3,10 +3,11 @@ import base64
 import hashlib
 import itertools
 import re
-import socket
 import subprocess
 import threading
 import time
+
+from support.netcam import NetworkCamera
 
 
 def picture(colour, size="352x288"):
@@ -15,51 +16,27 @@ def picture(colour, size="352x288"):
          "-f", "mjpeg", "-"], capture_output=True, check=True).stdout
 
 
-class Camera:
+class Camera(NetworkCamera):
     """How: "lengths" or "bare" parts, "single" pictures; "silent", "endless", "headers" or "huge" for those
     that never give one. Where `login` is "Basic" or "Digest", only viewer:secret gets any."""
 
     def __init__(self, colour, how="lengths", login=None):
         self.picture, self.how, self.login = picture(colour), how, login
-        self.port = None
         self.plug()
 
     def plug(self):
-        self.peers = set()
         self.asked = 0
-        self.listener = socket.create_server(("127.0.0.1", self.port or 0))
-        self.port = self.listener.getsockname()[1]
-        threading.Thread(target=self.serve, args=(self.listener,), daemon=True).start()
+        super().plug()
 
-    def pull(self):
-        self.listener.shutdown(socket.SHUT_RDWR)
-        self.listener.close()
-        for peer in list(self.peers):
-            peer.close()
-
-    def serve(self, listener):
-        while True:
-            try:
-                peer = listener.accept()[0]
-            except OSError:
-                return
-            self.peers.add(peer)
-            threading.Thread(target=self.answer, args=(peer,), daemon=True).start()
-
-    def answer(self, peer):
-        try:
-            request = peer.recv(4096).decode()
-            self.asked += 1
-            if self.is_welcome(request):
-                for block in getattr(self, self.how)():
-                    peer.sendall(block)
-            else:
-                challenge = f'{self.login} realm="camera", nonce="7", qop="auth"'
-                peer.sendall(f"HTTP/1.0 401 Unauthorized\r\nWWW-Authenticate: {challenge}\r\n\r\n".encode())
-        except OSError:
-            pass
-        self.peers.discard(peer)
-        peer.close()
+    def talk(self, peer):
+        request = peer.recv(4096).decode()
+        self.asked += 1
+        if self.is_welcome(request):
+            for block in getattr(self, self.how)():
+                peer.sendall(block)
+        else:
+            challenge = f'{self.login} realm="camera", nonce="7", qop="auth"'
+            peer.sendall(f"HTTP/1.0 401 Unauthorized\r\nWWW-Authenticate: {challenge}\r\n\r\n".encode())
 
     def is_welcome(self, request):
         if self.login == "Basic":
@@ -111,26 +88,22 @@ class TunnelCamera(Camera):
     """One that hears commands behind a POST, answers them behind a GET, and sends its pictures in fragments
     behind another. Only one unit may be connected."""
 
-    def answer(self, peer):
-        try:
-            request = peer.recv(4096).decode()
-            if not self.is_welcome(request):
-                peer.sendall(b"HTTP/1.0 401 Unauthorized\r\n\r\n")
-            elif request.startswith("GET /cgi-bin/control.cgi"):
-                self.control = peer
-                peer.sendall(b"HTTP/1.0 200 OK\r\n\r\nSID : 17\r\n")
-                return
-            elif request.startswith("POST /cgi-bin/control.cgi"):
-                self.hear_commands(peer)
-            elif "SID=17 " in request:
-                self.started = threading.Event()
-                peer.sendall(b"HTTP/1.0 200 OK\r\n\r\nMEDIA_CH_ACK VCM/1.0\r\nSession: 5\r\n\r\n")
-                self.started.wait(10)
-                self.send_fragments(peer)
-        except OSError:
-            pass
-        self.peers.discard(peer)
-        peer.close()
+    def talk(self, peer):
+        request = peer.recv(4096).decode()
+        if not self.is_welcome(request):
+            peer.sendall(b"HTTP/1.0 401 Unauthorized\r\n\r\n")
+        elif request.startswith("GET /cgi-bin/control.cgi"):
+            self.control = peer
+            peer.sendall(b"HTTP/1.0 200 OK\r\n\r\nSID : 17\r\n")
+            return "goes on"
+        elif request.startswith("POST /cgi-bin/control.cgi"):
+            self.hear_commands(peer)
+        elif "SID=17 " in request:
+            self.started = threading.Event()
+            peer.sendall(b"HTTP/1.0 200 OK\r\n\r\nMEDIA_CH_ACK VCM/1.0\r\nSession: 5\r\n\r\n")
+            self.started.wait(10)
+            self.send_fragments(peer)
+        return None
 
     def hear_commands(self, peer):
         self.control.sendall(b"OPEN VCM/1.0\r\n")
