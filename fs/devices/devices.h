@@ -40,6 +40,31 @@ enum fs_device_code : std::uint32_t {
     FS_DEV_GEOMETRY = 0x80142000,   // fs_geometry; optional, see fs_device_get_geometry
     FS_DEV_DIAGNOSE = 0xC10C0021,   // fs_diagnosis; optional
 
+    // Disks that watch themselves.
+    FS_DEV_ACTIVITY = 0x20001013,    // answers 1 when it was used since the last call
+    FS_DEV_CHECK = 0x20001014,       // -OS_EINVAL: it expects to fail
+    FS_DEV_SMART = 0xC2082100,       // fs_smart_data; -OS_EACCES on a disk that has none
+    FS_DEV_QUIRKS = 0x800C0002,      // fs_device_quirks, found by trying
+    FS_DEV_ENCLOSURE_C = 0x20000005, // answers its temperature
+
+    // Disks in the network keep a text that every unit sees: std::string, up to 1024 bytes.
+    FS_DEV_READ_CONFIG = 0x8404A200,
+    FS_DEV_WRITE_CONFIG = 0x4404A201,
+
+    // Disc writers.
+    FS_CD_LOCK = 0x20001010, // the door
+    FS_CD_UNLOCK = 0x20001011,
+    FS_CD_EJECT = 0x20001012,
+    FS_CD_CALIBRATE = 0x20003002,
+    FS_CD_ERASE = 0x40043004,            // std::uint32_t: nonzero for the whole disc
+    FS_CD_SET_SPEED = 0xC0043001,        // fs_disc_speed, in multiples of a CD's; 0 keeps it
+    FS_CD_WRITE_PARAMETERS = 0x40383003, // std::array<std::uint8_t, 56>
+    FS_CD_CUE_SHEET = 0x44043000,        // std::vector<std::uint8_t>
+    FS_CD_BUFFER = 0x80083005,           // fs_disc_buffer
+    FS_CD_RESERVE = 0x40043006,          // std::uint32_t, sectors
+    FS_CD_CLOSE = 0x40043007,            // fs_disc_track
+    FS_CD_TIME_STAMP = 0x40243008,       // std::tm
+
     // Managed NAND devices.
     FS_NAND_FORMAT = 0x801C1019,   // fs_nand_format
     FS_NAND_VERSIONS = 0xC10C101A, // fs_nand_versions
@@ -95,6 +120,25 @@ struct fs_geometry {
     std::uint16_t sectors = 0; // per track
     std::uint16_t cylinders = 0;
     std::uint8_t media_descriptor = 0; // 0xF0 removable, 0xF8 fixed
+};
+
+using fs_smart_data = std::array<std::uint8_t, 512>;
+struct fs_device_quirks {
+    std::uint32_t type = 0; // of the device, as the quirks are kept for it
+    std::uint32_t quirks = 0;
+};
+
+struct fs_disc_speed {
+    std::uint16_t read = 0;
+    std::uint16_t write = 0;
+};
+struct fs_disc_buffer {
+    std::uint32_t size = 0; // bytes
+    std::uint32_t free = 0;
+};
+struct fs_disc_track {
+    bool whole_session = false;
+    std::uint16_t track = 0;
 };
 
 // A driver's own tests, which tell what they find on a console. Test 0 lists them.

@@ -48,15 +48,16 @@ int add_vlan(std::string_view name, std::string_view port, int id);
 // The packets of one protocol that reach an own port, whether it has an address or not.
 class packets {
   public:
-    // An ETH_P_ number; ETH_P_ALL gives whole frames, those that leave included.
-    packets(std::string_view port, int protocol);
+    // An ETH_P_ number; ETH_P_ALL gives whole frames, those that leave included. The port also
+    // takes what is sent to the group.
+    packets(std::string_view port, int protocol, const mac &group = {});
     ~packets();
     packets(const packets &) = delete;
     packets &operator=(const packets &) = delete;
     explicit operator bool() const { return socket_ >= 0; }
 
     // The next one's length, or 0 when none came in time.
-    std::size_t receive(std::span<std::uint8_t> packet, int patience_ms);
+    std::size_t receive(std::span<std::uint8_t> packet, int patience_ms, mac *from = nullptr);
     bool send(std::span<const std::uint8_t> packet, const mac &to) const;
 
   private:

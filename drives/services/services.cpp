@@ -1,0 +1,3 @@
+#include "drives/services/services.h"
+
+drive_services drive_calls;
