@@ -29,18 +29,7 @@ std::string drive_of(const std::string &name) {
 // 0 or an error number.
 int copy_file(const std::string &from, const std::string &to) {
     tn_printf("Copying file %s to %s\r\n", from.c_str(), to.c_str());
-    const posix::descriptor source(from, posix::RDONLY);
-    posix::descriptor target(to, posix::WRONLY | posix::CREAT | posix::TRUNC);
-    if (!source) return -source.error();
-    if (!target) return -target.error();
-    std::vector<char> part(32768);
-    int count = 0;
-    while ((count = posix::read(source.fd(), part.data(), part.size())) > 0) {
-        const int written = posix::write(target.fd(), part.data(), static_cast<std::size_t>(count));
-        if (written < 0) return os_error();
-        if (written != count) return OS_ENOSPC;
-    }
-    return count < 0 ? os_error() : -target.close();
+    return fs_copy_file(from, to) == 0 ? 0 : os_error();
 }
 
 // Folders first: the control file lies above them and comes last, so that it never speaks of video

@@ -6,6 +6,7 @@
 #include "fs/devfs/devfs.h"
 #include "fs/fatdrive/fatdrive.h"
 #include "fs/imagedisk/imagedisk.h"
+#include "fs/iso9660/iso9660.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
 #include "fs/ramdisk/ramdisk.h"
@@ -47,6 +48,7 @@ std::intptr_t flush_drives(std::intptr_t value) {
 void drives_init() {
     fs_init();
     fat_filesys_register();
+    iso9660_register();
     dev_fs_register();
     fs_mount("", "/DEVICE", "DEV_FS");
     update_fs_register();

@@ -4,6 +4,7 @@
 #include "runtime/threads/errors.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -51,6 +52,29 @@ int fs_store_text(const std::string &path, std::string_view text) {
     if (written == static_cast<int>(text.size())) return file.close() == 0 ? 0 : -1;
     const int reason = written < 0 ? os_error() : OS_ENOSPC;
     file.close();
+    os_error() = reason;
+    return -1;
+}
+
+int fs_copy_file(const std::string &from, const std::string &to) {
+    const posix::descriptor source(from, posix::RDONLY);
+    if (!source) return -1;
+    posix::descriptor target(to, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    if (!target) return -1;
+    std::vector<char> part(portion);
+    int reason = 0;
+    while (reason == 0) {
+        const int count = posix::read(source.fd(), part.data(), part.size());
+        if (count == 0) break;
+        const int written =
+            count < 0 ? -1
+                      : posix::write(target.fd(), part.data(), static_cast<std::size_t>(count));
+        if (written != count || count < 0) reason = written < 0 ? os_error() : OS_ENOSPC;
+    }
+    const int closed = target.close();
+    if (reason == 0) reason = -closed;
+    if (reason == 0) return 0;
+    posix::unlink(to.c_str());
     os_error() = reason;
     return -1;
 }
