@@ -22,6 +22,7 @@
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
+#include "drives/scsi/scsi.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
@@ -64,7 +65,7 @@ constexpr startup_step steps[] = {
      }},
     {"random numbers", seed_random_numbers},
     {"watchdog", start_watchdog},
-    {"USB attach monitor"},
+    {"USB attach monitor", scsi_watch_sockets},
     {"drives", wait_for_drives},
     {"disk check", wait_for_disk_checks},
     {"requested upgrade"}, // in place of everything below

@@ -1,39 +1,19 @@
 #include "platform/sdcard/sdcard.h"
 
-#include <mutex>
-#include <optional>
-#include <string>
-#include <vector>
+#include "platform/machine/plug.h"
 
-#include <sys/stat.h>
+#include <mutex>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 namespace sdcard {
 
 namespace {
 
-struct file_state {
-    dev_t device;
-    ino_t number;
-    off_t size;
-    std::int64_t changed; // nanoseconds
-
-    bool operator==(const file_state &) const = default;
-    bool is_same_file(const file_state &other) const {
-        return device == other.device && number == other.number;
-    }
-};
-
-std::optional<file_state> look_at(const std::string &path) {
-    struct stat now {};
-    if (path.empty() || stat(path.c_str(), &now) != 0) return std::nullopt;
-    return file_state{now.st_dev, now.st_ino, now.st_size,
-                      now.st_mtim.tv_sec * 1'000'000'000 + now.st_mtim.tv_nsec};
-}
-
 struct card_slot {
-    std::string path;
-    std::optional<file_state> seen; // at the last look
-    std::shared_ptr<card> inserted; // its image stays open, so that no other file gets its number
+    machine::plug plug;
+    std::shared_ptr<card> inserted;
     bool is_powered = false;
 };
 
@@ -54,8 +34,7 @@ int attach() {
         const auto slot = static_cast<std::size_t>(drive.name.back() - '0');
         if (slot >= most_slots) continue;
         if (slot >= bus.slots.size()) bus.slots.resize(slot + 1);
-        bus.slots[slot].path = drive.path;
-        bus.slots[slot].seen = look_at(drive.path);
+        bus.slots[slot].plug = machine::plug(drive.path);
     }
     return static_cast<int>(bus.slots.size());
 }
@@ -63,22 +42,14 @@ int attach() {
 bool detect(int number) {
     const std::lock_guard hold(bus.lock);
     card_slot &slot = bus.slots[static_cast<std::size_t>(number)];
-    const auto now = look_at(slot.path);
-    if (slot.inserted != nullptr) {
-        if (now && now->is_same_file(*slot.seen)) return true;
+    if (auto image = slot.plug.look()) {
+        slot.inserted = std::make_shared<card>(std::move(image), slot.plug.number(),
+                                               static_cast<unsigned>(number));
+        slot.is_powered = false;
+    } else if (!slot.plug.is_in()) {
         slot.inserted.reset();
-        slot.seen = now;
-        return false;
     }
-    const bool is_settled = now && now == slot.seen;
-    slot.seen = now;
-    if (!is_settled) return false;
-    auto image = machine::image::open(slot.path);
-    if (image == nullptr) return false;
-    slot.inserted = std::make_shared<card>(
-        std::move(image), static_cast<std::uint32_t>(now->number), static_cast<unsigned>(number));
-    slot.is_powered = false;
-    return true;
+    return slot.plug.is_in();
 }
 
 void power(int number, bool on) {

@@ -1,0 +1,58 @@
+// USB sockets and the disc writer, as they come and go.
+#include "drives/scsi/scsi.h"
+
+#include "platform/scsi/scsi.h"
+#include "runtime/logger/logger.h"
+#include "runtime/threads/errors.h"
+
+#include <map>
+#include <span>
+
+namespace {
+
+constexpr std::uint32_t usb = 0x00040000;
+constexpr std::uint32_t long_commands = 0x00010000;
+
+int execute(scsi::device &device, scb &command) {
+    scsi::request request{
+        .lun = command.lun,
+        .command =
+            std::span(command.command).first(static_cast<std::size_t>(command.command_length)),
+        .data = command.data,
+        .length = command.length};
+    device.execute(request);
+    command.moved = request.moved;
+    command.status = request.status;
+    return 0;
+}
+
+void on_socket(const scsi::attachment &each, bool attached) {
+    static std::map<std::string, scsi_handle> devices; // of the one thread that calls
+    if (!attached) {
+        if (const auto node = devices.extract(each.location)) scsi_device_remove(node.mapped());
+        return;
+    }
+    scsi_handle device;
+    const int status = scsi_device_install(
+        {.interface = usb,
+         .transport_id = static_cast<std::uint32_t>(std::hash<std::string>()(each.location)),
+         .most_lun = each.most_lun,
+         .protocol = long_commands,
+         .location = each.location,
+         .vendor = each.vendor,
+         .product = each.product,
+         .description = each.description,
+         .execute = [what = each.what](scb &command) { return execute(*what, command); }},
+        &device);
+    if (status == 0)
+        devices[each.location] = device;
+    else
+        log_printf(LOG_ERROR, "SCSI_DEVMGR: %s can't be used, %s\n", each.location.c_str(),
+                   os_error_text(-status));
+}
+
+} // namespace
+
+void scsi_watch_sockets() {
+    scsi::watch(on_socket);
+}

@@ -1,0 +1,30 @@
+#include "platform/machine/plug.h"
+
+#include <utility>
+
+#include <sys/stat.h>
+
+namespace machine {
+
+plug::plug(std::string path) : path_(std::move(path)), seen_(read()) {}
+
+std::optional<plug::file_state> plug::read() const {
+    struct stat now {};
+    if (path_.empty() || stat(path_.c_str(), &now) != 0) return std::nullopt;
+    return file_state{now.st_dev, now.st_ino, now.st_size,
+                      now.st_mtim.tv_sec * 1'000'000'000 + now.st_mtim.tv_nsec};
+}
+
+std::unique_ptr<image> plug::look() {
+    const auto before = std::exchange(seen_, read());
+    if (is_in_) {
+        is_in_ = seen_ && seen_->device == before->device && seen_->number == before->number;
+        return nullptr;
+    }
+    if (!seen_ || seen_ != before) return nullptr;
+    auto arrived = image::open(path_);
+    is_in_ = arrived != nullptr;
+    return arrived;
+}
+
+} // namespace machine
