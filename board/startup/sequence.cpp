@@ -26,6 +26,7 @@
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
+#include "net/lldp/lldp.h"
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/profiles/profiles.h"
@@ -119,6 +120,7 @@ constexpr startup_step steps[] = {
     {"text settings", create_text_settings},
     {"general variables", create_general_variables},
     {"local user drivers"},
+    {"LLDP settings", lldp_settings_init},
     {"SNMP variables"},
     {"alarm responder", create_alarm_settings},
     {"analytics settings", create_analytics_settings},
@@ -172,7 +174,7 @@ constexpr startup_step steps[] = {
     {"video outputs", vidinit_start},
     {"status reports", status_start},
     {"system monitor", start_system_monitor},
-    {"LLDP"},
+    {"LLDP", lldp_start},
 };
 
 kernel::semaphore started;

@@ -13,6 +13,12 @@
 void lldp_settings_init();
 void lldp_start();
 
+// How the unit calls itself: by the MAC address of its port and the port's name. It is a station,
+// which passes nothing on.
+inline constexpr int lldp_own_chassis_subtype = 4;
+inline constexpr int lldp_own_port_subtype = 5;
+inline constexpr int lldp_own_capabilities = 0x80;
+
 // Ids and texts come from the network as they were sent: bytes, of any value.
 struct lldp_neighbour {
     std::uint32_t changed = 0; // hundredths of a second after the unit's start
@@ -31,8 +37,10 @@ struct lldp_neighbour {
         std::string value;
         int interface_subtype = 0;
         std::uint32_t interface = 0;
+        bool operator==(const address &) const = default;
     };
     std::vector<address> addresses;
+    bool operator==(const lldp_neighbour &) const = default;
 };
 
 struct lldp_port {
@@ -51,6 +59,7 @@ struct lldp_port {
     std::uint32_t aged_out = 0;
     std::vector<lldp_neighbour> neighbours;
 };
+// None on a unit that uses the host's network.
 std::vector<lldp_port> lldp_ports();
 
 // What happened to the neighbours since the start.
