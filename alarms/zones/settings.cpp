@@ -3,6 +3,7 @@
 
 #include "alarms/relays/relays.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "drives/services/services.h"
 #include "runtime/text/text.h"
 #include "store/services/services.h"
 
@@ -116,6 +117,8 @@ void zones_settings_init() {
     create_handler_settings();
     vidfncs_set_comment_writer(COMMENT_ACTIVE_ZONES, write_zones);
     store_calls.set_zone_input = zone_set_system_input;
+    constexpr int failed_disk = 5;
+    drive_calls.disk_failure = [](bool failing) { zone_set_system_input(failed_disk, failing); };
 }
 
 void zones_start() {

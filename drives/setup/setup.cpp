@@ -2,6 +2,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "drives/diskmon/diskmon.h"
+#include "drives/manager/manager.h"
 #include "fs/api/api.h"
 #include "fs/devfs/devfs.h"
 #include "fs/fatdrive/fatdrive.h"
@@ -61,6 +62,7 @@ void drives_init() {
     log_printf(LOG_DEBUG, "ram disk size = %u blocks\r\n", drv_ramdisk_blocks(0));
     disk_mon_init();
     image_disks_install_all();
+    drive_mgr_start();
     shutdown_hook_add(flush_drives);
 }
 

@@ -1,6 +1,7 @@
 // The drives' system variables, the RAM disk's size and the choice of the video configuration.
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "drives/manager/manager.h"
 #include "drives/setup/setup.h"
 #include "drives/setup/vidcfg.h"
 #include "fs/api/api.h"
@@ -158,6 +159,7 @@ std::string drv_vidcfg_path() {
 
 void drives_sysvars_init() {
     register_drives();
+    drive_mgr_settings_init();
     register_vidcfgs(list_vidcfgs());
     for (const char *name : {"ramdisk_size", "video_disk_config"}) sv_load_specific(0, name);
     const std::string path = drv_vidcfg_path();

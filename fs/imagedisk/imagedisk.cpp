@@ -1,11 +1,15 @@
 #include "fs/imagedisk/imagedisk.h"
 
 #include "fs/qos/qos.h"
+#include "platform/machine/health.h"
 #include "platform/machine/machine.h"
+#include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/errors.h"
 
+#include <atomic>
+#include <filesystem>
 #include <memory>
 #include <string_view>
 
@@ -19,6 +23,8 @@ struct image_disk {
     std::uint64_t capacity; // whole sectors
     os_mutex window_lock;
     disk_qos_stats transfers;
+    std::string name;                  // "hdd0"
+    std::atomic<bool> was_used{false}; // since somebody asked
 };
 
 image_disk &disk_of(const dte &device) {
@@ -34,6 +40,7 @@ fs_span find_span(dte &device, std::int64_t offset, std::size_t count) {
 template <typename operation>
 std::int64_t transfer(image_disk &disk, bool written, operation move) {
     const std::uint32_t start = disk_qos_timestamp();
+    disk.was_used = true;
     const std::int64_t moved = move();
     if (moved < 0) return -OS_EIO;
     disk_qos_update(&disk.transfers, start, disk_qos_timestamp(), static_cast<std::uint32_t>(moved),
@@ -72,8 +79,29 @@ fs_media_info media_of(const dte &device, const image_disk &disk) {
     return media;
 }
 
+// Each of the 30 attributes takes 12 bytes, with its number first and its value from the sixth on.
+bool expects_to_fail(const fs_smart_data &health) {
+    constexpr std::uint8_t replaced_sectors = 5;
+    constexpr unsigned most_replaced = 34;
+    for (std::size_t at = 2; at < 2 + std::size_t{30} * 12; at += 12)
+        if (health.at(at) == replaced_sectors &&
+            bytes::load_le32(&health.at(at + 5)) > most_replaced)
+            return true;
+    return false;
+}
+
+int tell_health(const image_disk &disk, std::uint32_t code, void *argument) {
+    const auto health = machine::smart_data(disk.name);
+    if (code == FS_DEV_CHECK) return health && expects_to_fail(*health) ? -OS_EINVAL : 0;
+    if (!health) return -OS_EACCES;
+    *static_cast<fs_smart_data *>(argument) = *health;
+    return 0;
+}
+
 int ioctl(dte &device, std::uint32_t code, void *argument) {
     image_disk &disk = disk_of(device);
+    if (code == FS_DEV_ACTIVITY) return disk.was_used.exchange(false) ? 1 : 0;
+    if (code == FS_DEV_SMART || code == FS_DEV_CHECK) return tell_health(disk, code, argument);
     if (code == FS_DEV_FLUSH || code == FS_DEV_SYNC) return disk.image->sync() ? 0 : -OS_EIO;
     if (code == FS_DEV_READY) return 0;
     if (code == FS_DEV_QOS)
@@ -98,7 +126,8 @@ int image_disk_install(const char *name, const std::string &path, const image_di
     auto image = machine::image::open(path);
     if (image == nullptr) return -OS_ENOMEDIUM;
     const std::uint64_t capacity = image->size() / sector * sector;
-    std::unique_ptr<image_disk> disk(new image_disk{std::move(image), info, capacity, {}, {}});
+    std::unique_ptr<image_disk> disk(new image_disk{
+        std::move(image), info, capacity, {}, {}, std::filesystem::path(path).stem()});
     os_mutex_create(&disk->window_lock, "IMG_DSK");
     disk_qos_register(&disk->transfers);
     const int status = fs_device_install(

@@ -1,7 +1,8 @@
 // Image files as disks of the device table: the cards and disks of the machine, and images that a
 // test or a tool made.
 //
-// For threads. A flush returns when the host has the data on its own disk.
+// For threads. A flush returns when the host has the data on its own disk. A file "hdd0.health"
+// beside the image says what the disk tells of its health.
 #pragma once
 
 #include "fs/devices/devices.h"
@@ -9,7 +10,7 @@
 #include <string>
 
 struct image_disk_info {
-    std::uint32_t type = FS_TYPE_DISK | FS_TYPE_FIXED;
+    std::uint32_t type = FS_TYPE_DISK | FS_TYPE_FIXED | 0x10000; // on the disks' own bus
     std::uint16_t unit = 0;
     std::uint32_t alignment = 4096; // preferred, in bytes
     std::string product = "IMAGE DISK";

@@ -80,6 +80,7 @@ in2 = none
 ; Cards (sd0) and disks (hdd0, hdd1 ...) with their sizes. Each is a file of that name in the unit's
 ; folder, which takes up no more room than what was written. Without its line it is unplugged.
 ; While the unit runs, a card is pulled out by moving its file away, and put in by moving one there.
+; A file hdd0.health with lines like "5 40" makes the disk say that 40 of its sectors were replaced.
 sd0 = 2G
 hdd0 = 8G
 
