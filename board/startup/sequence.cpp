@@ -74,7 +74,7 @@ constexpr startup_step steps[] = {
     {"network boot", boot_over_network}, // may bring everybody's settings, the firewall's too
     {"firewall", firewall_init},         // before anybody can reach the unit
     {"HTTP client", [] { url_init(); }},
-    {"network drives", hardware_phase<3>}, // they answer over the network
+    {"network drives", start_network_drives},
     {"users and access realms", start_access_control},
     {"camera resolutions", compress_res_init},
     {"monitor configuration", configure_monitors},

@@ -3,6 +3,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/startup/internal.h"
+#include "drives/aoe/aoe.h"
 #include "drives/setup/setup.h"
 #include "fs/chkdsk/chkdsk.h"
 #include "runtime/interrupts/interrupts.h"
@@ -30,4 +31,8 @@ void wait_for_disk_checks() {
         log_printf(LOG_DEBUG, "MAIN: Waiting for CHKDSK to complete\n");
         OS_SLEEP(2 * os_ticks_per_second());
     }
+}
+
+void start_network_drives() {
+    for (const char *port : {"eth0", "eth1"}) aoe_initialise(port);
 }

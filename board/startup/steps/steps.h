@@ -30,6 +30,7 @@ void start_image_store();
 // ---------------------------------------------------------------- drives
 void wait_for_drives();
 void wait_for_disk_checks();
+void start_network_drives();
 
 // ---------------------------------------------------------------- net
 void start_network();
