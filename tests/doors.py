@@ -54,6 +54,7 @@ FILE_SPELLINGS = [
     "{}", "mdd0/{}", "/{}", "./{}", "x/../{}", "%2e%2e/{}", "x%5c..%5c{}", "MDD0:/{}", "mdd0./{}",
 ]
 PORTS = {  # what a stranger hears on each; whoever opens another one decides that here
+    21: b"220 ",
     23: b"Username: ",
     80: b"501",
     90: None,  # the monitor, for this machine only

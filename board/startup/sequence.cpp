@@ -90,6 +90,7 @@ constexpr startup_step steps[] = {
     {"drive allocation"},
     {"upgrade checks"},
     {"IP camera tables", create_stream_settings},
+    {"file transfer", create_transfer_settings},
     {"daemon tables"},
     {"alarm receiver"},
     {"syslog collector"},

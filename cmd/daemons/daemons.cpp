@@ -15,6 +15,7 @@
 #include "streams/rtsp/rtsp.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
+#include "transfer/ftpserver/ftpserver.h"
 #include "web/https/https.h"
 #include "web/server/server.h"
 
@@ -64,6 +65,7 @@ std::vector<daemon_entry> built_in_daemons() {
         {"https", 443, https_is_ready() ? https_server : nullptr, large_stack, true},
         {"notify_srv", 5202, notify_server, small_stack},
         {"rtsp", 554, rtsp_server, large_stack},
+        {"ftp", 21, ftp_server, large_stack},
     };
     std::vector<daemon_entry> entries;
     for (const row &each : rows) {

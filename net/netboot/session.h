@@ -1,17 +1,14 @@
 // Inside net/netboot: the unit's folder on its FTP server.
 #pragma once
 
-#include "runtime/release/release.h"
+#include "net/ftp/ftp.h"
 
-#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include <curl/curl.h>
 
 namespace netboot {
 
@@ -24,10 +21,7 @@ struct server {
     std::string folder;
 };
 
-struct entry {
-    std::string name;
-    bool is_folder;
-};
+using entry = ftp_entry;
 
 // Paths are relative to the unit's folder. For one thread at a time.
 class session {
@@ -43,24 +37,16 @@ class session {
     bool store(const std::string &file, std::string_view text);
 
   private:
-    explicit session(const server &wanted) : server_(wanted), curl_(curl_easy_init()) {}
-    template <typename Value> void set(CURLoption option, Value value) {
-        curl_easy_setopt(curl_.get(), option, value);
-    }
-    // Begins a request for something from the server's root on.
-    void prepare(const std::string &path, const char *names = "");
-    CURLcode perform();
+    explicit session(const server &wanted) : server_(wanted) {}
+    enum class entry_result { entered, no_server, no_folder };
+    entry_result enter();
     std::string spelled(const std::string &path);
-    CURLcode send(const std::string &path, std::string_view text,
-                  const std::vector<std::string> &steps);
-    CURLcode enter();
+    void make_folders(const std::string &path);
+    bool send(const std::string &path, std::string_view text);
 
     server server_;
-    std::unique_ptr<void, released_by<curl_easy_cleanup>> curl_;
-    std::int64_t end_ms_ = 0;                         // nothing is asked for after it
+    ftp_client ftp_{ftp_mode::passive};
     bool can_rename_ = true;                          // as far as we know
-    std::string address_;                             // "ftp://10.0.0.1:21/"
-    std::string folder_;                              // the unit's, from the root
     std::map<std::string, std::vector<entry>> known_; // what `spelled` was told of each folder
 };
 

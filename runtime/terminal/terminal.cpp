@@ -155,7 +155,9 @@ void tn_wait_input(int socket, int ms) {
     poll(&input, 1, ms);
 }
 
-int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
+namespace {
+
+int ask(const char *prompt, char *line, std::size_t size, bool is_secret) {
     const bool edits_prompt = line == prompt;
     const std::string shown = edits_prompt ? "" : prompt;
     std::string text = edits_prompt ? prompt : "";
@@ -192,15 +194,25 @@ int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
         case 127:
             if (!text.empty()) text.pop_back();
             vt_clear_line();
-            vt_puts(("\r" + shown + text).c_str());
+            vt_puts(("\r" + shown + (is_secret ? std::string(text.size(), '*') : text)).c_str());
             break;
         default:
             if (text.size() == limit) text.pop_back();
             text += static_cast<char>(key);
-            std::fputc(key, output());
+            std::fputc(is_secret ? '*' : key, output());
             std::fflush(output());
         }
     }
+}
+
+} // namespace
+
+int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
+    return ask(prompt, line, size, false);
+}
+
+int tn_prompt_secret(const char *prompt, char *line, std::size_t size) {
+    return ask(prompt, line, size, true);
 }
 
 tn_answer tn_ask(const char *question) {

@@ -44,6 +44,8 @@ void tn_wait_input(int socket, int ms);
 // Ends with Enter on a line that isn't empty (0), with the console keys 249 (1) and 248 (2), or
 // when the peer is gone (-1). When `line` is `prompt` itself, its text is the starting value.
 int tn_prompt_line(const char *prompt, char *line, std::size_t size);
+// The same for a password: nobody reads over the operator's shoulder.
+int tn_prompt_secret(const char *prompt, char *line, std::size_t size);
 // An answer that begins with "y" is a yes. Nobody answers when the peer is gone or silent.
 enum class tn_answer { no, yes, nobody };
 tn_answer tn_ask(const char *question);

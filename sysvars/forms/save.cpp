@@ -1,5 +1,6 @@
 // Writing the master form, and what else happens to the form files while the unit runs.
 #include "board/hwconfig/hwconfig.h"
+#include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "fs/watched/watched.h"
@@ -228,7 +229,9 @@ void sv_set_form_upload(int (*upload)(const char *folder)) {
 }
 
 void sv_file_arrived(const char *folder, const char *name) {
-    if (stricmp(folder, forms::folder) != 0 || stricmp(name, "master.sfm") != 0) return;
+    if (stricmp(fs_real_path(folder), fs_real_path(forms::folder)) != 0 ||
+        stricmp(name, "master.sfm") != 0)
+        return;
     log_printf(LOG_DEBUG, "SYS_VARS: Received master.sfm via FTP, convert to safevars.sfm\n");
     const auto state = forms::master().lock();
     if (const std::optional<std::string> text = fs_read_text(forms::master_form))

@@ -5,6 +5,7 @@
 #include "runtime/commands/commands.h"
 
 enum user_log_category : int {
+    USER_LOG_FTP = 3,    // files that came, went or changed
     USER_LOG_WEB = 4,    // CGI functions
     USER_LOG_FORMS = 7,  // settings made in web pages
     USER_LOG_TELNET = 8, // telnet and the serial console

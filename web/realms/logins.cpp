@@ -134,7 +134,9 @@ bool ftp_check_path_access(const char *realm_name, const char *path, ftp_access 
 
     const accounts held;
     const ftp_realm *realm = ftp_realm_find(held, realm_name, false);
-    if (realm == nullptr || realm->paths.empty()) return true;
+    // Everything, but devices and pipes are no files.
+    if (realm == nullptr || realm->paths.empty())
+        return is_on_drive(wanted) || (wanted == "/" && mode == ftp_access::read);
     const ftp_path_entry *best = nullptr;
     std::size_t longest = 0;
     for (const ftp_path_entry &each : realm->paths) {

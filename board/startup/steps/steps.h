@@ -67,5 +67,8 @@ void guard_connections();
 void create_telemetry_variables();
 void start_telemetry();
 
+// ---------------------------------------------------------------- transfer
+void create_transfer_settings();
+
 // ---------------------------------------------------------------- qnc
 void run_startup_script();

@@ -1,0 +1,154 @@
+#!/usr/bin/python3
+"""Files come and go by FTP and TFTP: whole or not at all, with any name, and only where the user may.
+(Debian's own Python has the server for the console's FTP client.)"""
+import ftplib
+import io
+import logging
+import os
+import re
+import socket
+import struct
+import sys
+import threading
+import time
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.servers import FTPServer
+
+from support.card import write_files
+from support.telnet import start_console
+from support.unit import SMALL_MACHINE, Unit
+
+FILE = os.urandom(300_000)
+USERS = "[FTP]\npath = mdd0/open -r\nguest = secret\n[Admin FTP]\nboss = back\\slash\n"
+
+unit = Unit(sys.argv[1], SMALL_MACHINE)
+start_console(unit, 30).cut()
+unit.cut_power()
+write_files(unit, {"etc/USERS.INI": USERS, "open/a b.txt": "seen", "hidden/c.txt": "unseen",
+                   "slave-bin/slave.elf": "x" * 1024, "slave-bin/notes.txt": "no"})
+console = start_console(unit, 30)
+
+
+def login(user, password, passive=True):
+    client = ftplib.FTP()
+    client.connect("127.0.0.1", 21 + unit.offset, 10)
+    client.login(user, password)
+    client.set_pasv(passive)
+    return client
+
+
+def refused(call, *arguments):
+    try:
+        call(*arguments)
+    except ftplib.error_perm:
+        return True
+    return False
+
+
+def fetch(client, name):
+    text = io.BytesIO()
+    client.retrbinary("RETR " + name, text.write)
+    return text.getvalue()
+
+
+# ---------------------------------------------------------------- the unit's server
+unit.expect(refused(login, "boss", "back/slash"), "another password logs in")
+for passive in [True, False]:
+    boss = login("boss", "back\\slash", passive)
+    boss.cwd("/mdd0")
+    boss.storbinary("STOR two words.bin", io.BytesIO(FILE))
+    unit.expect(fetch(boss, "two words.bin") == FILE, f"{passive=}: other bytes came back")
+    unit.expect(boss.size("two words.bin") == len(FILE), "SIZE")
+    boss.rename("two words.bin", "/mdd0/open/it's here.bin")
+    unit.expect("it's here.bin" in boss.nlst("open"), "a renamed file is lost")
+    boss.delete("open/it's here.bin")
+boss.mkd("new folder")
+lines = []
+boss.retrlines("LIST", lines.append)
+unit.expect(any(re.match(r"d-+ +1 root +root +0 \w{3} \d\d  \d{4} new folder$", line)
+                for line in lines), lines)
+unit.expect(refused(boss.cwd, "/tool"), "devices are served as files")
+
+# Half a file takes nobody's place, and nobody hears of it.
+boss.storbinary("STOR keep.bin", io.BytesIO(FILE))
+upload = boss.transfercmd("STOR keep.bin")
+upload.sendall(b"half")
+upload.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+upload.close()
+unit.expect(boss.getline().startswith("426"), "a broken upload counts")
+unit.expect(fetch(boss, "keep.bin") == FILE, "half an upload replaced the file")
+
+# Only the client himself gets what waits at a passive port.
+host, port = boss.makepasv()
+stranger = socket.socket()
+stranger.bind(("127.0.0.2", 0))
+stranger.connect((host, port))
+own = socket.create_connection((host, port))
+boss.sendcmd("RETR keep.bin")
+unit.expect(stranger.recv(100) == b"" and own.recv(100) == FILE[:100], "a stranger gets the file")
+own.close()
+boss.close()
+
+guest = login("guest", "secret")
+unit.expect(guest.pwd() == "/mdd0/open" and fetch(guest, "a b.txt") == b"seen", "the guest's home")
+for attempt in [("RETR ../hidden/c.txt",), ("RETR /mdd0/open/../hidden/c.txt",), ("CWD ..",),
+                ("DELE a b.txt",), ("RNFR a b.txt",), ("MKD x",), ("CWD \\mdd0\\hidden",)]:
+    unit.expect(refused(guest.sendcmd, *attempt), f"a guest may {attempt}")
+guest.sock.sendall(b"NOOP " + b"x" * 5000 + b"\r\nPWD\r\n")
+unit.expect(guest.getline().startswith("500") and guest.getline().startswith("257"), "long lines")
+
+# ---------------------------------------------------------------- slave units
+slaves = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+slaves.settimeout(10)
+
+
+def ask(name, code=1):
+    slaves.sendto(struct.pack(">H", code) + name + b"\0octet\0", ("127.0.0.1", 69 + unit.offset))
+    return slaves.recvfrom(1000)
+
+
+console.choose(enable_tftp_server=1)
+unit.wait_for("TFTP: started")
+time.sleep(0.2)
+answer, peer = ask(b"SLAVE.ELF")
+sizes = []
+while answer[:2] == b"\0\3":
+    sizes.append(len(answer) - 4)
+    slaves.sendto(b"\0\4" + answer[2:4], peer)
+    if sizes[-1] < 512:
+        break
+    answer, peer = slaves.recvfrom(1000)
+unit.expect(sizes == [512, 512, 0], f"a slave's program came in {sizes}")
+for name in [b"notes.txt", b"../etc/USERS.INI", b"..\\hidden\\c.elf", b"missing.elf"]:
+    unit.expect(ask(name)[0][:2] == b"\0\5", f"{name} is served")
+
+# ---------------------------------------------------------------- the console's client
+root = unit.path("server")
+os.makedirs(root)
+logging.disable()
+FTPHandler.authorizer = DummyAuthorizer()
+FTPHandler.authorizer.add_user("ann", "hush", root, "elradfmw")
+server = FTPServer(("127.0.0.1", 0), FTPHandler)
+threading.Thread(target=server.serve_forever, daemon=True).start()
+
+
+def shell(command, until=b"FTP> "):
+    console.type(command + "\r")
+    return console.read_until(until)
+
+
+shell("ftp")
+shell(f"port {server.address[1]}")
+shell("open 127.0.0.1 ann", b"Enter password: ")
+unit.expect("Connected" in shell("hush"), "the client doesn't log in")
+shell("mkdir in")
+shell("cd in")
+shell("put /mdd0/keep.bin sent.bin")
+with open(os.path.join(root, "in", "sent.bin"), "rb") as sent:
+    unit.expect(sent.read() == FILE, "other bytes were sent")
+unit.expect("300000 bytes" in shell("get sent.bin /mdd0/back.bin"), "get")
+unit.expect("sent.bin" in shell("dir") and "550" in shell("get none /mdd0/none"), "dir")
+shell("bye", b"Karto > ")
+unit.expect("hush" not in unit.text, "the log tells a password")

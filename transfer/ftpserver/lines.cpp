@@ -1,0 +1,31 @@
+#include "transfer/ftpserver/internal.h"
+
+#include <array>
+#include <cerrno>
+
+namespace ftpserver {
+
+line_reader::outcome line_reader::next(std::string *line, int patience_ms) {
+    constexpr std::size_t longest = 1024;
+    for (;;) {
+        if (const std::size_t end = heard_.find('\n'); end != heard_.npos) {
+            *line = heard_.substr(0, end);
+            heard_.erase(0, end + 1);
+            if (line->ends_with('\r')) line->pop_back();
+            const bool is_rest = skips_;
+            skips_ = false;
+            return is_rest || line->size() > longest ? outcome::too_long : outcome::line;
+        }
+        if (heard_.size() > longest) {
+            heard_.clear();
+            skips_ = true;
+        }
+        std::array<char, 512> bytes{};
+        const int count = sock_read(socket_, bytes.data(), bytes.size(), patience_ms);
+        if (count == 0) return outcome::closed;
+        if (count < 0) return errno == EAGAIN ? outcome::silent : outcome::closed;
+        heard_.append(bytes.data(), static_cast<std::size_t>(count));
+    }
+}
+
+} // namespace ftpserver
