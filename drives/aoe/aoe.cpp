@@ -63,13 +63,17 @@ class ethernet_port : public aoe::port {
             aoe::take_frame(*this, frame.first(length), sender);
     }
 
-    // An interface that was pulled out comes back as another one.
     bool ask() {
-        if (aoe::ask_everybody(*this)) return true;
+        return aoe::ask_everybody(*this) || (open() && aoe::ask_everybody(*this));
+    }
+
+    // An interface that was pulled out comes back as another one.
+    bool open() {
         auto opened = std::make_shared<lan::packets>(name(), ETH_P_AOE);
+        const bool is_open = static_cast<bool>(*opened);
         const std::lock_guard hold(lock_);
-        wire_ = *opened ? std::move(opened) : nullptr;
-        return false;
+        wire_ = is_open ? std::move(opened) : nullptr;
+        return is_open;
     }
 
     std::mutex lock_;

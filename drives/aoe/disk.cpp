@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <utility>
 
 namespace aoe {
@@ -86,7 +85,7 @@ disk::disk(port &via, const place &where, int number)
 int disk::run(job &wanted) {
     {
         const os_mutex_guard hold(lock_);
-        if (is_gone_ || is_away_) return -OS_ENXIO;
+        if (is_gone_ || (is_away_ && watcher_ != kernel::thread_self())) return -OS_ENXIO;
         waiting_.push_back(&wanted);
         begin_frames();
     }
@@ -203,14 +202,17 @@ int disk::take_data(const exchange &each, const answer &found) {
     if (!answered) return ICB_BROKEN;
     if (owner.status == ICB_GOOD) command.answer = answered->registers;
     if ((answered->registers.command & failed) != 0) return ICB_DEVICE_ERROR;
-    if (command.length <= 0) return ICB_GOOD;
     const std::size_t offset = each.piece * owner.piece_size;
-    const std::size_t length = std::min(owner.piece_size, data_size(command) - offset);
-    const bool may_be_short = (command.flags & ICB_PACKET) != 0;
-    if (answered->data.size() < length && !may_be_short) return ICB_BROKEN;
-    if (command.data != nullptr)
-        std::memcpy(static_cast<std::uint8_t *>(command.data) + offset, answered->data.data(),
-                    std::min(length, answered->data.size()));
+    std::size_t length = std::min(owner.piece_size, data_size(command) - offset);
+    if (command.length > 0) {
+        const bool may_be_short = (command.flags & ICB_PACKET) != 0;
+        if (answered->data.size() < length && !may_be_short) return ICB_BROKEN;
+        length = std::min(length, answered->data.size());
+        if (command.data != nullptr)
+            std::copy_n(answered->data.begin(), length,
+                        static_cast<std::uint8_t *>(command.data) + offset);
+    }
+    command.moved += static_cast<std::int64_t>(length);
     return ICB_GOOD;
 }
 
@@ -221,15 +223,14 @@ void disk::take_answer(const answer &found) {
                (sent.owner->ata != nullptr) == (found.head.kind == frame_kind::ata);
     });
     if (each == exchanges_.end()) return; // late, or never asked for
+    heard_at_ = kernel::now_ms();
     finish(*each, take_data(*each, found));
     begin_frames();
 }
 
-void disk::take_sign_of_life() {
+bool disk::is_news(const disk_config &config) {
     const os_mutex_guard hold(lock_);
-    if (!std::exchange(is_away_, false)) return;
-    log_printf(LOG_DEBUG, "AOE_DRV: set_device_timeout FALSE, device %s\n",
-               device_name(where_).c_str());
+    return is_away_ || config.text != known_string_;
 }
 
 // ---------------------------------------------------------------- time
@@ -245,7 +246,8 @@ void disk::retry(exchange &each) {
     }
     log_printf(LOG_DEBUG, "AOE_DRV: Command timeout for AoE device %d (try %d, cmd_tag 0x%8.8X)\n",
                number_, each.tries, each.tag);
-    if (!is_watched_) {
+    const bool answers_others = heard_at_ > each.sent_at;
+    if (watcher_ == nullptr || is_away_ || answers_others) {
         finish(each, ICB_TIMEOUT);
         return;
     }
@@ -258,11 +260,9 @@ void disk::retry(exchange &each) {
 
 void disk::look_after() {
     const os_mutex_guard hold(lock_);
-    if (is_away_) {
+    if (is_away_)
         port_.send(config_frame({where_.shelf, where_.slot}, string_command::read),
                    where_.shelf_address);
-        return;
-    }
     const std::int64_t now = kernel::now_ms();
     for (exchange &each : exchanges_)
         if (each.owner != nullptr && now - each.sent_at > each.owner->patience_ms) retry(each);
@@ -287,34 +287,33 @@ int disk::write_string(const std::string &text) {
     return status;
 }
 
-bool disk::knows_string(const std::string &text) {
-    const os_mutex_guard hold(lock_);
-    return known_string_ == text;
-}
-
-bool disk::has_new_string() {
-    const os_mutex_guard alone(string_lock_);
-    std::string text;
-    if (read_string(&text) != 0 || knows_string(text)) return false;
-    const os_mutex_guard hold(lock_);
-    known_string_ = std::move(text);
-    return true;
-}
-
 // ---------------------------------------------------------------- coming and going
 
-void disk::set_pace(const disk_config &config) {
+int disk::get_to_know(bool *has_new_string) {
+    const os_mutex_guard alone(string_lock_);
+    disk_config config;
+    if (const int status = ask_config(string_command::read, {}, &config); status != 0)
+        return status;
     const std::size_t room = (port_.longest_frame() - ata_header) / sector;
     const std::size_t sectors = config.sectors != 0 ? config.sectors : 2;
     const os_mutex_guard hold(lock_);
     window_ = std::clamp<std::size_t>(config.buffers / 2, 1, widest_window);
     frame_data_ = std::clamp<std::size_t>(sectors, 1, std::max<std::size_t>(room, 1)) * sector;
-    known_string_ = config.text;
+    if (has_new_string != nullptr) *has_new_string = config.text != known_string_;
+    known_string_ = std::move(config.text);
+    return 0;
 }
 
 void disk::begin_watch() {
     const os_mutex_guard hold(lock_);
-    is_watched_ = true;
+    watcher_ = kernel::thread_self();
+}
+
+void disk::come_back() {
+    const os_mutex_guard hold(lock_);
+    if (std::exchange(is_away_, false))
+        log_printf(LOG_DEBUG, "AOE_DRV: set_device_timeout FALSE, device %s\n",
+                   device_name(where_).c_str());
 }
 
 bool disk::is_lost() {

@@ -54,32 +54,27 @@ class disk {
     const port &via() const { return port_; }
     int number() const { return number_; }
 
-    // Both wait until it is done. 0 when `status` tells, or minus an error number.
+    // Waits until it is done. 0 when its status tells, or minus an error number.
     int execute(icb &command);
-    int ask_config(string_command command, std::string_view text, disk_config *found);
-
-    // How much the disk takes at once.
-    void set_pace(const disk_config &config);
-
-    // ------------------------------------------------------------ its string
-
+    // Both belong to the string that the shelf keeps for the disk.
     int read_string(std::string *text);
     int write_string(const std::string &text);
-    // Whether it is still what this unit found or wrote.
-    bool knows_string(const std::string &text);
-    // Asks for it. True when somebody else has changed it.
-    bool has_new_string();
 
     // ------------------------------------------------------------ for the port's thread
 
     void take_answer(const answer &found);
-    void take_sign_of_life();
+    // Whether what the disk says about itself calls for a closer look.
+    bool is_news(const disk_config &config);
     void look_after(); // once a second
 
-    // ------------------------------------------------------------ coming and going
+    // ------------------------------------------------------------ for the recognition's thread
 
-    // From now on a disk that doesn't answer counts as away.
+    // How much it takes at once, and its string. `has_new_string`: not what this unit found or
+    // wrote.
+    int get_to_know(bool *has_new_string = nullptr);
+    // From now on a disk that doesn't answer is away, and reached by this thread only.
     void begin_watch();
+    void come_back();
     bool is_lost(); // it has been away for too long
     // Ends every command, and takes none any more.
     void abort();
@@ -96,6 +91,7 @@ class disk {
     static constexpr std::size_t widest_window = 8;
 
     int run(job &wanted);
+    int ask_config(string_command command, std::string_view text, disk_config *found);
     // These with the lock held.
     void begin_frames();
     void send(exchange &each);
@@ -116,7 +112,8 @@ class disk {
     std::deque<job *> waiting_; // those with frames to begin
     std::size_t window_ = 1;
     std::size_t frame_data_ = 2 * sector;
-    bool is_watched_ = false;
+    std::int64_t heard_at_ = 0;
+    const kernel::thread *watcher_ = nullptr;
     bool is_gone_ = false;
     bool is_away_ = false;
     std::int64_t away_since_ = 0;

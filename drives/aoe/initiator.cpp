@@ -55,8 +55,7 @@ void take_introduction(port &from, const place &where, const answer &found) {
         tell(news.strangers, where, from);
         return;
     }
-    known->take_sign_of_life();
-    if (!known->knows_string(config->text)) tell(news.known, where, from);
+    if (&known->via() == &from && known->is_news(*config)) tell(news.known, where, from);
 }
 
 // ---------------------------------------------------------------- recognition
@@ -72,24 +71,6 @@ void forget(const place &where) {
     }
     old.own->abort();
     if (old.drive != nullptr) ide_device_remove(old.drive);
-}
-
-bool ask_about(disk &own) {
-    disk_config config;
-    if (own.ask_config(string_command::read, {}, &config) != 0) {
-        log_printf(LOG_DEBUG, "AOE_DRV: Failed to get config info for device %s\n",
-                   device_name(own.where()).c_str());
-        return false;
-    }
-    log_printf(LOG_DEBUG,
-               "AOE_DRV: query config info success for device %s\n"
-               "AOE_DRV: Buffer Count = %u\nAOE_DRV: Firmware Version = %u\n"
-               "AOE_DRV: Sector Count = %u\nAOE_DRV: AoE Protocol Ver = %u\n"
-               "AOE_DRV: Config String Len = %zu\n",
-               device_name(own.where()).c_str(), config.buffers, config.firmware, config.sectors,
-               config.version, config.text.size());
-    own.set_pace(config);
-    return true;
 }
 
 // A drive that isn't a disk refuses, which is an answer, too.
@@ -134,8 +115,6 @@ ide_handle install(const std::shared_ptr<disk> &own) {
 
 void get_to_know(const place &where, port &via) {
     static int count = 0;
-    // Every unit hears a new shelf at the same moment.
-    OS_SLEEP(1 + std::rand() % 8);
     const auto own = std::make_shared<disk>(via, where, count++);
     {
         const auto table = disks.lock();
@@ -143,7 +122,11 @@ void get_to_know(const place &where, port &via) {
         table->emplace(where, known_disk{own, nullptr}); // for its answers
     }
     ide_handle drive;
-    if (ask_about(*own) && read_block_zero(*own)) drive = install(own);
+    if (own->get_to_know() != 0)
+        log_printf(LOG_DEBUG, "AOE_DRV: Failed to get config info for device %s\n",
+                   device_name(where).c_str());
+    else if (read_block_zero(*own))
+        drive = install(own);
     if (drive == nullptr) {
         forget(where);
         return;
@@ -152,34 +135,59 @@ void get_to_know(const place &where, port &via) {
     disks.lock()->at(where).drive = std::move(drive);
 }
 
-void look_at(const place &where, port &via) {
-    const std::shared_ptr<disk> known = find(where);
-    if (known == nullptr)
-        get_to_know(where, via);
-    else if (known->is_lost())
+// It came back, or its string changed. The shelf may have got another disk meanwhile.
+void look_again(disk &own, const ide_handle &drive) {
+    const place &where = own.where();
+    bool has_new_string = false;
+    if (own.is_lost()) {
         forget(where);
-    else if (known->has_new_string())
-        if (const auto tell_about = watcher.load()) tell_about(device_name(where));
+    } else if (own.get_to_know(&has_new_string) == 0) {
+        if (!ide_device_is_same(*drive)) {
+            forget(where); // and found again by the next question to everybody
+            return;
+        }
+        own.come_back();
+        const auto tell_about = watcher.load();
+        if (has_new_string && tell_about != nullptr) tell_about(device_name(where));
+    }
 }
 
-bool take_news(os_guarded<std::map<place, port *>> &queue) {
-    std::pair<place, port *> next;
+void look_at(const place &where, port &via) {
+    known_disk known;
+    {
+        const auto table = disks.lock();
+        if (const auto found = table->find(where); found != table->end()) known = found->second;
+    }
+    if (known.own != nullptr)
+        look_again(*known.own, known.drive);
+    else
+        get_to_know(where, via);
+}
+
+// One after the other, so that nobody can keep the unit from a disk by pretending to be many.
+bool take_news(os_guarded<std::map<place, port *>> &queue, place &last) {
+    port *via = nullptr;
     {
         const auto waiting = queue.lock();
         if (waiting->empty()) return false;
-        next = *waiting->begin();
-        waiting->erase(waiting->begin());
+        auto next = waiting->upper_bound(last);
+        if (next == waiting->end()) next = waiting->begin();
+        last = next->first;
+        via = next->second;
+        waiting->erase(next);
     }
-    look_at(next.first, *next.second);
+    look_at(last, *via);
     return true;
 }
 
-// What is known goes first: nobody can keep the unit from its disks by pretending to be many
-// others.
 void recognition_task(std::intptr_t, void *) {
+    place last_known;
+    place last_stranger;
     for (;;) {
         OS_SEM_WAIT(&news.waiting);
-        if (!take_news(news.known)) take_news(news.strangers);
+        // Every unit hears a shelf at the same moment.
+        OS_SLEEP(1 + std::rand() % 8);
+        if (!take_news(news.known, last_known)) take_news(news.strangers, last_stranger);
     }
 }
 

@@ -16,6 +16,8 @@ struct ata_disk {
     os_mutex window_lock{"ATA_DSK"};
     disk_qos_stats transfers;
     std::atomic<bool> was_used{false};
+    std::atomic<bool> is_away{false};
+    std::atomic<std::uint16_t> changes{0}; // how often it came back
 
     const ide_identity &identity() const { return ide_identity_of(*drive); }
     std::uint64_t capacity() const { return identity().sectors * sector; }
@@ -25,17 +27,20 @@ ata_disk &disk_of(const dte &device) {
     return *static_cast<ata_disk *>(device.info.state);
 }
 
-int error_of(const icb &command) {
+// While the disk was away others may have written to it.
+void note_presence(ata_disk &disk, bool is_there) {
+    if (disk.is_away.exchange(!is_there) && is_there) ++disk.changes;
+}
+
+int execute(ata_disk &disk, icb &command) {
+    const int status = ide_host_execute(*disk.drive, command);
+    note_presence(disk, status == 0 && command.status != ICB_TIMEOUT);
+    if (status != 0) return status;
     switch (command.status) {
     case ICB_GOOD: return 0;
     case ICB_ABORTED: return -OS_ENXIO;
     default: return -OS_EIO;
     }
-}
-
-int execute(ata_disk &disk, icb &command) {
-    const int status = ide_host_execute(*disk.drive, command);
-    return status != 0 ? status : error_of(command);
 }
 
 // ---------------------------------------------------------------- transfers
@@ -100,11 +105,6 @@ int command_without_data(ata_disk &disk, std::uint8_t code, std::uint32_t timeou
     return execute(disk, command);
 }
 
-int flush(ata_disk &disk) {
-    return command_without_data(disk, disk.identity().has_48_bit ? ATA_FLUSH_48 : ATA_FLUSH,
-                                30'000);
-}
-
 icb smart_command(std::uint8_t function) {
     icb command;
     command.request.command = ATA_SMART;
@@ -141,6 +141,7 @@ fs_media_info media_of(const dte &device, const ata_disk &disk) {
         .alignment = 32768,
         .flags = FS_MEDIA_PRESENT | FS_MEDIA_READABLE | FS_MEDIA_WRITABLE |
                  (disk.identity().is_removable ? std::uint32_t{FS_MEDIA_REMOVABLE} : 0),
+        .changes = disk.changes,
     };
 }
 
@@ -150,7 +151,7 @@ int ioctl(dte &device, std::uint32_t code, void *argument) {
     case FS_DEV_READY:
         return command_without_data(disk, ATA_CHECK_POWER, 2000) == 0 ? 0 : -OS_ENXIO;
     case FS_DEV_FLUSH:
-    case FS_DEV_SYNC: return flush(disk);
+    case FS_DEV_SYNC: return command_without_data(disk, ATA_FLUSH, 30'000);
     case FS_DEV_ACTIVITY: return disk.was_used.exchange(false) ? 1 : 0;
     case FS_DEV_CHECK: return check_health(disk);
     case FS_DEV_SMART: return read_smart(disk, *static_cast<fs_smart_data *>(argument));

@@ -1,6 +1,7 @@
 #include "drives/ide/ide.h"
 
 #include "drives/ata/ata.h"
+#include "drives/ide/atapi.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -9,16 +10,18 @@
 
 #include <atomic>
 #include <bit>
+#include <utility>
 
 struct ide_device {
     ide_bus_record bus;
     ide_identity identity;
+    scsi_handle packet_device; // for a drive that takes packets
     std::atomic<bool> is_removed{false};
 };
 
 namespace {
 
-enum class drive_kind { none, ata, atapi };
+enum class drive_kind { none, disk, takes_packets };
 
 // What a drive says about itself: 256 words.
 class identify_data {
@@ -80,18 +83,26 @@ void set_dma_mode(ide_device &device, const identify_data &found) {
         set_transfer_mode(device, 0x40 + highest_bit(modes));
 }
 
+ide_identity identity_in(const identify_data &found) {
+    const bool has_48_bit = (found.word(83) & 0x400) != 0;
+    return {
+        .is_removable = (found.word(0) & 0x80) != 0,
+        .has_smart = (found.word(82) & 1) != 0,
+        .has_48_bit = has_48_bit,
+        .sectors = has_48_bit ? found.words(100, 4) : found.words(60, 2),
+        .serial = found.text(10, 19),
+        .revision = found.text(23, 26),
+        .model = found.text(27, 46),
+    };
+}
+
 void take_identity(ide_device &device, const identify_data &found) {
-    ide_identity &identity = device.identity;
-    identity.is_removable = (found.word(0) & 0x80) != 0;
-    identity.has_smart = (found.word(82) & 1) != 0;
-    identity.has_48_bit = (found.word(83) & 0x400) != 0;
-    identity.sectors = identity.has_48_bit ? found.words(100, 4) : found.words(60, 2);
-    identity.serial = found.text(10, 19);
-    identity.revision = found.text(23, 26);
-    identity.model = found.text(27, 46);
-    log_printf(LOG_DEBUG, "IDE_DEVMGR: serial_no = '%s'\n", identity.serial.c_str());
-    log_printf(LOG_DEBUG, "IDE_DEVMGR: revision = '%s'\n", identity.revision.c_str());
-    log_printf(LOG_DEBUG, "IDE_DEVMGR: model_no = '%s'\n", identity.model.c_str());
+    device.identity = identity_in(found);
+    log_printf(LOG_DEBUG,
+               "IDE_DEVMGR: serial_no = '%s'\nIDE_DEVMGR: revision = '%s'\n"
+               "IDE_DEVMGR: model_no = '%s'\n",
+               device.identity.serial.c_str(), device.identity.revision.c_str(),
+               device.identity.model.c_str());
 }
 
 // What the registers hold after a drive has refused to be a disk.
@@ -100,7 +111,7 @@ drive_kind check_signature(const ide_device &device, const ata_registers &answer
     const auto sign = static_cast<unsigned>(answer.address >> 8 & 0xffff);
     log_printf(LOG_DEBUG, "IDE_DEVMGR: Bus %d drive %d check_signature, sig = %X, %X\n",
                device.bus.bus, device.bus.id, answer.command, sign);
-    return sign == atapi ? drive_kind::atapi : drive_kind::none;
+    return sign == atapi ? drive_kind::takes_packets : drive_kind::none;
 }
 
 drive_kind set_up_disk(ide_device &device, const identify_data &found) {
@@ -109,7 +120,7 @@ drive_kind set_up_disk(ide_device &device, const identify_data &found) {
     take_identity(device, found);
     set_pio_mode(device, found);
     set_dma_mode(device, found);
-    return drive_kind::ata;
+    return drive_kind::disk;
 }
 
 // A drive that starts is busy, or says nothing, for a while.
@@ -129,7 +140,7 @@ drive_kind find_kind(ide_device &device, identify_data &found) {
             const unsigned kind = found.word(0);
             if ((kind & 0x8000) == 0 || kind == compact_flash) return set_up_disk(device, found);
             log_printf(LOG_DEBUG, "IDE_DEVMGR: Bus %d drive %d not ATA, try ATAPI\n", bus, id);
-            return drive_kind::atapi;
+            return drive_kind::takes_packets;
         }
         if (asked.status == ICB_DEVICE_ERROR) return check_signature(device, asked.answer);
         if (asked.status != ICB_BUSY && asked.status != ICB_TIMEOUT) {
@@ -143,12 +154,37 @@ drive_kind find_kind(ide_device &device, identify_data &found) {
     }
 }
 
+int install_packet_device(const ide_handle &device) {
+    constexpr unsigned disc_writer = 5;
+    const int bus = device->bus.bus;
+    const int id = device->bus.id;
+    identify_data found;
+    icb asked;
+    if (identify(*device, ATA_IDENTIFY_PACKET, 20'000, found, asked) != 0 ||
+        asked.status != ICB_GOOD) {
+        log_printf(LOG_DEBUG, "IDE_DEVMGR: Bus %d drive %d, identify packet device fails\n", bus,
+                   id);
+        return -OS_ENODEV;
+    }
+    const unsigned kind = found.word(0);
+    if (kind >> 14 != 2 || (kind >> 8 & 0x1f) != disc_writer) {
+        log_printf(LOG_DEBUG, "IDE_DEVMGR: Bus %d drive %d, unknown device type\n", bus, id);
+        return -OS_ENODEV;
+    }
+    log_printf(LOG_DEBUG, "IDE_DEVMGR: Bus %d drive %d, device type = ATAPI\n", bus, id);
+    take_identity(*device, found);
+    set_pio_mode(*device, found);
+    return atapi_install(device, &device->packet_device);
+}
+
 int install_driver(const ide_handle &device) {
     identify_data found;
     switch (find_kind(*device, found)) {
-    case drive_kind::ata: return ata_disk_install(device);
-    default: return -OS_ENODEV;
+    case drive_kind::disk: return ata_disk_install(device);
+    case drive_kind::takes_packets: return install_packet_device(device);
+    case drive_kind::none: break;
     }
+    return -OS_ENODEV;
 }
 
 } // namespace
@@ -157,10 +193,7 @@ int ide_device_install(const ide_bus_record &bus, ide_handle *device) {
     auto found = std::make_shared<ide_device>();
     found->bus = bus;
     const int status = install_driver(found);
-    if (status != 0)
-        found->is_removed = true;
-    else
-        *device = std::move(found);
+    if (status == 0) *device = std::move(found);
     return status;
 }
 
@@ -168,7 +201,24 @@ void ide_device_remove(const ide_handle &device) {
     if (device->is_removed.exchange(true)) return;
     log_printf(LOG_DEBUG, "IDE_DEVMGR: Removing IDE device bus %d id %d\n", device->bus.bus,
                device->bus.id);
-    ata_disk_remove(device);
+    // The SCSI device holds this one.
+    if (const scsi_handle packet_device = std::exchange(device->packet_device, nullptr))
+        scsi_device_remove(packet_device);
+    else
+        ata_disk_remove(device);
+}
+
+bool ide_device_is_same(ide_device &device) {
+    identify_data found;
+    icb asked;
+    const bool is_disk = device.packet_device == nullptr;
+    if (identify(device, is_disk ? ATA_IDENTIFY : ATA_IDENTIFY_PACKET, 2000, found, asked) != 0 ||
+        (asked.status != ICB_GOOD && asked.status != ICB_DEVICE_ERROR))
+        return true; // nobody else, as far as anybody can tell
+    const ide_identity now = identity_in(found);
+    const ide_identity &then = device.identity;
+    return asked.status == ICB_GOOD && now.sectors == then.sectors && now.serial == then.serial &&
+           now.model == then.model;
 }
 
 const ide_identity &ide_identity_of(const ide_device &device) {

@@ -31,7 +31,6 @@ enum ata_command : std::uint8_t {
     ATA_SMART = 0xB0,
     ATA_CHECK_POWER = 0xE5,
     ATA_FLUSH = 0xE7,
-    ATA_FLUSH_48 = 0xEA,
     ATA_IDENTIFY = 0xEC,
     ATA_SET_FEATURES = 0xEF,
 };
@@ -45,6 +44,7 @@ struct icb {
     std::int64_t length = 0; // bytes: positive from the drive, negative to it
     std::uint32_t timeout_ms = 2000;
     ata_registers answer;
+    std::int64_t moved = 0;
     int status = 0; // icb_status
 };
 enum icb_flags : std::uint32_t { ICB_48_BIT = 1, ICB_PACKET = 2 };
@@ -79,6 +79,8 @@ using ide_handle = std::shared_ptr<ide_device>;
 // when it is nothing of use here.
 int ide_device_install(const ide_bus_record &bus, ide_handle *device);
 void ide_device_remove(const ide_handle &device);
+// False when another drive answers in its place.
+bool ide_device_is_same(ide_device &device);
 
 // ---------------------------------------------------------------- for drivers of drives
 
