@@ -35,6 +35,7 @@ void file_dump_disk(const file_words &words);
 void file_format_disk(const file_words &words);
 void file_mount(const file_words &words);
 void file_unmount(const file_words &words);
+void file_try_quirks(const file_words &words);
 
 // nand.cpp
 void file_partition_nand(const file_words &words);

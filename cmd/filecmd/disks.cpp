@@ -180,3 +180,20 @@ void file_unmount(const file_words &words) {
     tn_printf("umount %s\r\n", words[0].c_str());
     tn_printf("status = %d\r\n", fs_umount(words[0].c_str()));
 }
+
+void file_try_quirks(const file_words &words) {
+    if (words.empty()) {
+        tn_printf("Usage: DEV_QUIRKS devname\r\n");
+        return;
+    }
+    int status = 0;
+    const fs_open_device device(fs_device_open(str_upper_copy(words[0]).c_str(), &status));
+    if (device == nullptr) {
+        tn_printf("Open failed for device %s, errno %d\r\n", words[0].c_str(), -status);
+        return;
+    }
+    fs_device_quirks found;
+    status = fs_device_ioctl(device.get(), FS_DEV_QUIRKS, &found);
+    tn_printf("Device %s, quirks check status %d, devtype = 0x%X quirks = 0x%X\r\n", device->name,
+              -status, found.type, found.quirks);
+}

@@ -46,6 +46,7 @@ constexpr file_command commands[] = {
     {"DEL", file_delete, "DEL PATH                     : Delete a file"},
     {"DELTREE", file_delete_tree, "DELTREE PATH                 : Delete a subdirectory tree"},
     {"DEVLIST", file_list_devices, "DEVLIST                      : List file sytem devices"},
+    {"DEV_QUIRKS", file_try_quirks, "DEV_QUIRKS devname           : Test quirks of a device"},
     {"DIFF", file_diff, "DIFF PATH PATH               : Compare two files"},
     {"DIR", file_directory, "DIR PATH                     : Show contents of a directory"},
     {"DISK_QOS", file_disk_rates,

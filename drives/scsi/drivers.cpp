@@ -2,10 +2,6 @@
 
 #include "runtime/threads/errors.h"
 
-int scsi_disk_install(const scsi_handle &, int, std::string *) {
-    return -OS_ENODEV;
-}
-
 int scsi_cdrw_install(const scsi_handle &, int, std::string *) {
     return -OS_ENODEV;
 }

@@ -16,7 +16,7 @@ struct scb {
     std::array<std::uint8_t, 16> command{};
     int command_length = 0;
     std::uint32_t flags = 0; // scb_flags
-    void *data = nullptr;
+    void *data = nullptr;    // a write without any stores zeros
     std::int32_t length = 0; // bytes: positive to the unit, negative from it
     std::uint32_t timeout_ms = 10'000;
     std::int32_t moved = 0;

@@ -7,13 +7,15 @@
 #include "fs/devices/devices.h"
 #include "fs/partitions/partitions.h"
 #include "fs/paths/paths.h"
+#include "fs/quirks/quirks.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cctype>
+#include <vector>
 
 namespace {
 
@@ -22,7 +24,10 @@ constexpr std::int64_t largest_partition = 0x1FFFFFF0000; // 2 TiB less 64 KiB
 constexpr std::uint64_t smallest_medium = 4096;
 constexpr std::int64_t system_part = 128 * mib;
 
-std::atomic<void (*)()> application_drive_hook{nullptr};
+os_guarded<std::vector<void (*)()>> &application_drive_hooks() {
+    static os_guarded<std::vector<void (*)()>> hooks("APP_DRIVE");
+    return hooks;
+}
 
 bool is_partition_name(const std::string &device) {
     return !device.empty() && std::isalpha(static_cast<unsigned char>(device.back())) != 0;
@@ -112,7 +117,7 @@ std::string drv_mount_point(const std::string &device, const drv_config &config)
 }
 
 void drv_on_application_drive(void (*hook)()) {
-    application_drive_hook = hook;
+    application_drive_hooks().lock()->push_back(hook);
 }
 
 int mount_drive(const std::string &device, const drv_config &config) {
@@ -126,9 +131,13 @@ int mount_drive(const std::string &device, const drv_config &config) {
         const sv_guard others_set_it;
         return "/" + std::string(eeprom_boot.appdrive);
     }();
-    void (*const hook)() = application_drive_hook;
-    if (hook != nullptr && (stricmp(mount, application) == 0 || stricmp(logical, application) == 0))
-        hook();
+    device_quirks_load(mount);
+    if (stricmp(mount, application) == 0 || stricmp(logical, application) == 0) {
+        const auto hooks = *application_drive_hooks().lock();
+        for (void (*const hook)() : hooks) hook();
+    }
+    // The new device may be of a model that nobody knew before.
+    if (drv_is_mounted(application.substr(1))) device_quirks_save(application);
     return 0;
 }
 

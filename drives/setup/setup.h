@@ -42,7 +42,8 @@ int mkfs_and_mount(const std::string &device, const drv_config &config, const st
 // Mounts a device that holds a file system.
 int mount_drive(const std::string &device, const drv_config &config);
 
-// Called by whoever mounted the application drive, each time: it may be another one, or formatted.
+// Adds what whoever mounts the application drive calls, each time: it may be another one, or
+// formatted.
 void drv_on_application_drive(void (*hook)());
 
 // "/hdd0" for "DH0" and "DH0A", "/hdd0b" for "DH0B".

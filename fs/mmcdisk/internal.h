@@ -2,25 +2,12 @@
 #pragma once
 
 #include "fs/devices/devices.h"
+#include "fs/devices/status.h"
 #include "fs/mmcbus/mmcbus.h"
 #include "fs/qos/qos.h"
 
 #include <cstdint>
 #include <string>
-
-// What a disk says about a transfer; disk_status_to_errno makes error numbers of these.
-enum disk_status : int {
-    DSTAT_OK = 0,
-    DSTAT_INVALID = -1, // nobody there
-    DSTAT_BUSY = -2,
-    DSTAT_DEAD = -3,
-    DSTAT_FAULT = -5,
-    DSTAT_BAD_PARAM = -6,
-    DSTAT_BAD_COMMAND = -8,
-    DSTAT_WRITE_PROTECT = -9,
-    DSTAT_NO_MEDIUM = -15,
-    DSTAT_BAD_FORMAT = -17,
-};
 
 struct mmc_disk {
     mmc_card card;

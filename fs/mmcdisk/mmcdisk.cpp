@@ -1,6 +1,7 @@
 #include "fs/mmcdisk/mmcdisk.h"
 
 #include "fs/mmcdisk/internal.h"
+#include "fs/quirks/quirks.h"
 #include "runtime/logger/logger.h"
 
 #include <array>
@@ -77,6 +78,10 @@ int ioctl(dte &device, std::uint32_t code, void *argument) {
     if (!disk.is_loaded || disk.is_offline) return -OS_ENXIO;
     if (code == FS_DEV_QOS)
         return disk_qos_get_stats(&disk.transfers, static_cast<disk_qos_report *>(argument));
+    if (code == FS_DEV_QUIRKS) { // cards have none
+        *static_cast<fs_device_quirks *>(argument) = {device.info.type, 0};
+        return 0;
+    }
     const mmc_card_info &card = disk.info;
     return fs_disk_ioctl(
         device, code, argument,
@@ -124,9 +129,11 @@ int mmc_disk_install(const mmc_card &card) {
                "MMC_DISK: mmc_disk_install, make <%s> model <%s> revision <%s> serial<%s>\n",
                disk->info.vendor.c_str(), disk->info.product.c_str(), disk->info.revision.c_str(),
                disk->info.serial.c_str());
+    const device_model model{type_of(disk->info), disk->info.vendor, disk->info.product};
+    if (!device_quirks_lookup(model)) device_quirks_set(model, 0);
     disk_qos_register(&disk->transfers);
     const int status = fs_device_install(
-        disk->name.c_str(), {.type = type_of(disk->info), .unit = disk->unit, .state = disk.get()},
+        disk->name.c_str(), {.type = model.type, .unit = disk->unit, .state = disk.get()},
         operations);
     if (status != 0)
         disk_qos_unregister(&disk->transfers);
