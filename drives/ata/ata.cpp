@@ -98,10 +98,17 @@ std::int64_t write(dte &device, std::int64_t offset, std::size_t count, const vo
 
 // ---------------------------------------------------------------- questions
 
-int command_without_data(ata_disk &disk, std::uint8_t code, std::uint32_t timeout_ms) {
+// A refusal is an answer, too.
+bool is_alive(ata_disk &disk) {
     icb command;
-    command.request.command = code;
-    command.timeout_ms = timeout_ms;
+    command.request.command = ATA_CHECK_POWER;
+    return execute(disk, command) == 0 || command.status == ICB_DEVICE_ERROR;
+}
+
+int flush(ata_disk &disk) {
+    icb command;
+    command.request.command = ATA_FLUSH;
+    command.timeout_ms = 30'000;
     return execute(disk, command);
 }
 
@@ -139,7 +146,8 @@ fs_media_info media_of(const dte &device, const ata_disk &disk) {
         .capacity = fs_window_length(device, disk.capacity()),
         .block_size = sector,
         .alignment = 32768,
-        .flags = FS_MEDIA_PRESENT | FS_MEDIA_READABLE | FS_MEDIA_WRITABLE |
+        .flags = (disk.capacity() != 0 ? std::uint32_t{FS_MEDIA_PRESENT} : 0) | FS_MEDIA_READABLE |
+                 FS_MEDIA_WRITABLE |
                  (disk.identity().is_removable ? std::uint32_t{FS_MEDIA_REMOVABLE} : 0),
         .changes = disk.changes,
     };
@@ -148,10 +156,9 @@ fs_media_info media_of(const dte &device, const ata_disk &disk) {
 int ioctl(dte &device, std::uint32_t code, void *argument) {
     ata_disk &disk = disk_of(device);
     switch (code) {
-    case FS_DEV_READY:
-        return command_without_data(disk, ATA_CHECK_POWER, 2000) == 0 ? 0 : -OS_ENXIO;
+    case FS_DEV_READY: return is_alive(disk) ? 0 : -OS_ENXIO;
     case FS_DEV_FLUSH:
-    case FS_DEV_SYNC: return command_without_data(disk, ATA_FLUSH, 30'000);
+    case FS_DEV_SYNC: return flush(disk);
     case FS_DEV_ACTIVITY: return disk.was_used.exchange(false) ? 1 : 0;
     case FS_DEV_CHECK: return check_health(disk);
     case FS_DEV_SMART: return read_smart(disk, *static_cast<fs_smart_data *>(argument));
@@ -187,6 +194,10 @@ int ata_disk_install(const ide_handle &drive) {
     const ide_bus_record &bus = ide_bus_of(*drive);
     const std::uint32_t type = FS_TYPE_DISK | bus.attachment |
                                (disk->identity().is_removable ? FS_TYPE_REMOVABLE : FS_TYPE_FIXED);
+    if (disk->identity().has_smart) {
+        icb enable = smart_command(0xD8);
+        execute(*disk, enable);
+    }
     disk_qos_register(&disk->transfers);
     const int status =
         fs_device_install(bus.device_name.c_str(), {.type = type, .state = disk.get()}, operations);

@@ -8,6 +8,7 @@
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <utility>
@@ -89,7 +90,9 @@ ide_identity identity_in(const identify_data &found) {
         .is_removable = (found.word(0) & 0x80) != 0,
         .has_smart = (found.word(82) & 1) != 0,
         .has_48_bit = has_48_bit,
-        .sectors = has_48_bit ? found.words(100, 4) : found.words(60, 2),
+        // No more than its addresses reach.
+        .sectors = has_48_bit ? std::min(found.words(100, 4), std::uint64_t{1} << 48)
+                              : std::min(found.words(60, 2), std::uint64_t{1} << 28),
         .serial = found.text(10, 19),
         .revision = found.text(23, 26),
         .model = found.text(27, 46),
