@@ -2,6 +2,7 @@
 // within an hour nothing more is reported of it until it has calmed down.
 #include "alarms/reporting/internal.h"
 
+#include "alarms/services/services.h"
 #include "cameras/camfail/camfail.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
@@ -65,6 +66,8 @@ void report_camera(int camera, bool has_failed) {
     if (has_failed) own.failures.push_back(timer_get_ticks64());
     if (own.is_suspended) return;
     own.is_suspended = own.fails_too_often();
+    constexpr int repetitive_cameras = 15; // as the network's management counts them
+    if (own.is_suspended) alarm_calls.count(repetitive_cameras);
     report(index, own.is_suspended ? "failed, reporting suspended"
                   : has_failed     ? "failed"
                                    : "restored");

@@ -5,6 +5,7 @@
 #include "alarms/detectors/detectors.h"
 #include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
+#include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
 #include "capture/pretrig/pretrig.h"
 #include "runtime/logger/logger.h"
@@ -13,6 +14,7 @@
 #include "store/record/record.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace zones {
@@ -77,6 +79,26 @@ std::uint32_t find_active(std::uint32_t detectors) {
         if (is_wanted && may_act(settings.mode[zone])) active |= 1U << zone;
     }
     return active;
+}
+
+// ---------------------------------------------------------------- counting
+//
+// Zones call their inputs by numbers from 1: detectors, three words of inputs that services set,
+// cameras in motion.
+constexpr int first_service_input = 33;
+constexpr int first_motion_input = 129;
+
+// For the network's management, which counts some kinds of inputs.
+void count_inputs(int first, std::uint32_t begun) {
+    struct counted_kind {
+        int first, last, counter;
+    };
+    constexpr counted_kind kinds[] = {
+        {1, 32, 0}, {49, 64, 7}, {65, 80, 8}, {97, 112, 3}, {129, 160, 5}};
+    for (int number = first; begun != 0; begun >>= 1, ++number)
+        for (const counted_kind &each : kinds)
+            if ((begun & 1) != 0 && number >= each.first && number <= each.last)
+                alarm_calls.count(each.counter);
 }
 
 // ---------------------------------------------------------------- what follows at once
@@ -267,6 +289,8 @@ void zones_evaluate(std::uint32_t shorts) {
     {
         const auto zones = list().lock();
         const std::uint32_t detectors = detectors_active();
+        static std::uint32_t counted = 0;
+        count_inputs(1, (detectors | shorts) & ~std::exchange(counted, detectors));
         // What was active for a moment begins here, and ends at once.
         if ((shorts & ~detectors) != 0)
             follow(*zones, find_active(detectors | shorts) | settings.active, detectors | shorts);
@@ -304,7 +328,10 @@ void zone_clear(int zone) {
 }
 
 void zones_set_motion(std::uint32_t cameras) {
-    if (settings.cameras_in_motion.exchange(cameras) != cameras) detectors_look_at_zones();
+    const std::uint32_t before = settings.cameras_in_motion.exchange(cameras);
+    if (before == cameras) return;
+    count_inputs(first_motion_input, cameras & ~before);
+    detectors_look_at_zones();
 }
 
 void zone_set_system_input(int input, bool on) {
@@ -313,6 +340,7 @@ void zone_set_system_input(int input, bool on) {
     const std::uint32_t bit = 1U << (input % 32);
     const std::uint32_t before = on ? word.fetch_or(bit) : word.fetch_and(~bit);
     if (((before & bit) != 0) == on) return;
+    if (on) count_inputs(first_service_input + input, 1);
     sv_post_change("system_zone_input_mask");
     detectors_look_at_zones();
 }

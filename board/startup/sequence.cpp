@@ -27,6 +27,7 @@
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
 #include "net/lldp/lldp.h"
+#include "net/snmp/snmp.h"
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
 #include "store/profiles/profiles.h"
@@ -122,7 +123,7 @@ constexpr startup_step steps[] = {
     {"general variables", create_general_variables},
     {"local user drivers"},
     {"LLDP settings", lldp_settings_init},
-    {"SNMP variables"},
+    {"SNMP variables", create_snmp_settings},
     {"alarm responder", create_alarm_settings},
     {"analytics settings", create_analytics_settings},
     {"motion detection settings", vmd_settings_init},
@@ -176,6 +177,7 @@ constexpr startup_step steps[] = {
     {"status reports", status_start},
     {"system monitor", start_system_monitor},
     {"LLDP", lldp_start},
+    {"SNMP", snmp_start},
 };
 
 kernel::semaphore started;

@@ -2,14 +2,17 @@
 
 #include "platform/kernel/internal.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <csignal>
 #include <cstddef>
 #include <cstdlib>
+#include <vector>
 
 #include <linux/close_range.h>
 #include <malloc.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -183,6 +186,18 @@ void thread_is_missing(const char *name) {
 
 void process_trim_memory() {
     malloc_trim(0);
+}
+
+std::size_t process_stack_used(std::uintptr_t stack_base, std::size_t stack_size) {
+    constexpr std::size_t page = 4096;
+    constexpr std::size_t beside = 8 * page; // a neighbour's: the base isn't known exactly
+    const std::uintptr_t begin = (stack_base + beside) & ~(page - 1);
+    const std::uintptr_t end = (stack_base + stack_size) & ~(page - 1);
+    if (stack_size == 0 || end <= begin) return 0;
+    std::vector<unsigned char> pages((end - begin) / page);
+    if (mincore(reinterpret_cast<void *>(begin), end - begin, pages.data()) != 0) return 0;
+    return page * static_cast<std::size_t>(
+                      std::ranges::count_if(pages, [](unsigned char each) { return each & 1; }));
 }
 
 void process_restart() {

@@ -1,6 +1,7 @@
 // The process as the unit's processor: restarting it, and its last words when it crashes.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace kernel {
@@ -31,6 +32,9 @@ void process_need_threads(bool every_one);
 // Gives memory that was freed back to Linux. In years of changes the C library would keep ever more
 // of it, in pieces too small for what is asked for next.
 void process_trim_memory();
+
+// How much of a thread's stack was ever used, to within a few pages; 0 when it has gone.
+std::size_t process_stack_used(std::uintptr_t stack_base, std::size_t stack_size);
 
 // Replaces the process by a fresh one with the same arguments. Nothing is flushed or freed:
 // whatever must survive has been stored before. Signal-safe.

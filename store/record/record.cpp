@@ -67,6 +67,10 @@ int skip_command(tn_session *) {
     return 0;
 }
 
+void count_second(std::uint32_t, void *) {
+    for (const auto &each : recorders) each->minute().next_second();
+}
+
 sv_mask recorded;
 
 } // namespace
@@ -96,6 +100,7 @@ void record_init() {
     camfail_add_listener([](int, bool) { record_tell_cameras(); });
     record_alarms_init();
     record_monitor_start();
+    timer_add_second_callback(count_second, nullptr, 0, "record");
     shutdown_hook_add(stop_recording);
     create_task("FS_INIT", start_recording, 0, nullptr, stack_size, 10);
 }
@@ -169,4 +174,9 @@ int record_camera_in_domain(int domain, int camera) {
                            static_cast<unsigned>(camera - 1))
                ? 1
                : 0;
+}
+
+record_minute record_last_minute(int domain) {
+    recorder *const own = recorder_of(domain);
+    return own != nullptr ? own->minute().get() : record_minute{};
 }

@@ -8,6 +8,7 @@
 #include "runtime/numbers/numbers.h"
 #include "store/realms/realms.h"
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 
@@ -55,3 +56,13 @@ std::uint32_t record_enabled_mask(); // 1: the primary domain is recording, 2: t
 mask64 record_cameras();             // that are being recorded
 // 1 or 0; -1 for a domain that there isn't. `domain` from 0.
 int record_camera_in_domain(int domain, int camera);
+
+// The camera pictures that a domain, from 0, stored in the last sixty seconds.
+struct record_minute {
+    std::uint32_t pictures = 0;
+    std::uint32_t jpeg = 0;
+    std::uint32_t key = 0;     // of videos, and those that build on them
+    std::uint32_t between = 0;
+    std::array<std::uint32_t, 64> cameras{}; // the pictures of each
+};
+record_minute record_last_minute(int domain);

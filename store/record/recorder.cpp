@@ -235,7 +235,11 @@ void recorder::store_picture(const img_struct &img) {
         ++failed_count_; // better no picture than one that anybody can read
         return;
     }
-    if (write(is_secret ? bytes_of(enciphered) : stored) && has_text) fs_text_listeners_tell(&img);
+    if (!write(is_secret ? bytes_of(enciphered) : stored)) return;
+    if (has_text)
+        fs_text_listeners_tell(&img);
+    else
+        minute_.add(*img.picture);
 }
 
 bool recorder::write(std::span<const std::uint8_t> picture) {

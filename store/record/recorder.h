@@ -3,6 +3,7 @@
 
 #include "capture/sequence/seqcam.h"
 #include "runtime/sync/guarded.h"
+#include "store/record/minute.h"
 #include "store/record/record.h"
 #include "store/writer/writer.h"
 
@@ -36,6 +37,7 @@ class recorder {
         int lost = 0;   // they couldn't be written although there is room
     };
     counts take_counts();
+    minute_count &minute() { return minute_; }
     void log_state() const;
 
   private:
@@ -76,6 +78,7 @@ class recorder {
     std::atomic<int> stored_{0};
     std::atomic<int> failed_count_{0};
     std::atomic<int> lost_{0};
+    minute_count minute_;
 
     // Who waits for the next partition.
     os_mutex moving_{"rec_move"};

@@ -117,7 +117,7 @@ std::string without_login(std::string_view path) {
 }
 
 bool names_secret(std::string_view parameter, bool of_form) {
-    constexpr std::array words{"pass", "pwd", "key", "pin=", "secret", "uninit"};
+    constexpr std::array words{"pass", "pwd", "key", "pin=", "secret", "uninit", "community"};
     const std::string text = str_lower_copy(http_url_decode(parameter));
     if (has_login(text) || std::ranges::any_of(words, [&](const char *word) {
             return text.find(word) != std::string::npos;
@@ -159,6 +159,7 @@ bool is_protected(const web_target &target) {
     bool in_forms = false;
     for (const std::string_view each : components(target.path)) {
         if (stricmp(each, "etc") == 0) return true;
+        if (stristr(each, "snmpd.conf") != nullptr) return true; // communities, keys of users
         if (in_forms && stristr(each, ".sfm") != nullptr) return true;
         in_forms = in_forms || stricmp(each, "frm_data") == 0;
     }

@@ -1,8 +1,12 @@
 #include "board/startup/steps/steps.h"
 
+#include "alarms/reporting/reporting.h"
+#include "alarms/services/services.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/systemstate/systemstate.h"
+#include "cameras/camfail/camfail.h"
 #include "net/netboot/netboot.h"
+#include "net/snmp/snmp.h"
 #include "net/zrnet/zrnet.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/forms/forms.h"
@@ -22,4 +26,13 @@ void boot_over_network() {
         return;
     }
     sv_set_form_upload(netboot_save_folder);
+}
+
+void create_snmp_settings() {
+    snmp_settings_init();
+    snmp_calls.silent_cameras = report_silent_cameras;
+    alarm_calls.count = [](int counter) { snmp_alarm_counter_add(counter, 1); };
+    camfail_calls.count = [](bool failed) {
+        snmp_alarm_counter_add(failed ? SNMP_CAMERA_FAILED : SNMP_CAMERA_RESTORED, 1);
+    };
 }

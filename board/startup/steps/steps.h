@@ -35,6 +35,7 @@ void start_network_drives();
 // ---------------------------------------------------------------- net
 void start_network();
 void boot_over_network();
+void create_snmp_settings();
 
 // ---------------------------------------------------------------- web
 void start_access_control(); // and the pages that belong to no service

@@ -10,6 +10,7 @@
 #include "web/realms/realms.h"
 #include "web/seclog/seclog.h"
 #include "web/server/server.h"
+#include "web/snmp/snmp.h"
 #include "web/useradmin/useradmin.h"
 #include "web/users/users.h"
 #include "web/variable/variable.h"
@@ -26,6 +27,7 @@ void start_access_control() {
     web_server_init();
     activity_cgi_add();
     arp_table_cgi_add();
+    snmp_cgi_add();
     variable_cgi_add();
     sec_log_init();
     useradmin_init();

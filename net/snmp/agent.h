@@ -1,0 +1,43 @@
+// Inside net/snmp: the agent, as its objects see it.
+#pragma once
+
+#include "net/snmp/mib.h"
+
+#include <span>
+#include <string>
+#include <vector>
+
+namespace snmp {
+
+// Hundredths of a second since it began.
+std::int64_t agent_uptime();
+
+// Makes the objects of a group known to the library.
+void register_group(const group &own);
+
+// A line of "snmpd.conf" that the unit itself reads.
+struct config_token {
+    const char *name;
+    void (*parse)(const char *token, char *argument);
+    const char *help = nullptr;
+};
+std::span<const config_token> system_tokens();
+void system_take_name(); // before the lines are read
+// Lines that bring back what stations have set.
+std::vector<std::string> system_state();
+
+// What stations set must still hold after a power cut.
+void state_has_changed();
+
+// ---------------------------------------------------------------- stored lines
+
+// Those of the operator's files, as far as they may count here.
+std::vector<std::string> read_configuration();
+// The agent's own: users with their keys, and how often it began.
+std::vector<std::string> read_state();
+bool store_state(const std::vector<std::string> &lines);
+
+// The library is set up, so that questions may be asked.
+bool is_ready();
+
+} // namespace snmp
