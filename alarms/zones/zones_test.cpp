@@ -126,6 +126,30 @@ TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
     update_system_state(UNSET_STATE);
 }
 
+TEST_F(Zones, TheirInputsAreCounted) {
+    static std::string counted;
+    const auto before = std::exchange(alarm_calls.count, [](int counter) {
+        constexpr int zone = 4;
+        if (counter != zone) counted += std::to_string(counter) + " ";
+    });
+    const auto counts_of = [](auto change) {
+        counted.clear();
+        change();
+        pass(100);
+        return counted;
+    };
+    EXPECT_EQ(counts_of([] { close_contacts("5-6"); }), "0 0 ");
+    EXPECT_EQ(counts_of([] { close_contacts("6"); }), "");
+    for (const auto &[input, counter] : {std::pair{16, "7 "}, {32, "8 "}, {64, "3 "}, {95, ""}}) {
+        EXPECT_EQ(counts_of([input = input] { zone_set_system_input(input, true); }), counter);
+        EXPECT_EQ(counts_of([input = input] { zone_set_system_input(input, false); }), "");
+    }
+    EXPECT_EQ(counts_of([] { zones_set_motion(6); }), "5 5 ");
+    zones_set_motion(0);
+    close_contacts("");
+    alarm_calls.count = before;
+}
+
 TEST_F(Zones, ASirenWaitsForNoMail) {
     const auto send_mail = std::exchange(alarm_calls.send_mail, [](const alarm_mail &) {
         OS_SLEEP(60 * os_ticks_per_second());

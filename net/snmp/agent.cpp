@@ -115,8 +115,7 @@ void keep_state() {
     remove_library_folder();
     const std::vector<std::string> own = system_state();
     lines.insert(lines.end(), own.begin(), own.end());
-    if (!store_state(lines))
-        log_printf(LOG_ERROR, "SNMP: users and engine can't be stored\n");
+    if (!store_state(lines)) log_printf(LOG_ERROR, "SNMP: users and engine can't be stored\n");
 }
 
 // ---------------------------------------------------------------- the door
@@ -142,8 +141,7 @@ int receive_from_permitted(netsnmp_transport *transport, void *buffer, int size,
 
 bool open_door() {
     const std::string place = "udp:0.0.0.0:" + std::to_string(snmp_port + hw_port_offset());
-    netsnmp_transport *const transport =
-        netsnmp_transport_open_server(application, place.c_str());
+    netsnmp_transport *const transport = netsnmp_transport_open_server(application, place.c_str());
     if (transport == nullptr) return false;
     receive = transport->f_recv;
     transport->f_recv = receive_from_permitted;
@@ -194,10 +192,13 @@ void register_objects() {
 void read_lines() {
     system_take_name();
     for (const config_token &each : system_tokens())
-        snmpd_register_config_handler(each.name, [](const char *token, char *argument) {
-            for (const config_token &known : system_tokens())
-                if (stricmp(known.name, token) == 0) known.parse(token, argument);
-        }, nullptr, each.help);
+        snmpd_register_config_handler(
+            each.name,
+            [](const char *token, char *argument) {
+                for (const config_token &known : system_tokens())
+                    if (stricmp(known.name, token) == 0) known.parse(token, argument);
+            },
+            nullptr, each.help);
     hand_over({"mibs :", "authtrapenable 1"}); // numbers need no names
     hand_over(read_state());
     const std::vector<std::string> configuration = read_configuration();
@@ -245,6 +246,7 @@ void serve(std::intptr_t, void *) {
         log_printf(LOG_ERROR, "SNMP: port %d can't be had\n", snmp_port + hw_port_offset());
         OS_SLEEP(60 * os_ticks_per_second());
     }
+    log_printf(LOG_DEBUG, "SNMP: the unit answers on port %d\n", snmp_port + hw_port_offset());
     send_easy_trap(SNMP_TRAP_COLDSTART, 0);
     for (;;) serve_once();
 }

@@ -35,9 +35,9 @@ int next_row(const object &own, number_span index, bool inclusive) {
     const int rows = rows_of(own);
     if (own.rows != nullptr && own.rows->index != nullptr) {
         for (int row = 0; row < rows; ++row) {
-            const auto order = std::lexicographical_compare_three_way(
-                own.rows->index(row).begin(), own.rows->index(row).end(), index.begin(),
-                index.end());
+            const auto order = std::lexicographical_compare_three_way(own.rows->index(row).begin(),
+                                                                      own.rows->index(row).end(),
+                                                                      index.begin(), index.end());
             if (order > 0 || (order == 0 && inclusive)) return row;
         }
         return rows;
@@ -52,8 +52,8 @@ int next_row(const object &own, number_span index, bool inclusive) {
 // What stands behind the object's own number; nothing when it is another object's.
 std::optional<number_span> behind(const object &own, number_span wanted) {
     const std::size_t depth = own.depth();
-    if (wanted.size() < depth || !std::equal(wanted.begin(), wanted.begin() + depth,
-                                             own.place.begin()))
+    if (wanted.size() < depth ||
+        !std::equal(wanted.begin(), wanted.begin() + depth, own.place.begin()))
         return std::nullopt;
     return wanted.subspan(depth);
 }
@@ -167,8 +167,8 @@ void set(const group &own, netsnmp_request_info &request, int phase) {
     int error = 0;
     const auto found = find(own, suffix_of(*request.requestvb, own.root), &error);
     if (!found)
-        return void(netsnmp_set_request_error(request.agent_req_info, &request,
-                                              SNMP_ERR_NOTWRITABLE));
+        return void(
+            netsnmp_set_request_error(request.agent_req_info, &request, SNMP_ERR_NOTWRITABLE));
     const object &what = *found->what;
     switch (phase) {
     case MODE_SET_RESERVE1:
@@ -177,10 +177,9 @@ void set(const group &own, netsnmp_request_info &request, int phase) {
         break;
     case MODE_SET_ACTION:
         netsnmp_request_add_list_data(
-            &request, netsnmp_create_data_list(former_name, new former_value{&what, what.get(0)},
-                                               [](void *former) {
-                                                   delete static_cast<former_value *>(former);
-                                               }));
+            &request, netsnmp_create_data_list(
+                          former_name, new former_value{&what, what.get(0)},
+                          [](void *former) { delete static_cast<former_value *>(former); }));
         what.set->apply(value_of(*request.requestvb));
         break;
     case MODE_SET_UNDO:

@@ -18,9 +18,9 @@ constexpr const char *state_file = "/SAFE_UPD/appdrive/var/ucd-snmp/snmpd.conf";
 
 // Others reach for files, programs and ports of the machine below.
 constexpr std::string_view known[] = {
-    "access",     "authtrapenable", "com2sec",     "createuser",  "group",         "informsink",
-    "rocommunity", "rouser",        "rwcommunity", "rwuser",      "syscontact",    "syslocation",
-    "sysservices", "trap2sink",     "trapcommunity", "trapsink",  "view",
+    "access",      "authtrapenable", "com2sec",       "createuser", "group",      "informsink",
+    "rocommunity", "rouser",         "rwcommunity",   "rwuser",     "syscontact", "syslocation",
+    "sysservices", "trap2sink",      "trapcommunity", "trapsink",   "view",
 };
 
 std::string first_word(std::string_view line) {

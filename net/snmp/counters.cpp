@@ -27,16 +27,11 @@ value mask_text(mask64 cameras) {
 }
 
 constexpr object alarms[] = {
-    {{1}, kind::integer, zero},
-    {{2}, kind::text, [](int) -> value { return "Alarms"; }},
-    {{3}, kind::integer, count<0>},
-    {{4}, kind::integer, count<1>},
-    {{5}, kind::integer, count<2>},
-    {{6}, kind::integer, count<3>},
-    {{7}, kind::integer, count<4>},
-    {{8}, kind::integer, count<5>},
-    {{9}, kind::integer, count<7>},
-    {{10}, kind::integer, count<8>},
+    {{1}, kind::integer, zero},       {{2}, kind::text, [](int) -> value { return "Alarms"; }},
+    {{3}, kind::integer, count<0>},   {{4}, kind::integer, count<1>},
+    {{5}, kind::integer, count<2>},   {{6}, kind::integer, count<3>},
+    {{7}, kind::integer, count<4>},   {{8}, kind::integer, count<5>},
+    {{9}, kind::integer, count<7>},   {{10}, kind::integer, count<8>},
     {{11}, kind::integer, count<12>},
 };
 constexpr object cameras[] = {

@@ -1,6 +1,7 @@
 // Disks and what lies on them.
 #include "net/snmp/mib.h"
 
+#include "drives/manager/manager.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
@@ -92,8 +93,8 @@ template <auto text> value of_identity(int row) {
 }
 
 std::string description(std::uint32_t type) {
-    constexpr const char *interfaces[] = {nullptr, "PATA",   "SCSI",   "Firewire", "USB", "I2C",
-                                          "AoE",   "SATA",   "Memory", "MMC/SD",   "I2S", "SPI",
+    constexpr const char *interfaces[] = {nullptr, "PATA",  "SCSI",   "Firewire", "USB", "I2C",
+                                          "AoE",   "SATA",  "Memory", "MMC/SD",   "I2S", "SPI",
                                           nullptr, nullptr, nullptr,  "---"};
     constexpr const char *kinds[] = {nullptr,
                                      "Hard disk",
@@ -115,9 +116,13 @@ std::string description(std::uint32_t type) {
     return text + (kind >= 1 && kind < std::size(kinds) ? kinds[kind] : "Generic");
 }
 
-// Nobody reads the disks' own attributes yet: the drive manager will.
-template <int attribute> value smart(int) {
-    return {};
+// As the disk itself counts them; of temperatures the first byte alone is one.
+template <int attribute> value smart(int row) {
+    const disk *const own = row_of(disks.get(), row);
+    if (own == nullptr) return {};
+    constexpr bool is_temperature = attribute == 190 || attribute == 194;
+    const auto found = drive_mgr_attribute(own->name, attribute, !is_temperature);
+    return found ? value(std::int64_t{*found}) : value();
 }
 
 // ---------------------------------------------------------------- what lies on it
@@ -143,11 +148,17 @@ constexpr object objects[] = {
 
     {{2, 1, 1}, kind::integer, index_of, &disk_rows},
     {{2, 1, 2}, kind::text, disk_name, &disk_rows},
-    {{2, 1, 3}, kind::integer,
-     of_rates<[](const report &all) { return std::int64_t{all.seconds} * 1000; }>, &disk_rows},
-    {{2, 1, 4}, kind::integer, of_rates<[](const report &all) { return all.bytes_read / mib; }>,
+    {{2, 1, 3},
+     kind::integer,
+     of_rates<[](const report &all) { return std::int64_t{all.seconds} * 1000; }>,
      &disk_rows},
-    {{2, 1, 5}, kind::integer, of_rates<[](const report &all) { return all.bytes_written / mib; }>,
+    {{2, 1, 4},
+     kind::integer,
+     of_rates<[](const report &all) { return all.bytes_read / mib; }>,
+     &disk_rows},
+    {{2, 1, 5},
+     kind::integer,
+     of_rates<[](const report &all) { return all.bytes_written / mib; }>,
      &disk_rows},
     {{2, 1, 6}, kind::integer, kib_a_second<&report::read, &rates::rate>, &disk_rows},
     {{2, 1, 7}, kind::integer, kib_a_second<&report::read, &rates::smoothed_rate>, &disk_rows},
@@ -157,10 +168,13 @@ constexpr object objects[] = {
     {{2, 1, 11}, kind::integer, kib_a_second<&report::written, &rates::rate>, &disk_rows},
     {{2, 1, 12}, kind::integer, kib_a_second<&report::written, &rates::smoothed_rate>, &disk_rows},
     {{2, 1, 13}, kind::integer, kib_a_second<&report::written, &rates::busy_rate>, &disk_rows},
-    {{2, 1, 14}, kind::integer, kib_a_second<&report::written, &rates::smoothed_busy_rate>,
+    {{2, 1, 14},
+     kind::integer,
+     kib_a_second<&report::written, &rates::smoothed_busy_rate>,
      &disk_rows},
     {{2, 1, 15}, kind::integer, kib_a_second<&report::written, &rates::peak_busy_rate>, &disk_rows},
-    {{2, 1, 16}, kind::text,
+    {{2, 1, 16},
+     kind::text,
      [](int row) {
          const disk *const own = row_of(disks.get(), row);
          return own != nullptr ? value(description(own->type)) : value();
@@ -178,7 +192,8 @@ constexpr object objects[] = {
 
     {{4, 1, 1}, kind::integer, index_of, &disk_rows},
     {{4, 1, 2}, kind::text, disk_name, &disk_rows},
-    {{4, 1, 3}, kind::text,
+    {{4, 1, 3},
+     kind::text,
      [](int row) {
          const disk *const own = row_of(disks.get(), row);
          return own != nullptr ? value(own->mount) : value();
@@ -187,7 +202,8 @@ constexpr object objects[] = {
     {{4, 1, 4}, kind::text, of_identity<&fs_device_identity::product>, &disk_rows},
     {{4, 1, 5}, kind::text, of_identity<&fs_device_identity::revision>, &disk_rows},
     {{4, 1, 6}, kind::text, of_identity<&fs_device_identity::serial>, &disk_rows},
-    {{4, 1, 7}, kind::integer,
+    {{4, 1, 7},
+     kind::integer,
      [](int row) -> value {
          const disk *const own = row_of(disks.get(), row);
          if (own == nullptr || !own->media) return {};
@@ -198,27 +214,36 @@ constexpr object objects[] = {
     {{5}, kind::integer, [](int) -> value { return std::int64_t{mount_rows.rows()}; }},
 
     {{6, 1, 1}, kind::integer, index_of, &mount_rows},
-    {{6, 1, 2}, kind::text,
+    {{6, 1, 2},
+     kind::text,
      [](int row) {
          const std::string *const mount = row_of(mounts.get(), row);
          return mount != nullptr ? value(*mount) : value();
      },
      &mount_rows},
-    {{6, 1, 3}, kind::integer, of_mount<[](const std::string &mount) {
+    {{6, 1, 3},
+     kind::integer,
+     of_mount<[](const std::string &mount) {
          return yes_or_no(!mount.empty() && drv_root_ioctl(mount.c_str() + 1) == 0);
      }>,
      &mount_rows},
-    {{6, 1, 4}, kind::integer, of_mount<[](const std::string &mount) {
+    {{6, 1, 4},
+     kind::integer,
+     of_mount<[](const std::string &mount) {
          return yes_or_no(!mount.empty() && fs_path_is_realm(mount.c_str()));
      }>,
      &mount_rows},
     {{6, 1, 5}, kind::integer, of_mount<of_store<FS_REALM_DOMAIN>>, &mount_rows},
     {{6, 1, 6}, kind::integer, of_mount<of_store<FS_REALM_PARTITIONS>>, &mount_rows},
-    {{6, 1, 7}, kind::integer, of_mount<[](const std::string &mount) {
+    {{6, 1, 7},
+     kind::integer,
+     of_mount<[](const std::string &mount) {
          return of_store<FS_REALM_PARTITION_SIZE>(mount) / mib;
      }>,
      &mount_rows},
-    {{6, 1, 8}, kind::integer, of_mount<[](const std::string &mount) {
+    {{6, 1, 8},
+     kind::integer,
+     of_mount<[](const std::string &mount) {
          return yes_or_no(of_store<FS_REALM_IS_WRITTEN>(mount) != 0);
      }>,
      &mount_rows},

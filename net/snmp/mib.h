@@ -67,8 +67,8 @@ struct group {
 };
 
 // The groups by their place in the MIB.
-std::span<const group> site_groups();   // counters
-std::span<const group> unit_groups();   // memory, recording, threads, version, processors
+std::span<const group> site_groups(); // counters
+std::span<const group> unit_groups(); // memory, recording, threads, version, processors
 std::span<const group> disk_groups();
 std::span<const group> system_groups();
 std::span<const group> lldp_groups();

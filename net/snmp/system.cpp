@@ -17,7 +17,7 @@ constexpr std::size_t longest = 255;
 
 struct own_text {
     std::string text;
-    const char *token; // under which it is kept
+    const char *token;    // under which it is kept
     bool is_kept = false; // a station has set it
 };
 own_text contact{"<unset>", "kept_contact"};
@@ -49,8 +49,14 @@ constexpr setter set_text{check_text,
                           "SNMP: not string\n"};
 
 constexpr object objects[] = {
-    {{1}, kind::text, [](int) -> value { return hw_config.display_name + " " + hw_config.version; }},
-    {{2}, kind::object, [](int) -> value { return own_root({250, 255}); }},
+    {{1},
+     kind::text,
+     [](int) -> value { return hw_config.display_name + " " + hw_config.version; }},
+    {{2},
+     kind::object,
+     [](int) -> value {
+         return own_root({250, 255});
+     }},
     {{3}, kind::ticks, [](int) -> value { return agent_uptime(); }},
     {{4}, kind::text, get_text<contact>, nullptr, &set_text<contact>},
     {{5}, kind::text, get_text<name>, nullptr, &set_text<name>},
@@ -61,8 +67,8 @@ static_assert(in_order(objects));
 
 template <own_text &own> void from_file(const char *token, char *argument) {
     if (std::string_view(argument).size() > longest)
-        return void(log_printf(LOG_ERROR, "SNMP: %s token too long (must be < %zu)\n", token,
-                               longest + 1));
+        return void(
+            log_printf(LOG_ERROR, "SNMP: %s token too long (must be < %zu)\n", token, longest + 1));
     own.text = argument;
     own.is_kept = false;
 }

@@ -46,7 +46,8 @@ constexpr object memory[] = {
     {{5}, kind::integer, pool_kib<&pool_figures::largest_free>},
     {{6}, kind::integer, picture_heap<false>},
     {{7}, kind::integer, picture_heap<true>},
-    {{8}, kind::integer,
+    {{8},
+     kind::integer,
      [](int) -> value {
          std::uint32_t total = 0;
          heap_pool_total_get(&total);
@@ -113,13 +114,18 @@ using thread = kernel::thread_info;
 
 constexpr object thread_objects[] = {
     {{1}, kind::integer, [](int) -> value { return std::int64_t{thread_rows.rows()}; }},
-    {{2, 1, 1}, kind::integer, of_thread<[](const thread &own) { return std::int64_t{own.id}; }>,
+    {{2, 1, 1},
+     kind::integer,
+     of_thread<[](const thread &own) { return std::int64_t{own.id}; }>,
      &thread_rows},
     {{2, 1, 2}, kind::text, of_thread<[](const thread &own) { return own.name; }>, &thread_rows},
-    {{2, 1, 3}, kind::integer,
+    {{2, 1, 3},
+     kind::integer,
      of_thread<[](const thread &own) { return static_cast<std::int64_t>(own.stack_size >> 10); }>,
      &thread_rows},
-    {{2, 1, 4}, kind::integer, of_thread<[](const thread &own) {
+    {{2, 1, 4},
+     kind::integer,
+     of_thread<[](const thread &own) {
          return static_cast<std::int64_t>(
              kernel::process_stack_used(own.stack_base, own.stack_size) >> 10);
      }>,
@@ -137,9 +143,13 @@ constexpr setter debugging_switch{
 constexpr object version[] = {
     {{1}, kind::integer, zero},
     {{2}, kind::text, [](int) -> value { return __DATE__ " " __TIME__; }},
-    {{3}, kind::text,
+    {{3},
+     kind::text,
      [](int) -> value { return hw_config.display_name + ": " + hw_config.version; }},
-    {{4}, kind::integer, [](int) -> value { return std::int64_t{debugging()}; }, nullptr,
+    {{4},
+     kind::integer,
+     [](int) -> value { return std::int64_t{debugging()}; },
+     nullptr,
      &debugging_switch},
 };
 
@@ -155,13 +165,18 @@ constexpr object processors[] = {
     {{1}, kind::integer, [](int) -> value { return std::int64_t{snmp_processors()}; }},
     {{2, 1, 1}, kind::integer, index_of, &processor_rows},
     {{2, 1, 2}, kind::text, [](int) -> value { return hw_config.display_name; }, &processor_rows},
-    {{2, 1, 3}, kind::text,
+    {{2, 1, 3},
+     kind::text,
      [](int) -> value { return str_printf("%u cores", std::thread::hardware_concurrency()); },
      &processor_rows},
-    {{2, 1, 4}, kind::text, [](int row) -> value { return percent(snmp_processor_load(row).first); },
+    {{2, 1, 4},
+     kind::text,
+     [](int row) -> value { return percent(snmp_processor_load(row).first); },
      &processor_rows},
-    {{2, 1, 5}, kind::text,
-     [](int row) -> value { return percent(snmp_processor_load(row).second); }, &processor_rows},
+    {{2, 1, 5},
+     kind::text,
+     [](int row) -> value { return percent(snmp_processor_load(row).second); },
+     &processor_rows},
     {{3}, kind::integer, [](int) -> value { return std::int64_t{snmp_processors()}; }},
     {{4, 1, 1}, kind::integer, index_of, &processor_rows},
     {{4, 1, 2}, kind::integer, zero, &processor_rows}, // other boards have more to tell

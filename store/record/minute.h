@@ -15,7 +15,7 @@ class minute_count {
 
   private:
     std::mutex lock_;
-    record_minute all_;                            // since the start
+    record_minute all_;                      // since the start
     std::array<record_minute, 60> before_{}; // what that was in each of the last seconds
     std::size_t oldest_ = 0;
 };

@@ -61,7 +61,7 @@ int record_camera_in_domain(int domain, int camera);
 struct record_minute {
     std::uint32_t pictures = 0;
     std::uint32_t jpeg = 0;
-    std::uint32_t key = 0;     // of videos, and those that build on them
+    std::uint32_t key = 0; // of videos, and those that build on them
     std::uint32_t between = 0;
     std::array<std::uint32_t, 64> cameras{}; // the pictures of each
 };

@@ -16,6 +16,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <set>
 
 namespace {
@@ -85,6 +86,19 @@ TEST_F(Record, NothingWhilePaused) {
     EXPECT_EQ(record_cameras(), 0U);
     record_set_paused(false);
     EXPECT_FALSE(record(5000).empty());
+}
+
+TEST_F(Record, TellsHowMuchItStoredInTheLastMinute) {
+    kernel::advance(61'000);
+    const record_minute minute = record_last_minute(0);
+    EXPECT_NEAR(minute.cameras[1], 60'000 / 450, 5);
+    EXPECT_EQ(minute.pictures,
+              std::accumulate(minute.cameras.begin(), minute.cameras.end(), std::uint32_t{0}));
+    EXPECT_EQ(minute.jpeg, minute.pictures);
+    record_set_paused(true);
+    kernel::advance(61'000);
+    EXPECT_EQ(record_last_minute(0).pictures, 0U);
+    record_set_paused(false);
 }
 
 TEST_F(Record, AnEventRecordsMoreOften) {

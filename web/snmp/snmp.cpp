@@ -37,8 +37,8 @@ class line_sender {
             http_send_header(request_.socket, {.content_type = http_text_type("text/plain")}) != 0)
             return false;
         return request_.value("version") != "3" ||
-               http_put_line(request_.socket,
-                             "SNMPv3 client not supported, default to SNMPv1\n") == 0;
+               http_put_line(request_.socket, "SNMPv3 client not supported, default to SNMPv1\n") ==
+                   0;
     }
 
     const http_request &request_;
