@@ -42,6 +42,9 @@ void file_partition_nand(const file_words &words);
 void file_flush_nand(const file_words &words);
 void file_diagnose(const file_words &words);
 
+// testcd.cpp
+void file_test_disc(const file_words &words);
+
 // What more than one of them needs.
 struct found_file {
     std::string name;

@@ -78,6 +78,7 @@ constexpr file_command commands[] = {
     {"RMDIR", file_remove_directory, "RMDIR PATH                   : Delete a subdirectory"},
     {"SETATTR", file_set_attributes, "SETATTR PATH R|H|S|-R|-H|-S  : Set file attributes"},
     {"SYNC", synchronise, "SYNC                         : Flush all file system changes to drives"},
+    {"TESTCD", file_test_disc, "TESTCD size                  : Write test CD of size MB"},
     {"UMOUNT", file_unmount, "UMOUNT DIRNAME               : Unmount device media"},
     {"WRITE_SVARS", write_variables, "WRITE_SVARS                  : Write out system variables"},
     {"ZIPLI", tell_no_archiver, "ZIPLI                        : Print the Info-ZIP license"},

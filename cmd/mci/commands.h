@@ -108,6 +108,8 @@ int restore_factory(const std::string &message);
 int shut_down(const std::string &message);
 int clear_video(const std::string &message);
 
+int test_disc(const std::string &message); // disc.cpp
+
 // ---------------------------------------------------------------- reports
 
 int show_status(const std::string &message); // status.cpp

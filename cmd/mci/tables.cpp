@@ -198,6 +198,7 @@ constexpr mci_command command_table[] = {
     {"SYSTEM", set_system, "name of the unit", "\\<name>", configuration},
     {"SYS_CAMS", set_number<&cal::cameras>, "number of video inputs", "\\<number>", calibration},
     {"TEMPDRIVE", set_drive, "drive of temporary files", drive, configuration},
+    {"TESTCD", test_disc, "burn a small file onto a blank disc", "", calibration},
     {"TEST_JIG", set_text<&cal::test_jig, 10>, "test jig", "\\<text>", calibration},
     {"TEST_STAGE", set_number<&cal::test_stage>, "test stage", "\\<number>", calibration},
     {"TIME", show_time},

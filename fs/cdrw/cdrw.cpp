@@ -83,6 +83,7 @@ int cdrw_get_media_info(dte *writer, cd_media_info *media) {
     fs_media_info found;
     switch (-fs_device_ioctl(writer, FS_DEV_MEDIA, &found)) {
     case 0: break;
+    case OS_EAGAIN:
     case OS_ENOTREADY: return CD_GETTING_READY;
     case OS_EMEDIACHANGED: return CD_NOW_LOADED;
     default: return CD_ERROR;

@@ -45,6 +45,10 @@ bool is_percentage(const std::string &text) {
     return std::strtod(text.c_str(), &end) >= 0 && end != text.c_str();
 }
 
+bool is_disc_writer(std::string_view key) {
+    return key.starts_with("drives.cd");
+}
+
 std::string image_path(std::string_view name) {
     return home() + "/" + std::string(name) + ".img";
 }
@@ -69,6 +73,7 @@ bool open_drives() {
         if (!key.starts_with(drive_section)) continue;
         const auto size = parse_number(value);
         if (!size || *size <= 0) return complain("machine file: " + key + " needs a size");
+        if (is_disc_writer(key)) continue; // discs are put in by hand
         if (!make_image(image_path(key.substr(drive_section.size())), *size)) return false;
     }
     return true;

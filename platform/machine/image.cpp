@@ -82,4 +82,8 @@ bool image::sync() {
     return fdatasync(file_) == 0;
 }
 
+void image::begin_sync() {
+    sync_file_range(file_, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 } // namespace machine

@@ -59,11 +59,15 @@ std::string new_card_mark() {
     return home() + "/new-card";
 }
 
-// A machine that starts for the first time gets its card, unless somebody put one in before.
-void deliver_card() {
+// A machine that starts for the first time comes with a card and a blank disc, unless somebody put
+// one in before.
+void deliver_media() {
     const auto exists = [](const char *name) { return access((home() + name).c_str(), F_OK) == 0; };
-    if (find("drives.sd0") == nullptr || exists("/sd0.img") || exists("/battery")) return;
-    const std::ofstream mark(new_card_mark());
+    if (exists("/battery")) return;
+    if (find("drives.sd0") != nullptr && !exists("/sd0.img"))
+        const std::ofstream mark(new_card_mark());
+    if (find("drives.cd0") != nullptr && !exists("/cd0.iso"))
+        const std::ofstream disc(home() + "/cd0.iso");
 }
 
 bool read_label() {
@@ -112,7 +116,7 @@ bool open(const options &chosen) {
         if (!std::filesystem::exists(file, error) && !write_default_file(file)) return false;
     }
     if (!read_file(file)) return false;
-    deliver_card();
+    deliver_media();
     return read_label() && check_cameras() && check_monitor() && check_network() &&
            open_storage() && open_drives();
 }

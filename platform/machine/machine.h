@@ -71,6 +71,8 @@ class image {
     std::int64_t write(std::uint64_t offset, const void *data, std::size_t length);
     // What was written survives a power cut of the machine that the unit runs on.
     bool sync();
+    // Has that begin, so that a later sync has less to wait for.
+    void begin_sync();
 
   private:
     image(int file, std::uint64_t size, bool write_protected)

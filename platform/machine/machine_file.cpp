@@ -83,6 +83,10 @@ in2 = none
 ; A file hdd0.health with lines like "5 40" makes the disk say that 40 of its sectors were replaced.
 sd0 = 2G
 hdd0 = 8G
+; The disc writer, and how much a blank disc holds; more than 870M makes it a DVD. The file cd0.iso is
+; the disc in it: an empty file is a blank disc, any other an ISO image. An ejected disc is found beside
+; it, as disc1.iso, disc2.iso and so on.
+cd0 = 700M
 
 [serial]
 ; The serial ports COM1 to COM3: "terminal", a pseudo-terminal to which a link of the port's name in
