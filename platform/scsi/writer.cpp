@@ -173,7 +173,7 @@ void disc_writer::erase(request &wanted) {
 void disc_writer::start_or_stop(request &wanted, std::uint8_t what) {
     constexpr std::uint8_t eject = 2;
     if ((what & 3) != eject || disc_ == nullptr) return;
-    if (is_locked_) return fail(wanted, door_is_locked);
+    if (is_locked_ || burnt_ != 0) return fail(wanted, door_is_locked);
     std::error_code error;
     std::filesystem::path beside;
     for (int number = 1; beside.empty() || std::filesystem::exists(beside, error); ++number)
