@@ -1,6 +1,7 @@
 #include "cmd/builtin/builtin.h"
 
 #include "cmd/builtin/commands.h"
+#include "cmd/filecmd/filecmd.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
 #include "net/firewall/firewall.h"
@@ -73,6 +74,8 @@ constexpr command commands[] = {
     {"RESET", restart_unit, "Restarts the system\r\n"},
     {"SERIAL", connect_serial_port, "<port> Serial IO to the specified COM port\r\n"},
     {"DRIVEINFO", print_drive, "displays low level disk drive information\r\n"},
+    {"TESTCD", [](tn_session *session) { return file_cmd_dispatch(session->line); },
+     "<MiB> test CD, burning MiB data and checking the resulting directory structure\r\n"},
     {"SNTP", ask_time_server,
      "<server> <set> compare the clock with a time server, and set it\r\n"},
     {"MASK", convert_mask, "<string> test function to convert a string to a bitmask\r\n"},
