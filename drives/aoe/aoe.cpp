@@ -63,9 +63,7 @@ class ethernet_port : public aoe::port {
             aoe::take_frame(*this, frame.first(length), sender);
     }
 
-    bool ask() {
-        return aoe::ask_everybody(*this) || (open() && aoe::ask_everybody(*this));
-    }
+    bool ask() { return aoe::ask_everybody(*this) || (open() && aoe::ask_everybody(*this)); }
 
     // An interface that was pulled out comes back as another one.
     bool open() {

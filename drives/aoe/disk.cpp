@@ -77,6 +77,12 @@ std::string device_name(const place &where) {
     return name + uint_to_hex_str(where.shelf, 4) + int_to_dec_str(where.slot, 3);
 }
 
+std::string mac_text(const place &where) {
+    const lan::mac &mac = where.shelf_address;
+    return str_printf("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4],
+                      mac[5]);
+}
+
 disk::disk(port &via, const place &where, int number)
     : port_(via), where_(where), number_(number) {}
 
@@ -252,7 +258,7 @@ void disk::retry(exchange &each) {
         return;
     }
     log_printf(LOG_DEBUG, "AOE_DRV: set_device_timeout TRUE, device %s\n",
-               device_name(where_).c_str());
+               mac_text(where_).c_str());
     is_away_ = true;
     away_since_ = kernel::now_ms();
     fail_all(ICB_TIMEOUT); // nobody shall wait for the same again
@@ -289,19 +295,19 @@ int disk::write_string(const std::string &text) {
 
 // ---------------------------------------------------------------- coming and going
 
-int disk::get_to_know(bool *has_new_string) {
+std::optional<disk::introduction> disk::get_to_know() {
     const os_mutex_guard alone(string_lock_);
-    disk_config config;
-    if (const int status = ask_config(string_command::read, {}, &config); status != 0)
-        return status;
+    introduction told{};
+    disk_config &config = told.config;
+    if (ask_config(string_command::read, {}, &config) != 0) return std::nullopt;
     const std::size_t room = (port_.longest_frame() - ata_header) / sector;
     const std::size_t sectors = config.sectors != 0 ? config.sectors : 2;
     const os_mutex_guard hold(lock_);
     window_ = std::clamp<std::size_t>(config.buffers / 2, 1, widest_window);
     frame_data_ = std::clamp<std::size_t>(sectors, 1, std::max<std::size_t>(room, 1)) * sector;
-    if (has_new_string != nullptr) *has_new_string = config.text != known_string_;
-    known_string_ = std::move(config.text);
-    return 0;
+    told.has_new_string = config.text != known_string_;
+    known_string_ = config.text;
+    return told;
 }
 
 void disk::begin_watch() {
@@ -313,7 +319,7 @@ void disk::come_back() {
     const os_mutex_guard hold(lock_);
     if (std::exchange(is_away_, false))
         log_printf(LOG_DEBUG, "AOE_DRV: set_device_timeout FALSE, device %s\n",
-                   device_name(where_).c_str());
+                   mac_text(where_).c_str());
 }
 
 bool disk::is_lost() {

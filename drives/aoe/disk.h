@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace aoe {
@@ -23,6 +24,7 @@ struct place {
     auto operator<=>(const place &) const = default;
 };
 std::string device_name(const place &where);
+std::string mac_text(const place &where); // the shelf's
 
 // One of the unit's network ports, as the disks see it. Any thread may send.
 class port {
@@ -69,9 +71,12 @@ class disk {
 
     // ------------------------------------------------------------ for the recognition's thread
 
-    // How much it takes at once, and its string. `has_new_string`: not what this unit found or
-    // wrote.
-    int get_to_know(bool *has_new_string = nullptr);
+    // Goes by what the disk says about itself from now on.
+    struct introduction {
+        disk_config config;
+        bool has_new_string; // not what this unit found or wrote
+    };
+    std::optional<introduction> get_to_know();
     // From now on a disk that doesn't answer is away, and reached by this thread only.
     void begin_watch();
     void come_back();

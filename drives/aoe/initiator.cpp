@@ -73,6 +73,24 @@ void forget(const place &where) {
     if (old.drive != nullptr) ide_device_remove(old.drive);
 }
 
+bool ask_about(disk &own) {
+    const std::string mac = mac_text(own.where());
+    const auto told = own.get_to_know();
+    if (!told) {
+        log_printf(LOG_DEBUG, "AOE_DRV: Failed to get config info for device %s\n", mac.c_str());
+        return false;
+    }
+    const disk_config &config = told->config;
+    log_printf(LOG_DEBUG,
+               "AOE_DRV: query config info success for device %d/%d\nAOE_DRV: %s\n"
+               "AOE_DRV: Buffer Count = %u\nAOE_DRV: Firmware Version = %u\n"
+               "AOE_DRV: Sector Count = %u\nAOE_DRV: AoE Protocol Ver = %u\n"
+               "AOE_DRV: Config String Len = %zu\n",
+               own.where().shelf, own.where().slot, mac.c_str(), config.buffers, config.firmware,
+               config.sectors, config.version, config.text.size());
+    return true;
+}
+
 // A drive that isn't a disk refuses, which is an answer, too.
 bool read_block_zero(disk &own) {
     std::array<std::uint8_t, sector> block;
@@ -84,7 +102,7 @@ bool read_block_zero(disk &own) {
     if (status == 0 && (command.status == ICB_GOOD || command.status == ICB_DEVICE_ERROR))
         return true;
     log_printf(LOG_DEBUG, "AOE_DRV: Failed to get block zero for device %s\n",
-               device_name(own.where()).c_str());
+               mac_text(own.where()).c_str());
     return false;
 }
 
@@ -109,7 +127,7 @@ ide_handle install(const std::shared_ptr<disk> &own) {
     ide_handle drive;
     const int status = ide_device_install(bus, &drive);
     log_printf(LOG_DEBUG, "AOE_DRV: IDE device install %s for device %s\n",
-               status == 0 ? "worked" : "failed", bus.device_name.c_str());
+               status == 0 ? "worked" : "failed", mac_text(own->where()).c_str());
     return drive;
 }
 
@@ -122,11 +140,7 @@ void get_to_know(const place &where, port &via) {
         table->emplace(where, known_disk{own, nullptr}); // for its answers
     }
     ide_handle drive;
-    if (own->get_to_know() != 0)
-        log_printf(LOG_DEBUG, "AOE_DRV: Failed to get config info for device %s\n",
-                   device_name(where).c_str());
-    else if (read_block_zero(*own))
-        drive = install(own);
+    if (ask_about(*own) && read_block_zero(*own)) drive = install(own);
     if (drive == nullptr) {
         forget(where);
         return;
@@ -137,19 +151,19 @@ void get_to_know(const place &where, port &via) {
 
 // It came back, or its string changed. The shelf may have got another disk meanwhile.
 void look_again(disk &own, const ide_handle &drive) {
-    const place &where = own.where();
-    bool has_new_string = false;
     if (own.is_lost()) {
-        forget(where);
-    } else if (own.get_to_know(&has_new_string) == 0) {
-        if (!ide_device_is_same(*drive)) {
-            forget(where); // and found again by the next question to everybody
-            return;
-        }
-        own.come_back();
-        const auto tell_about = watcher.load();
-        if (has_new_string && tell_about != nullptr) tell_about(device_name(where));
+        forget(own.where());
+        return;
     }
+    const auto told = own.get_to_know();
+    if (!told) return;
+    if (!ide_device_is_same(*drive)) {
+        forget(own.where()); // and found again by the next question to everybody
+        return;
+    }
+    own.come_back();
+    const auto tell_about = watcher.load();
+    if (told->has_new_string && tell_about != nullptr) tell_about(device_name(own.where()));
 }
 
 void look_at(const place &where, port &via) {
