@@ -55,7 +55,7 @@ void start_shelf(const std::string &disk) {
     run("truncate -s 128M " + disk);
     if (fork() != 0) return;
     prctl(PR_SET_PDEATHSIG, SIGTERM);
-    execlp("vblade", "vblade", "1", "2", "far0", disk.c_str(), nullptr);
+    execl("/usr/sbin/vblade", "vblade", "1", "2", "far0", disk.c_str(), nullptr);
     std::_Exit(1);
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <random>
 #include <utility>
 
 namespace aoe {
@@ -29,9 +30,9 @@ struct job {
 
 namespace {
 
-// Counts on through all disks, so that a late answer finds nobody.
+// Counts on through all disks, so that a late answer finds nobody, after a restart neither.
 std::uint32_t next_tag() {
-    static std::atomic<std::uint32_t> last{static_cast<std::uint32_t>(kernel::wall_ms())};
+    static std::atomic<std::uint32_t> last{std::random_device()()};
     const std::uint32_t tag = ++last;
     return tag != 0 ? tag : ++last; // 0 is for questions to everybody
 }

@@ -81,13 +81,14 @@ bool ask_about(disk &own) {
         return false;
     }
     const disk_config &config = told->config;
-    log_printf(LOG_DEBUG,
-               "AOE_DRV: query config info success for device %d/%d\nAOE_DRV: %s\n"
-               "AOE_DRV: Buffer Count = %u\nAOE_DRV: Firmware Version = %u\n"
-               "AOE_DRV: Sector Count = %u\nAOE_DRV: AoE Protocol Ver = %u\n"
-               "AOE_DRV: Config String Len = %zu\n",
-               own.where().shelf, own.where().slot, mac.c_str(), config.buffers, config.firmware,
-               config.sectors, config.version, config.text.size());
+    log_printf(LOG_DEBUG, "AOE_DRV: query config info success for device %d/%d\n",
+               own.where().shelf, own.where().slot);
+    log_printf(LOG_DEBUG, "AOE_DRV: %s\n", mac.c_str());
+    log_printf(LOG_DEBUG, "AOE_DRV: Buffer Count = %u\n", config.buffers);
+    log_printf(LOG_DEBUG, "AOE_DRV: Firmware Version = %u\n", config.firmware);
+    log_printf(LOG_DEBUG, "AOE_DRV: Sector Count = %u\n", config.sectors);
+    log_printf(LOG_DEBUG, "AOE_DRV: AoE Protocol Ver = %u\n", config.version);
+    log_printf(LOG_DEBUG, "AOE_DRV: Config String Len = %zu\n", config.text.size());
     return true;
 }
 
