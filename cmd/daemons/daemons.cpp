@@ -4,6 +4,7 @@
 #include "cmd/daemons/connections.h"
 #include "cmd/daemons/handlers.h"
 #include "cmd/datacapture/datacapture.h"
+#include "cmd/ssh/ssh.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "net/firewall/firewall.h"
@@ -60,7 +61,7 @@ std::vector<daemon_entry> built_in_daemons() {
     const row rows[] = {
         {"debug", 5201, debug_server, small_stack},
         {"telnet", 23, telnet_server, large_stack},
-        {"sshd", 22, nullptr, large_stack},
+        {"sshd", 22, ssh_server, large_stack},
         {"www", 80, www_server, large_stack, true},
         {"https", 443, https_is_ready() ? https_server : nullptr, large_stack, true},
         {"notify_srv", 5202, notify_server, small_stack},

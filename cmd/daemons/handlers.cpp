@@ -3,6 +3,7 @@
 #include "cmd/console/console.h"
 #include "fs/posix/posix.h"
 #include "net/hosts/hosts.h"
+#include "net/ipv4/ipv4.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
@@ -19,7 +20,6 @@
 #include <cerrno>
 #include <memory>
 
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -33,12 +33,8 @@ constexpr int look_ms = 250;
 
 // "192.168.0.9"; "unknown" when the peer has gone already.
 std::string peer_address(int socket) {
-    sockaddr_in peer{};
-    socklen_t length = sizeof peer;
-    std::array<char, INET_ADDRSTRLEN> text{"unknown"};
-    if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
-        inet_ntop(AF_INET, &peer.sin_addr, text.data(), text.size());
-    return text.data();
+    ip_address peer{};
+    return sock_getpeername(socket, &peer) == 0 ? ip_text(peer) : "unknown";
 }
 
 // What the reader of a log sends means nothing. False when it has gone.

@@ -123,6 +123,12 @@ bool is_this_machine(const ip_address &address) {
     return is_own;
 }
 
+constexpr int console_port = 23;
+
+bool is_within_unit(const sockaddr_in &place) {
+    return place.sin_family == AF_UNIX;
+}
+
 } // namespace
 
 sockaddr_in sock_place(const ip_address &host, int port) {
@@ -143,7 +149,7 @@ int sock_getpeername(int socket, ip_address *peer) {
     sockaddr_in address{};
     socklen_t length = sizeof address;
     if (getpeername(socket, reinterpret_cast<sockaddr *>(&address), &length) != 0) return -1;
-    *peer = sock_address(address);
+    *peer = is_within_unit(address) ? ip_address{127, 0, 0, 1} : sock_address(address);
     return 0;
 }
 
@@ -151,6 +157,7 @@ int sock_service_port(int socket) {
     sockaddr_in own{};
     socklen_t length = sizeof own;
     if (getsockname(socket, reinterpret_cast<sockaddr *>(&own), &length) != 0) return -1;
+    if (is_within_unit(own)) return console_port;
     return ntohs(own.sin_port) - hw_port_offset(); // which this machine adds
 }
 

@@ -19,7 +19,8 @@ struct sockaddr_in;
 sockaddr_in sock_place(const ip_address &host, int port);
 ip_address sock_address(const sockaddr_in &place);
 
-// 0, or -1 when the peer has gone.
+// 0, or -1 when the peer has gone. A pair of sockets within the unit leads to a console and counts as
+// a telnet connection from this machine.
 int sock_getpeername(int socket, ip_address *peer);
 // The unit's port to which the peer connected, as services know it; -1 when he has gone.
 int sock_service_port(int socket);

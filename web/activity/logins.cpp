@@ -46,6 +46,7 @@ struct login_place {
         if (socket == -1) return;
         const int own_port = sock_service_port(socket);
         interface = own_port == 21   ? "FTP"
+                    : own_port == 22 ? "SSH"
                     : own_port == 23 ? "Telnet"
                                      : str_printf("(Socket %d)", own_port);
         sockaddr_in peer{};
@@ -53,7 +54,9 @@ struct login_place {
         int peer_port = -1;
         if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
             peer_port = ntohs(peer.sin_port);
-        address = "Foreign IP " + ip_text(sock_address(peer));
+        ip_address foreign{};
+        sock_getpeername(socket, &foreign);
+        address = "Foreign IP " + ip_text(foreign);
         sockets = str_printf("Socket no %d, myport %d, hisport %d", socket, own_port, peer_port);
     }
     std::string lines() const { return address.empty() ? "" : address + "\r\n" + sockets + "\r\n"; }

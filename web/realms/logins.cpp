@@ -18,6 +18,7 @@ constexpr const char *serial_realms[] = {"Serial"};
 constexpr const char *telnet_realms[] = {"Telnet"};
 constexpr const char *ftp_realms[] = {"Admin FTP", "Video FTP", "FTP"};
 
+constexpr int ssh_port = 22;
 constexpr int telnet_port = 23;
 constexpr int ftp_port = 21;
 
@@ -25,6 +26,7 @@ std::span<const char *const> realms_of(int socket) {
     if (socket == -1) return serial_realms;
     switch (sock_service_port(socket)) {
     case ftp_port: return ftp_realms;
+    case ssh_port:
     case telnet_port: return telnet_realms;
     default: return {};
     }
