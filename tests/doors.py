@@ -55,7 +55,7 @@ FILE_SPELLINGS = [
 ]
 PORTS = {  # what a stranger hears on each; whoever opens another one decides that here
     21: b"220 ",
-    22: b"SSH-2.0-SSHServer",
+    22: b"Protocol mismatch.",
     23: b"Username: ",
     80: b"501",
     90: None,  # the monitor, for this machine only
