@@ -322,6 +322,10 @@ void add_event(const http_request &request) {
     event.time = word_of(request, "start_time");
     event.post_seconds = word_of(request, "duration");
     event.utc_offset = static_cast<std::int32_t>(number_of(request, "offset"));
+    if (event.time == no_limit) { // of this moment
+        event.time = timer_wall_seconds();
+        event.utc_offset = sys_utc_offset();
+    }
     event.camera = word_of(request, "camera");
     event.type = word_of(request, "type");
     event.archive = word_of(request, "archive");

@@ -152,7 +152,7 @@ constexpr startup_step steps[] = {
     {"motion detection", vmd_start},
     {"alarm reporting", alm_dial_init},
     {"mail"},
-    {"archiving"},
+    {"archiving", start_archives},
     {"web camera uploads"},
     {"sound", init_audio},
     {"RTP", start_streams},

@@ -7,6 +7,7 @@
 #include "net/firewall/firewall.h"
 #include "net/hosts/hosts.h"
 #include "runtime/threads/threads.h"
+#include "transfer/archive/archive.h"
 
 namespace {
 
@@ -35,6 +36,8 @@ constexpr tn_fixed_command fixed_commands[] = {
     {"PCCARDS", print_card_functions, "List all installed PCMCIA card functions\r\n"},
     {"TCP PORTS", print_ports, "List of initialised TCP ports\r\n"},
     {"TCP SOCKETS", print_sockets, "Number of available sockets\r\n"},
+    {"USER EVENTS", print_user_dbase_file,
+     "Print the list of video data requested by user for download\r\n"},
 };
 
 struct command {

@@ -360,6 +360,12 @@ bool fs_is_write_partition(int realm, int file, rec_domain domain) {
     return writing && writing == fs_partition_id{realm, file};
 }
 
+bool fs_is_being_written(fs_partition_id partition) {
+    const store_state store;
+    const fs_partition *const found = store->find(partition);
+    return found != nullptr && found->growing != nullptr;
+}
+
 int fs_write_partition_info(fs_write_control *wc, std::string *path, int *realm, int *file) {
     const fs_partition_id writing = fs_write_partition(wc);
     if (!writing) return -1;

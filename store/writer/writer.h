@@ -54,6 +54,8 @@ fs_partition_id fs_write_partition(fs_write_control *wc);
 fs_partition_id fs_domain_write_partition(rec_domain domain);
 int fs_domain_write_realm(int domain); // 1 is the secondary domain's, anything else the primary's
 bool fs_is_write_partition(int realm, int file, rec_domain domain);
+// Records are still added to the partition, or its end isn't on the drive yet.
+bool fs_is_being_written(fs_partition_id partition);
 // Path, realm and file that a control is filling; nonzero when there is none.
 int fs_write_partition_info(fs_write_control *wc, std::string *path, int *realm, int *file);
 // When the latest picture was taken that was written.

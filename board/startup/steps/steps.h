@@ -70,6 +70,7 @@ void start_telemetry();
 
 // ---------------------------------------------------------------- transfer
 void create_transfer_settings();
+void start_archives();
 
 // ---------------------------------------------------------------- qnc
 void run_startup_script();

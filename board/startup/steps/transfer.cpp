@@ -1,6 +1,8 @@
 #include "board/startup/steps/steps.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "sysvars/forms/forms.h"
+#include "transfer/archive/archive.h"
 #include "transfer/ftpserver/ftpserver.h"
 #include "transfer/ftpshell/ftpshell.h"
 #include "transfer/tftp/tftp.h"
@@ -9,4 +11,9 @@ void create_transfer_settings() {
     tftp_settings_init();
     ftp_shell_init();
     ftp_upload_hook_add(sv_file_arrived);
+    download_sysvars_init();
+}
+
+void start_archives() {
+    if (safe_mode == SAFE_MODE_NONE) download_init();
 }

@@ -1,0 +1,55 @@
+// Inside transfer/archive: what is at its destination already, "logs/partition.txt" on the drive of
+// the logs (docs/formats/archives.md). It is kept until everything of a run is there, so that one
+// that was interrupted goes on where it was.
+//
+// For the archives' task.
+#pragma once
+
+#include "transfer/archive/entries.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace archives {
+
+struct copied_file {
+    fs_partition_id id;
+    std::uint32_t start_time = 0;
+    std::uint32_t destination = 0;
+    std::string digest; // unfinished, none, or 32 digits
+    std::string place;  // below the unit's folder: "31Dec2026/DIR00001/VID00064.PAR"
+    bool is_of_this_run = false;
+
+    bool is_whole() const { return digest != unfinished; }
+    static constexpr const char *unfinished = "UNFINISHED";
+    static constexpr const char *no_digest = "NO_DIGEST";
+};
+
+class copied_files {
+  public:
+    // `destination`: whatever tells it from others.
+    explicit copied_files(const std::string &destination);
+
+    // Null when nothing is known of the file.
+    const copied_file *find(const partition_file &file) const;
+    // It is about to be copied there, or it is whole there. Survives a power cut.
+    void begin(const partition_file &file, const std::string &place);
+    void done(const partition_file &file, const std::string &place, const std::string &digest);
+    // What is known of it isn't true any more.
+    void forget(const partition_file &file);
+    // Everything of the run is there.
+    void finish();
+    // Where halves of files lie that can't be completed any more.
+    std::vector<std::string> take_leftovers();
+
+  private:
+    copied_file &entry_of(const partition_file &file);
+    void append(const copied_file &line) const;
+    void store() const;
+
+    std::uint32_t destination_;
+    std::vector<copied_file> lines_;
+};
+
+} // namespace archives

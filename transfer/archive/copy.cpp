@@ -1,0 +1,279 @@
+#include "transfer/archive/copy.h"
+
+#include "alarms/events/events.h"
+#include "fs/posix/posix.h"
+#include "pictures/watermark/watermark.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "transfer/archive/archive.h"
+#include "transfer/archive/copied.h"
+#include "transfer/archive/estimate.h"
+#include "transfer/archive/logs.h"
+#include "transfer/archive/manager.h"
+#include "transfer/archive/selected.h"
+#include "transfer/archive/settings.h"
+#include "transfer/archive/userevents.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace archives {
+
+namespace {
+
+enum class copied { yes, no, lost };
+
+bool domains_have_folders() {
+    return fs_domain_partitions(REC_DOMAIN_PRIMARY) != 0 &&
+           fs_domain_partitions(REC_DOMAIN_SECONDARY) != 0;
+}
+
+// "31Dec2026/DIR00001/VID00064.PAR"
+std::string wanted_place(const archive_event &event, const partition_file &file) {
+    const std::size_t name = file.path.rfind('/');
+    const std::size_t folder = file.path.rfind('/', name - 1);
+    std::string place = event.folder;
+    if (domains_have_folders()) place += "/" + std::string(rec_domain_name(file.domain));
+    return place + file.path.substr(folder);
+}
+
+std::string digest_of(const partition_file &file) {
+    constexpr int step = 256;
+    watermark digest{};
+    if (watermark_hash_file(file.path.c_str(), step, &digest) != 0) return "";
+    std::string text;
+    for (const std::uint8_t each : digest) text += str_printf("%02X", each);
+    return text;
+}
+
+class copier {
+  public:
+    copier(archive_target &target, std::uint32_t options)
+        : target_(target), options_(options), known_(target.identity()), log_(target) {}
+
+    result run(const std::vector<archive_event> &events);
+
+  private:
+    copied copy_event(const archive_event &event);
+    copied copy_files(const archive_event &event);
+    copied copy_selected(const archive_event &event);
+    copied copy_file(const archive_event &event, const partition_file &file);
+    copied send(const archive_event &event, const partition_file &file, std::string &place);
+    std::string free_place(const std::string &wanted, int &number);
+    void mark(const archive_event &event);
+    void complete(const archive_event &event);
+
+    archive_target &target_;
+    std::uint32_t options_;
+    copied_files known_;
+    event_log log_;
+    picture_selector selector_;
+    int files_left_ = 0;
+    std::uint32_t percent_ = 0;
+    int copied_ = 0, repeated_ = 0, skipped_ = 0, errors_ = 0;
+    bool is_full_ = false;
+    std::vector<const archive_event *> to_be_burnt_;
+};
+
+// What lies there stays, whatever it is.
+std::string copier::free_place(const std::string &wanted, int &number) {
+    const std::size_t extension = std::min(wanted.rfind('.'), wanted.size());
+    for (;; ++number) {
+        std::string place = wanted;
+        if (number > 1) place.insert(extension, "_" + std::to_string(number));
+        if (target_.size_of(place) < 0) return place;
+    }
+}
+
+copied copier::send(const archive_event &event, const partition_file &file, std::string &place) {
+    const std::string wanted = wanted_place(event, file);
+    constexpr int most_refusals = 3;
+    int number = 1;
+    for (int refusals = 0; refusals < most_refusals; ++refusals) {
+        if (place.empty()) place = free_place(wanted, number);
+        known_.begin(file, place);
+        const put_result sent = target_.put(file.path, place);
+        if (sent == put_result::done) return copied::yes;
+        if (sent == put_result::lost) return copied::lost;
+        if (sent == put_result::failed) return copied::no;
+        place.clear(); // a half one that may not be replaced, or a name that others took
+        ++number;
+    }
+    return copied::no;
+}
+
+copied copier::copy_file(const archive_event &event, const partition_file &file) {
+    tell_phase(0x100000 | percent_);
+    const copied_file *known = file.is_made_up ? nullptr : known_.find(file);
+    if (known != nullptr && known->is_whole()) {
+        posix::stat_record local;
+        const std::int64_t there = known->is_of_this_run ? 0 : target_.size_of(known->place);
+        const bool is_whole = known->is_of_this_run || there == archive_target::unknown_size ||
+                              (posix::stat(file.path.c_str(), &local) == 0 &&
+                               there == static_cast<std::int64_t>(local.size));
+        if (is_whole) {
+            ++(known->is_of_this_run ? repeated_ : skipped_);
+            log_printf(LOG_DEBUG, "DOWNLOAD: already downloaded %s\n", file.path.c_str());
+            log_.add_file(file, known->place, known->digest);
+            return copied::yes;
+        }
+        known_.forget(file);
+        known = nullptr;
+    }
+    std::string place = known != nullptr ? known->place : "";
+    copied done = send(event, file, place);
+    std::string digest;
+    if (done == copied::yes) {
+        tell_phase(0x20000 | percent_);
+        if ((options_ & OPTION_NO_WATERMARK) == 0) digest = digest_of(file);
+        if (!file.is_made_up && !is_still_there(file)) {
+            log_printf(LOG_ERROR, "DOWNLOAD: %s was overwritten while it was copied\n",
+                       file.path.c_str());
+            target_.remove(place);
+            done = copied::no;
+        }
+    }
+    if (done != copied::yes) {
+        log_printf(LOG_ERROR, "DOWNLOAD: Error downloading %s\n", file.path.c_str());
+        log_.add_error(file);
+        return done;
+    }
+    ++copied_;
+    known_.done(file, place, digest);
+    log_.add_file(file, place, digest);
+    return done;
+}
+
+copied copier::copy_files(const archive_event &event) {
+    for (const partition_file &file : event.files) {
+        if (is_cancelled()) return copied::no;
+        const copied done = copy_file(event, file);
+        if (done != copied::yes) return done;
+        --files_left_;
+        if (event.source != event_source::request) estimate_progress(files_left_, event.domain);
+    }
+    return copied::yes;
+}
+
+// Pictures of some cameras are put together in files of their own.
+copied copier::copy_selected(const archive_event &event) {
+    copied done = copied::yes;
+    const bool is_whole = selector_.select(event, !target_.is_burnt_later(), [&](const auto &file) {
+        if (is_cancelled()) done = copied::no;
+        if (done == copied::yes) done = copy_file(event, file);
+        return done == copied::yes;
+    });
+    files_left_ -= static_cast<int>(event.files.size());
+    return done == copied::yes && !is_whole ? copied::no : done;
+}
+
+void copier::mark(const archive_event &event) {
+    const std::uint32_t now = std::max(timer_wall_seconds(), EVENT_AWAITS_ARCHIVE + 1);
+    bool is_marked = true;
+    if (event.source == event_source::database) {
+        db_event change;
+        change.archive = now;
+        is_marked = dbase_update_event(event.id, change) >= 0;
+    } else if (event.source == event_source::user_list) {
+        is_marked = user_event_archived(static_cast<int>(event.id), now, target_.name());
+    }
+    log_printf(is_marked ? LOG_DEBUG : LOG_ERROR, "DOWNLOAD: %s archive time for event %s\n",
+               is_marked ? "update" : "couldn't update", event.title().c_str());
+    if (!is_marked) ++errors_;
+}
+
+void copier::complete(const archive_event &event) {
+    int number = 1;
+    const std::string log = log_.end();
+    if (!log.empty()) target_.put(log, free_place(log_.place(event), number));
+    log_.forget();
+    if (target_.is_burnt_later())
+        to_be_burnt_.push_back(&event);
+    else
+        mark(event);
+}
+
+copied copier::copy_event(const archive_event &event) {
+    log_.begin(event);
+    const copied done = event.cameras == 0 ? copy_files(event) : copy_selected(event);
+    if (done == copied::yes) {
+        complete(event);
+        return done;
+    }
+    ++errors_;
+    log_printf(LOG_ERROR, "DOWNLOAD: error uploading realms for event %s\n", event.title().c_str());
+    log_.add_text("*** Error uploading realms for event " + event.title() + "\r\n");
+    log_.end();
+    log_.forget();
+    return done;
+}
+
+std::uint64_t size_of_files(const archive_event &event) {
+    std::uint64_t size = 0;
+    for (const partition_file &each : event.files) {
+        posix::stat_record local;
+        if (posix::stat(each.path.c_str(), &local) == 0) size += local.size;
+    }
+    return size;
+}
+
+result copier::run(const std::vector<archive_event> &events) {
+    if (target_.is_burnt_later()) known_.finish(); // a new disc has nothing
+    for (const std::string &each : known_.take_leftovers()) target_.remove(each);
+    for (const archive_event &each : events) files_left_ += static_cast<int>(each.files.size());
+    bool is_lost = false;
+    std::size_t index = 0;
+    for (const archive_event &each : events) {
+        percent_ = static_cast<std::uint32_t>(index++ * 100 / events.size());
+        constexpr int least_minutes = 2;
+        if (const int left = minutes_left(); left >= 0 && left < least_minutes) {
+            log_printf(LOG_ERROR, "DOWNLOAD: power down in %d minutes, download terminated\n",
+                       left);
+            database_write("Download terminated", 0);
+            ++errors_;
+            break;
+        }
+        if (!target_.can_hold(size_of_files(each))) {
+            log_printf(LOG_ERROR, "DOWNLOAD: no room for event %s\n", each.title().c_str());
+            is_full_ = true;
+            continue; // a smaller one may fit
+        }
+        is_lost = copy_event(each) == copied::lost;
+        if (is_lost || is_cancelled()) break;
+    }
+    tell_phase(100);
+    result burnt = RUN_DONE;
+    if (target_.is_burnt_later() && !to_be_burnt_.empty() && !is_cancelled())
+        burnt = target_.finish();
+    if (burnt == RUN_DONE) {
+        for (const archive_event *each : to_be_burnt_) {
+            if (std::ranges::all_of(each->files, is_still_there)) {
+                mark(*each);
+                continue;
+            }
+            log_printf(LOG_ERROR, "DOWNLOAD: event %s was overwritten before it was burnt\n",
+                       each->title().c_str());
+            ++errors_;
+        }
+    }
+    log_printf(LOG_DEBUG,
+               "DOWNLOAD: %d realms downloaded, %d realms duplicated in list, %d realms downloaded "
+               "last session\n",
+               copied_, repeated_, skipped_);
+    const bool is_whole =
+        errors_ == 0 && !is_lost && !is_full_ && !is_cancelled() && burnt == RUN_DONE;
+    if (errors_ != 0) log_printf(LOG_ERROR, "DOWNLOAD: %d download errors\n", errors_);
+    if (is_whole || target_.is_burnt_later()) known_.finish();
+    if (burnt != RUN_DONE) return burnt;
+    return is_cancelled() ? RUN_CANCELLED : is_whole ? RUN_DONE : RUN_INCOMPLETE;
+}
+
+} // namespace
+
+result download_files(archive_target &target, const std::vector<archive_event> &events,
+                      std::uint32_t options) {
+    return copier(target, options).run(events);
+}
+
+} // namespace archives

@@ -1,0 +1,203 @@
+#include "transfer/archive/entries.h"
+
+#include "alarms/events/events.h"
+#include "fs/tree/tree.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "store/record/record.h"
+#include "store/search/search.h"
+#include "store/writer/writer.h"
+#include "transfer/archive/settings.h"
+#include "transfer/archive/userevents.h"
+
+#include <algorithm>
+
+namespace archives {
+
+namespace {
+
+// Whose recording has the camera's pictures of that time; events of no camera take all.
+rec_domain domain_with(std::int32_t camera, std::uint32_t time) {
+    if (camera == 0) return REC_DOMAIN_ALL;
+    rec_domain found = REC_DOMAIN_ALL;
+    fs_partition_id id;
+    fs_find_by_sorted_time_and_camera(camera, &found, time, &id.realm, &id.file, nullptr, true,
+                                      false);
+    return found;
+}
+
+void add_from_database(std::vector<archive_event> &found, std::uint32_t now) {
+    if (settings.disable_auto_events != 0) return;
+    for (const archive_candidate &each : dbase_find_archive_events(now)) {
+        const db_event &event = each.stored.event;
+        const auto camera = static_cast<std::int32_t>(event.camera);
+        const std::uint32_t before = std::min(event.pre_seconds, event.time);
+        found.push_back({.source = event_source::database,
+                         .id = each.stored.id,
+                         .name = std::string(str_trim(event.name)),
+                         .folder = time_text(std::int64_t{event.time} + event.utc_offset, "%d%b%Y"),
+                         .camera = camera,
+                         .start = event.time - before,
+                         .duration = before + event.post_seconds,
+                         .utc_offset = event.utc_offset,
+                         .domain = domain_with(camera, event.time),
+                         .files = {}});
+    }
+    log_printf(LOG_DEBUG, "DOWNLOAD: %zu events automatically marked for download\n", found.size());
+}
+
+archive_event entry_of(const user_event &event, event_source source, std::uint64_t id,
+                       rec_domain domain) {
+    return {.source = source,
+            .id = id,
+            .name = event.name,
+            .folder = event.folder,
+            .camera = event.camera,
+            .cameras = event.cameras,
+            .start = event.start,
+            .duration = event.duration,
+            .utc_offset = event.utc_offset,
+            .domain = domain,
+            .files = {}};
+}
+
+void add_from_lists(std::vector<archive_event> &found, std::uint32_t now) {
+    std::uint64_t number = 0;
+    for (const user_event &each : user_events()) {
+        ++number;
+        if (each.start != 0 && each.archived == 0 && each.start + each.duration < now)
+            found.push_back(entry_of(each, event_source::user_list, number,
+                                     domain_with(each.camera, each.start)));
+    }
+}
+
+bool is_being_written(const partition_file &each) {
+    return fs_is_being_written(each.id);
+}
+
+// Ends the partitions in which events still lie. What can't be ended stays for a later run.
+void close_partitions(const std::vector<archive_event> &events) {
+    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+        const auto needs_it = [&](const partition_file &each) {
+            return each.domain == domain && is_being_written(each);
+        };
+        if (std::ranges::none_of(events, [&](const archive_event &event) {
+                return std::ranges::any_of(event.files, needs_it);
+            }))
+            continue;
+        log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
+        if (record_move_to_next_write_partition(rec_domain_number(domain)) != 0)
+            log_printf(LOG_ERROR, "DOWNLOAD: the recording can't move on to another partition\n");
+    }
+}
+
+// A domain's partitions by time, for many questions.
+class partition_list {
+  public:
+    explicit partition_list(rec_domain domain)
+        : domain_(domain), all_(fs_find_partitions(domain, 0, ~std::uint32_t{0})) {
+        std::uint32_t latest = 0;
+        for (const fs_partition_record &each : all_)
+            ends_.push_back(latest = std::max(latest, each.entry.end_time));
+    }
+
+    void add(std::vector<partition_file> &found, std::uint32_t start, std::uint32_t end) const {
+        const auto behind = std::ranges::upper_bound(
+            all_, end, {}, [](const fs_partition_record &each) { return each.entry.start_time; });
+        auto first = static_cast<std::size_t>(behind - all_.begin());
+        const std::size_t last = first;
+        while (first > 0 && ends_[first - 1] >= start) --first;
+        for (std::size_t i = first; i < last; ++i)
+            if (all_[i].entry.end_time >= start)
+                found.push_back({all_[i].id, all_[i].entry.start_time,
+                                 fs_partition_path(all_[i].id), domain_});
+    }
+
+  private:
+    rec_domain domain_;
+    std::vector<fs_partition_record> all_;
+    std::vector<std::uint32_t> ends_; // the latest end up to here: clocks are set back
+};
+
+void find_files(std::vector<archive_event> &events) {
+    if (events.empty()) return;
+    for (archive_event &each : events) each.files.clear();
+    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+        const partition_list partitions(domain);
+        for (archive_event &each : events)
+            if (each.domain == REC_DOMAIN_ALL || each.domain == domain)
+                partitions.add(each.files, each.start, each.end());
+    }
+}
+
+std::vector<archive_event> all_waiting(std::uint32_t now) {
+    std::vector<archive_event> found;
+    add_from_database(found, now);
+    add_from_lists(found, now);
+    find_files(found);
+    std::erase_if(found, [](const archive_event &each) { return each.files.empty(); });
+    return found;
+}
+
+// An event of this moment lasts a little longer, and so do its pictures on their way to the drive.
+void await_events_of_this_moment() {
+    constexpr std::uint32_t soon = 10;
+    const std::uint32_t now = timer_wall_seconds();
+    std::uint32_t last = 0;
+    for (const archive_event &each : all_waiting(now + soon)) last = std::max(last, each.end());
+    if (last + 1 >= now) OS_SLEEP((last + 2 - now) * os_ticks_per_second());
+}
+
+} // namespace
+
+std::string archive_event::title() const {
+    return source == event_source::database ? std::to_string(static_cast<std::uint32_t>(id)) : name;
+}
+
+bool is_still_there(const partition_file &file) {
+    vid_index_entry entry;
+    return fs_get_partition(file.id, &entry) && entry.start_time == file.start_time;
+}
+
+std::vector<archive_event> waiting_events(bool up_to_now) {
+    if (up_to_now) await_events_of_this_moment();
+    const std::uint32_t now = timer_wall_seconds();
+    std::vector<archive_event> found = all_waiting(now);
+    if (up_to_now) {
+        close_partitions(found);
+        find_files(found);
+    }
+    std::erase_if(found, [](const archive_event &each) {
+        return each.files.empty() || std::ranges::any_of(each.files, is_being_written);
+    });
+    return found;
+}
+
+std::vector<archive_event> requested_events(const std::string &list) {
+    std::vector<archive_event> found;
+    const auto text = fs_read_text(list.c_str());
+    if (!text) {
+        log_printf(LOG_ERROR, "DOWNLOAD: failed to open user INI file (%s) for reading\n",
+                   list.c_str());
+        return found;
+    }
+    for (const listed_event &each : read_event_list(*text))
+        found.push_back(entry_of(each.event, event_source::request, 0, each.domain));
+    find_files(found);
+    close_partitions(found);
+    find_files(found);
+    std::erase_if(found, [](const archive_event &each) {
+        if (!each.files.empty()) return false;
+        log_printf(LOG_ERROR, "DOWNLOAD: The event is not on the disk and can therefore no longer "
+                              "be archived off!!!\n");
+        return true;
+    });
+    std::ranges::stable_sort(found, {}, &archive_event::start);
+    log_printf(LOG_DEBUG, "DOWNLOAD: Manual %zu entries\n", found.size());
+    return found;
+}
+
+} // namespace archives

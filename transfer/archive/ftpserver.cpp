@@ -1,0 +1,255 @@
+// An FTP server as the place that archives go to.
+#include "transfer/archive/target.h"
+
+#include "fs/posix/descriptor.h"
+#include "fs/tree/tree.h"
+#include "net/ftp/ftp.h"
+#include "net/hosts/hosts.h"
+#include "net/interfaces/interfaces.h"
+#include "net/ipv4/ipv4.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "transfer/archive/settings.h"
+#include "transfer/archive/userevents.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <vector>
+
+namespace archives {
+
+namespace {
+
+std::vector<std::string> names_of(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    std::vector<std::string> names = str_split(path, '/');
+    std::erase(names, "");
+    return names;
+}
+
+class ftp_server : public archive_target {
+  public:
+    ~ftp_server() override { ftpcli_quit(client_); }
+
+    result open();
+
+    std::string name() const override { return server_; }
+    std::string identity() const override {
+        return "ftp:" + user_ + "@" + server_ + ":" + std::to_string(settings.port) + root_ + "/" +
+               directory_;
+    }
+    std::string log_header() const override {
+        return "Server name, " + server_ + "\r\nServer: " + ip_text(address_) + "\r\n";
+    }
+    std::string reports_to() const override { return ip_text(address_); }
+
+    put_result put(const std::string &local, const std::string &place) override;
+    std::int64_t size_of(const std::string &place) override;
+    void remove(const std::string &place) override;
+    std::string read_list(const std::string &name, bool above) override;
+
+    void send_folder(const std::string &from, const std::string &to, bool deletes);
+
+  private:
+    bool connect();
+    bool enter(const std::vector<std::string> &folder, bool makes);
+    // Enters the file's folder; its name, or "" when that can't be done.
+    std::string go_to(const std::string &place, bool makes);
+    std::set<std::string> &listed();
+
+    ftp_client client_;
+    std::string server_, user_, root_, directory_;
+    ip_address address_{};
+    std::vector<std::string> home_;  // of the unit, from the root on
+    std::vector<std::string> where_; // it is now, likewise
+    std::map<std::vector<std::string>, std::set<std::string>> known_;
+};
+
+bool ftp_server::connect() {
+    constexpr int pause_seconds = 10;
+    const int attempts = static_cast<int>(settings.retries) + 1;
+    for (int i = 0; i < attempts && !is_cancelled(); ++i) {
+        if (i > 0) OS_SLEEP(pause_seconds * os_ticks_per_second());
+        log_printf(LOG_DEBUG, "DOWNLOAD: locate server (attempt %d/%d)\n", i + 1, attempts);
+        const auto found = net_look_up("DOWNLOAD", server_);
+        if (!found) continue;
+        address_ = *found;
+        if (ftpcli_connect(client_, address_, static_cast<int>(settings.port), user_,
+                           text_of(settings.password)) == 0)
+            return true;
+        log_printf(LOG_ERROR, "DOWNLOAD: Request connect error\n");
+    }
+    log_printf(LOG_ERROR, "DOWNLOAD: server not found\n");
+    return false;
+}
+
+result ftp_server::open() {
+    server_ = str_trim(text_of(settings.server));
+    user_ = text_of(settings.user);
+    root_ = text_of(settings.root);
+    directory_ = text_of(settings.directory);
+    if (server_.empty() || server_ == "' '" || server_ == "0.0.0.0") {
+        log_printf(LOG_ERROR, "DOWNLOAD: FTP server not specified.\n");
+        return RUN_NO_LOGIN;
+    }
+    for (std::uint32_t i = 0; net_device_ready("ethernet") != 1; ++i) {
+        if (i >= settings.ethernet_timeout || is_cancelled()) {
+            log_printf(LOG_ERROR, "DOWNLOAD: timed out waiting for Ethernet port\n");
+            return RUN_NO_SERVER;
+        }
+        OS_SLEEP(os_ticks_per_second());
+    }
+    if (!connect()) return RUN_NO_SERVER;
+    home_ = names_of(directory_);
+    home_.push_back(own_folder());
+    if (ftpcli_type(client_, 'I') != 0 || (!root_.empty() && ftpcli_cwd(client_, root_) != 0)) {
+        log_printf(LOG_ERROR, "DOWNLOAD: failed to change to FTP drive (%s) on remote system\n",
+                   root_.c_str());
+        return RUN_NO_LOGIN;
+    }
+    return enter(home_, true) ? RUN_DONE : RUN_NO_LOGIN;
+}
+
+bool ftp_server::enter(const std::vector<std::string> &folder, bool makes) {
+    const auto common = std::ranges::mismatch(where_, folder);
+    for (auto up = where_.end() - common.in1; up > 0; --up) {
+        if (ftpcli_cwd(client_, "..") != 0) return false;
+        where_.pop_back();
+    }
+    for (auto name = common.in2; name != folder.end(); ++name) {
+        if (ftpcli_cwd(client_, *name) != 0 &&
+            (!makes || ftpcli_mkd(client_, *name) != 0 || ftpcli_cwd(client_, *name) != 0)) {
+            if (makes)
+                log_printf(LOG_ERROR, "DOWNLOAD: make directory %s failed\n", name->c_str());
+            return false;
+        }
+        where_.push_back(*name);
+    }
+    return true;
+}
+
+std::string ftp_server::go_to(const std::string &place, bool makes) {
+    std::vector<std::string> folder = home_;
+    std::vector<std::string> names = names_of(place);
+    const std::string name = names.back();
+    names.pop_back();
+    folder.insert(folder.end(), names.begin(), names.end());
+    return enter(folder, makes) ? name : "";
+}
+
+// Servers without SIZE can still list.
+std::set<std::string> &ftp_server::listed() {
+    const auto [found, is_new] = known_.try_emplace(where_);
+    if (is_new)
+        ftpcli_dir(client_, "", true, [&names = found->second](std::string_view line) {
+            names.emplace(line.substr(line.rfind('/') + 1));
+        });
+    return found->second;
+}
+
+put_result ftp_server::put(const std::string &local, const std::string &place) {
+    const posix::descriptor file(local, posix::RDONLY);
+    const std::string name = file ? go_to(place, true) : "";
+    if (name.empty()) return ftpcli_is_connected(client_) ? put_result::failed : put_result::lost;
+    std::int64_t taken = 0;
+    const std::int64_t sent =
+        ftpcli_xfer(client_, true, name, [&](void *buffer, std::size_t count) -> std::int64_t {
+            if (is_cancelled()) return -1;
+            const int read = posix::read(file.fd(), buffer, count);
+            taken += std::max(read, 0);
+            return read;
+        });
+    if (sent >= 0 && sent == taken) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: transferred %lld bytes of %s\n",
+                   static_cast<long long>(sent), place.c_str());
+        if (const auto known = known_.find(where_); known != known_.end())
+            known->second.insert(name);
+        return put_result::done;
+    }
+    log_printf(LOG_ERROR, "DOWNLOAD: error downloading %s\n", local.c_str());
+    if (!ftpcli_is_connected(client_)) return put_result::lost;
+    return taken == 0 ? put_result::refused : put_result::failed;
+}
+
+std::int64_t ftp_server::size_of(const std::string &place) {
+    const std::string name = go_to(place, false);
+    if (name.empty()) return -1;
+    const std::int64_t size = ftpcli_size(client_, name);
+    if (size >= 0) return size;
+    return listed().contains(name) ? unknown_size : -1;
+}
+
+void ftp_server::remove(const std::string &place) {
+    const std::string name = go_to(place, false);
+    if (!name.empty() && ftpcli_dele(client_, name) == 0) known_.erase(where_);
+}
+
+std::string ftp_server::read_list(const std::string &name, bool above) {
+    std::vector<std::string> folder = home_;
+    if (above) folder.pop_back();
+    if (!enter(folder, false)) return "";
+    constexpr std::size_t longest = 1 << 20;
+    std::string text;
+    const std::int64_t got =
+        ftpcli_xfer(client_, false, name, [&](void *buffer, std::size_t count) -> std::int64_t {
+            if (text.size() + count > longest) return -1;
+            text.append(static_cast<const char *>(buffer), count);
+            return static_cast<std::int64_t>(count);
+        });
+    return got >= 0 ? text : "";
+}
+
+void ftp_server::send_folder(const std::string &from, const std::string &to, bool deletes) {
+    if (!enter(names_of(to), true)) return;
+    fs_find_record found;
+    for (int status = fs_findfirst(&found, (from + "/*").c_str()); status == 0;
+         status = fs_findnext(&found)) {
+        const std::string local = from + "/" + found.name;
+        if ((found.mode & posix::MODE_DIR) != 0) continue;
+        const posix::descriptor file(local, posix::RDONLY);
+        const std::int64_t sent = ftpcli_xfer(
+            client_, true, found.name, [&](void *buffer, std::size_t count) -> std::int64_t {
+                return is_cancelled() ? -1 : posix::read(file.fd(), buffer, count);
+            });
+        // It may have grown while it was sent.
+        posix::stat_record now;
+        const bool is_whole = file && posix::stat(local.c_str(), &now) == 0 &&
+                              sent == static_cast<std::int64_t>(now.size);
+        if (sent < 0)
+            log_printf(LOG_ERROR, "DOWNLOAD: error downloading %s\n", local.c_str());
+        else if (deletes && is_whole && posix::unlink(local.c_str()) != 0)
+            log_printf(LOG_ERROR, "DOWNLOAD: Failed to delete %s\n", local.c_str());
+        if (!ftpcli_is_connected(client_) || is_cancelled()) break;
+    }
+    fs_findclose(&found);
+    log_printf(LOG_DEBUG, "DOWNLOAD: Finished download of %s\n", from.c_str());
+}
+
+} // namespace
+
+std::unique_ptr<archive_target> open_ftp_server(result *why) {
+    auto server = std::make_unique<ftp_server>();
+    *why = server->open();
+    if (*why != RUN_DONE) return nullptr;
+    const std::uint32_t wanted = settings.data;
+    if ((wanted & SENDS_DATA) != 0)
+        server->send_folder("/datadrive/DATA", text_of(settings.directory) + "/" + own_folder() +
+                                                   "/DATA",
+                            (wanted & DELETES_DATA) != 0);
+    const std::string local = text_of(settings.local_folder);
+    if ((wanted & SENDS_USER_FOLDER) != 0 && !local.empty())
+        server->send_folder(local, text_of(settings.remote_folder),
+                            (wanted & DELETES_USER_FOLDER) != 0);
+    return server;
+}
+
+std::string own_folder() {
+    std::array<char, 64> name{};
+    std::size_t size = name.size();
+    net_system_name_get(name.data(), &size);
+    return as_file_name(name.data());
+}
+
+} // namespace archives
