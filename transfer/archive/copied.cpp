@@ -101,7 +101,8 @@ void copied_files::forget(const partition_file &file) {
 }
 
 void copied_files::finish() {
-    std::erase_if(lines_, [&](const copied_file &each) { return each.destination == destination_; });
+    std::erase_if(lines_,
+                  [&](const copied_file &each) { return each.destination == destination_; });
     store();
 }
 

@@ -5,7 +5,12 @@
 
 namespace archives {
 
-enum disc_flags : std::uint32_t { DISC_LOADED = 1, DISC_WRITABLE = 2, DISC_BLANK = 4, DISC_IS_DVD = 8 };
+enum disc_flags : std::uint32_t {
+    DISC_LOADED = 1,
+    DISC_WRITABLE = 2,
+    DISC_BLANK = 4,
+    DISC_IS_DVD = 8
+};
 struct disc_state {
     std::uint32_t flags = 0;
     std::uint32_t capacity = 0; // KiB that a blank one has

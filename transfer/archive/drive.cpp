@@ -3,7 +3,6 @@
 #include "transfer/archive/settings.h"
 #include "transfer/archive/target.h"
 
-#include "drives/alloc/alloc.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -36,7 +35,7 @@ put_result copy(const std::string &from, const std::string &to) {
             return put_result::failed;
     }
     return posix::fsync(target.fd()) == 0 && target.close() == 0 ? put_result::done
-                                                                : put_result::failed;
+                                                                 : put_result::failed;
 }
 
 class drive : public archive_target {
@@ -107,7 +106,7 @@ std::unique_ptr<archive_target> open_drive(result *why) {
 } // namespace archives
 
 void download_usb_drive_setup() {
-    std::string found = drv_first_free_usb();
+    std::string found;
     if (found.empty()) {
         log_printf(LOG_DEBUG, "DOWNLOAD: no free usb devices, use defaults\n");
         found = "/udd0";

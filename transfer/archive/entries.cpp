@@ -46,7 +46,6 @@ void add_from_database(std::vector<archive_event> &found, std::uint32_t now) {
                          .domain = domain_with(camera, event.time),
                          .files = {}});
     }
-    log_printf(LOG_DEBUG, "DOWNLOAD: %zu events automatically marked for download\n", found.size());
 }
 
 archive_event entry_of(const user_event &event, event_source source, std::uint64_t id,
@@ -112,8 +111,8 @@ class partition_list {
         while (first > 0 && ends_[first - 1] >= start) --first;
         for (std::size_t i = first; i < last; ++i)
             if (all_[i].entry.end_time >= start)
-                found.push_back({all_[i].id, all_[i].entry.start_time,
-                                 fs_partition_path(all_[i].id), domain_});
+                found.push_back(
+                    {all_[i].id, all_[i].entry.start_time, fs_partition_path(all_[i].id), domain_});
     }
 
   private:
@@ -133,12 +132,10 @@ void find_files(std::vector<archive_event> &events) {
     }
 }
 
-std::vector<archive_event> all_waiting(std::uint32_t now) {
+std::vector<archive_event> ended_before(std::uint32_t now) {
     std::vector<archive_event> found;
     add_from_database(found, now);
     add_from_lists(found, now);
-    find_files(found);
-    std::erase_if(found, [](const archive_event &each) { return each.files.empty(); });
     return found;
 }
 
@@ -147,7 +144,7 @@ void await_events_of_this_moment() {
     constexpr std::uint32_t soon = 10;
     const std::uint32_t now = timer_wall_seconds();
     std::uint32_t last = 0;
-    for (const archive_event &each : all_waiting(now + soon)) last = std::max(last, each.end());
+    for (const archive_event &each : ended_before(now + soon)) last = std::max(last, each.end());
     if (last + 1 >= now) OS_SLEEP((last + 2 - now) * os_ticks_per_second());
 }
 
@@ -164,8 +161,8 @@ bool is_still_there(const partition_file &file) {
 
 std::vector<archive_event> waiting_events(bool up_to_now) {
     if (up_to_now) await_events_of_this_moment();
-    const std::uint32_t now = timer_wall_seconds();
-    std::vector<archive_event> found = all_waiting(now);
+    std::vector<archive_event> found = ended_before(timer_wall_seconds());
+    find_files(found);
     if (up_to_now) {
         close_partitions(found);
         find_files(found);

@@ -24,7 +24,7 @@ struct archive_event {
     event_source source = event_source::database;
     std::uint64_t id = 0; // in the event database, or the record's number in the user events
     std::string name;
-    std::string folder;    // its name at the destination: "31Dec2026"
+    std::string folder; // its name at the destination: "31Dec2026"
     std::int32_t camera = 0;
     mask64 cameras = 0; // nothing but their pictures; 0: whole partitions
     std::uint32_t start = 0;

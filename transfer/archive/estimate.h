@@ -1,5 +1,5 @@
-// Inside transfer/archive: whether archives keep up with what is recorded. Input 9 of the zones tells
-// when they don't, input 17 when one after the other fails.
+// Inside transfer/archive: whether archives keep up with what is recorded. Input 9 of the zones
+// tells when they don't, input 17 when one after the other fails.
 #pragma once
 
 #include "store/realms/realms.h"

@@ -10,8 +10,8 @@
 
 namespace archives {
 
-// The operator's lists at the destination: "download.ini" names events to archive, "cancel.ini" takes
-// them back, "status.ini" names variables to report.
+// The operator's lists at the destination: "download.ini" names events to archive, "cancel.ini"
+// takes them back, "status.ini" names variables to report.
 struct server_lists {
     std::string status;
     bool is_at_home = true; // else this unit leaves its events for another server

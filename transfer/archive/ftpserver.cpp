@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -57,14 +58,17 @@ class ftp_server : public archive_target {
     bool enter(const std::vector<std::string> &folder, bool makes);
     // Enters the file's folder; its name, or "" when that can't be done.
     std::string go_to(const std::string &place, bool makes);
-    std::set<std::string> &listed();
+    // Whether the present folder may have something of that name.
+    bool may_have(const std::string &name);
+    void note(const std::string &name);
 
     ftp_client client_;
     std::string server_, user_, root_, directory_;
     ip_address address_{};
     std::vector<std::string> home_;  // of the unit, from the root on
     std::vector<std::string> where_; // it is now, likewise
-    std::map<std::vector<std::string>, std::set<std::string>> known_;
+    // What folders hold; nothing where the server doesn't tell.
+    std::map<std::vector<std::string>, std::optional<std::set<std::string>>> known_;
 };
 
 bool ftp_server::connect() {
@@ -119,12 +123,16 @@ bool ftp_server::enter(const std::vector<std::string> &folder, bool makes) {
         where_.pop_back();
     }
     for (auto name = common.in2; name != folder.end(); ++name) {
+        const bool is_new = !may_have(*name);
+        if (is_new && !makes) return false;
+        if (is_new) ftpcli_mkd(client_, *name); // another unit may have been quicker
         if (ftpcli_cwd(client_, *name) != 0 &&
-            (!makes || ftpcli_mkd(client_, *name) != 0 || ftpcli_cwd(client_, *name) != 0)) {
-            if (makes)
-                log_printf(LOG_ERROR, "DOWNLOAD: make directory %s failed\n", name->c_str());
+            (is_new || !makes || ftpcli_mkd(client_, *name) != 0 ||
+             ftpcli_cwd(client_, *name) != 0)) {
+            if (makes) log_printf(LOG_ERROR, "DOWNLOAD: make directory %s failed\n", name->c_str());
             return false;
         }
+        note(*name);
         where_.push_back(*name);
     }
     return true;
@@ -139,14 +147,20 @@ std::string ftp_server::go_to(const std::string &place, bool makes) {
     return enter(folder, makes) ? name : "";
 }
 
-// Servers without SIZE can still list.
-std::set<std::string> &ftp_server::listed() {
+// Asked once for each folder.
+bool ftp_server::may_have(const std::string &name) {
     const auto [found, is_new] = known_.try_emplace(where_);
-    if (is_new)
-        ftpcli_dir(client_, "", true, [&names = found->second](std::string_view line) {
-            names.emplace(line.substr(line.rfind('/') + 1));
-        });
-    return found->second;
+    std::set<std::string> names;
+    const auto take = [&](std::string_view line) {
+        names.emplace(line.substr(line.rfind('/') + 1));
+    };
+    if (is_new && ftpcli_dir(client_, "", true, take) == 0) found->second = std::move(names);
+    return !found->second || found->second->contains(name);
+}
+
+void ftp_server::note(const std::string &name) {
+    if (const auto known = known_.find(where_); known != known_.end() && known->second)
+        known->second->insert(name);
 }
 
 put_result ftp_server::put(const std::string &local, const std::string &place) {
@@ -164,8 +178,7 @@ put_result ftp_server::put(const std::string &local, const std::string &place) {
     if (sent >= 0 && sent == taken) {
         log_printf(LOG_DEBUG, "DOWNLOAD: transferred %lld bytes of %s\n",
                    static_cast<long long>(sent), place.c_str());
-        if (const auto known = known_.find(where_); known != known_.end())
-            known->second.insert(name);
+        note(name);
         return put_result::done;
     }
     log_printf(LOG_ERROR, "DOWNLOAD: error downloading %s\n", local.c_str());
@@ -175,21 +188,21 @@ put_result ftp_server::put(const std::string &local, const std::string &place) {
 
 std::int64_t ftp_server::size_of(const std::string &place) {
     const std::string name = go_to(place, false);
-    if (name.empty()) return -1;
+    if (name.empty() || !may_have(name)) return -1;
     const std::int64_t size = ftpcli_size(client_, name);
     if (size >= 0) return size;
-    return listed().contains(name) ? unknown_size : -1;
+    return known_[where_] ? unknown_size : -1; // listed, by a server that tells no sizes
 }
 
 void ftp_server::remove(const std::string &place) {
     const std::string name = go_to(place, false);
-    if (!name.empty() && ftpcli_dele(client_, name) == 0) known_.erase(where_);
+    if (!name.empty() && may_have(name) && ftpcli_dele(client_, name) == 0) known_.erase(where_);
 }
 
 std::string ftp_server::read_list(const std::string &name, bool above) {
     std::vector<std::string> folder = home_;
     if (above) folder.pop_back();
-    if (!enter(folder, false)) return "";
+    if (!enter(folder, false) || !may_have(name)) return "";
     constexpr std::size_t longest = 1 << 20;
     std::string text;
     const std::int64_t got =
@@ -235,8 +248,8 @@ std::unique_ptr<archive_target> open_ftp_server(result *why) {
     if (*why != RUN_DONE) return nullptr;
     const std::uint32_t wanted = settings.data;
     if ((wanted & SENDS_DATA) != 0)
-        server->send_folder("/datadrive/DATA", text_of(settings.directory) + "/" + own_folder() +
-                                                   "/DATA",
+        server->send_folder("/datadrive/DATA",
+                            text_of(settings.directory) + "/" + own_folder() + "/DATA",
                             (wanted & DELETES_DATA) != 0);
     const std::string local = text_of(settings.local_folder);
     if ((wanted & SENDS_USER_FOLDER) != 0 && !local.empty())

@@ -80,8 +80,8 @@ void event_log::begin(const archive_event &event) {
 
 void event_log::add_file(const partition_file &file, const std::string &place,
                          const std::string &digest) {
-    session_ += str_printf("%s, %d:%d, %s\r\n", place.c_str(), file.id.realm, file.id.file,
-                           digest.c_str());
+    session_ +=
+        str_printf("%s, %d:%d, %s\r\n", place.c_str(), file.id.realm, file.id.file, digest.c_str());
     archive_ += "File  " + place + "\r\nWmark " + digest + "\r\n";
 }
 

@@ -163,8 +163,7 @@ class recording_override {
   private:
     static std::string forced() {
         std::array<char, 16> text{};
-        return sv_sysvar_value("forced_override", text.data(), text.size()) == 0 ? text.data()
-                                                                                 : "";
+        return sv_sysvar_value("forced_override", text.data(), text.size()) == 0 ? text.data() : "";
     }
 
     std::string own_;
@@ -251,8 +250,7 @@ void perform(run wanted) {
 // ---------------------------------------------------------------- the task
 
 void await_start() {
-    while (system_up_state() != SYSTEM_UP || !fs_is_initialised())
-        OS_SLEEP(os_ticks_per_second());
+    while (system_up_state() != SYSTEM_UP || !fs_is_initialised()) OS_SLEEP(os_ticks_per_second());
 }
 
 void wait_for(std::uint32_t bits, int seconds) {
@@ -356,8 +354,7 @@ run_state state_of_run(std::optional<int> id) {
     if ((waits || state->is_running) && (!id || *id == present))
         return {true, present, settings.status[1], 0, settings.status[0]};
     for (const finished_run &each : state->finished)
-        if (!id || *id == each.id)
-            return {false, each.id, 0x200000, each.how, each.events};
+        if (!id || *id == each.id) return {false, each.id, 0x200000, each.how, each.events};
     return {.id = id.value_or(0)};
 }
 

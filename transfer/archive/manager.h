@@ -21,7 +21,8 @@ struct run_request {
     std::uint32_t options = 0;
     int id = 0; // the asker's own
 };
-// Writes the list and asks for the run. Nothing, or why not: the place that the present one goes to.
+// Writes the list and asks for the run. Nothing, or why not: the place that the present one goes
+// to.
 enum class answer { accepted, busy, no_file };
 answer request_run(const run_request &request, const std::string &text, place_kind *busy_with);
 // False when none runs.

@@ -56,9 +56,9 @@ const destination destinations[place_kinds] = {
 };
 
 constexpr cgi_argument arguments[] = {
-    {"format", "csv"},   {"request", "check"},   {"id", "0"},      {"ranges", ""},
-    {"watermark", "yes"}, {"unprotect", "yes"},  {"verify", "yes"}, {"destination", "ftp"},
-    {"eject", "no"},     {"endtime", "0"},       {"viewer", "yes"}, {"domain", "1"},
+    {"format", "csv"},    {"request", "check"}, {"id", "0"},       {"ranges", ""},
+    {"watermark", "yes"}, {"unprotect", "yes"}, {"verify", "yes"}, {"destination", "ftp"},
+    {"eject", "no"},      {"endtime", "0"},     {"viewer", "yes"}, {"domain", "1"},
 };
 
 struct range {
@@ -113,8 +113,7 @@ rec_domain parse_domain(const std::string &text) {
 
 // Archives show what was recorded.
 bool may_have(const http_request &request, const std::vector<range> &ranges) {
-    const mask64 allowed =
-        realm_visit(request.realm, request.user).cameras(camera_kind::replay);
+    const mask64 allowed = realm_visit(request.realm, request.user).cameras(camera_kind::replay);
     const bool has_all = std::countr_one(allowed) >= sys_camera_count();
     return std::ranges::all_of(ranges, [&](const range &each) {
         return has_all || (each.cameras != 0 && (each.cameras & ~allowed) == 0);
@@ -129,14 +128,13 @@ void log_for_users(const question &asked) {
         const auto time = [&](std::uint32_t seconds) {
             return time_text(std::int64_t{seconds} + sys_utc_offset(), "%d%b%Y %X");
         };
-        const std::string cameras =
-            each.cameras == 0 ? "all cameras"
-            : std::has_single_bit(each.cameras)
-                ? "camera " + mask64_to_list_string(each.cameras)
-                : "cameras " + mask64_to_list_string(each.cameras);
-        user_log_printf(category, asked.request.user.c_str(), "%s archived to %s from time %s to %s",
-                        cameras.c_str(), asked.place().title, time(each.start).c_str(),
-                        time(each.end).c_str());
+        const std::string cameras = each.cameras == 0 ? "all cameras"
+                                    : std::has_single_bit(each.cameras)
+                                        ? "camera " + mask64_to_list_string(each.cameras)
+                                        : "cameras " + mask64_to_list_string(each.cameras);
+        user_log_printf(category, asked.request.user.c_str(),
+                        "%s archived to %s from time %s to %s", cameras.c_str(),
+                        asked.place().title, time(each.start).c_str(), time(each.end).c_str());
     }
 }
 
@@ -149,11 +147,10 @@ std::string list_of(const question &asked, const run_request &run) {
     for (const range &each : asked.ranges) {
         text += str_printf("[%s_%02d]\r\nstart_time=%u\r\nduration=%u\r\noffset=%d\r\n",
                            name.c_str(), ++number, each.start, each.end - each.start, each.offset);
-        text += each.cameras == 0
-                    ? "cameras=0\r\n"
-                    : str_printf("cameras=0x%08X,0x%08X\r\n",
-                                 static_cast<std::uint32_t>(each.cameras >> 32),
-                                 static_cast<std::uint32_t>(each.cameras));
+        text += each.cameras == 0 ? "cameras=0\r\n"
+                                  : str_printf("cameras=0x%08X,0x%08X\r\n",
+                                               static_cast<std::uint32_t>(each.cameras >> 32),
+                                               static_cast<std::uint32_t>(each.cameras));
         text += "domain=" + std::string(domains[asked.domain + 1]) + "\r\n";
         log_printf(LOG_DEBUG, "DOWNLOAD: using %s archiving!\n",
                    each.cameras == 0 ? "raw partition" : "selective");
@@ -166,17 +163,16 @@ std::string list_path(const destination &place) {
 }
 
 void archive(const question &asked) {
-    const bool selects = std::ranges::any_of(asked.ranges, [](const range &each) {
-        return each.cameras != 0;
-    });
+    const bool selects =
+        std::ranges::any_of(asked.ranges, [](const range &each) { return each.cameras != 0; });
     if (!may_have(asked.request, asked.ranges))
         return void(http_send_response_code(asked.request.socket, HTTP_FORBIDDEN));
     if (selects && !can_select_pictures()) {
         log_printf(LOG_ERROR, "DOWNLOAD: no partitions are kept free for archives of some cameras "
                               "(archive_reserve of the machine file)\n");
-        return answer_text(asked.request,
-                           str_printf("%d:0:0:0:No room is kept for archives of some cameras\r\n",
-                                      FAILED));
+        return answer_text(
+            asked.request,
+            str_printf("%d:0:0:0:No room is kept for archives of some cameras\r\n", FAILED));
     }
     run_request run{.where = asked.where,
                     .list = list_path(asked.place()),
@@ -277,8 +273,9 @@ std::uint32_t for_video(std::uint64_t room) {
 
 void tell_progress(const question &asked, std::optional<int> id) {
     const run_state now = state_of_run(id);
-    const std::uint32_t percent =
-        now.is_running ? std::min(now.phase & 0xFFFF, 100U) : now.phase != 0 ? 100U : 0U;
+    const std::uint32_t percent = now.is_running   ? std::min(now.phase & 0xFFFF, 100U)
+                                  : now.phase != 0 ? 100U
+                                                   : 0U;
     const auto phase = static_cast<int>(now.phase >> 16);
     const auto text = [&](int answer_kind, int second, const char *format) {
         const auto first = str_printf("%d:%d:%d:%u:", answer_kind, phase, second, percent);
@@ -359,9 +356,8 @@ void manual_archive(const http_request &request) {
     const bool is_readable = parse_ranges(request.value("ranges"), &asked.ranges);
     if (is_readable && stricmp(wanted, "archive") == 0 && !asked.ranges.empty())
         return archive(asked);
-    const auto *const known = std::ranges::find_if(requests, [&](const request_kind &each) {
-        return stricmp(each.name, wanted) == 0;
-    });
+    const auto *const known = std::ranges::find_if(
+        requests, [&](const request_kind &each) { return stricmp(each.name, wanted) == 0; });
     if (is_readable && known != std::end(requests)) return known->function(asked);
     answer_text(request,
                 str_printf("%d:0:0:0:Invalid request %s\r\n", INVALID, loggable(wanted).c_str()));

@@ -1,5 +1,5 @@
-// Inside transfer/archive: the pictures of chosen cameras, put together in partitions that the store
-// keeps free for archives.
+// Inside transfer/archive: the pictures of chosen cameras, put together in partitions that the
+// store keeps free for archives.
 //
 // For the archives' task.
 #pragma once

@@ -148,8 +148,8 @@ void download_sysvars_init() {
          "The folder of events below it"},
         {"cont_arch_last_vid", SV_SIGNED | SV_READ_ONLY | SV_NOT_BUILT, &last_video, word, 1,
          nullptr, "Of archives without end"},
-        {"cont_arch_force_arch_secs", SV_SIGNED | SV_NOT_BUILT, &force_seconds, word, 1,
-         look_again, "Of archives without end"},
+        {"cont_arch_force_arch_secs", SV_SIGNED | SV_NOT_BUILT, &force_seconds, word, 1, look_again,
+         "Of archives without end"},
         {"cont_arch_percent_threshold", SV_SIGNED, &s.threshold_percent, word, 1, look_again,
          "Percent of the recordings that may wait for an archive which is too slow, before input 9 "
          "of the zones tells"},

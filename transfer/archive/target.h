@@ -47,7 +47,8 @@ class archive_target {
     virtual std::int64_t size_of(const std::string &place) = 0;
     virtual void remove(const std::string &place) = 0;
 
-    // A list that an operator put into the unit's folder there, or into the one above for all units.
+    // A list that an operator put into the unit's folder there, or into the one above for all
+    // units.
     virtual std::string read_list(const std::string & /*name*/, bool /*above*/) { return ""; }
     // The machine that wants to hear how the unit is; "" for none.
     virtual std::string reports_to() const { return ""; }

@@ -170,8 +170,7 @@ std::vector<listed_event> read_event_list(std::string_view text) {
         if (!has_start || !has_duration) continue;
         if (~each.event.cameras == 0) each.event.cameras = 0;
         const std::int64_t local = std::int64_t{each.event.start} + each.event.utc_offset;
-        each.event.folder =
-            is_named ? as_file_name(each.event.name) : time_text(local, "%d%b%Y");
+        each.event.folder = is_named ? as_file_name(each.event.name) : time_text(local, "%d%b%Y");
         found.push_back(std::move(each));
     }
     return found;

@@ -1,0 +1,110 @@
+#!/usr/bin/python3
+"""What is recorded at an event reaches an FTP server, whatever happens on the way, and only then does
+the event count as archived. (Debian's own Python has the server.)"""
+import errno
+import logging
+import os
+import sys
+import threading
+import time
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.filesystems import AbstractedFS
+from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.servers import FTPServer
+
+from support.telnet import start_console
+from support.unit import Unit
+
+AWAITS = "1"
+
+
+class Trouble:
+    """Comes in the middle of a partition file, once."""
+    cause = None
+
+
+class File:
+    def __init__(self, file):
+        self.file = file
+
+    def __getattr__(self, name):
+        return getattr(self.file, name)
+
+    def write(self, data):
+        if Trouble.cause and self.file.name.endswith(".PAR") and self.file.tell() > 1 << 20:
+            cause, Trouble.cause = Trouble.cause, None
+            cause()
+        return self.file.write(data)
+
+
+class Disk(AbstractedFS):
+    def open(self, filename, mode):
+        return File(super().open(filename, mode))
+
+
+class Handler(FTPHandler):
+    abstracted_fs = Disk
+
+
+logging.disable()
+unit = Unit(sys.argv[1])
+root = unit.path("archive")
+os.mkdir(root)
+Handler.authorizer = DummyAuthorizer()
+Handler.authorizer.add_user("karto", "secret", root, perm="elradfmwMT")
+
+
+def start_server(port=0):
+    started = FTPServer(("127.0.0.1", port), Handler)
+    threading.Thread(target=started.serve_forever, args=(0.1,), daemon=True).start()
+    return started
+
+
+def disk_full():
+    raise OSError(errno.ENOSPC, "full")
+
+
+def waiting():
+    """The events that still wait for their archive."""
+    lines = unit.get("events.cgi?format=csv").decode().splitlines()
+    return [line.split(", ")[2] for line in lines if line.split(", ")[-3] == AWAITS]
+
+
+def archived():
+    """The partition files on the server, by their names there."""
+    found = {}
+    for folder, _, names in os.walk(root):
+        for name in names:
+            if name.endswith(".PAR"):
+                path = os.path.join(folder, name)
+                with open(path, "rb") as file:
+                    found[os.path.join(os.path.basename(folder), name)] = file.read()
+    return found
+
+
+server = start_server()
+port = server.address[1]
+console = start_console(unit)
+console.choose(ftp_server="127.0.0.1", ftp_srv_port=port, ftp_username="karto",
+               ftp_password="secret", ftp_timed=0, ftp_addr_max_retry=0)
+for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", server.close_all)]:
+    time.sleep(1)  # something is recorded
+    unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={int(time.time()) - 1}")
+    Trouble.cause = cause
+    console.type("archftp\r\n")
+    unit.expect_soon(lambda: Trouble.cause is None, f"{name} isn't sent")
+    if cause == unit.cut_power:
+        console = start_console(unit)
+    else:
+        unit.wait_for("ftp FINISHED!!! Success = 0")
+    unit.expect(waiting() == [name], f"{name} counts as archived, and isn't there")
+    if cause == server.close_all:
+        server = start_server(port)
+    console.type("archftp\r\n")
+    unit.expect_soon(lambda: waiting() == [], f"{name} isn't archived in the end")
+
+files = archived()
+unit.expect(len(files) == 3, f"on the server are {list(files)}")
+for name, data in files.items():
+    unit.expect(data == unit.get("mdd0/video/" + name), f"{name} has other bytes there")
