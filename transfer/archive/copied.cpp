@@ -15,6 +15,15 @@ namespace archives {
 namespace {
 
 const std::string path = "/logdrive/logs/partition.txt";
+const std::string new_path = "/logdrive/logs/partition.new"; // about to take its place
+
+// All of it is on the drive when this returns.
+bool write_text(const std::string &file_path, const std::string &text, int how) {
+    posix::descriptor file(file_path, posix::WRONLY | posix::CREAT | how);
+    return file &&
+           posix::write(file.fd(), text.data(), text.size()) == static_cast<int>(text.size()) &&
+           posix::fsync(file.fd()) == 0 && file.close() == 0;
+}
 
 std::string text_of_line(const copied_file &line) {
     return str_printf("%d,%d,%u,%u,%s,%s\n", line.id.realm, line.id.file, line.start_time,
@@ -25,6 +34,7 @@ std::string text_of_line(const copied_file &line) {
 
 copied_files::copied_files(const std::string &destination)
     : destination_(crc32_buf(destination.data(), destination.size())) {
+    if (fs_is_missing(path.c_str())) posix::rename(new_path.c_str(), path.c_str());
     std::string text = fs_read_text(path.c_str()).value_or("");
     text.resize(text.rfind('\n') + 1); // a power cut may have left a part of the last line
     for (const std::string &line : text_lines(text)) {
@@ -101,17 +111,18 @@ void copied_files::forget(const partition_file &file) {
 }
 
 void copied_files::finish() {
-    std::erase_if(lines_,
-                  [&](const copied_file &each) { return each.destination == destination_; });
+    std::erase_if(lines_, [&](const copied_file &each) {
+        return each.destination == destination_ && !each.is_of_this_run;
+    });
     store();
 }
 
+void copied_files::use(const partition_file &file) {
+    entry_of(file).is_of_this_run = true;
+}
+
 void copied_files::append(const copied_file &line) const {
-    const std::string text = text_of_line(line);
-    posix::descriptor file(path, posix::WRONLY | posix::CREAT | posix::APPEND);
-    if (!file ||
-        posix::write(file.fd(), text.data(), text.size()) != static_cast<int>(text.size()) ||
-        posix::fsync(file.fd()) != 0)
+    if (!write_text(path, text_of_line(line), posix::APPEND))
         log_printf(LOG_ERROR, "DOWNLOAD: failed to create partition log %s\n", path.c_str());
 }
 
@@ -123,7 +134,9 @@ void copied_files::store() const {
     }
     std::string text;
     for (const copied_file &each : lines_) text += text_of_line(each);
-    if (fs_store_text("/SAFE_UPD" + path, text) != 0)
+    if (!write_text(new_path, text, posix::TRUNC) ||
+        (posix::unlink(path.c_str()) != 0 && !fs_is_missing(path.c_str())) ||
+        posix::rename(new_path.c_str(), path.c_str()) != 0)
         log_printf(LOG_ERROR, "DOWNLOAD: failed to create partition log %s\n", path.c_str());
 }
 

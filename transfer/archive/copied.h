@@ -1,6 +1,6 @@
 // Inside transfer/archive: what is at its destination already, "logs/partition.txt" on the drive of
-// the logs (docs/formats/archives.md). It is kept until everything of a run is there, so that one
-// that was interrupted goes on where it was.
+// the logs (docs/formats/archives.md). A run that was interrupted goes on where it was, and the
+// next one knows the files that its events share with the last ones.
 //
 // For the archives' task.
 #pragma once
@@ -38,7 +38,9 @@ class copied_files {
     void done(const partition_file &file, const std::string &place, const std::string &digest);
     // What is known of it isn't true any more.
     void forget(const partition_file &file);
-    // Everything of the run is there.
+    // It is whole there, as this run has found.
+    void use(const partition_file &file);
+    // Everything of the run is there: older files aren't needed any more.
     void finish();
     // Where halves of files lie that can't be completed any more.
     std::vector<std::string> take_leftovers();

@@ -115,6 +115,7 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
         if (is_whole) {
             ++(known->is_of_this_run ? repeated_ : skipped_);
             log_printf(LOG_DEBUG, "DOWNLOAD: already downloaded %s\n", file.path.c_str());
+            known_.use(file);
             log_.add_file(file, known->place, known->digest);
             return copied::yes;
         }
