@@ -9,6 +9,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
@@ -233,7 +234,8 @@ void send_mail(const activation &zone) {
     mail.body = zone.mail_body.empty()
                     ? str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nResponse-Area: "
                                  "%s<br>\r\n",
-                                 site.c_str(), zone.camera, zone.title.c_str())
+                                 html_escape(site).c_str(), zone.camera,
+                                 html_escape(zone.title).c_str())
                     : zone.mail_body;
     mail.picture = zone.mail_picture;
     if (mail.picture.empty() && (zone.mode & ZONE_PICTURE_REPORT) != 0)

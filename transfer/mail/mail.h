@@ -36,4 +36,5 @@ int send_mail(const std::string &recipient, const std::string &subject, const st
               int resolution = 1);
 
 void mail_create_sysvars();
+// Starts "MAIL", and sends what alarms and drives report.
 void mail_init();

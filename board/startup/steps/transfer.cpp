@@ -5,10 +5,12 @@
 #include "transfer/archive/archive.h"
 #include "transfer/ftpserver/ftpserver.h"
 #include "transfer/ftpshell/ftpshell.h"
+#include "transfer/mail/mail.h"
 #include "transfer/tftp/tftp.h"
 
 void create_transfer_settings() {
     tftp_settings_init();
+    mail_create_sysvars();
     ftp_shell_init();
     ftp_upload_hook_add(sv_file_arrived);
     download_sysvars_init();

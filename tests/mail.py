@@ -1,0 +1,110 @@
+#!/usr/bin/python3
+"""Mails arrive whole, one after the other, and tell when they don't. (Debian's own Python has the server.)"""
+import email
+import email.policy
+import re
+import sys
+
+from aiosmtpd.controller import Controller
+from aiosmtpd.smtp import AuthResult
+
+from support.card import write_files
+from support.telnet import start_console
+from support.unit import SMALL_MACHINE, Unit
+
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[cameras]\ncamera1 = scene\n")
+
+
+class Mailbox:
+    """A server that knows one login and refuses a user called Nobody."""
+    def __init__(self):
+        self.mails = []
+
+    async def handle_RCPT(self, server, session, envelope, address, options):
+        if address.startswith("nobody"):
+            return "550 no such user"
+        envelope.rcpt_tos.append(address)
+        return "250 OK"
+
+    async def handle_DATA(self, server, session, envelope):
+        text = email.message_from_bytes(envelope.original_content, policy=email.policy.default)
+        self.mails.append((envelope.mail_from, envelope.rcpt_tos, text))
+        return "250 OK"
+
+    def wait(self, count=1, seconds=20):
+        unit.expect_soon(lambda: len(self.mails) >= count, f"no {count} mails", seconds)
+        mails, self.mails = self.mails, []
+        return mails
+
+
+def authenticate(server, session, envelope, mechanism, data):
+    return AuthResult(success=(data.login, data.password) == (b"unit", b"hush-hush"), handled=False)
+
+
+console = start_console(unit, 30)
+console.cut()
+unit.cut_power()
+write_files(unit, {"mail/header.html": "<h1>Site</h1>\n",
+                   "mail/footer.html": '<p><!--#echo var="language">end\n'})
+
+box = Mailbox()
+server = Controller(box, hostname="127.0.0.1", port=unit.offset + 60, authenticator=authenticate,
+                    auth_require_tls=False)
+server.start()
+console = start_console(unit, 30)
+console.choose(smtp_mail_server="127.0.0.1", smtp_mail_port=unit.offset + 60, smtp_username="unit",
+               smtp_password="hush-hush", smtp_sender="unit@example.com", smtp_s_name="Gate (east)",
+               smtp_recipient="ann@example.com;nobody@example.com;bob@example.com",
+               smtp_rcpt_name="Ann;Nobody")
+
+
+def error():
+    return unit.get("x.var?smtp_error&").decode()
+
+
+console.choose(smtp_test=123)
+mails = box.wait(2)
+unit.expect([to for _, to, _ in mails] == [["ann@example.com"], ["bob@example.com"]],
+            "one refused recipient ends the others' mail")
+sender, _, text = mails[0]
+head = text.as_bytes()
+unit.expect(sender == "unit@example.com" and b"\nTo: ann@example.com (Ann)\n" in head and
+            b"\nFrom: unit@example.com (Gate east)\n" in head, f"the head: {head}")
+body = text.get_content()
+unit.expect("<h1>Site</h1>" in body and "Testing email" in body and "end" in body, body)
+unit.expect_soon(lambda: "550" in error(), "a refused recipient isn't told")
+
+# An alarm: its picture stands in the text, and hostile names stay names.
+with open(unit.path("nvd0/zone.txt"), "w") as zone:
+    zone.write("""STX: 0000002A,1
+Zone-Handler: Analytics
+Active: 1
+Activating-Detector: <script>Gäte
+Primary-Camera: 1
+Email-Address: carl@example.com
+Email-Subject: Who's there?
+Email-Image:
+ETX: 0000002A,1
+""")
+console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
+_, to, text = box.wait(1)[0]
+page, picture = list(text.iter_parts())
+unit.expect(to == ["carl@example.com"] and text["subject"] == "Who's there?", "the alarm's mail")
+unit.expect(page.get_content().count("<script>") == 0 and "Gäte" in page.get_content(),
+            f"a zone's name: {page.get_content()}")
+unit.expect(picture.get_content()[:2] == b"\xff\xd8" and len(picture.get_content()) > 2000,
+            "the alarm's picture")
+name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
+unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
+
+# A wrong password, then no server at all: told, and the next mail goes on.
+console.choose(smtp_password="wrong")
+console.choose(smtp_test=123)
+unit.expect_soon(lambda: "AUTH LOGIN did not respond OK" in error(), error)
+server.stop()
+console.choose(smtp_test=123)
+unit.expect_soon(lambda: "failed to find host" in error(), error)
+log = console.run("list /mdd0/logs/sendmail.txt")
+unit.expect("MAIL FROM" in log and "RCPT TO" in log, log)
+secrets = ["hush-hush", "aHVzaC1odXNo", "d3Jvbmc="]
+unit.expect(not any(each in log + unit.text for each in secrets), "a log tells the password")

@@ -1,0 +1,234 @@
+// "MAIL" takes one request after the other.
+#include "transfer/mail/internal.h"
+
+#include "alarms/services/services.h"
+#include "board/eeprom/eeprom.h"
+#include "cmd/mci/mci.h"
+#include "drives/services/services.h"
+#include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
+#include "net/interfaces/interfaces.h"
+#include "net/zrnet/zrnet.h"
+#include "runtime/encodings/encodings.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/sync/sync.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "sysvars/core/core.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <atomic>
+#include <deque>
+#include <utility>
+
+namespace {
+
+constexpr std::size_t most_requests = 10;
+constexpr const char *client_version = "010";
+
+struct queued {
+    sendmail_request request;
+    std::uint32_t test = 0; // else the value of "smtp_test", which is about the settings alone
+};
+os_guarded<std::deque<queued>> waiting("mail");
+os_sem arrived;
+std::atomic<bool> runs{false};
+
+void forget(const std::string &attachment) {
+    if (!attachment.empty()) posix::unlink(attachment.c_str());
+}
+
+int post(queued wanted) {
+    {
+        const auto list = waiting.lock();
+        if (runs && list->size() < most_requests) {
+            list->push_back(std::move(wanted));
+            os_sem_post(&arrived);
+            return 0;
+        }
+    }
+    log_printf(LOG_DEBUG, "SENDMAIL: Failed to post message to queue\n");
+    forget(wanted.request.attachment);
+    return -1;
+}
+
+std::string log_path(const char *name) {
+    return "/" + std::string(eeprom_boot.logdrive) + "/logs/" + name;
+}
+bool keeps_log = false; // of the present session; "MAIL" only
+
+void begin_log(const sendmail_request &request) {
+    constexpr std::uint64_t longest = 102'400;
+    keeps_log = request.logging;
+    posix::stat_record file;
+    if (keeps_log && posix::stat(log_path("sendmail.txt").c_str(), &file) == 0 &&
+        file.size > longest) {
+        posix::unlink(log_path("sendmail_bak.txt").c_str());
+        posix::rename(log_path("sendmail.txt").c_str(), log_path("sendmail_bak.txt").c_str());
+    }
+    const std::int32_t offset = sys_utc_offset();
+    mail::log_session("\n>>> start communication\nSending message to " + request.recipient +
+                      " at " + time_text(local_time_now(offset), "%c") + " " +
+                      utc_offset_text(offset));
+}
+
+// A unit that has just started may have no network yet.
+bool wait_for_network(const std::string &profile) {
+    constexpr int patience = 60;
+    static bool was_ready = false;
+    if (was_ready || (!profile.empty() && strnicmp(profile, "ETHER", 5) != 0)) return true;
+    log_printf(LOG_DEBUG, "MAILSRV: wait for Ethernet connection\n");
+    for (int waited = 0; waited < patience; ++waited) {
+        if (net_device_ready("ethernet") == 1) {
+            log_printf(LOG_DEBUG, "MAILSRV: Ethernet connection ready\n");
+            return was_ready = true;
+        }
+        OS_SLEEP(os_ticks_per_second());
+    }
+    return false;
+}
+
+std::string site() {
+    const sv_guard held;
+    return sys_unit_name();
+}
+
+sendmail_request test_mail(std::uint32_t value) {
+    sendmail_request request = sendmail_init_request();
+    if (value > 0xff) {
+        request.message_id = request.subject = "CCTV Report";
+        const auto text =
+            fs_read_text(("/" + std::string(eeprom_boot.appdrive) + "/mail/body.html").c_str());
+        if (text) request.body = text->substr(0, text->find('\n'));
+        return request;
+    }
+    request.message_id = "System test";
+    request.subject = "EMAIL test message";
+    request.body = "Testing email settings<br>\r\nSite-Id: " + html_escape(site()) +
+                   "<br>\r\nSMTP Client version: " + client_version + "<br>\r\n" +
+                   zrnet_address_report();
+    return request;
+}
+
+void send(const sendmail_request &request) {
+    const char *const subject = request.subject.c_str();
+    log_printf(LOG_DEBUG, "MAILSRV: send message (%s)\n", subject);
+    if (request.subject.empty())
+        log_printf(LOG_DEBUG, "SENDMAIL: warning - sending email with no subject!\n");
+    begin_log(request);
+    const mail::outcome result = wait_for_network(request.dial_profile)
+                                     ? mail::send(request)
+                                     : mail::outcome{-1, "there is no network"};
+    mail::log_session("\n<<< end communication");
+    mail::report(result);
+    log_printf(LOG_DEBUG,
+               result.code == 0 ? "MAILSRV: message (%s) sent\n"
+                                : "MAILSRV: failed to send email %s\n",
+               subject);
+}
+
+void mail_task(std::intptr_t, void *) {
+    for (;;) {
+        OS_SEM_WAIT(&arrived);
+        queued next;
+        {
+            const auto list = waiting.lock();
+            next = std::move(list->front());
+            list->pop_front();
+        }
+        if (next.test != 0) next.request = test_mail(next.test);
+        send(next.request);
+        forget(next.request.attachment);
+    }
+}
+
+// The next alarm of the same camera has a picture of that name, too.
+std::string own_picture(const std::string &path) {
+    static std::atomic<unsigned> number{0};
+    if (path.empty()) return path;
+    const std::string own = path.substr(0, path.rfind('/')) +
+                            str_printf("/mail%u_%u.jpg", timer_wall_seconds(), ++number);
+    posix::unlink(own.c_str());
+    return posix::rename(path.c_str(), own.c_str()) == 0 ? own : path;
+}
+
+int send_alarm(const alarm_mail &alarm) {
+    sendmail_request request = sendmail_init_request();
+    if (!alarm.address.empty()) {
+        request.recipient = alarm.address;
+        request.recipient_name.clear();
+    }
+    request.subject = alarm.subject;
+    request.body = alarm.body;
+    request.attachment = own_picture(alarm.picture);
+    return sendmail_post(std::move(request));
+}
+
+int send_of_drives(const std::string &address, const std::string &name, const std::string &subject,
+                   const std::string &body) {
+    sendmail_request request = sendmail_init_request();
+    if (!address.empty()) {
+        request.recipient = address;
+        request.recipient_name = name;
+    }
+    request.subject = subject;
+    request.body = body;
+    return sendmail_post(std::move(request));
+}
+
+int test_from_console(const std::string &) {
+    sendmail_request request = sendmail_init_request();
+    request.subject = "Mail test";
+    request.body = "Site-Id: " + html_escape(site()) + "<br>\r\nTest email.";
+    return sendmail_post(std::move(request)) == 0 ? mci_ok() : mci_refuse(1, "MAIL QUEUE FULL");
+}
+
+} // namespace
+
+void mail::log_session(std::string_view text) {
+    if (!keeps_log) return;
+    std::FILE *const file = posix::fopen(log_path("sendmail.txt").c_str(), "a");
+    if (file == nullptr) return;
+    std::fprintf(file, "%.*s\r\n", static_cast<int>(text.size()), text.data());
+    std::fclose(file);
+}
+
+void mail::post_test(std::uint32_t value) {
+    if (post({{}, value}) != 0) log_printf(LOG_DEBUG, "MAILSRV: failed to send test message\n");
+}
+
+int sendmail_post(sendmail_request request) {
+    return post({std::move(request)});
+}
+
+int send_mail(const std::string &recipient, const std::string &subject, const std::string &body,
+              const std::string &attachment, bool attach_as_file, bool aspect, int resolution) {
+    constexpr std::size_t longest_path = 131;
+    sendmail_request request = sendmail_init_request();
+    if (!recipient.empty()) request.recipient = recipient;
+    if (!subject.empty()) request.subject = subject;
+    if (body.empty()) log_printf(LOG_DEBUG, "SENDMAIL: no message!\n");
+    request.body = body;
+    request.attach_as_file = attach_as_file;
+    request.aspect = aspect;
+    request.resolution = resolution;
+    if (!attachment.empty())
+        request.attachment = "/" + std::string(eeprom_boot.datadrive) + "/" + attachment;
+    if (request.attachment.size() > longest_path) {
+        log_printf(LOG_DEBUG, "SENDMAIL: send_mail - filename too long %s\n", attachment.c_str());
+        return -1;
+    }
+    return sendmail_post(std::move(request));
+}
+
+void mail_init() {
+    OS_SEM_CREATE(&arrived, "mail", 0);
+    runs = create_task("MAIL", mail_task, 0, nullptr, 128 * 1024, 10) != nullptr;
+    if (!runs) log_printf(LOG_ERROR, "MAILSRV: Couldn't create mail task\n");
+    alarm_calls.send_mail = send_alarm;
+    drive_calls.send_mail = send_of_drives;
+    mci_cmd_add({"MAILTEST", test_from_console, "send a mail to try the settings"});
+}
