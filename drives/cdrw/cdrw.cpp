@@ -24,54 +24,62 @@ int open(dte &device) {
     return status == DSTAT_DEAD || status == DSTAT_FAULT || status == DSTAT_BUSY ? -OS_EIO : 0;
 }
 
-// The gap before the first sector of a CD has numbers below 0.
-std::int64_t transfer(dte &device, scsi::command command, std::int64_t offset, std::size_t count,
+// One command. The gap before the first sector of a CD has numbers below 0.
+int move_blocks(writer &drive, scsi::command command, std::int64_t offset, std::size_t blocks,
+                char *data, std::int32_t &moved) {
+    const auto place = static_cast<std::uint32_t>(offset / std::int64_t{sector_size});
+    const auto part = [](std::size_t value, int shift) {
+        return static_cast<std::uint8_t>(value >> shift);
+    };
+    const auto length = static_cast<std::int32_t>(blocks * sector_size);
+    const int status = drive.run({command, 0, part(place, 24), part(place, 16), part(place, 8),
+                                  part(place, 0), 0, part(blocks, 8), part(blocks, 0), 0},
+                                 240, data, command == scsi::write_10 ? -length : length, &moved);
+    moved = std::abs(moved);
+    if (status == DSTAT_OK && moved != length)
+        log_printf(
+            LOG_DEBUG, "SCSI_CDRW: Drive %s, %s - requested byte count %d not equal to actual %d\n",
+            drive.name().c_str(), command == scsi::write_10 ? "write" : "read", length, moved);
+    return status;
+}
+
+// With the device locked. Whole sectors only.
+std::int64_t transfer(writer &drive, scsi::command command, std::int64_t offset, std::size_t count,
                       char *data) {
-    writer &drive = writer_of(device);
-    const scsi_lock hold(drive.device());
-    if (!hold) return -OS_EIO;
     if (drive.is_offline()) return -OS_ENXIO;
     if (offset % sector_size != 0) return -OS_EINVAL;
-    const int direction = command == scsi::write_10 ? -1 : 1;
-    const std::size_t wanted = count / sector_size * sector_size;
     std::size_t done = 0;
-    while (done < wanted) {
-        const auto place = static_cast<std::uint32_t>((offset + static_cast<std::int64_t>(done)) /
-                                                      std::int64_t{sector_size});
-        const std::size_t blocks = std::min((wanted - done) / sector_size, most_blocks);
-        const auto length = static_cast<std::int32_t>(blocks * sector_size);
-        const auto part = [](std::size_t value, int shift) {
-            return static_cast<std::uint8_t>(value >> shift);
-        };
+    while (count - done >= sector_size) {
+        const std::size_t blocks = std::min((count - done) / sector_size, most_blocks);
         std::int32_t moved = 0;
-        const int status =
-            drive.run({command, 0, part(place, 24), part(place, 16), part(place, 8), part(place, 0),
-                       0, part(blocks, 8), part(blocks, 0), 0},
-                      240, data != nullptr ? data + done : nullptr, direction * length, &moved);
-        if (status != DSTAT_OK)
-            return done > 0 ? static_cast<std::int64_t>(done) : disk_status_to_errno(status);
-        done += static_cast<std::size_t>(std::abs(moved));
-        if (std::abs(moved) == length) continue;
-        log_printf(LOG_DEBUG,
-                   "SCSI_CDRW: Drive %s, %s - requested byte count %d not equal to actual %d\n",
-                   drive.name().c_str(), direction < 0 ? "write" : "read", length, std::abs(moved));
-        break;
+        const int status = move_blocks(drive, command, offset + static_cast<std::int64_t>(done),
+                                       blocks, data != nullptr ? data + done : nullptr, moved);
+        if (status != DSTAT_OK && done == 0) return disk_status_to_errno(status);
+        if (status != DSTAT_OK) break;
+        done += static_cast<std::size_t>(moved);
+        if (static_cast<std::size_t>(moved) != blocks * sector_size) break;
     }
     return static_cast<std::int64_t>(done);
 }
 
 std::int64_t read(dte &device, std::int64_t offset, std::size_t count, void *buffer, int) {
-    const std::uint64_t capacity = writer_of(device).capacity;
+    writer &drive = writer_of(device);
+    const scsi_lock hold(drive.device());
+    if (!hold) return -OS_EIO;
     if (offset < 0) return -OS_EINVAL;
-    const auto start = static_cast<std::uint64_t>(offset);
-    if (start >= capacity) return 0;
-    count = static_cast<std::size_t>(std::min<std::uint64_t>(count, capacity - start));
-    return transfer(device, scsi::read_10, offset, count, static_cast<char *>(buffer));
+    const std::uint64_t left =
+        drive.capacity - std::min(static_cast<std::uint64_t>(offset), drive.capacity);
+    return transfer(drive, scsi::read_10, offset,
+                    static_cast<std::size_t>(std::min<std::uint64_t>(count, left)),
+                    static_cast<char *>(buffer));
 }
 
 std::int64_t write(dte &device, std::int64_t offset, std::size_t count, const void *buffer, int) {
-    writer_of(device).has_unstored = true;
-    return transfer(device, scsi::write_10, offset, count,
+    writer &drive = writer_of(device);
+    const scsi_lock hold(drive.device());
+    if (!hold) return -OS_EIO;
+    drive.has_unstored = true;
+    return transfer(drive, scsi::write_10, offset, count,
                     const_cast<char *>(static_cast<const char *>(buffer)));
 }
 

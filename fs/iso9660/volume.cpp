@@ -47,6 +47,7 @@ int volume::check_disc() {
     const bool is_loaded = status == 0 && (media.flags & FS_MEDIA_PRESENT) != 0;
     if (has_disc_ && is_loaded && media.changes == changes_) return 0;
     sectors_.clear();
+    last_found_ = {};
     if (status != 0) {
         log_printf(LOG_DEBUG, "ISO9660_FS: media_mount, IOC_GET_MEDIAINFO failed, cdstat = %d\n",
                    -status);
@@ -115,23 +116,37 @@ int volume::next(listing &place, record &found) {
     return 0;
 }
 
-int volume::find_in(extent directory, std::string_view name, record &found) {
-    listing place{directory};
-    int status = 0;
-    while ((status = next(place, found)) > 0)
-        if (iso_name_matches(found.name, name)) return 0;
-    return status < 0 ? status : -OS_ENOENT;
+// From the place on, then from the beginning: whoever reads a folder asks for its files in their
+// order, and a large one would be searched from its beginning for each of them.
+int volume::find_in(listing &place, std::string_view name, record &found) {
+    const std::uint32_t start = place.position;
+    for (const std::uint32_t end : {place.directory.size, start}) {
+        while (place.position < end) {
+            const std::uint32_t here = place.position;
+            const int status = next(place, found);
+            if (status < 0) {
+                place.position = 0;
+                return status;
+            }
+            if (status == 0 || !iso_name_matches(found.name, name)) continue;
+            place.position = here;
+            return 0;
+        }
+        place.position = 0;
+    }
+    return -OS_ENOENT;
 }
 
 int volume::find(std::string_view path, record &found, std::string *real) {
-    constexpr int deepest = 10;
     found = {.data = root_, .flags = is_folder, .name = {}};
     for (int level = 0; !path.empty(); ++level) {
         path.remove_prefix(1); // the '/'
         const std::string_view name = path.substr(0, path.find('/'));
         path.remove_prefix(name.size());
         if (!leads_on(found) || level == deepest) return -OS_ENOENT;
-        if (const int status = find_in(found.data, name, found); status < 0) return status;
+        listing &place = last_found_[static_cast<std::size_t>(level)];
+        if (place.directory.start != found.data.start) place = {found.data};
+        if (const int status = find_in(place, name, found); status < 0) return status;
         if (real != nullptr) real->append("/").append(found.name);
     }
     return 0;

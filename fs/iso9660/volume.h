@@ -40,7 +40,9 @@ class volume {
 
   private:
     int read_disc(std::uint64_t medium_sectors);
-    int find_in(extent directory, std::string_view name, record &found);
+    int find_in(listing &place, std::string_view name, record &found);
+
+    static constexpr int deepest = 10;
 
     dte *device_;
     sector_cache sectors_;
@@ -50,6 +52,7 @@ class volume {
     std::string identity_; // the descriptor's first sector
     std::uint32_t sector_count_ = 0;
     extent root_;
+    std::array<listing, deepest> last_found_; // at each level
 };
 
 } // namespace iso

@@ -282,11 +282,11 @@ int iso_image_add_dir(iso_image *image, const std::string &source, const std::st
     if (!listing) return ISO_BAD_FILE;
     int first_error = ISO_OK;
     while (const posix::dir_entry *each = listing.next()) {
-        const std::string name = each->name;
-        if (name == "." || name == "..") continue;
+        const std::string name = std::string("/") + each->name;
+        if (name == "/." || name == "/..") continue;
         const auto add_it =
             (each->mode & posix::MODE_DIR) != 0 ? iso_image_add_dir : iso_image_add_file;
-        const int status = add_it(image, source + "/" + name, destination + "/" + name, control);
+        const int status = add_it(image, source + name, destination + name, control);
         if (first_error == ISO_OK) first_error = status;
     }
     return first_error;
