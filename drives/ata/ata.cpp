@@ -18,6 +18,7 @@ struct ata_disk {
     std::atomic<bool> was_used{false};
     std::atomic<bool> is_away{false};
     std::atomic<std::uint16_t> changes{0}; // how often it came back
+    std::atomic<std::int64_t> heard_at{0};
 
     const ide_identity &identity() const { return ide_identity_of(*drive); }
     std::uint64_t capacity() const { return identity().sectors * sector; }
@@ -30,6 +31,7 @@ ata_disk &disk_of(const dte &device) {
 // While the disk was away others may have written to it.
 void note_presence(ata_disk &disk, bool is_there) {
     if (disk.is_away.exchange(!is_there) && is_there) ++disk.changes;
+    if (is_there) disk.heard_at = kernel::now_ms();
 }
 
 int execute(ata_disk &disk, icb &command) {
@@ -98,11 +100,13 @@ std::int64_t write(dte &device, std::int64_t offset, std::size_t count, const vo
 
 // ---------------------------------------------------------------- questions
 
-// A refusal is an answer, too.
+// File systems ask before everything that they do, which mostly needs no question of its own.
 bool is_alive(ata_disk &disk) {
+    constexpr std::int64_t a_moment = 1000;
+    if (!disk.is_away && kernel::now_ms() - disk.heard_at < a_moment) return true;
     icb command;
     command.request.command = ATA_CHECK_POWER;
-    return execute(disk, command) == 0 || command.status == ICB_DEVICE_ERROR;
+    return execute(disk, command) == 0 || command.status == ICB_DEVICE_ERROR; // it answers
 }
 
 int flush(ata_disk &disk) {
