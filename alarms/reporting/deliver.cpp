@@ -1,6 +1,7 @@
 // One report on its way to a centre. That something was written doesn't mean that it arrived.
 #include "alarms/reporting/internal.h"
 
+#include "alarms/reporting/reporting.h"
 #include "alarms/reporting/settings.h"
 #include "net/hosts/hosts.h"
 #include "net/interfaces/interfaces.h"
@@ -110,13 +111,18 @@ bool deliver(int number, const std::string &report) {
     const centre_settings to = centre(number);
     if (to.host.empty()) return false;
     log_printf(LOG_DEBUG, "ALM_DIAL: server %d, alarm_profile %s\n", number, to.profile.c_str());
-    if (!is_device_ready(to.profile)) return false;
-    const auto address = net_look_up("ALM_DIAL", to.host);
+    return is_device_ready(to.profile) && report_deliver(to.host, to.port, report);
+}
+
+} // namespace reporting
+
+bool report_deliver(const std::string &host, int port, const std::string &report) {
+    using namespace reporting;
+    const auto address = net_look_up("ALM_DIAL", host);
     if (!address) return false;
-    log_printf(LOG_DEBUG, "ALM_DIAL: attempting to open connection <%s:%d>\n", to.host.c_str(),
-               to.port);
+    log_printf(LOG_DEBUG, "ALM_DIAL: attempting to open connection <%s:%d>\n", host.c_str(), port);
     connection line;
-    if (!line.open(sock_place(*address, to.port))) {
+    if (!line.open(sock_place(*address, port))) {
         log_printf(LOG_DEBUG, "ALM_DIAL: failed to open connection to server\n");
         return false;
     }
@@ -124,5 +130,3 @@ bool deliver(int number, const std::string &report) {
     if (!is_there) log_printf(LOG_DEBUG, "ALM_DIAL: the centre didn't take the report\n");
     return is_there;
 }
-
-} // namespace reporting

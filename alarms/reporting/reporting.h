@@ -38,6 +38,9 @@ void report_motion(int camera);
 // often.
 mask64 report_silent_cameras();
 
+// A report to somebody else than the centres: true once he has it. Waits for him.
+bool report_deliver(const std::string &host, int port, const std::string &report);
+
 void report_state_change();
 void report_startup(const std::string &state_text);
 // After the system was set or unset: nothing waits for a second detector any more.

@@ -40,6 +40,7 @@
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/cbus/cbus.h"
 #include "transfer/mail/mail.h"
+#include "transfer/syslog/syslog.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
@@ -95,7 +96,7 @@ constexpr startup_step steps[] = {
     {"file transfer", create_transfer_settings},
     {"daemon tables"},
     {"alarm receiver"},
-    {"syslog collector"},
+    {"syslog collector", syslog_init},
     {"telnet device"},
     {"HTTPS", [] { https_init(); }},
     {"daemons", start_daemons},
