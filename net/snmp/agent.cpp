@@ -47,11 +47,13 @@ std::atomic<bool> ready{false};
 
 // ---------------------------------------------------------------- messages
 
+bool is_quiet = false;
+
 // Texts may hold what strangers have sent.
 int log_message(int, int, void *message, void *) {
     const auto &own = *static_cast<const snmp_log_message *>(message);
     constexpr int notes = 5; // and news, of each file that it makes
-    if (own.priority == notes || own.priority == notes + 1) return 0;
+    if (is_quiet || own.priority == notes || own.priority == notes + 1) return 0;
     std::string text = own.msg;
     while (!text.empty() && text.back() == '\n') text.pop_back();
     std::ranges::replace_if(
@@ -203,12 +205,10 @@ void read_lines() {
     hand_over(read_state());
     const std::vector<std::string> configuration = read_configuration();
     hand_over(configuration);
-    if (configuration.empty()) {
-        log_printf(LOG_DEBUG, "SNMP: nobody may ask, there is no snmpd.conf\n");
-        snmp_disable_calllog(); // the library would tell at length
-    }
+    is_quiet = configuration.empty(); // the library would tell at length
+    if (is_quiet) log_printf(LOG_DEBUG, "SNMP: nobody may ask, there is no snmpd.conf\n");
     init_snmp(application);
-    snmp_enable_calllog();
+    is_quiet = false;
 }
 
 void serve_once() {
