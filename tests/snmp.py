@@ -13,6 +13,12 @@ from support.telnet import PROMPT, Telnet
 from support.unit import Unit
 
 networks.enter(needed=False)
+if "NETWORK_OF_ITS_OWN" in os.environ:
+    networks.plug("lan0")
+    office = networks.Network("10.1.0")
+    office.connect("lan0")
+    networks.run("ip address add 10.1.0.9/24 dev lan0")
+    networks.run("ip link set lan0 up")
 
 CONFIGURATION = """rocommunity reader-3f
 rwcommunity writer-9a
@@ -128,6 +134,20 @@ ask("snmpget", READER, NAME)
 told = [secret for secret in SECRETS if secret in unit.text]
 unit.expect(not told, f"the log tells {told}")
 ask("snmpset", WRITER, OWN + ".2.100.4.0", "i", "0")
+
+# ---------------------------------------------------------------- the firewall
+if "NETWORK_OF_ITS_OWN" in os.environ:
+    def reaches_unit():
+        station = f"snmpget -v2c -creader-3f -r1 -t1 10.1.0.9:{161 + unit.offset} {NAME}".split()
+        return subprocess.run([*office.enter, *station], env=environment, capture_output=True).returncode == 0
+
+    index = socket.if_nametoindex("lan0")
+    ask("snmpset", WRITER, f".1.3.6.1.2.1.2.2.1.7.{index}", "i", "2")
+    unit.expect(reaches_unit(), "the office can't ask, or the machine's network was switched off")
+    peer = Telnet(unit)
+    peer.read_until(PROMPT)
+    peer.choose(**{"firewall_open_ip[0]": "10.7.0.0/16"})
+    unit.expect(not reaches_unit(), "SNMP passes the firewall by")
 
 # ---------------------------------------------------------------- those who mean no good
 dice = random.Random(5)

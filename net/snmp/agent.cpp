@@ -18,6 +18,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 extern "C" {
 void init_sysORTable();
@@ -170,9 +171,27 @@ void set_library_up() {
     init_agent(application);
 }
 
+// The library's objects of interfaces would switch those of the machine below, which is others'
+// business. Its tables are complete only once it has read its lines.
+void keep_machine_from_being_set() {
+    const numbers standard{1, 3, 6, 1, 2, 1};
+    constexpr number own[] = {1, 11}; // the unit's name, and SNMP itself
+    std::set<const netsnmp_handler_registration *> seen;
+    for (auto *each = netsnmp_subtree_find_first(""); each != nullptr; each = each->next) {
+        const std::span name(each->name_a, each->namelen);
+        if (each->reginfo != nullptr && name.size() > standard.size() &&
+            std::equal(standard.begin(), standard.end(), name.begin()) &&
+            std::ranges::count(own, name[standard.size()]) == 0 &&
+            seen.insert(each->reginfo).second)
+            netsnmp_inject_handler(each->reginfo, netsnmp_get_read_only_handler());
+    }
+}
+
 void register_objects() {
-    for (const group &each : system_groups()) register_group(each);
     init_sysORTable();
+    const numbers entities{1, 3, 6, 1, 6, 3, 1};
+    register_sysORTable(const_cast<number *>(entities.data()), entities.size(),
+                        "The MIB module for SNMPv2 entities");
     init_interface();
     init_ifTable();
     init_ifXTable();
@@ -186,7 +205,7 @@ void register_objects() {
     init_usmStats();
     init_usmUser();
     init_vacm_vars();
-    for (const auto groups : {unit_groups, site_groups, disk_groups, lldp_groups})
+    for (const auto groups : {system_groups, unit_groups, site_groups, disk_groups, lldp_groups})
         for (const group &each : groups()) register_group(each);
 }
 
@@ -209,6 +228,7 @@ void read_lines() {
     if (is_quiet) log_printf(LOG_DEBUG, "SNMP: nobody may ask, there is no snmpd.conf\n");
     init_snmp(application);
     is_quiet = false;
+    keep_machine_from_being_set();
 }
 
 void serve_once() {

@@ -176,7 +176,14 @@ class walker {
     int lines_ = 0;
 };
 
-template <typename Work> snmp_outcome with_session(const snmp_question &question, Work work) {
+std::string text_of(const numbers &object) {
+    std::string text;
+    for (const number each : object) text += "." + std::to_string(each);
+    return text;
+}
+
+template <typename Work>
+snmp_outcome with_session(const char *what, const snmp_question &question, Work work) {
     if (!is_ready()) return snmp_outcome::not_ready;
     if (question.version == "3")
         log_printf(LOG_DEBUG, "SNMP_GET: snmpv3 client not supported yet\n");
@@ -184,9 +191,11 @@ template <typename Work> snmp_outcome with_session(const snmp_question &question
     if (!object) return snmp_outcome::refused;
     const auto place = transport_to(question.peer);
     if (!place) {
-        log_printf(LOG_DEBUG, "SNMP_GET: cannot reach the peer\n");
+        log_printf(LOG_DEBUG, "SNMP_GET: cannot reach peer\n");
         return snmp_outcome::unreachable;
     }
+    log_printf(LOG_DEBUG, "SNMP_GET: %s oid %s, peer %s\n", what, text_of(*object).c_str(),
+               place->c_str());
     std::string community = question.community;
     if (community.empty()) {
         const sv_guard texts;
@@ -240,14 +249,14 @@ int profile_command(tn_session *) {
 using namespace snmp;
 
 snmp_outcome snmp_get(const snmp_question &question, const snmp_reader &reader) {
-    return with_session(question, [&](const session &peer, const numbers &object) {
+    return with_session("GET", question, [&](const session &peer, const numbers &object) {
         return get(peer, object, reader);
     });
 }
 
 snmp_outcome snmp_walk(const snmp_question &question, const std::string &end,
                        const snmp_reader &reader) {
-    return with_session(question, [&](const session &peer, const numbers &object) {
+    return with_session("WALK", question, [&](const session &peer, const numbers &object) {
         std::optional<numbers> last = end == "auto" ? object : parse(end);
         if (!last) return snmp_outcome::refused;
         if (end == "auto") ++last->back();

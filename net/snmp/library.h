@@ -6,7 +6,9 @@
 
 #include <net-snmp/net-snmp-includes.h>
 
+#include <net-snmp/agent/agent_sysORTable.h>
 #include <net-snmp/agent/net-snmp-agent-includes.h>
+#include <net-snmp/agent/read_only.h>
 #include <net-snmp/library/large_fd_set.h>
 
 #undef LOG_DEBUG
