@@ -65,7 +65,7 @@ constexpr device_row device_rows[] = {
     {platforms({4, 7}), "DS", 0, 6, "/sdd", 0, usb_flags},
     {with_usb, "DM", 0, 1, "/mdd", 0, one_partition},
     {platforms({0}), "DM", 10, 10, "/mdd", 10, one_partition},
-    {every_platform, "DE", 0, 4, "/edd", 0, DRV_PLAN_AUTO},
+    {every_platform, "DE", 0, 63, "/edd", 0, 0}, // partitions of shared disks
 };
 
 std::vector<drv_config> build_table() {

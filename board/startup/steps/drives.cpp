@@ -4,6 +4,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/startup/internal.h"
 #include "drives/aoe/aoe.h"
+#include "drives/aoemon/aoemon.h"
 #include "drives/setup/setup.h"
 #include "fs/chkdsk/chkdsk.h"
 #include "runtime/interrupts/interrupts.h"
@@ -35,4 +36,5 @@ void wait_for_disk_checks() {
 
 void start_network_drives() {
     for (const char *port : {"eth0", "eth1"}) aoe_initialise(port);
+    aoe_mon_init();
 }
