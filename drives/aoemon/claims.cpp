@@ -122,7 +122,6 @@ void log_unknown_claims(const std::string &device, const aoe_address &where,
 
 void aoe_check_disk(const std::string &device, bool is_new) {
     const auto where = aoe_address::of(device);
-    if (is_new) log_printf(LOG_DEBUG, "AOE_MON: Physical device %s installed\n", device.c_str());
     if (!where) {
         log_printf(LOG_DEBUG, "AOE_MON: Device name %s not valid for AoE monitor\n",
                    device.c_str());
@@ -155,7 +154,6 @@ void aoe_check_disk(const std::string &device, bool is_new) {
 }
 
 void aoe_disk_went(const std::string &device) {
-    log_printf(LOG_DEBUG, "AOE_MON: Physical device %s removed\n", device.c_str());
     const auto where = aoe_address::of(device);
     if (!where) return;
     for (const int number : aoe_drives_on(*where)) {
@@ -177,7 +175,10 @@ void aoe_watch_disks() {
         if (!where || aoe_drives_on(*where).empty()) continue;
         const fs_open_device disk(fs_device_open(device.c_str()));
         const bool answers = disk != nullptr && fs_device_ioctl(disk.get(), FS_DEV_READY) == 0;
-        if (!answers && away.insert(device).second) aoe_disk_went(device);
+        if (!answers && away.insert(device).second) {
+            log_printf(LOG_DEBUG, "AOE_MON: Physical device %s doesn't answer\n", device.c_str());
+            aoe_disk_went(device);
+        }
         if (answers && away.erase(device) != 0) aoe_check_disk(device, false);
     }
     aoe_post(aoe_watch_disks, period_ms);

@@ -114,7 +114,7 @@ std::string owner_line(const aoe_owner &owner) {
 }
 
 aoe_disk list_partitions(const std::string &name) {
-    const aoe_disk disk = aoe_look_at(name);
+    aoe_disk disk = aoe_look_at(name);
     tn_printf("Partitions present on AoE device are:\r\n\r\n");
     if (disk.status < 0) {
         tn_printf("Unable to access device %s (%s)\r\n", name.c_str(), os_error_text(-disk.status));

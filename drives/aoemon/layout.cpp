@@ -13,6 +13,7 @@
 // ---------------------------------------------------------------- one partition
 
 int aoe_do_format(int number) {
+    if (number < 0 || number >= aoe_most_drives) return -OS_EINVAL;
     const aoe_logical_drive drive = aoe_drive_at(number);
     const std::string name = "DE" + std::to_string(number);
     if (!drive.is(AOE_LOADED)) {

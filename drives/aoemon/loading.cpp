@@ -7,8 +7,6 @@
 #include "fs/partitions/partitions.h"
 #include "runtime/logger/logger.h"
 
-#include <ranges>
-
 namespace {
 
 std::string name_of(int number) {
@@ -16,7 +14,7 @@ std::string name_of(int number) {
 }
 
 void unmount(const std::string &name) {
-    for (const fs_mount_record &each : std::views::reverse(fs_get_mount_list(name.c_str())))
+    for (const fs_mount_record &each : fs_get_mount_list(name.c_str()))
         fs_umount(each.mount_point.c_str());
 }
 

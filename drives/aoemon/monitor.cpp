@@ -49,6 +49,8 @@ void load_table() {
         [](const fs_device_record &device, bool arrived) {
             if (!device.parent.empty()) return;
             aoe_post([name = device.name, arrived] {
+                log_printf(LOG_DEBUG, "AOE_MON: Physical device %s %s\n", name.c_str(),
+                           arrived ? "installed" : "removed");
                 if (arrived)
                     aoe_check_disk(name, true);
                 else

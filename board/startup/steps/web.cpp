@@ -4,6 +4,7 @@
 #include "drives/setup/setup.h"
 #include "net/firewall/firewall.h"
 #include "sysvars/forms/forms.h"
+#include "web/aoe/aoe.h"
 #include "web/arptable/arptable.h"
 #include "web/hmac/hmac.h"
 #include "web/motion/motion.h"
@@ -26,6 +27,7 @@ void start_access_control() {
     realm_register_variables();
     web_server_init();
     activity_cgi_add();
+    aoe_cgi_add();
     arp_table_cgi_add();
     snmp_cgi_add();
     variable_cgi_add();
