@@ -47,6 +47,7 @@ void hw_config_detect() {
         static_cast<int>(std::clamp<std::int64_t>(machine::number("board.network_ports", 1), 0, 2));
     hw_config.drive_settle_seconds = static_cast<int>(machine::number("board.drive_settle", 5));
     hw_config.network_boot = machine::number("board.network_boot") != 0;
+    hw_config.reserves_for_archives = machine::number("board.archive_reserve") != 0;
     hw_config.saves_forms_by_ftp = hw_config.network_boot;
     if (hw_config.network_boot) hw_config.ram_disk_pages = 16 << 10;
 }

@@ -24,6 +24,8 @@ network_ports = 1
 drive_settle = 1
 ; 1: the unit's settings come from the FTP server that nvd0/etc/servers.ini in the unit's folder names.
 network_boot = 0
+; 1: up to a third of the card is kept free, so that archives can hold nothing but chosen cameras.
+archive_reserve = 0
 ; The login password of a unit to which nobody has given one, up to 8 characters.
 login_password = quintile
 

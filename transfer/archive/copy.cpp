@@ -172,11 +172,12 @@ copied copier::copy_selected(const archive_event &event) {
 void copier::mark(const archive_event &event) {
     const std::uint32_t now = std::max(timer_wall_seconds(), EVENT_AWAITS_ARCHIVE + 1);
     bool is_marked = true;
+    if (event.source == event_source::request) return; // nobody asks again
     if (event.source == event_source::database) {
         db_event change;
         change.archive = now;
         is_marked = dbase_update_event(event.id, change) >= 0;
-    } else if (event.source == event_source::user_list) {
+    } else {
         is_marked = user_event_archived(static_cast<int>(event.id), now, target_.name());
     }
     log_printf(is_marked ? LOG_DEBUG : LOG_ERROR, "DOWNLOAD: %s archive time for event %s\n",
@@ -249,7 +250,7 @@ result copier::run(const std::vector<archive_event> &events) {
         burnt = target_.finish();
     if (burnt == RUN_DONE) {
         for (const archive_event *each : to_be_burnt_) {
-            if (std::ranges::all_of(each->files, is_still_there)) {
+            if (each->cameras != 0 || std::ranges::all_of(each->files, is_still_there)) {
                 mark(*each);
                 continue;
             }

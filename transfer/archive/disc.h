@@ -17,5 +17,6 @@ struct disc_state {
 };
 disc_state look_at_disc();
 bool eject_disc();
+std::uint32_t disc_percent(); // of what is being burnt or compared
 
 } // namespace archives

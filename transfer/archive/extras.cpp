@@ -102,7 +102,7 @@ void report_status(const archive_target &target, const server_lists &lists, std:
 }
 
 void add_viewer(archive_target &target) {
-    add_folder(target, download_orvel_path(), "viewer");
+    add_folder(target, download_orvel_path(), std::string(viewer_folder));
 }
 
 std::string request_list_place() {

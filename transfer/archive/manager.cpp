@@ -180,7 +180,8 @@ result archive_to(archive_target &target, const run &wanted, std::uint32_t *coun
     log_printf(LOG_DEBUG, "DOWNLOAD: %u total events for download\n", *count);
     report_status(target, lists, *count);
     if (events.empty()) return RUN_NOTHING;
-    if ((options & OPTION_VIEWER) != 0) add_viewer(target);
+    if ((options & OPTION_VIEWER) != 0 && wanted.request.where != place_kind::ftp)
+        add_viewer(target);
     if (const std::string list = store_request_list(events); !list.empty())
         target.put(list, request_list_place());
     const recording_override higher_rates(wanted.request.where == place_kind::ftp &&

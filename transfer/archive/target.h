@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 
 namespace archives {
 
@@ -62,6 +63,9 @@ class archive_target {
 std::unique_ptr<archive_target> open_ftp_server(result *why);
 std::unique_ptr<archive_target> open_drive(result *why);
 std::unique_ptr<archive_target> open_disc(std::uint32_t options, result *why);
+
+// The viewer application's files begin with it.
+inline constexpr std::string_view viewer_folder = "viewer";
 
 // Where archives on drives go now: "/udd0/arch".
 std::string drive_archive_root();

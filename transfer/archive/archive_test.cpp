@@ -1,0 +1,253 @@
+// Archives of a recording store, to a server that fails in every way.
+#include "transfer/archive/archive.h"
+
+#include "alarms/events/database.h"
+#include "alarms/events/events.h"
+#include "board/eeprom/eeprom.h"
+#include "fs/testing/cut_disk.h"
+#include "fs/tree/tree.h"
+#include "fs/update/update.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "store/protect/internal.h"
+#include "store/testing/recording.h"
+#include "tests/support/cgi.h"
+#include "transfer/archive/copy.h"
+#include "transfer/archive/page.h"
+#include "transfer/archive/selected.h"
+#include "transfer/archive/settings.h"
+#include "transfer/archive/userevents.h"
+
+#include <deque>
+#include <functional>
+#include <map>
+
+#include <gtest/gtest.h>
+
+using namespace archives;
+
+namespace {
+
+using testing_store::start;
+constexpr std::uint32_t seconds_each = 60; // of a partition
+
+class server : public archive_target {
+  public:
+    std::map<std::string, std::string> files;
+    std::deque<put_result> answers; // to partition files; then all is well
+    std::function<void()> in_between;
+    int sent = 0;
+
+    std::string name() const override { return "server"; }
+    std::string identity() const override { return "server"; }
+    std::string log_header() const override { return ""; }
+    put_result put(const std::string &local, const std::string &place) override {
+        const std::string text = fs_read_file(local.c_str()).value_or("");
+        const bool is_partition = place.ends_with(".PAR");
+        if (is_partition && in_between) std::exchange(in_between, {})();
+        put_result answer = put_result::done;
+        if (is_partition && !answers.empty()) {
+            answer = answers.front();
+            answers.pop_front();
+        }
+        if (answer == put_result::done) sent += is_partition ? 1 : 0;
+        if (answer != put_result::refused)
+            files[place] = answer == put_result::done ? text : text.substr(0, text.size() / 2);
+        return answer;
+    }
+    std::int64_t size_of(const std::string &place) override {
+        return files.contains(place) ? static_cast<std::int64_t>(files[place].size()) : -1;
+    }
+    void remove(const std::string &place) override { files.erase(place); }
+
+    int partitions() const {
+        return static_cast<int>(std::ranges::count_if(
+            files, [](const auto &each) { return each.first.ends_with(".PAR"); }));
+    }
+};
+
+// Three partitions of a minute each lie on the drive, and an event that reaches into two of them.
+class Archives : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        log_set_direct_output([](const char *, std::size_t) {});
+        static_cast<void>(disk());
+        ASSERT_TRUE(testing_store::start_new_store());
+        for (const char *role : {"/logdrive", "/datadrive", "/dbase_drive"})
+            ASSERT_EQ(fs_set_logname(role, "/hdd0"), 0);
+        ASSERT_EQ(update_fs_register() + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+        posix::mkdir("/hdd0/logs");
+        std::strcpy(eeprom_boot.dbasedrive, "hdd0");
+        dbase_start();
+        download_sysvars_init();
+        page_start();
+    }
+    static void TearDownTestSuite() {
+        the_database().lock()->close();
+        the_database().lock()->use("");
+        fs_umount("/SAFE_UPD");
+        fs_umount("/HDD0");
+        disk().unplug();
+    }
+    static testing_fat::cut_disk &disk() {
+        static testing_fat::cut_disk the_disk(10 << 20);
+        return the_disk;
+    }
+
+    void SetUp() override {
+        fs_reinitialise_realms();
+        dbase_reset_all();
+        posix::unlink("/hdd0/logs/partition.txt");
+        posix::unlink("/hdd0/dbase/user.dbf");
+        for (std::uint32_t i = 0; i < 3; ++i) record_partition(start + i * seconds_each);
+        timer_set_wall_seconds(start + 3 * seconds_each + 10);
+        db_event event;
+        event.time = start + seconds_each - 5;
+        event.post_seconds = 10;
+        event.name = "Door";
+        event.archive = EVENT_AWAITS_ARCHIVE;
+        event_ = dbase_add_event(event);
+        ASSERT_EQ(waiting_events(false).size(), 1U);
+    }
+    static void record_partition(std::uint32_t from) {
+        timer_set_wall_seconds(from);
+        fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        fs_move_to_next_write_partition(wc);
+        for (std::uint32_t i = 0; i < seconds_each; ++i)
+            EXPECT_EQ(fs_write_pic(wc, testing_store::make_picture(i, from + i, 1 + i % 2, 1000)),
+                      FS_WRITTEN);
+        fs_move_to_next_write_partition(wc);
+        fs_close_write(wc);
+    }
+
+    bool is_marked() const {
+        stored_event found;
+        dbase_read_event(event_, &found);
+        return found.event.archive > EVENT_AWAITS_ARCHIVE;
+    }
+    result run() { return download_files(there_, waiting_events(false), 0); }
+
+    server there_;
+    std::uint64_t event_ = 0;
+};
+
+TEST_F(Archives, CountOnceEverythingIsThere) {
+    using enum put_result;
+    const struct {
+        const char *what;
+        std::deque<put_result> first, second; // of two runs
+        int sent, files;
+    } cases[] = {
+        {"it is full at the second file", {done, failed}, {}, 2, 2},
+        {"it goes away", {lost}, {}, 2, 2},
+        {"it keeps the half file", {done, failed}, {refused}, 2, 3},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.what);
+        SetUp();
+        there_ = server();
+        there_.answers = each.first;
+        EXPECT_EQ(run(), RUN_INCOMPLETE);
+        EXPECT_FALSE(is_marked());
+        there_.answers = each.second;
+        EXPECT_EQ(run(), RUN_DONE);
+        EXPECT_TRUE(is_marked());
+        EXPECT_EQ(there_.sent, each.sent);
+        EXPECT_EQ(there_.partitions(), each.files);
+        EXPECT_EQ(waiting_events(false).size(), 0U);
+    }
+}
+
+TEST_F(Archives, LeaveWhatLiesThere) {
+    const auto events = waiting_events(false);
+    const std::string place =
+        events[0].folder + events[0].files[0].path.substr(std::strlen("/hdd0/video"));
+    there_.files[place] = "another one of that name";
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_EQ(there_.files[place], "another one of that name");
+    std::string other = place;
+    other.insert(other.rfind('.'), "_2");
+    EXPECT_EQ(there_.files[other], fs_read_file(events[0].files[0].path.c_str()));
+}
+
+TEST_F(Archives, DontCountWhatWasOverwrittenMeanwhile) {
+    const fs_partition_id first = waiting_events(false)[0].files[0].id;
+    there_.in_between = [&] { fs_erase_partition(first, true); };
+    EXPECT_EQ(run(), RUN_INCOMPLETE);
+    EXPECT_FALSE(is_marked());
+    EXPECT_EQ(there_.partitions(), 0) << "a mixture is left there";
+}
+
+// ---------------------------------------------------------------- lists
+
+std::string names_of_waiting() {
+    std::string names;
+    for (const archive_event &each : waiting_events(false))
+        if (each.source == event_source::user_list) names += each.name + ":" + each.folder + " ";
+    return names;
+}
+
+TEST_F(Archives, FollowListsOfTheServer) {
+    const std::string time = "start_time=" + std::to_string(start + 3) + "\r\nduration=5\r\n";
+    const std::string list = "[Front]\r\n" + time + "event_title_directory=1\r\n[Front door]\r\n" +
+                             time + "[../../etc]\r\n" + time +
+                             "event_title_directory=1\r\n[No end]\nstart_time=1700000003\n[Long "
+                             "ago]\nstart_time=5\nduration=5\n";
+    EXPECT_EQ(parse_user_list(list), 3);
+    const int half = posix::open("/hdd0/dbase/user.dbf", posix::WRONLY | posix::APPEND);
+    posix::write(half, "a power cut", 11);
+    posix::close(half);
+    EXPECT_EQ(parse_user_list(list + "[Gate]\n" + time), 1);
+    EXPECT_EQ(names_of_waiting(), "Front:Front Front door:14Nov2023 ../../etc:.._.._etc "
+                                  "Gate:14Nov2023 ");
+    parse_cancel_list("event = Front door\r\n");
+    EXPECT_EQ(parse_user_list(list), 0) << "a cancelled event comes back";
+    EXPECT_EQ(names_of_waiting(), "Front:Front ../../etc:.._.._etc Gate:14Nov2023 ");
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_EQ(names_of_waiting(), "");
+}
+
+// ---------------------------------------------------------------- requests
+
+TEST_F(Archives, HoldOnlyTheChosenCameras) {
+    archive_event wanted = waiting_events(false)[0];
+    wanted.cameras = 2;
+    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing is kept free";
+    fs_reserve_for_archives();
+    for (std::uint32_t i = 0; i < 3; ++i) record_partition(start + i * seconds_each);
+    ASSERT_TRUE(can_select_pictures());
+    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_DONE);
+    ASSERT_EQ(there_.partitions(), 1);
+    for (const auto &[place, bytes] : there_.files) {
+        if (!place.ends_with(".PAR")) continue;
+        const auto has = [&](std::uint32_t number) {
+            const auto picture = testing_store::make_picture(
+                number, start + number, 1 + static_cast<int>(number % 2), 1000);
+            return bytes.find(std::string(picture.begin() + pic_header_size, picture.end())) !=
+                   bytes.npos;
+        };
+        EXPECT_TRUE(has(55) && has(59));
+        EXPECT_FALSE(has(54) || has(56) || has(58));
+    }
+}
+
+TEST_F(Archives, AreAskedForByPages) {
+    const auto ask = [](const char *request, const std::string &ranges) {
+        return ask_cgi("manual_archive.cgi", {{"request", request}, {"ranges", ranges}});
+    };
+    const std::string range = std::to_string(start + 3) + "-" + std::to_string(start + 65) + "-";
+    EXPECT_EQ(ask("check", ""), "MANARCH:8:0:0:0:Archiving system not initialised\n");
+    settings.is_ready = 1;
+    EXPECT_EQ(ask("check", range + "0x0-0x0"), "MANARCH:0:1:2:0:USED 2 MB\r\n");
+    EXPECT_EQ(ask("archive", ""), "MANARCH:5:0:0:0:Invalid request archive\r\n");
+    EXPECT_EQ(ask("archive", "9-8-0x0-0x0"), "MANARCH:5:0:0:0:Invalid request archive\r\n");
+    EXPECT_EQ(ask("abort", ""), "MANARCH:6:0:0:0: No current archive to abort.\r\n");
+    EXPECT_EQ(ask("archive", range + "0x0-0x0--3600"), "MANARCH:0:0:0:0:OK\r\n");
+    EXPECT_EQ(ask("archive", range + "0x0-0x0"), "MANARCH:4:0:0:0:Busy(0)\r\n");
+    const auto events = requested_events("/datadrive/dload/events/download.ini");
+    ASSERT_EQ(events.size(), 1U);
+    EXPECT_EQ(events[0].files.size(), 2U);
+    EXPECT_EQ(events[0].utc_offset, -3600);
+}
+
+} // namespace
