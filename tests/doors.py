@@ -165,6 +165,12 @@ for camera in range(1, 5):
     if (status != "403") != (camera in CAMERAS["limited"]):
         faults.append(f"limited changes the mask of camera {camera}: {status}")
 
+# Archives hold what was recorded: of some cameras, or whole files with all of them.
+for cameras, is_open in [(0, False), (2, False), (5, True)]:
+    status, _ = ask(f"manual_archive.cgi?request=archive&ranges=1-2-{cameras:#x}-0x0", "limited")
+    if (status != "403") != is_open:
+        faults.append(f"limited archives the cameras {cameras:#x}: {status}")
+
 # Players have to log in like browsers, and see the same cameras.
 for user in [None, *CAMERAS]:
     for camera in range(1, 5):
