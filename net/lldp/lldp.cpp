@@ -4,6 +4,7 @@
 #include "fs/posix/posix.h"
 #include "net/ipv4/ipv4.h"
 #include "net/lldp/frames.h"
+#include "net/syslog/syslog.h"
 #include "platform/kernel/kernel.h"
 #include "platform/net/net.h"
 #include "runtime/commands/commands.h"
@@ -29,6 +30,7 @@ sv_word fast_start{60};
 sv_word interval{30};
 sv_word frames_sent{0};
 sv_word loopback{0};
+sv_word to_syslog{0};
 
 kernel::semaphore has_changed{0};
 
@@ -48,7 +50,18 @@ bool tells_all() {
 }
 
 void tell(const std::string &text) {
-    if (tells_all()) log_printf(LOG_DEBUG, "LLDP_DEBUG: %s\n", text.c_str());
+    constexpr int to_be_seen = 1;
+    if (to_syslog == 1)
+        sys_logger_printf(to_be_seen, "%s", text.c_str());
+    else
+        log_printf(LOG_DEBUG, "LLDP_DEBUG: %s\n", text.c_str());
+}
+
+std::string sender_of(std::span<const std::uint8_t> frame) {
+    const auto heard = lldp::read_frame(frame);
+    if (!heard) return "nobody (a broken frame)";
+    return lldp::chassis_text(heard->neighbour) + " (" +
+           lldp::printable(heard->neighbour.system_name) + ")";
 }
 
 // ---------------------------------------------------------------- an open port
@@ -61,7 +74,7 @@ class agent {
         : name_(name), line_(name, lldp::protocol, lldp::group), changes_(lan::link_changes(name)) {
     }
     ~agent() {
-        if (is_announced_) send(0);
+        if (is_announced_ && is_same_cable()) send(0);
         known().lock()->forget_all(kernel::now_ms());
     }
     agent(const agent &) = delete;
@@ -78,10 +91,12 @@ class agent {
     }
 
   private:
+    bool is_same_cable() const {
+        return lan::has_link(name_) && lan::link_changes(name_) == changes_;
+    }
+
     bool is_current() {
-        if (!line_ || mode == 0 || chosen_port() != name_ || !lan::has_link(name_) ||
-            lan::link_changes(name_) != changes_)
-            return false;
+        if (!line_ || mode == 0 || chosen_port() != name_ || !is_same_cable()) return false;
         if ((mode & RECEIVES) == 0) known().lock()->forget_all(kernel::now_ms());
         if ((mode & SENDS) != 0)
             announce();
@@ -95,7 +110,7 @@ class agent {
         const std::size_t length = line_.receive(frame, patience_ms);
         if (length == 0 || (mode & RECEIVES) == 0) return;
         known().lock()->hear(std::span(frame).first(length), kernel::now_ms());
-        tell(str_printf("%zu bytes received on %s", length, name_.c_str()));
+        if (tells_all()) tell(name_ + " hears " + sender_of(std::span(frame).first(length)));
     }
 
     // A switch that has just learnt of the cable hears of the unit at once, and often at first.
@@ -119,7 +134,7 @@ class agent {
         net_if_addr_get(name_.c_str(), &own.address);
         own.seconds = seconds;
         const bool is_sent = line_.send(lldp::make_frame(own), lldp::group);
-        tell(str_printf("%s on %s", is_sent ? "sent" : "couldn't send", name_.c_str()));
+        if (tells_all()) tell(name_ + (is_sent ? " sends a frame" : " can't send"));
         return is_sent;
     }
 
@@ -205,6 +220,8 @@ void lldp_settings_init() {
          "Frames sent since the start"},
         {"lldp_debug", SV_STRING, debug_level, sizeof debug_level, 1, nullptr,
          "1: tells of each frame in the log"},
+        {"lldp_syslog", SV_UNSIGNED, &to_syslog, 4, 1, nullptr,
+         "1: what `lldp_debug` tells goes to the syslog server instead"},
         {"lldp_lo0", SV_UNSIGNED | SV_NOT_BUILT, &loopback, 4, 1, nullptr,
          "1: on the loopback, too"},
     };
