@@ -22,7 +22,6 @@
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
-#include "drives/scsi/scsi.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
@@ -69,7 +68,7 @@ constexpr startup_step steps[] = {
      }},
     {"random numbers", seed_random_numbers},
     {"watchdog", start_watchdog},
-    {"USB attach monitor", scsi_watch_sockets},
+    {"USB attach monitor", start_usb_drives},
     {"drives", wait_for_drives},
     {"disk check", wait_for_disk_checks},
     {"requested upgrade"}, // in place of everything below
@@ -90,7 +89,7 @@ constexpr startup_step steps[] = {
     {"start-up time", report_start_time},
     {"application drive", report_application_drive},
     {"drive settings", drives_sysvars_init},
-    {"drive allocation"},
+    {"drive allocation", start_drive_allocation},
     {"upgrade checks"},
     {"IP camera tables", create_stream_settings},
     {"file transfer", create_transfer_settings},

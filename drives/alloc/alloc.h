@@ -12,22 +12,30 @@ struct drive_allocation {
     bool keeps_video = false;
     int domain = 1; // of the recordings
     bool is_there = false;
+    bool keeps_name = false; // a USB drive that has it in every socket
 };
 std::vector<drive_allocation> drv_allocations();
 bool drv_is_allocated_as_video(const std::string &mount);
 
+// A USB drive has its name in every socket from then on. -OS_ENOSPC when it has no room for that:
+// it isn't partitioned, or by somebody who left none.
 int drv_allocate_video(const std::string &mount, int domain);
 int drv_free_video(const std::string &mount);
+// Forgets all of it, on the application drive. Sticks keep their names.
+void drv_delete_alloc_files();
 
-// The first name of a USB drive that nothing was allocated to; "" when there is none.
+// The first USB drive that is there for whoever wants to store something; "" when there is none.
 std::string drv_first_free_usb();
 
-// The name stays the stick's, in every socket of this unit. Without a name it is forgotten.
+// The name ("/udd3") stays the stick's, in every socket of this unit, and it is mounted by it at
+// once. Without a name it is forgotten. -OS_EEXIST when it is another one's, -OS_EBUSY while the
+// drive keeps video under its old name.
 int drv_reserve_usb(const std::string &mount, const std::string &name);
 
-// A drive was mounted, or is about to be unmounted.
+// A drive was mounted or unmounted.
 void drv_alloc_refresh();
 
 // ---------------------------------------------------------------- start
 
-void drv_alloc_init(); // before USB drives are mounted
+void drv_alloc_init(); // mounts USB drives from now on
+void drv_alloc_settings_init();

@@ -5,6 +5,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/paths/paths.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "sysvars/registry/sysvars.h"
@@ -13,6 +14,7 @@
 #include <cctype>
 #include <cstring>
 #include <initializer_list>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,7 +46,7 @@ struct device_row {
     std::uint32_t flags;
 };
 
-constexpr std::uint32_t usb_flags = DRV_WHOLE_IF_REMOVABLE | DRV_PLAN_AUTO;
+constexpr std::uint32_t usb_flags = DRV_WHOLE_IF_REMOVABLE | DRV_LEAVE_ROOM | DRV_PLAN_AUTO;
 constexpr std::uint32_t one_partition = 1;
 
 constexpr device_row device_rows[] = {
@@ -116,15 +118,33 @@ std::vector<drive_role> drive_roles() {
             {"/logdrive", eeprom_boot.logdrive},   {"/dbase_drive", eeprom_boot.dbasedrive}};
 }
 
+os_guarded<std::map<std::string, std::string>> &other_mounts() {
+    static os_guarded<std::map<std::string, std::string>> mounts("DRV_MOUNTS");
+    return mounts;
+}
+
 } // namespace
+
+void drv_set_mount(const std::string &disk, const std::string &mount) {
+    const auto mounts = other_mounts().lock();
+    if (mount.empty())
+        mounts->erase(disk);
+    else
+        (*mounts)[disk] = mount;
+}
 
 std::optional<drv_config> drv_config_lookup(const std::string &device) {
     static const std::vector<drv_config> table = build_table();
     std::string name = device;
     if (!name.empty() && std::isalpha(static_cast<unsigned char>(name.back())) != 0)
         name.pop_back();
-    for (const drv_config &each : table)
-        if (stricmp(each.device, name) == 0) return each;
+    for (drv_config each : table) {
+        if (stricmp(each.device, name) != 0) continue;
+        const auto mounts = other_mounts().lock();
+        if (const auto found = mounts->find(each.device); found != mounts->end())
+            each.mount = found->second;
+        return each;
+    }
     // The second disk of a NAND device ends in a letter as a second partition does.
     constexpr std::string_view kept_on_nand = "RAM";
     if (const std::size_t at = name.find(kept_on_nand); at != std::string::npos)

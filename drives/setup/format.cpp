@@ -99,6 +99,14 @@ partition_info system_plan(const std::string &device, std::int64_t capacity) {
 
 partition_info drv_partition_plan(const std::string &device, const drv_config &config,
                                   std::int64_t capacity) {
+    constexpr std::int64_t smallest_with_room = 16 * mib;
+    if ((config.flags & DRV_LEAVE_ROOM) != 0) {
+        drv_config tight = config;
+        tight.flags &= ~static_cast<std::uint32_t>(DRV_LEAVE_ROOM);
+        partition_info roomy = drv_partition_plan(device, tight, capacity);
+        if (capacity >= smallest_with_room) roomy.entries.front().start = mib;
+        return roomy;
+    }
     const int plan = static_cast<int>(config.flags & DRV_PLAN_MASK);
     if (plan == DRV_PLAN_AUTO) return automatic_plan(device, capacity);
     if (plan == DRV_PLAN_SYSTEM) return system_plan(device, capacity);

@@ -17,6 +17,7 @@ enum drv_flags : std::uint32_t {
     DRV_FORMAT_ON_FAILURE = 0x10000, // the RAM disk comes up blank
     DRV_WHOLE_IF_REMOVABLE = 0x20000,
     DRV_GPT = 0x40000,
+    DRV_LEAVE_ROOM = 0x80000, // 1 MiB before the first partition, where the drive's name is kept
 };
 
 struct drv_config {
@@ -31,6 +32,8 @@ void drives_sysvars_init();
 
 // For a device or one of its partitions; nothing when no drive is made of it.
 std::optional<drv_config> drv_config_lookup(const std::string &device);
+// Gives a disk ("DU0") another mount than its row of the table has; an empty one takes that back.
+void drv_set_mount(const std::string &disk, const std::string &mount);
 // "/C" for "/hdd0"; empty when the mount has no short name.
 std::string drv_logname_lookup(const std::string &mount);
 
@@ -62,8 +65,6 @@ int drv_root_ioctl(const char *drive);
 void drv_default_log_drives();
 // Names with or without separators; a null one leaves its role as it is.
 void drv_set_role_drives(const char *data, const char *application, const char *temporary);
-// Forgets which drives were given to which USB sockets and recordings.
-void drv_delete_alloc_files();
 // Points the paths of the drives' roles ("/appdrive") at a mount that has them.
 void setup_bootdata_lognames(const std::string &mount, const std::string &logical);
 

@@ -190,15 +190,6 @@ void check_required_record_domains(const std::vector<int> &realm_domains) {
     if (required.tasks != 0) plan = required;
 }
 
-void drv_delete_alloc_files() {
-    for (const char *name : {"drv_allocation.dat", "usb_allocation.dat"}) {
-        const std::string path = etc_path(name);
-        posix::stat_record record;
-        if (posix::stat(path.c_str(), &record) == 0 && posix::unlink(path.c_str()) != 0)
-            log_printf(LOG_DEBUG, "DRIVES: failed to delete %s\n", path.c_str());
-    }
-}
-
 std::uint32_t drv_ramdisk_blocks(int disk) {
     if (disk < 0 || disk >= static_cast<int>(ramdisk_kib.size())) return 0;
     dte *device = fs_device_open(("DR" + std::to_string(disk)).c_str());

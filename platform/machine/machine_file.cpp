@@ -83,6 +83,8 @@ in2 = none
 ; folder, which takes up no more room than what was written. Without its line it is unplugged.
 ; While the unit runs, a card is pulled out by moving its file away, and put in by moving one there.
 ; A file hdd0.health with lines like "5 40" makes the disk say that 40 of its sectors were replaced.
+; USB sticks need no line: the files "usb0.img" to "usb3.img" in the unit's folder are plugged in as
+; long as they are there. "truncate -s 4G usb0.img" makes a blank one.
 sd0 = 2G
 hdd0 = 8G
 ; The disc writer, and how much a blank disc holds; more than 870M makes it a DVD. The file cd0.iso is

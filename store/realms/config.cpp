@@ -159,7 +159,8 @@ bool fs_save_realm_config() {
     {
         const store_state store;
         for (const fs_realm &realm : store->realms) {
-            if (realm.path.empty() || !realm.enabled) continue;
+            // One whose drive is away just now has recordings, too.
+            if (realm.path.empty() || realm.is_removed) continue;
             const auto line = [&](const char *key, long value) {
                 text += std::string(key) + "=" + std::to_string(value) + "\r\n";
             };

@@ -107,7 +107,8 @@ std::vector<int> realms_on(std::string_view drive, predicate is_wanted) {
 
 // Files of a drive that was unmounted since say so.
 bool has_to_be_read(const fs_realm &realm) {
-    return !realm.enabled || realm.control == nullptr || !realm.control->file.is_alive();
+    return !realm.is_removed &&
+           (!realm.enabled || realm.control == nullptr || !realm.control->file.is_alive());
 }
 
 os_guarded<std::vector<std::string>> &mounted_drives() {
@@ -291,6 +292,7 @@ bool fs_add_realm(const char *path, rec_domain domain) {
         realm.filesize = sized.filesize;
         realm.disk_offset = sized.disk_offset;
         realm.is_buffered = true;
+        realm.is_removed = false;
         realm.domain = domain;
     }
     read_realm(number);
@@ -310,6 +312,7 @@ bool fs_update_realm(const char *path, bool removed) {
     bool enabled = false;
     {
         const store_state store;
+        slot(*store, number).is_removed = false;
         enabled = slot(*store, number).enabled;
     }
     if (!enabled) read_realm(number);
@@ -321,6 +324,10 @@ bool fs_blank_realm(const char *path) {
     const int number = fs_find_realm(path);
     if (number < 0) return false;
     log_printf(LOG_DEBUG, "FSIMAGEP: blanking video realm for: %s\n", path);
+    {
+        const store_state store;
+        slot(*store, number).is_removed = true;
+    }
     leave_realm(number, "Blank realm");
     store_publish_figures();
     return true;

@@ -52,6 +52,7 @@ struct fs_realm {
     bool is_buffered = false;
     bool read_only = false;
     rec_domain domain = REC_DOMAIN_PRIMARY;
+    bool is_removed = false; // by hand; its drive may still be there
 
     // As found.
     std::string device;        // the physical one: "DM0"

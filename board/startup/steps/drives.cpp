@@ -3,8 +3,11 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/startup/internal.h"
+#include "cmd/drivealloc/drivealloc.h"
+#include "drives/alloc/alloc.h"
 #include "drives/aoe/aoe.h"
 #include "drives/aoemon/aoemon.h"
+#include "drives/scsi/scsi.h"
 #include "drives/setup/setup.h"
 #include "fs/chkdsk/chkdsk.h"
 #include "runtime/interrupts/interrupts.h"
@@ -37,4 +40,14 @@ void wait_for_disk_checks() {
 void start_network_drives() {
     for (const char *port : {"eth0", "eth1"}) aoe_initialise(port);
     aoe_mon_init();
+}
+
+void start_usb_drives() {
+    drv_alloc_init();
+    scsi_watch_sockets();
+}
+
+void start_drive_allocation() {
+    drv_alloc_settings_init();
+    drive_alloc_command_init();
 }

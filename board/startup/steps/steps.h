@@ -31,6 +31,8 @@ void start_image_store();
 void wait_for_drives();
 void wait_for_disk_checks();
 void start_network_drives();
+void start_usb_drives();
+void start_drive_allocation();
 
 // ---------------------------------------------------------------- net
 void start_network();

@@ -1,0 +1,127 @@
+#include "cmd/drivealloc/drivealloc.h"
+
+#include "drives/alloc/alloc.h"
+#include "drives/setup/setup.h"
+#include "runtime/commands/commands.h"
+#include "runtime/terminal/terminal.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
+#include "store/realms/realms.h"
+#include "store/services/services.h"
+#include "sysvars/forms/forms.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <vector>
+
+namespace {
+
+std::string realm_on(const std::string &mount) {
+    return mount + "/video";
+}
+
+int save_realms() {
+    return fs_save_realm_config() && sv_save_now() == 0 ? 0 : -OS_EIO;
+}
+
+int take_from_video(const std::string &mount) {
+    fs_update_realm(realm_on(mount).c_str(), true);
+    const int status = save_realms();
+    return status != 0 ? status : drv_free_video(mount);
+}
+
+int reserve(const std::string &mount, const std::string &name) {
+    const auto drives = drv_allocations();
+    const auto drive = std::ranges::find(drives, mount, &drive_allocation::mount);
+    const bool keeps_video = drive != drives.end() && drive->keeps_video;
+    if (!keeps_video || name.empty() || name == mount) return drv_reserve_usb(mount, name);
+    if (std::ranges::find(drives, name, &drive_allocation::mount) != drives.end())
+        return -OS_EEXIST;
+    // Its recordings go with it.
+    int status = take_from_video(mount);
+    if (status == 0) status = drv_reserve_usb(mount, name);
+    return status != 0 ? status : give_drive_to_video(name, drive->domain);
+}
+
+void list() {
+    tn_printf("Drive    There  Keeps\r\n");
+    for (const drive_allocation &each : drv_allocations()) {
+        const std::string video =
+            each.keeps_video ? "video, domain " + std::to_string(each.domain) : "";
+        const std::string name = each.keeps_name ? "its name" : "";
+        tn_printf("%-8s %-6s %s%s%s\r\n", each.mount.c_str(), each.is_there ? "yes" : "no",
+                  video.c_str(), video.empty() || name.empty() ? "" : ", ", name.c_str());
+    }
+}
+
+std::string mount_name(const std::string &typed) {
+    std::string name = str_lower_copy(typed);
+    std::erase_if(name, [](char each) { return each == '/' || each == '\\' || each == ':'; });
+    return name.empty() ? name : "/" + name;
+}
+
+const char *explain(int status) {
+    switch (-status) {
+    case OS_ENODEV: return "there is no such drive; FDISK prepares new ones";
+    case OS_ENOSPC:
+    case OS_EBADFORMAT: return "there is no room for its name on it; FDISK makes some";
+    case OS_EEXIST: return "another drive has this name";
+    case OS_EBUSY: return "it keeps video; take it away from video first";
+    default: return os_error_text(-status);
+    }
+}
+
+int drive_alloc(tn_session *session) {
+    std::vector<std::string> words;
+    for (const std::string &each : str_split(str_trim(session->line), ' '))
+        if (!each.empty()) words.push_back(each);
+    if (words.size() < 2 || stricmp(words[1], "list") == 0) {
+        list();
+        return 0;
+    }
+    words.resize(4);
+    const std::string drive = mount_name(words[2]);
+    int status = 0;
+    if (drive.empty()) {
+        status = -OS_EINVAL;
+    } else if (stricmp(words[1], "video") == 0) {
+        status = give_drive_to_video(drive, std::atoi(words[3].c_str()));
+    } else if (stricmp(words[1], "free") == 0) {
+        status = take_from_video(drive);
+    } else if (stricmp(words[1], "reserve") == 0) {
+        status = reserve(drive, mount_name(words[3]));
+    } else {
+        status = -OS_EINVAL;
+    }
+    if (status == -OS_EINVAL)
+        tn_printf("Usage: DRIVE_ALLOC\r\n       DRIVE_ALLOC VIDEO drive [record domain]\r\n"
+                  "       DRIVE_ALLOC FREE drive\r\n"
+                  "       DRIVE_ALLOC RESERVE drive [name]; without one it is forgotten\r\n");
+    else if (status != 0)
+        tn_printf("%s: %s\r\n", drive.c_str(), explain(status));
+    else
+        list();
+    return 0;
+}
+
+} // namespace
+
+int give_drive_to_video(const std::string &mount, int domain) {
+    const rec_domain wanted = rec_domain_from_number(domain);
+    if (const int status = drv_allocate_video(mount, rec_domain_number(wanted)); status != 0)
+        return status;
+    const std::string path = realm_on(mount);
+    const int realm = fs_find_realm(path.c_str());
+    const bool is_recorded_on = realm >= 0 && fs_realm_present(realm) &&
+                                fs_realm_query(mount.c_str(), FS_REALM_DOMAIN) ==
+                                    static_cast<std::uint32_t>(rec_domain_number(wanted));
+    if (!is_recorded_on && !fs_add_realm(path.c_str(), wanted)) return -OS_ENFILE;
+    return save_realms();
+}
+
+void drive_alloc_command_init() {
+    tn_cmd_add("DRIVE_ALLOC", drive_alloc, "Choose the drives that keep video\r\n");
+    store_calls.drive_allocated = [](const char *drive) {
+        drv_allocate_video(drive, static_cast<int>(fs_realm_query(drive, FS_REALM_DOMAIN)));
+    };
+}

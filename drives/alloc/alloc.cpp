@@ -1,0 +1,211 @@
+#include "drives/alloc/alloc.h"
+
+#include "board/eeprom/eeprom.h"
+#include "drives/alloc/internal.h"
+#include "drives/setup/setup.h"
+#include "drives/usbmon/usbmon.h"
+#include "fs/api/api.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
+#include "sysvars/registry/sysvars.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int usb_names = 16;
+std::uint32_t mounted_usb_drives = 0; // the setting
+
+bool is_mounted(const std::string &mount) {
+    return drv_is_mounted(mount.substr(1));
+}
+
+std::string first_free_name(allocation_table &table) {
+    for (int number = 0; number < usb_names; ++number) {
+        const std::string name = "/udd" + std::to_string(number);
+        if (table.find(name) == nullptr && !is_mounted(name)) return name;
+    }
+    return {};
+}
+
+// The allocations say which names are taken. They are about to be there, unless their own drive is
+// one of those that wait for a name.
+bool may_still_be_read(const allocation_table &table) {
+    const sv_guard others_set_it;
+    return !table.is_read && strnicmp(eeprom_boot.appdrive, "udd", 3) != 0;
+}
+
+std::string name_usb_drive(const std::string &device, const std::string &default_name, bool last) {
+    const std::string own = read_drive_name(device);
+    const auto table = allocations().lock();
+    if (!own.empty() && !is_mounted(own)) {
+        log_printf(LOG_DEBUG, "DRV_ALLOC: re-assign mount name to %s\n", own.c_str());
+        if (table->is_read && table->find(own) == nullptr) {
+            table->all.push_back({own, ALLOC_NAME});
+            store_allocations(*table);
+        }
+        return own;
+    }
+    if (!own.empty())
+        log_printf(
+            LOG_DEBUG,
+            "DRV_ALLOC: Cannot assign configured mount name %s to device %s, already used by "
+            "another one\n",
+            own.c_str(), device.c_str());
+    if (may_still_be_read(*table) && !last) return {};
+    if (!default_name.empty() && table->find(default_name) == nullptr && !is_mounted(default_name))
+        return default_name;
+    const std::string name = first_free_name(*table);
+    log_printf(LOG_DEBUG, "DRV_ALLOC: Mount name re-assigned to %s\n", name.c_str());
+    return name;
+}
+
+void application_drive_arrived() {
+    read_allocations(&*allocations().lock());
+}
+
+} // namespace
+
+os_guarded<allocation_table> &allocations() {
+    static os_guarded<allocation_table> table("DRV_ALLOC");
+    return table;
+}
+
+allocation *allocation_table::find(const std::string &mount) {
+    const auto found = std::ranges::find_if(
+        all, [&](const allocation &each) { return stricmp(each.mount, mount) == 0; });
+    return found != all.end() ? &*found : nullptr;
+}
+
+bool allocation_table::has(const std::string &mount, unsigned types) {
+    const allocation *const found = find(mount);
+    return found != nullptr && (found->types & types) != 0;
+}
+
+// ---------------------------------------------------------------- questions
+
+std::vector<drive_allocation> drv_allocations() {
+    constexpr std::string_view kinds[] = {"/mdd", "/hdd", "/edd", "/udd", "/idd"};
+    std::vector<drive_allocation> drives;
+    for (const fs_mount_record &each : fs_get_mount_list())
+        if (std::ranges::any_of(kinds, [&](std::string_view kind) {
+                return strnicmp(each.mount_point, kind, kind.size()) == 0;
+            }))
+            drives.push_back({str_lower_copy(each.mount_point), false, 1, true});
+    const auto table = allocations().lock();
+    for (const allocation &each : table->all) {
+        auto found = std::ranges::find(drives, each.mount, &drive_allocation::mount);
+        if (found == drives.end()) found = drives.insert(found, {each.mount, false, 1, false});
+        found->keeps_video = (each.types & ALLOC_VIDEO) != 0;
+        found->domain = each.domain;
+        found->keeps_name = (each.types & ALLOC_NAME) != 0;
+    }
+    std::ranges::sort(drives, {}, &drive_allocation::mount);
+    return drives;
+}
+
+bool drv_is_allocated_as_video(const std::string &mount) {
+    return allocations().lock()->has(mount, ALLOC_VIDEO);
+}
+
+std::string drv_first_free_usb() {
+    for (const drive_allocation &each : drv_allocations())
+        if (each.is_there && !each.keeps_video && is_usb_name(each.mount) &&
+            !allocations().lock()->has(each.mount, ALLOC_APPLICATION))
+            return each.mount;
+    return {};
+}
+
+// ---------------------------------------------------------------- changes
+
+int drv_allocate_video(const std::string &mount, int domain) {
+    const std::string name = str_lower_copy(mount);
+    if (!is_mounted(name)) return -OS_ENODEV;
+    unsigned types = ALLOC_VIDEO;
+    // Its recordings are looked for under the same name, whatever socket it is in.
+    if (is_usb_name(name)) {
+        const std::string disk = usb_disk_at(name);
+        const std::string drive = whole_drive(name);
+        if (read_drive_name(disk) != drive)
+            if (const int status = write_drive_name(disk, drive); status != 0) return status;
+        types |= ALLOC_NAME;
+    }
+    const auto table = allocations().lock();
+    if (!table->is_read) return -OS_EIO;
+    log_printf(LOG_DEBUG, "DRV_ALLOC: Allocating drive %s as video\n", name.c_str());
+    allocation *entry = table->find(name);
+    if (entry == nullptr) entry = &table->all.emplace_back(allocation{name});
+    entry->types |= types;
+    entry->domain = domain == 2 ? 2 : 1;
+    return store_allocations(*table);
+}
+
+int drv_free_video(const std::string &mount) {
+    const auto table = allocations().lock();
+    if (!table->is_read) return -OS_EIO;
+    allocation *const entry = table->find(mount);
+    if (entry == nullptr) return 0;
+    entry->types &= ~static_cast<unsigned>(ALLOC_VIDEO);
+    std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
+    log_printf(LOG_DEBUG, "DRV_ALLOC: alloc type video deallocated for %s\n", mount.c_str());
+    return store_allocations(*table);
+}
+
+int drv_reserve_usb(const std::string &mount, const std::string &name) {
+    const std::string old_name = whole_drive(mount);
+    const std::string new_name = str_lower_copy(name);
+    const std::string disk = usb_disk_at(old_name);
+    const bool is_removed = name.empty();
+    if (disk.empty()) return -OS_ENODEV;
+    if (!is_removed && (!is_usb_name(new_name) || whole_drive(new_name) != new_name))
+        return -OS_EINVAL;
+    {
+        const auto table = allocations().lock();
+        if (!table->is_read) return -OS_EIO;
+        if (new_name != old_name && table->has(old_name, ALLOC_VIDEO)) return -OS_EBUSY;
+        const bool is_taken = table->find(new_name) != nullptr || is_mounted(new_name);
+        if (!is_removed && new_name != old_name && is_taken) return -OS_EEXIST;
+    }
+    if (const int status = write_drive_name(disk, new_name); status != 0) return status;
+    {
+        const auto table = allocations().lock();
+        if (allocation *const entry = table->find(old_name); entry != nullptr)
+            entry->types &= ~static_cast<unsigned>(ALLOC_NAME);
+        if (!is_removed) {
+            allocation *entry = table->find(new_name);
+            if (entry == nullptr) entry = &table->all.emplace_back(allocation{new_name});
+            entry->types |= ALLOC_NAME;
+        }
+        std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
+        if (const int status = store_allocations(*table); status != 0) return status;
+    }
+    if (is_removed || new_name == old_name) return 0;
+    if (const int status = usb_mon_remount(disk); status != 0) return status;
+    return is_mounted(new_name) ? 0 : -OS_EIO;
+}
+
+// ---------------------------------------------------------------- start
+
+void drv_alloc_refresh() {
+    std::uint32_t count = 0;
+    for (const fs_mount_record &each : fs_get_mount_list())
+        if (is_usb_name(each.mount_point)) ++count;
+    if (count == mounted_usb_drives) return;
+    mounted_usb_drives = count;
+    sv_mark_changed("drv_usb_mounted");
+}
+
+void drv_alloc_init() {
+    drv_on_application_drive(application_drive_arrived);
+    if (drv_root_ioctl(eeprom_boot.appdrive) == 0) application_drive_arrived();
+    usb_mon_init(name_usb_drive, drv_alloc_refresh);
+}
+
+void drv_alloc_settings_init() {
+    static const sv_definition table[] = {
+        {"drv_usb_mounted", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &mounted_usb_drives, 4, 1,
+         nullptr, "File systems of USB drives that are mounted"},
+    };
+    sv_register(SV_DISK, table);
+}

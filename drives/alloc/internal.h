@@ -1,0 +1,45 @@
+// Inside drives/alloc.
+#pragma once
+
+#include "runtime/sync/guarded.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+enum allocation_types : unsigned {
+    ALLOC_APPLICATION = 1,
+    ALLOC_VIDEO = 2,
+    ALLOC_NAME = 4, // the name of a USB drive that may be away
+};
+
+struct allocation {
+    std::string mount; // "/hdd0"
+    unsigned types = 0;
+    int domain = 1;
+};
+
+// What the application drive says. A drive that is away keeps its line. Until it was read nothing
+// may be stored over it.
+struct allocation_table {
+    std::vector<allocation> all;
+    bool is_read = false;
+
+    allocation *find(const std::string &mount);
+    bool has(const std::string &mount, unsigned types);
+};
+os_guarded<allocation_table> &allocations();
+
+// files.cpp. 0 or minus an error number.
+int read_allocations(allocation_table *table);
+int store_allocations(const allocation_table &table);
+
+// names.cpp
+bool is_usb_name(const std::string &mount); // "/udd0" to "/udd15", and their other partitions
+std::string whole_drive(std::string mount); // "/udd3" for "/udd3b"
+std::string
+usb_disk_at(const std::string &mount); // "DU0"; empty when no USB drive is mounted there
+// The name that was written onto a disk by this unit; empty when there is none.
+std::string read_drive_name(const std::string &disk);
+// Empty: it has none any more. -OS_ENOSPC when there is no room for it before the partitions.
+int write_drive_name(const std::string &disk, const std::string &mount);
