@@ -46,7 +46,8 @@ unit.expect(not missing, f"{len(missing)} of {len(before)} pictures aren't on th
 # ---------------------------------------------------------------- to somebody else
 console.type("default\r\n")
 for question, answer in ((b"network settings?", "n"), (b"Are you sure ?", "y"),
-                         (b"runtime counter?", "y"), (b"debug port?", "y")):
+                         (b"runtime counter?", "y"), (b"storage allocations?", "y"),
+                         (b"debug port?", "y")):
     console.read_until(question)
     console.type(answer + "\r\n")
 unit.expect("ready for shipping" in console.read_until(PROMPT), "default")

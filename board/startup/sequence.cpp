@@ -19,6 +19,7 @@
 #include "cameras/detect/cam_detect.h"
 #include "cameras/resolution/resolution.h"
 #include "cmd/configtext/configtext.h"
+#include "cmd/drivealloc/drivealloc.h"
 #include "delivery/ciphers/ciphers.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
@@ -89,7 +90,7 @@ constexpr startup_step steps[] = {
     {"start-up time", report_start_time},
     {"application drive", report_application_drive},
     {"drive settings", drives_sysvars_init},
-    {"drive allocation", start_drive_allocation},
+    {"drive allocation", drive_alloc_command_init},
     {"upgrade checks"},
     {"IP camera tables", create_stream_settings},
     {"file transfer", create_transfer_settings},

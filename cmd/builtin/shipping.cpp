@@ -5,6 +5,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
 #include "cmd/mci/mci.h"
+#include "drives/alloc/alloc.h"
 #include "fs/tree/tree.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
@@ -107,6 +108,10 @@ void prepare_for_shipping(std::FILE *output) {
     if (!dbase_reset_all()) std::fprintf(output, "The event database couldn't be emptied\r\n");
     clear_video(output);
     if (tn_confirm("Reset total runtime counter?")) clock_clear_running_time();
+    if (tn_confirm("Reset video storage allocations?")) {
+        drv_delete_alloc_files();
+        set_sysvar_changed("video_disk_config", "");
+    }
     if (tn_confirm("Reset debug port?")) reset_serial_ports();
     std::fprintf(output, "\r\nThe system is now ready for shipping\r\n\n");
 }

@@ -108,7 +108,14 @@ int restore_factory(const std::string &message);
 int shut_down(const std::string &message);
 int clear_video(const std::string &message);
 
-int test_disc(const std::string &message); // disc.cpp
+// disc.cpp
+int test_disc(const std::string &message);
+// One file onto a blank disc: iso_status.
+int burn_file(const std::string &file, const std::string &name);
+
+// copies.cpp
+int copy_settings(const std::string &message);
+int copy_logs(const std::string &message);
 
 // ---------------------------------------------------------------- reports
 

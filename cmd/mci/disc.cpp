@@ -15,17 +15,20 @@ namespace {
 
 constexpr const char *drive = "CD0:";
 
-int burn(const std::string &file) {
-    constexpr std::uint32_t capacity = 10'240; // KiB
-    tn_printf("CREATING ISO IMAGE\r\n");
+} // namespace
+
+int burn_file(const std::string &file, const std::string &name) {
+    constexpr std::uint32_t capacity = 650 * 1024; // KiB
     iso_image *const image = iso_image_start("TEST", capacity, "/appdrive");
     if (image == nullptr) return ISO_NO_TEMPORARY_SPACE;
-    int status = iso_image_add_file(image, file, "test.txt", ISO_KEEP);
+    int status = iso_image_add_file(image, file, name, ISO_KEEP);
     if (status == ISO_OK) status = iso_image_burn(image, drive);
     if (status == ISO_OK) status = iso_image_verify(image, drive);
     iso_image_end(image);
     return status;
 }
+
+namespace {
 
 bool list_disc() {
     const int mounted = iso_mount(drive);
@@ -60,7 +63,8 @@ int test_disc(const std::string &) {
     tn_printf("CREATING TEST FILE <%s> FOR ISO IMAGE\r\n", file.c_str());
     if (fs_store_text(file, "This file tests the disc writer.\r\n") != 0)
         return mci_refuse(0, "TEST FAILED (FILE CREATION)");
-    const int status = burn(file);
+    tn_printf("CREATING ISO IMAGE\r\n");
+    const int status = burn_file(file, "test.txt");
     posix::unlink(file.c_str());
     if (status != ISO_OK || !list_disc()) return mci_refuse(0, "TEST FAILED (CD or MEDIA ERROR)");
     return mci_ok();

@@ -18,7 +18,7 @@ constexpr int usb_names = 16;
 std::uint32_t mounted_usb_drives = 0; // the setting
 
 bool is_mounted(const std::string &mount) {
-    return drv_is_mounted(mount.substr(1));
+    return mount.starts_with('/') && drv_is_mounted(mount.substr(1));
 }
 
 std::string first_free_name(allocation_table &table) {
@@ -110,11 +110,13 @@ bool drv_is_allocated_as_video(const std::string &mount) {
 }
 
 std::string drv_first_free_usb() {
-    for (const drive_allocation &each : drv_allocations())
-        if (each.is_there && !each.keeps_video && is_usb_name(each.mount) &&
-            !allocations().lock()->has(each.mount, ALLOC_APPLICATION))
-            return each.mount;
-    return {};
+    const auto drives = drv_allocations();
+    const auto table = allocations().lock();
+    const auto found = std::ranges::find_if(drives, [&](const drive_allocation &each) {
+        return each.is_there && is_usb_name(each.mount) &&
+               !table->has(each.mount, ALLOC_VIDEO | ALLOC_APPLICATION);
+    });
+    return found != drives.end() ? found->mount : "";
 }
 
 // ---------------------------------------------------------------- changes
@@ -197,15 +199,12 @@ void drv_alloc_refresh() {
 }
 
 void drv_alloc_init() {
-    drv_on_application_drive(application_drive_arrived);
-    if (drv_root_ioctl(eeprom_boot.appdrive) == 0) application_drive_arrived();
-    usb_mon_init(name_usb_drive, drv_alloc_refresh);
-}
-
-void drv_alloc_settings_init() {
-    static const sv_definition table[] = {
+    static const sv_definition settings[] = {
         {"drv_usb_mounted", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &mounted_usb_drives, 4, 1,
          nullptr, "File systems of USB drives that are mounted"},
     };
-    sv_register(SV_DISK, table);
+    sv_register(SV_DISK, settings);
+    drv_on_application_drive(application_drive_arrived);
+    if (drv_root_ioctl(eeprom_boot.appdrive) == 0) application_drive_arrived();
+    usb_mon_init(name_usb_drive, drv_alloc_refresh);
 }

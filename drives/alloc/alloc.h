@@ -38,4 +38,3 @@ void drv_alloc_refresh();
 // ---------------------------------------------------------------- start
 
 void drv_alloc_init(); // mounts USB drives from now on
-void drv_alloc_settings_init();

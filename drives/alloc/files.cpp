@@ -78,6 +78,7 @@ void read_line(const allocation_file &file, const std::string &line, allocation_
 } // namespace
 
 int read_allocations(allocation_table *table) {
+    table->is_read = false;
     allocation_table found;
     for (const allocation_file &file : files) {
         const std::string path = path_of(file);

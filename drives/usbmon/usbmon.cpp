@@ -1,6 +1,7 @@
 #include "drives/usbmon/usbmon.h"
 
 #include "drives/diskmon/volumes.h"
+#include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 
@@ -29,7 +30,11 @@ void on_device(const fs_device_record &device, bool arrived) {
 bool mount_all(const fs_device_record &disk, bool last) {
     std::vector<std::string> volumes;
     if (find_volumes(log_name, disk, &volumes) == -OS_EMEDIACHANGED) return false;
-    if (volumes.empty()) return true;
+    // Somebody may have formatted and mounted it meanwhile.
+    const auto is_mounted = [](const std::string &volume) {
+        return !fs_get_mount_list(volume.c_str()).empty();
+    };
+    if (std::ranges::all_of(volumes, is_mounted)) return true;
     drv_set_mount(disk.name, "");
     const auto by_socket = drv_config_lookup(disk.name);
     const std::string name = name_of(disk.name, by_socket ? by_socket->mount : std::string(), last);

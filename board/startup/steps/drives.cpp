@@ -3,7 +3,6 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/startup/internal.h"
-#include "cmd/drivealloc/drivealloc.h"
 #include "drives/alloc/alloc.h"
 #include "drives/aoe/aoe.h"
 #include "drives/aoemon/aoemon.h"
@@ -45,9 +44,4 @@ void start_network_drives() {
 void start_usb_drives() {
     drv_alloc_init();
     scsi_watch_sockets();
-}
-
-void start_drive_allocation() {
-    drv_alloc_settings_init();
-    drive_alloc_command_init();
 }

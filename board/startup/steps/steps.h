@@ -32,7 +32,6 @@ void wait_for_drives();
 void wait_for_disk_checks();
 void start_network_drives();
 void start_usb_drives();
-void start_drive_allocation();
 
 // ---------------------------------------------------------------- net
 void start_network();

@@ -1,0 +1,95 @@
+#include "drives/alloc/alloc.h"
+
+#include "board/eeprom/eeprom.h"
+#include "drives/scsi/scsi.h"
+#include "drives/setup/setup.h"
+#include "fs/api/api.h"
+#include "fs/imagedisk/imagedisk.h"
+#include "fs/testing/fat_disk.h"
+#include "fs/tree/tree.h"
+#include "fs/update/update.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
+#include "runtime/timers/timers.h"
+#include "tests/support/home.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr char usb_file[] = "/SAFE_UPD/hdd0/etc/usb_allocation.dat";
+constexpr char drive_file[] = "/SAFE_UPD/hdd0/etc/drv_allocation.dat";
+
+std::string text_of(const char *file) {
+    return fs_read_text(file).value_or("nothing");
+}
+
+std::string mount_of(const char *device) {
+    const auto mounts = fs_get_mount_list(device);
+    return mounts.empty() ? "nowhere" : str_lower_copy(mounts.front().mount_point);
+}
+
+// One story of a unit: its application drive comes late and names drives that are away.
+TEST(Allocation, KeepsWhatIsAway) {
+    timer_init();
+    testing_fat::register_fat();
+    update_fs_register();
+    ASSERT_EQ(fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+    strncpy_term(eeprom_boot.appdrive, "hdd0");
+    const test_home home("[drives]\nhdd0 = 64M\n");
+    const auto socket = [&](int number) {
+        return home.path() + "/usb" + std::to_string(number) + ".img";
+    };
+    const auto plug_in = [&](int number) {
+        std::ofstream(socket(number)).close();
+        std::filesystem::resize_file(socket(number), 64 << 20);
+    };
+    plug_in(0);
+    drv_alloc_init();
+    scsi_watch_sockets();
+    kernel::advance(2000);
+    EXPECT_EQ(format_and_mount("DU0", *drv_config_lookup("DU0")), 0);
+    EXPECT_EQ(drv_allocate_video("/udd0", 1), -OS_EIO); // what is allocated isn't known yet
+    fs_umount("/udd0");
+    std::filesystem::rename(socket(0), socket(1));
+    kernel::advance(5000);
+    EXPECT_EQ(mount_of("DU0A"), "/udd0"); // its name was written all the same
+
+    // The application drive knows of others.
+    image_disks_install_all();
+    ASSERT_EQ(fs_format("DH0", "FAT", ""), 0);
+    ASSERT_EQ(fs_mount("DH0", "/hdd0", "FAT"), 0);
+    fs_mkdir_parents(usb_file);
+    fs_store_text(usb_file, "/udd1 VIDEO 2\n");
+    fs_store_text(drive_file, "/hdd7 VIDEO 1\n/udd3 VIDEO 1\n/etc VIDEO 1\nnonsense\n");
+    fs_umount("/hdd0");
+    ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
+    EXPECT_TRUE(drv_is_allocated_as_video("/hdd7"));
+    EXPECT_FALSE(drv_is_allocated_as_video("/udd3"));
+    EXPECT_EQ(drv_allocate_video("/udd0", 1), 0);
+    EXPECT_EQ(text_of(usb_file), "/udd1 VIDEO 2\n/udd0 VIDEO,NAME 1\n");
+
+    // Another stick takes neither a name that is in use nor one that is somebody's.
+    plug_in(0);
+    kernel::advance(2000);
+    EXPECT_EQ(format_and_mount("DU1", *drv_config_lookup("DU1")), 0);
+    EXPECT_EQ(mount_of("DU1A"), "/udd2");
+    EXPECT_EQ(drv_first_free_usb(), "/udd2");
+    EXPECT_EQ(drv_reserve_usb("/udd2", "/udd1"), -OS_EEXIST);
+    EXPECT_EQ(drv_reserve_usb("/udd2", "/hdd1"), -OS_EINVAL);
+    EXPECT_EQ(drv_reserve_usb("/udd2", "/udd2"), 0);
+    EXPECT_EQ(drv_reserve_usb("/udd2", ""), 0);
+
+    // What can't be read isn't written over.
+    posix::unlink(drive_file);
+    posix::mkdir("/hdd0/etc/drv_allocation.dat");
+    fs_umount("/hdd0");
+    ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
+    EXPECT_EQ(drv_free_video("/udd0"), -OS_EIO);
+    EXPECT_EQ(text_of(usb_file), "/udd1 VIDEO 2\n/udd0 VIDEO,NAME 1\n");
+}
+
+} // namespace
