@@ -109,8 +109,8 @@ class disk {
     const place where_;
     const int number_;
 
-    os_mutex string_lock_{
-        "AOE_STR"};             // taken before the other one, and held while the disk is asked
+    // Taken before the other one, and held while the disk is asked for its string.
+    os_mutex string_lock_{"AOE_STR"};
     os_mutex lock_{"AOE_DISK"}; // guards what follows
     std::string known_string_;
     std::array<exchange, widest_window> exchanges_;
