@@ -151,4 +151,20 @@ with open(os.path.join(root, "in", "sent.bin"), "rb") as sent:
 unit.expect("300000 bytes" in shell("get sent.bin /mdd0/back.bin"), "get")
 unit.expect("sent.bin" in shell("dir") and "550" in shell("get none /mdd0/none"), "dir")
 shell("bye", b"Karto > ")
+
+# An alarm sends a file: here to the unit's own server.
+with open(unit.path("nvd0/zone.txt"), "w") as zone:
+    zone.write("""STX: 0000002A,1
+Zone-Handler: Analytics
+Active: 1
+FTP-Address: 127.0.0.1
+FTP-Username: boss
+FTP-Password: back\\slash
+FTP-DestFolder: /mdd0/alarms
+FTP-Image: /mdd0/keep.bin
+ETX: 0000002A,1
+""")
+console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
+unit.wait_for("ALARM_FTP: /mdd0/keep.bin sent", 20)
+unit.expect(fetch(login("boss", "back\\slash"), "/mdd0/alarms/keep.bin") == FILE, "the alarm's file")
 unit.expect("hush" not in unit.text, "the log tells a password")

@@ -39,7 +39,6 @@
 #include "sysvars/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/cbus/cbus.h"
-#include "transfer/mail/mail.h"
 #include "transfer/syslog/syslog.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
@@ -153,7 +152,7 @@ constexpr startup_step steps[] = {
     {"analytics", start_analytics},
     {"motion detection", vmd_start},
     {"alarm reporting", alm_dial_init},
-    {"mail", mail_init},
+    {"mail", start_mails},
     {"archiving", start_archives},
     {"web camera uploads"},
     {"sound", init_audio},

@@ -71,6 +71,7 @@ void start_telemetry();
 
 // ---------------------------------------------------------------- transfer
 void create_transfer_settings();
+void start_mails();
 void start_archives();
 
 // ---------------------------------------------------------------- qnc

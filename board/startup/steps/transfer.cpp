@@ -9,6 +9,7 @@
 #include "transfer/mail/mail.h"
 #include "transfer/syslog/syslog.h"
 #include "transfer/tftp/tftp.h"
+#include "transfer/uploads/uploads.h"
 
 void create_transfer_settings() {
     tftp_settings_init();
@@ -18,6 +19,11 @@ void create_transfer_settings() {
     ftp_shell_init();
     ftp_upload_hook_add(sv_file_arrived);
     download_sysvars_init();
+}
+
+void start_mails() {
+    mail_init();
+    uploads_start();
 }
 
 void start_archives() {
