@@ -71,7 +71,7 @@ constexpr startup_step steps[] = {
     {"USB attach monitor", start_usb_drives},
     {"drives", wait_for_drives},
     {"disk check", wait_for_disk_checks},
-    {"requested upgrade"}, // in place of everything below
+    {"requested upgrade", run_requested_upgrade}, // in place of everything below
     {"network", start_network},
     {"network boot", boot_over_network}, // may bring everybody's settings, the firewall's too
     {"firewall", firewall_init},         // before anybody can reach the unit
@@ -80,7 +80,7 @@ constexpr startup_step steps[] = {
     {"users and access realms", start_access_control},
     {"camera resolutions", compress_res_init},
     {"monitor configuration", configure_monitors},
-    {"upgrade on USB drives"},
+    {"upgrade on USB drives", look_for_usb_upgrade},
     {"video", vidinit_attach},
     {"status line", status_line_init},
     {"codec and framestore versions", start_codecs},
@@ -90,7 +90,7 @@ constexpr startup_step steps[] = {
     {"application drive", report_application_drive},
     {"drive settings", drives_sysvars_init},
     {"drive allocation", drive_alloc_command_init},
-    {"upgrade checks"},
+    {"upgrade checks", start_upgrades},
     {"IP camera tables", create_stream_settings},
     {"file transfer", create_transfer_settings},
     {"daemon tables"},

@@ -13,6 +13,7 @@ void file_diff(const file_words &words);
 void file_rename(const file_words &words);
 void file_get_attributes(const file_words &words);
 void file_set_attributes(const file_words &words);
+void file_unpack(const file_words &words);
 void file_check_registry(const file_words &words);
 
 // list.cpp

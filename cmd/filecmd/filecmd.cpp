@@ -80,6 +80,7 @@ constexpr file_command commands[] = {
     {"SYNC", synchronise, "SYNC                         : Flush all file system changes to drives"},
     {"TESTCD", file_test_disc, "TESTCD size                  : Write test CD of size MB"},
     {"UMOUNT", file_unmount, "UMOUNT DIRNAME               : Unmount device media"},
+    {"UNZIP", file_unpack, "UNZIP ZIPFILE TOPATH         : Unzip a file to a destination path"},
     {"WRITE_SVARS", write_variables, "WRITE_SVARS                  : Write out system variables"},
     {"ZIPLI", tell_no_archiver, "ZIPLI                        : Print the Info-ZIP license"},
 };

@@ -5,6 +5,7 @@
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
+#include "fs/unzip/unzip.h"
 #include "fs/watched/watched.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/pathnames/pathnames.h"
@@ -269,4 +270,23 @@ void file_check_registry(const file_words &words) {
     std::fclose(file);
     tn_printf("Registry check finished, %d files missing out of %d in registry\r\n", missing,
               entries);
+}
+
+void file_unpack(const file_words &words) {
+    if (words.empty()) {
+        tn_printf("Usage: UNZIP ZIPFILE TOPATH\r\n");
+        return;
+    }
+    const std::string archive =
+        path_get_extension(words[0]).empty() ? path_set_extension(words[0], "zip") : words[0];
+    std::array<char, fs_path_size> whole{};
+    fs_normalise_path(whole.data(), archive.c_str());
+    const std::string target =
+        words.size() > 1 ? words[1] : "/" + std::string(eeprom_boot.appdrive);
+    std::array<char, fs_path_size> folder{};
+    fs_normalise_path(folder.data(), target.c_str());
+    tn_printf("Unzipping %s onto path %s\r\n", whole.data(), folder.data());
+    tn_printf(unzip_run(whole.data(), folder.data(), true) == 0
+                  ? "..Done\r\n"
+                  : "!!!!!!!!!!!!!!!!!! There were errors during UNZIP !!!!!!!!!!!!!\r\n");
 }

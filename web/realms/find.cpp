@@ -90,9 +90,10 @@ std::optional<subject> function_showing(const std::string &name) {
 
 // Functions that change the unit, or show its settings, as forms do.
 bool acts_as_form(const std::string &path) {
-    constexpr std::string_view functions[] = {
-        "aoe_mgr.cgi", "aoe_super.cgi", "eventadd.cgi", "eventmod.cgi", "hmac_set.cgi",
-        "mci.cgi",     "priv_mask.cgi", "sqlite.cgi",   "variable.cgi", "vidcfg_upgrade.cgi"};
+    constexpr std::string_view functions[] = {"aoe_mgr.cgi",   "aoe_super.cgi",     "eventadd.cgi",
+                                              "eventmod.cgi",  "hmac_set.cgi",      "mci.cgi",
+                                              "priv_mask.cgi", "sqlite.cgi",        "upgrade.cgi",
+                                              "variable.cgi",  "vidcfg_upgrade.cgi"};
     return std::ranges::find(functions, path.substr(path.rfind('/') + 1)) != std::end(functions);
 }
 

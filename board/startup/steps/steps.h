@@ -64,6 +64,9 @@ void configure_monitors();
 void start_consoles();
 void start_daemons();
 void guard_connections();
+void run_requested_upgrade();
+void look_for_usb_upgrade();
+void start_upgrades();
 
 // ---------------------------------------------------------------- telemetry
 void create_telemetry_variables();

@@ -1,0 +1,60 @@
+#!/usr/bin/env python3
+"""Upgrades of the unit's files: whole or not at all, also when the power fails, and nowhere else."""
+import io
+import random
+import sys
+import time
+import zipfile
+
+from support.telnet import PROMPT, Telnet, start_console
+from support.unit import SMALL_MACHINE, Unit
+
+
+def archive(files):
+    data = io.BytesIO()
+    with zipfile.ZipFile(data, "w", zipfile.ZIP_DEFLATED) as zipped:
+        for name, text in files.items():
+            zipped.writestr(name, text)
+    return data.getvalue()
+
+
+def put(name, data):
+    """On the flash drive, from which the console copies."""
+    with open(unit.path("nvd0/" + name), "wb") as file:
+        file.write(data)
+
+
+unit = Unit(sys.argv[1], SMALL_MACHINE)
+console = start_console(unit, 30)
+console.run("mkdir /mdd0/upgrade")
+
+# Names that lead elsewhere stay below the target; damage is found before anything is written.
+put("evil.zip", archive({"../../nvd0/out.txt": "x", "/abs/a.txt": "y", "..\\..\\b.txt": "z"}))
+told = console.run("unzip /nvd0/evil.zip /mdd0/evil")
+unit.expect("..Done" in told, told)
+for path, text in {"nvd0/out.txt": "x", "abs/a.txt": "y", "b.txt": "z"}.items():
+    unit.expect(text in console.run(f"list /mdd0/evil/{path}"), f"{path} isn't there")
+good = archive({f"pages/{i}.txt": f"new {i} " * 3000 for i in range(60)})
+broken = bytearray(good)
+broken[len(good) // 2] ^= 1
+for name, data in {"flipped": broken, "cut": good[:-30], "headless": good[:len(good) // 2]}.items():
+    put(f"upgrade_{name}.zip", data)
+    console.run(f"copy /nvd0/upgrade_{name}.zip /mdd0/upgrade/upgrade_{name}.zip")
+put("upgrade_good.zip", good)
+console.run("copy /nvd0/upgrade_good.zip /mdd0/upgrade/upgrade_good.zip")
+
+# The power fails at any moment of it.
+unit.cut_power()
+for attempt in range(3):
+    unit.start()
+    unit.wait_for("UPGRADE: Unzipping", 30)
+    time.sleep(random.random() * 0.1)
+    unit.cut_power()
+unit.start()
+unit.wait_for("system up", 60)
+unit.expect(unit.text.count("Zipfile contains errors") >= 3, "damage counts as an upgrade")
+console = Telnet(unit)
+console.read_until(PROMPT)
+for i in (0, 59):
+    unit.expect(f"new {i} " in console.run(f"list /mdd0/pages/{i}.txt"), f"page {i} is missing")
+unit.expect("upgrade_good" not in console.run("dir /mdd0/upgrade"), "it is installed again")
