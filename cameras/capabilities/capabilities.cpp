@@ -82,7 +82,7 @@ int store_text(int camera, const std::string &text) {
         char(&present)[capability_str_size] = texts.at(static_cast<std::size_t>(camera - 1));
         if (text == present) return 0;
         strncpy_term(present, text);
-        capability_calls.changed(camera);
+        capability_calls.changed.load()(camera);
     }
     post("camconfig", camera);
     return 1;
@@ -111,7 +111,7 @@ camera_capabilities of_input(int camera) {
     }
     own.lens = {setting(LENS_TYPE, camera), setting(LENS_PITCH, camera),
                 setting(LENS_RATIO, camera), setting(LENS_X, camera), setting(LENS_Y, camera)};
-    own.telemetry_protocol = capability_calls.telemetry_protocol(camera);
+    own.telemetry_protocol = capability_calls.telemetry_protocol.load()(camera);
     return own;
 }
 
@@ -161,10 +161,10 @@ void add_codecs(items &text, const capability_stream *stream) {
     text.add("mpeg_enabled", says(stream == nullptr || format == 1 || format == 3));
     text.add("jpeg_enabled", says(stream == nullptr || format == 0));
     text.add("h264_enabled", says(stream == nullptr || format == 4));
-    text.add("alarms", capability_calls.alarms());
-    text.add("relays", capability_calls.relays());
-    text.add("audio_in", hexadecimal(capability_calls.audio_inputs()));
-    text.add("audio_out", hexadecimal(capability_calls.audio_outputs()));
+    text.add("alarms", capability_calls.alarms.load()());
+    text.add("relays", capability_calls.relays.load()());
+    text.add("audio_in", hexadecimal(capability_calls.audio_inputs.load()()));
+    text.add("audio_out", hexadecimal(capability_calls.audio_outputs.load()()));
 }
 
 // What another unit said about its own inputs, outputs and streams stays as it said it.
@@ -251,7 +251,7 @@ void follow_modes(std::intptr_t, void *) {
             int &before = seen.at(static_cast<std::size_t>(camera));
             if (mode == before || capability_str_update_config_strs(camera) != 0) continue;
             before = mode;
-            capability_calls.mode_changed(camera);
+            capability_calls.mode_changed.load()(camera);
         }
         OS_SLEEP(pause * os_ticks_per_second());
     }
@@ -267,7 +267,7 @@ void steer_through_unit(std::string &text) {
 }
 
 int fetch(int camera) {
-    auto text = capability_calls.fetch(camera);
+    auto text = capability_calls.fetch.load()(camera);
     if (!text || text->empty()) return -1;
     steer_through_unit(*text);
     text->resize(std::min(text->size(), capability_str_size - 1));
