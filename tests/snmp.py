@@ -10,7 +10,7 @@ import sys
 
 from support import networks
 from support.telnet import PROMPT, Telnet
-from support.unit import Unit
+from support.unit import SMALL_MACHINE, Unit
 
 networks.enter(needed=False)
 if "NETWORK_OF_ITS_OWN" in os.environ:
@@ -33,7 +33,7 @@ READER = ["-v2c", "-creader-3f"]
 WRITER = ["-v2c", "-cwriter-9a"]
 NAME, OWN, BOOTS = ".1.3.6.1.2.1.1.5.0", ".1.3.6.1.4.1.47219", ".1.3.6.1.6.3.10.2.1.2.0"
 
-unit = Unit(sys.argv[1])
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[cameras]\ncamera1 = scene\n")
 environment = {**os.environ, "MIBS": ""}
 
 
