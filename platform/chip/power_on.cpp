@@ -9,6 +9,7 @@
 #include "platform/kernel/kernel.h"
 #include "platform/kernel/process.h"
 #include "platform/machine/machine.h"
+#include "platform/modem/modem.h"
 
 namespace chip {
 
@@ -61,8 +62,11 @@ void power_on() {
     constexpr std::array names = {"com1", "com2", "com3"};
     for (std::size_t n = 0; n < here.uarts.size(); ++n) {
         attach_device(uart_base[n], 0x100, here.uarts[n]);
-        connect_serial_line(here.uarts[n], machine::serial(static_cast<int>(n)), names[n],
-                            cameras::domes_on(names[n]));
+        const machine::serial_line line = machine::serial(static_cast<int>(n));
+        if (line.kind == machine::line_kind::modem)
+            modem::connect(here.uarts[n], line.port, names[n]);
+        else
+            connect_serial_line(here.uarts[n], line, names[n], cameras::domes_on(names[n]));
     }
     attach_device(bus_uart_base, 0x100, here.bus_uart);
     if (machine::has_bus_boards())

@@ -142,6 +142,7 @@ bool line_end::open_line(const machine::serial_line &line) {
         input_ = STDIN_FILENO;
         output_ = open_standard_output();
         break;
+    case line_kind::modem:
     case line_kind::none: return false;
     }
     port_.set_inputs(plugged_in);

@@ -1,6 +1,6 @@
 #include "platform/chip/map.h"
 #include "platform/chip/serial_line.h"
-#include "platform/kernel/kernel.h"
+#include "tests/support/driven_port.h"
 #include "tests/support/tcp_pair.h"
 
 #include <array>
@@ -13,38 +13,6 @@
 #include <unistd.h>
 
 namespace {
-
-// A driver as small as can be: it notes what arrives.
-struct driven_port {
-    static constexpr unsigned vector = 40;
-    chip::uart model{vector};
-    kernel::semaphore arrived;
-    std::string text;
-
-    driven_port() {
-        kernel::interrupt_attach(
-            vector,
-            [](unsigned, void *self) {
-                auto &port = *static_cast<driven_port *>(self);
-                while ((port.model.read(0x14, 4) & 1) != 0) {
-                    port.text += static_cast<char>(port.model.read(0, 4));
-                    port.arrived.post();
-                }
-            },
-            this);
-        kernel::vector_unmask(vector);
-        model.write(0x10, 3, 4); // ready, request to send
-        model.write(0x04, 1, 4); // an interrupt for what arrives
-    }
-    void write(std::string_view bytes) {
-        for (const char byte : bytes) model.write(0, static_cast<std::uint8_t>(byte), 4);
-    }
-    std::string receive(std::size_t count) {
-        for (std::size_t n = 0; n < count; ++n) arrived.wait();
-        kernel::interrupt_mask masked;
-        return std::exchange(text, {});
-    }
-};
 
 std::string read_some(int file, std::size_t count) {
     std::string text;
@@ -68,7 +36,7 @@ void check_conversation(driven_port &port, int user) {
 } // namespace
 
 TEST(SerialLine, APseudoTerminalOutlivesItsUsers) {
-    static driven_port port;
+    static driven_port port(40);
     const std::string link =
         std::filesystem::temp_directory_path() / ("com-" + std::to_string(getpid()));
     chip::connect_serial_line(port.model, {machine::line_kind::pseudo_terminal, 0, link}, "com1");
@@ -84,11 +52,11 @@ TEST(SerialLine, APseudoTerminalOutlivesItsUsers) {
         port.write("somebody there? ");
     }
     unlink(link.c_str());
-    kernel::interrupt_detach(driven_port::vector);
+    port.detach();
 }
 
 TEST(SerialLine, ATcpPortTakesOnePeerAfterTheOther) {
-    static driven_port port;
+    static driven_port port(40);
     const int number = free_port();
     chip::connect_serial_line(port.model, {machine::line_kind::tcp, number, {}}, "com2");
     for (int peer = 0; peer < 2; ++peer) {
@@ -100,5 +68,5 @@ TEST(SerialLine, ATcpPortTakesOnePeerAfterTheOther) {
         check_conversation(port, user);
         close(user);
     }
-    kernel::interrupt_detach(driven_port::vector);
+    port.detach();
 }

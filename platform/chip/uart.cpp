@@ -39,6 +39,7 @@ enum identity : unsigned {
     data_waits = 12,
 };
 
+constexpr std::uint8_t terminal_ready = 1;
 constexpr std::uint8_t request_to_send = 2;
 constexpr std::uint8_t automatic_flow = 0x20;
 
@@ -143,10 +144,14 @@ void uart::write(std::uint32_t offset, std::uint32_t value, unsigned) {
         if ((byte & 4) != 0) sending_.clear();
         break;
     case line_control: line_control_ = byte; break;
-    case modem_control:
+    case modem_control: {
+        const bool ready_changed = ((modem_control_ ^ byte) & terminal_ready) != 0;
         modem_control_ = byte;
-        if (!is_held() && std::exchange(refused_, false) && wake_) wake_();
+        if ((byte & terminal_ready) == 0) ready_was_dropped_ = true;
+        const bool has_room = !is_held() && std::exchange(refused_, false);
+        if ((ready_changed || has_room) && wake_) wake_();
         break;
+    }
     default: return;
     }
     tell_interrupt();
@@ -210,6 +215,12 @@ void uart::set_inputs(std::uint8_t levels) {
     const std::uint8_t changed = (modem_status_ ^ levels) & 0xf0;
     modem_status_ = static_cast<std::uint8_t>(levels | (modem_status_ & 15) | changed >> 4);
     tell_interrupt();
+}
+
+bool uart::is_unit_ready(bool *was_dropped) {
+    std::lock_guard hold(lock_);
+    *was_dropped = std::exchange(ready_was_dropped_, false);
+    return (modem_control_ & terminal_ready) != 0;
 }
 
 unsigned uart::bytes_per_second() {

@@ -26,8 +26,8 @@ class uart : public device {
 
     // ---- the other end
 
-    // Called when bytes wait to be taken, or room is there again after `give` refused some. It must
-    // not wait and not call back.
+    // Called when bytes wait to be taken, when room is there again after `give` refused some, and
+    // when the unit gets ready or no longer is. It must not wait and not call back.
     void connect(std::function<void()> wake);
 
     // Takes what was sent, up to the span's size; 0 ends the matter until the next wake-up. The
@@ -44,6 +44,9 @@ class uart : public device {
 
     enum input : std::uint8_t { cts = 0x10, dsr = 0x20, ring = 0x40, carrier = 0x80 };
     void set_inputs(std::uint8_t levels);
+
+    // Its data terminal ready. `was_dropped` tells whether that was off since it was asked for last.
+    bool is_unit_ready(bool *was_dropped);
 
     unsigned bytes_per_second();
 
@@ -72,6 +75,7 @@ class uart : public device {
     bool awake_ = false; // the other end takes until nothing is left
     bool refused_ = false;
     bool told_ = false;
+    bool ready_was_dropped_ = false;
 };
 
 } // namespace chip

@@ -179,12 +179,21 @@ network_port network(std::string_view port) {
     return parse_network(network_text(port)).value_or(network_port{});
 }
 
+constexpr const char *dialled_network = "network.ppp";
+
 bool check_network() {
     for (const char *port : {"eth0", "eth1"})
         if (const std::string what = network_text(port); !parse_network(what))
             return complain(std::string("machine file: network.") + port +
                             ": expected \"host\", \"own NAME\" or \"none\", not \"" + what + "\"");
-    return true;
+    const std::string dialled = text(dialled_network, "none");
+    return dialled == "none" || dialled == "own" ||
+           complain("machine file: " + std::string(dialled_network) +
+                    ": expected \"own\" or \"none\", not \"" + dialled + "\"");
+}
+
+bool has_dialled_network() {
+    return text(dialled_network) == "own";
 }
 
 namespace {
@@ -196,6 +205,12 @@ serial_line find_line(const std::string &name, const std::string &what) {
         const auto port = parse_number(std::string_view(what).substr(4));
         if (port && *port > 0 && *port + port_offset() < 65536)
             return {line_kind::tcp, static_cast<int>(*port) + port_offset(), {}};
+    }
+    // Others know the number, so that the offset doesn't change it.
+    if (what.starts_with("modem ")) {
+        const auto number = parse_number(std::string_view(what).substr(6));
+        if (number && *number > 0 && *number < 65536)
+            return {line_kind::modem, static_cast<int>(*number), {}};
     }
     if (what != "none")
         complain("machine file: serial." + name + ": unknown line \"" + what + "\"");

@@ -104,10 +104,13 @@ struct network_port {
 // What is behind port "eth0" or "eth1".
 network_port network(std::string_view port);
 
-enum class line_kind { none, pseudo_terminal, tcp, standard };
+// Whether the unit may make interfaces for connections that are dialled.
+bool has_dialled_network();
+
+enum class line_kind { none, pseudo_terminal, tcp, standard, modem };
 struct serial_line {
     line_kind kind = line_kind::none;
-    int port = 0;     // tcp: where to listen, the offset included
+    int port = 0;     // tcp: where to listen, the offset included; modem: its telephone number
     std::string link; // pseudo_terminal: the path of a link to make, which leads to it
 };
 // The line behind port COM1 (0), COM2 (1) or COM3 (2).

@@ -35,6 +35,9 @@ login_password = quintile
 ; that interface over: it removes the addresses and routes there and sets it up itself. "none".
 eth0 = host
 eth1 = none
+; "own": the unit, started by root, makes an interface for each connection by telephone. "none": it
+; can't phone anybody.
+ppp = none
 
 [cameras]
 ; What each camera sees: "scene", a moving test scene; "picture FILE"; "video FILE"; "none". Files lie
@@ -95,7 +98,9 @@ cd0 = 700M
 [serial]
 ; The serial ports COM1 to COM3: "terminal", a pseudo-terminal to which a link of the port's name in
 ; the unit's folder leads; "tcp PORT"; "standard", the terminal in which the unit was started;
-; "none". COM2 is the debug port of a new unit.
+; "modem NUMBER", a telephone modem; "none". COM2 is the debug port of a new unit.
+; A modem's number is a port of this machine, whatever the port offset: it rings when somebody connects
+; there, and ATD3002 dials whoever listens on port 3002.
 com1 = terminal
 com2 = standard
 com3 = terminal
