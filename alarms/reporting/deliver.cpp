@@ -5,6 +5,7 @@
 #include "alarms/reporting/settings.h"
 #include "net/hosts/hosts.h"
 #include "net/interfaces/interfaces.h"
+#include "net/modem/modem.h"
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -95,15 +96,36 @@ class connection {
     int socket_;
 };
 
-bool is_device_ready(const std::string &profile) {
-    const net_profile *const dialled =
-        profile.empty() || stricmp(profile, "ether") == 0 ? nullptr : net_profile_find(profile);
-    const std::string device = dialled != nullptr ? dialled->port : "ethernet";
-    log_printf(LOG_DEBUG, "ALM_DIAL: connect over %s\n", device.c_str());
-    if (net_device_ready(device.c_str()) == 1) return true;
-    log_printf(LOG_DEBUG, "ALM_DIAL: %s not ready\n", device.c_str());
-    return false;
-}
+// How the unit gets to a centre: by its network, or by a call for this report.
+class way_out {
+  public:
+    explicit way_out(const std::string &profile) {
+        const net_profile *const dialled =
+            profile.empty() || stricmp(profile, "ether") == 0 ? nullptr : net_profile_find(profile);
+        device_ = dialled != nullptr ? dialled->port : net_primary_if_get();
+        log_printf(LOG_DEBUG, "ALM_DIAL: connect over %s\n", device_.c_str());
+        if (dialled != nullptr) {
+            is_there_ = net_ppp_dialout(profile) == 0;
+            if (is_there_) called_ = profile;
+        } else {
+            is_there_ = net_device_ready("ethernet") == 1;
+        }
+        if (!is_there_) log_printf(LOG_DEBUG, "ALM_DIAL: %s not ready\n", device_.c_str());
+    }
+    ~way_out() {
+        if (!called_.empty()) net_ppp_hangup_profile(called_);
+    }
+    way_out(const way_out &) = delete;
+    way_out &operator=(const way_out &) = delete;
+
+    bool is_there() const { return is_there_; }
+    const std::string &device() const { return device_; }
+
+  private:
+    std::string device_;
+    std::string called_;
+    bool is_there_ = false;
+};
 
 } // namespace
 
@@ -111,7 +133,8 @@ bool deliver(int number, const std::string &report) {
     const centre_settings to = centre(number);
     if (to.host.empty()) return false;
     log_printf(LOG_DEBUG, "ALM_DIAL: server %d, alarm_profile %s\n", number, to.profile.c_str());
-    return is_device_ready(to.profile) && report_deliver(to.host, to.port, report);
+    const way_out way(to.profile);
+    return way.is_there() && report_deliver(to.host, to.port, header_text(way.device()) + report);
 }
 
 } // namespace reporting

@@ -62,9 +62,9 @@ class dialler {
         if (failures_ == 0)
             errlog_printf("Connection-Status: request connection for Alarm Reporting");
 
-        std::string text = header_text();
+        std::string text;
         if (failures_ != 0)
-            text += str_printf("Retry Info : Connected after %u total retries.\r\n", failures_);
+            text = str_printf("Retry Info : Connected after %u total retries.\r\n", failures_);
         for (const waiting_report &each : due) text += each.text;
         for (int number = 0; number < centres; ++number) {
             if (!deliver(number, text)) continue;

@@ -14,7 +14,8 @@ void wake();
 
 // ---------------------------------------------------------------- texts
 
-std::string header_text();
+// `device`: the interface through which the centre is reached.
+std::string header_text(const std::string &device);
 std::string zone_text(const zone_report &report);
 std::string exception_text(const std::string &line);
 
@@ -46,7 +47,7 @@ std::uint64_t resume_camera_reports();
 // ---------------------------------------------------------------- a centre
 
 // Whether the centre has all of it: it closed the connection after the end, or acknowledged every
-// byte and stays silent.
+// byte and stays silent. It puts the report's header before it.
 bool deliver(int centre, const std::string &report);
 
 // ---------------------------------------------------------------- the receiver

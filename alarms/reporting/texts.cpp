@@ -21,10 +21,9 @@ std::string plain(std::string text) {
     return text;
 }
 
-std::string local_address() {
+std::string local_address(const std::string &device) {
     ip_address own{};
-    if (net_eth_addrs_get(net_primary_if_get().c_str(), &own, nullptr, nullptr) != 0)
-        return "Unknown";
+    if (net_eth_addrs_get(device.c_str(), &own, nullptr, nullptr) != 0) return "Unknown";
     return str_printf("%d.%d.%d.%d", own[0], own[1], own[2], own[3]);
 }
 
@@ -48,11 +47,11 @@ std::string detectors_text(const zone_report &report) {
 
 } // namespace
 
-std::string header_text() {
+std::string header_text(const std::string &device) {
     const site_identity site = identity();
     std::string text = "Site-Id: " + plain(site.site) + "\r\nArc-ID: " + plain(site.arc) + "\r\n";
     if (site.has_brosk_console) text += "Report: Brosk\r\n";
-    text += "Local-IP: " + local_address() + "\r\n";
+    text += "Local-IP: " + local_address(device) + "\r\n";
     if (!site.nat_ip.empty()) text += "NAT-IP: " + plain(site.nat_ip) + "\r\n";
     if (site.nat_port != 0) text += "NAT-Port: " + std::to_string(site.nat_port) + "\r\n";
     return text;

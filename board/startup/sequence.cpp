@@ -27,6 +27,7 @@
 #include "fs/api/api.h"
 #include "net/firewall/firewall.h"
 #include "net/lldp/lldp.h"
+#include "net/modem/modem.h"
 #include "net/snmp/snmp.h"
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
@@ -142,6 +143,7 @@ constexpr startup_step steps[] = {
     {"late settings", sv_load_late},
     {"recordings", start_image_store},
     {"serial settings", ser_set_all},
+    {"modems", modem_start},
     {"IP watchdog", announce_watchdog},
     {"zones", start_zones},
     {"hardware phase 4", hardware_phase<4>},

@@ -98,13 +98,6 @@ constexpr kept_variable kept_variables[] = {
     {"system_current_pps", number | shown, 4, 1, "Pictures a second"},
     {"rec_bitmaps_mask", number | SV_INDEXED, 4, 2, "Cameras recorded with their bitmaps"},
 
-    {"modem1", text, 64, 1, "First modem"},
-    {"modem2", text, 64, 1, "Second modem"},
-    {"modem3", text, 64, 1, "Third modem"},
-    {"ppp_idle", number, 4, 1, "Seconds after which an idle dial-up link is closed"},
-    {"ppp_ip", SV_IP | SV_NO_STORE, 4, 1, "Address of the dial-up link"},
-    {"ppp_ip_str", SV_IP_STRING | SV_NO_STORE, 4, 1, "The same as text"},
-    {"ppp_link_down", number | SV_NO_STORE, 4, 1, "1: closes the dial-up link"},
     {"workgroup", text, 32, 1, "Workgroup of the file shares"},
     {"download_file_list", text, 64, 1, "List of the files to fetch"},
 

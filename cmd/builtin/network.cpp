@@ -14,6 +14,7 @@
 #include "sysvars/clock/clock.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <optional>
@@ -101,10 +102,16 @@ int print_interface_address(tn_session *session) {
 // Only connections that are dialled have one.
 int print_profile(tn_session *session) {
     const auto words = split_words(session->line);
-    if (words.size() < 2)
+    if (words.size() < 2) {
         tn_printf("BAD parameters for ACTIVE %s\r\n", session->line);
-    else
-        tn_printf("Active profile for %s: none\r\n", str_lower_copy(words[1]).c_str());
+        return 0;
+    }
+    const std::string name = str_lower_copy(words[1]);
+    std::array<char, 64> profile{};
+    if (name.starts_with("com") || name.starts_with("ppp"))
+        net_if_device_name_get(name.c_str(), profile.data(), profile.size());
+    tn_printf("Active profile for %s: %s\r\n", name.c_str(),
+              profile[0] != 0 ? profile.data() : "none");
     return 0;
 }
 

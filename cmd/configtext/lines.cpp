@@ -65,6 +65,21 @@ std::string serial_ports() {
     return text;
 }
 
+std::vector<int> dialled_ports() {
+    std::vector<int> found;
+    for (int port = 0; port < serial_port_count; ++port)
+        if (ser_usage(port) == SERIAL_PPP) found.push_back(port);
+    return found;
+}
+
+std::string dialled_port_list() {
+    std::string text = "PPP to serial port mappings:-\r\n";
+    const std::vector<int> ports = dialled_ports();
+    for (std::size_t n = 0; n < ports.size(); ++n)
+        text += str_printf("\tPPP_Link%zu->ppp%zu->Com%d\r\n", n + 1, n, ports[n] + 1);
+    return text;
+}
+
 std::string resolutions() {
     std::string text = "Supported resolutions:\r\n";
     for (int code = 0; code < RES_CODES; ++code) {
@@ -189,9 +204,9 @@ constexpr config_line lines[] = {
     {"Number of UARTS / slave slot", zero},
 
     {nullptr, [] { return heading("Networking and PPP"); }},
-    {"PPP support 0=disabled,1=enabled,2=dial out", zero},
-    {"Number of PPP ports", zero},
-    {nullptr, [] { return std::string("PPP to serial port mappings:-\r\n"); }},
+    {"PPP support 0=disabled,1=enabled,2=dial out", [] { return std::string("2"); }},
+    {"Number of PPP ports", [] { return std::to_string(dialled_ports().size()); }},
+    {nullptr, dialled_port_list},
     {"Product supports 100BaseT", yes},
     {"Product supports SMB (Network Neighbourhood)", no},
     {"Number of Ethernet ports", [] { return std::to_string(hw_config.ethernet_ports); }},

@@ -52,6 +52,10 @@ extern const std::array<drive_role, 9> drive_roles;
 int set_serial_mode(const std::string &message);
 int show_serial_mode(const std::string &message);
 int check_serial(const std::string &message);
+int set_modem(const std::string &message);
+int show_modem(const std::string &message);
+int set_phone(const std::string &message);
+int show_phone(const std::string &message);
 std::string serial_mode_name(unsigned usage);
 
 int refuse_card_slot(const std::string &message);    // no board here has codec cards

@@ -6,6 +6,7 @@
 #include "drives/setup/setup.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
+#include "net/modem/modem.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/terminal/terminal.h"
 #include "sysvars/serialset/serialset.h"
@@ -130,6 +131,69 @@ int show_serial_mode(const std::string &message) {
     const unsigned usage =
         boot_record(source::pending).serial_usage[static_cast<std::size_t>(port)];
     mci_reply("SERIAL_MODE\\%d\\%s", port + 1, serial_mode_name(usage).c_str());
+    return 0;
+}
+
+// ---------------------------------------------------------------- modems
+
+namespace {
+
+constexpr int dialled_ports = 3;
+
+// In the field `index`, which is argument `argument`; -1 once the reply has refused it.
+int get_dialled_port(const std::string &message, std::size_t index, int argument, int *status) {
+    std::string text;
+    const int port = mci_get_field(message, index, &text) ? port_number(text) : -1;
+    if (text.empty())
+        *status = mci_missing(argument);
+    else if (port < 0 || port >= dialled_ports || !ser_is_usable(port))
+        *status = mci_invalid(argument, "PORT NOT ENABLED");
+    return *status == 0 ? port : -1;
+}
+
+} // namespace
+
+int set_modem(const std::string &message) {
+    int status = 0;
+    const int port = get_dialled_port(message, 2, 1, &status);
+    if (port < 0) return status;
+    std::string code;
+    mci_get_field(message, 3, &code, 10); // without one the modem is asked
+    const bool is_known = !modem_type_name(code).empty() || stricmp(code, "DIRECT") == 0;
+    if (!is_known) code = "HAYES";
+    pending_change_boot(
+        [&](eeprom_boot_data &boot) { strncpy_term(boot.dial_up[port].modem, code); });
+    const std::string name = modem_type_name(code);
+    mci_reply("OK\\SELECTED %s", name.empty() ? code.c_str() : name.c_str());
+    return 0;
+}
+
+int show_modem(const std::string &message) {
+    int status = 0;
+    const int port = get_dialled_port(message, 3, 2, &status);
+    if (port < 0) return status;
+    mci_reply("MODEM\\COM%d\\%s", port + 1, boot_record(source::pending).dial_up[port].modem);
+    return 0;
+}
+
+int set_phone(const std::string &message) {
+    long port = 0;
+    if (const int status = mci_get_number(message, 2, 1, &port, 1, dialled_ports); status != 0)
+        return status;
+    std::string number;
+    if (!mci_get_field(message, 3, &number, 19)) return mci_missing(2);
+    // It becomes a part of a command to the modem.
+    if (number.find_first_not_of("0123456789*#,+- PTWptw") != number.npos) return mci_invalid(2);
+    pending_change_boot(
+        [&](eeprom_boot_data &boot) { strncpy_term(boot.dial_up[port - 1].phone, number); });
+    return mci_ok();
+}
+
+int show_phone(const std::string &message) {
+    long port = 0;
+    if (const int status = mci_get_number(message, 3, 1, &port, 1, dialled_ports); status != 0)
+        return status;
+    mci_reply("PHONE\\%ld\\%s", port, boot_record(source::pending).dial_up[port - 1].phone);
     return 0;
 }
 

@@ -80,6 +80,7 @@ int net_device_ready(const char *name, const char *, int) {
     const std::string port = port_name(name);
     if (port == "lo0") return lan::is_up(port) ? 1 : 0;
     if (const auto found = look_up(name)) return found->is_up ? 1 : 0;
+    if (const auto link = find_link(name)) return link->is_up ? 1 : 0;
     log_printf(LOG_DEBUG, "NETMGR: Cannot find interface (%s) for net_device_ready\n", name);
     return -1;
 }
@@ -104,6 +105,12 @@ int net_link_status_get(const char *name) {
 
 int net_eth_addrs_get(const char *name, ip_address *address, ip_address *netmask,
                       ip_address *gateway) {
+    if (const auto link = find_link(name); link && link->is_up) {
+        if (address != nullptr) *address = link->local;
+        if (netmask != nullptr) *netmask = {255, 255, 255, 255};
+        if (gateway != nullptr) *gateway = link->remote;
+        return 0;
+    }
     const auto found = look_up(name);
     if (!found) return not_found("net_eth_addrs_get", name);
     if (!found->is_up) {
@@ -159,6 +166,7 @@ int net_eth_domain_info_get(const char *name, char *host, std::size_t host_size,
 
 void net_if_device_name_get(const char *name, char *buffer, std::size_t size) {
     const bool is_ethernet = port_name(name).starts_with("eth");
+    if (const auto link = find_link(name)) return strncpy_term({buffer, size}, link->user);
     if (!is_ethernet)
         log_printf(LOG_DEBUG, "NETMGR: Error - couldn't find the interface %s\n", name);
     strncpy_term({buffer, size}, is_ethernet ? "ETHER" : "");

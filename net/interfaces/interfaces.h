@@ -2,9 +2,10 @@
 // on, and the loopback "lo0". It keeps their addresses and the unit's routes, and tells who wants
 // to know when one of them comes or goes.
 //
-// An interface may also be called as users know it: "Ether1" is eth0, "Loopback" lo0. Any thread
-// may call; before the network is up there are no interfaces. Results: 0, or -1 with a line in the
-// log.
+// An interface may also be called as users know it: "Ether1" is eth0, "Loopback" lo0. A connection
+// that is dialled has its serial port's name, "COM1"; the first port that is used for them is also
+// "ppp0" and "PPP_Link1". Any thread may call; before the network is up there are no interfaces.
+// Results: 0, or -1 with a line in the log.
 #pragma once
 
 #include "net/sockets/sockets.h"
@@ -44,13 +45,38 @@ int net_autoip_addr_get(const char *name, ip_address *address);
 int net_eth_domain_info_get(const char *name, char *host, std::size_t host_size, char *domain,
                             std::size_t domain_size, char *dns, std::size_t dns_size);
 
-// "ETHER" for an Ethernet interface, else "".
+// "ETHER" for an Ethernet interface; of a connection that is dialled the name with which its caller
+// has logged in; else "".
 void net_if_device_name_get(const char *name, char *buffer, std::size_t size);
 // The first one that is up, has link and an address; eth0 without any.
 std::string net_primary_if_get();
 
 // The port that a connection comes through: 1 for eth0, 2 for eth1, 0 within the unit.
 int net_socket_port(int socket);
+
+// ---------------------------------------------------------------- connections that are dialled
+//
+// Whoever dials them tells of them here.
+
+struct dialled_link {
+    std::string name; // of the serial port, "COM1"
+    bool is_up = false;
+    bool is_ours = false; // the unit has called
+    std::string user;
+    ip_address local{};
+    ip_address remote{};
+    ip_address network{}; // behind the other end
+    ip_address netmask{}; // 0.0.0.0: there is none
+};
+std::vector<dialled_link> net_links();
+
+void net_link_add(const std::string &name); // a port that isn't connected yet
+// Once packets pass. The unit's default route leads through a connection that it has dialled, and
+// through others only where there is no gateway.
+void net_link_up(const dialled_link &link);
+void net_link_down(const std::string &name);
+
+// ---------------------------------------------------------------- neighbours
 
 struct net_arp_entry {
     ip_address address{};

@@ -42,6 +42,25 @@ bool has_default_route(const way_out &way) {
     });
 }
 
+// True when the way out is a connection that is dialled.
+bool choose_link(bool has_gateway) {
+    if (lan::shows_host()) return false; // the host's ways stay
+    const std::vector<dialled_link> links = net_links();
+    const auto best = std::ranges::find_if(links, [&](const dialled_link &each) {
+        return each.is_up && (each.is_ours || !has_gateway);
+    });
+    if (best == links.end()) return false;
+    if (has_default_route({best->name, ip_none})) return true;
+    lan::delete_default_route();
+    const std::string remote = ip_text(best->remote);
+    const bool is_set = lan::add_route_through(best->name, {}, {}) == 0;
+    log_printf(LOG_DEBUG,
+               is_set ? "NETMGR: Changed PPP default route to via %s/%s\n"
+                      : "NETMGR: Failed to add default route via %s/%s\n",
+               best->name.c_str(), remote.c_str());
+    return is_set;
+}
+
 // So that streams to groups of viewers also leave a unit that knows no gateway.
 void add_multicast_route() {
     constexpr ip_address groups = {224, 0, 0, 0};
@@ -61,6 +80,7 @@ void choose_default_route() {
     static os_mutex changing("DEFROUTE");
     const os_mutex_guard hold(changing);
     const auto best = best_way_out();
+    if (choose_link(best.has_value())) return;
     if (!best) {
         log_printf(LOG_DEBUG, "NETMGR: Warning: no available default gateway found\n");
         lan::delete_default_route();

@@ -5,6 +5,7 @@
 #include "net/interfaces/interfaces.h"
 #include "runtime/sync/guarded.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -38,14 +39,19 @@ struct interface {
 struct table {
     std::size_t most = 0; // 0: not initialised
     std::vector<interface> interfaces;
+    std::vector<dialled_link> links; // in the order of their ports
     std::string host_name;
     std::string system_name;
     std::vector<ip_address> dns_servers; // those that were set
 
     interface *find(std::string_view name);
+    dialled_link *find_link(std::string_view name);
 };
 // Never held while handlers run or variables change.
 os_guarded<table> &interfaces();
+
+// A copy.
+std::optional<dialled_link> find_link(std::string_view name);
 
 // "eth0" for "Ether1", "lo0" for "Loopback", any other name as it stands.
 std::string port_name(std::string_view name);

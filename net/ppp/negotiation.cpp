@@ -7,7 +7,7 @@ namespace ppp {
 buffer packet(std::uint8_t code, std::uint8_t number, view content) {
     const std::size_t length = content.size() + 4;
     buffer whole{code, number, static_cast<std::uint8_t>(length >> 8),
-                static_cast<std::uint8_t>(length)};
+                 static_cast<std::uint8_t>(length)};
     whole.insert(whole.end(), content.begin(), content.end());
     return whole;
 }

@@ -58,8 +58,8 @@ class line_protocol : public negotiation {
     answer judge(std::uint8_t type, buffer &value) override {
         switch (type) {
         case RECEIVE_UNIT:
-            largest_packet_ = std::clamp(static_cast<int>(number_in(value)), smallest_packet,
-                                         usual_packet);
+            largest_packet_ =
+                std::clamp(static_cast<int>(number_in(value)), smallest_packet, usual_packet);
             return answer::ack;
         case CONTROL_CHARACTERS: // all are escaped anyway
         case SHORT_PROTOCOL:     // the other end would understand them
@@ -110,8 +110,8 @@ class line_protocol : public negotiation {
             return true;
         }
         case PROTOCOL_REJECT:
-            has_refused_ip_ = packet.content.size() >= 2 &&
-                              (number_in(packet.content.first(2)) & 0x7fff) == IP;
+            has_refused_ip_ =
+                packet.content.size() >= 2 && (number_in(packet.content.first(2)) & 0x7fff) == IP;
             return true;
         case ECHO_REPLY:
         case DISCARD: return true;
@@ -266,8 +266,7 @@ void ppp_link::ends::send_login(std::uint64_t now) {
     for (const std::string &word : {options.user, options.password}) {
         const std::size_t length = std::min<std::size_t>(word.size(), 255);
         words.push_back(static_cast<std::uint8_t>(length));
-        words.insert(words.end(), word.begin(),
-                     word.begin() + static_cast<std::ptrdiff_t>(length));
+        words.insert(words.end(), word.begin(), word.begin() + static_cast<std::ptrdiff_t>(length));
     }
     append_frame(line, PAP, ppp::packet(1, 1, words));
 }

@@ -120,7 +120,9 @@ TEST(Ppp, AnswersAChallenge) {
     ppp::frame_reader().read(end.take_line(), [&](std::uint16_t protocol, ppp::view packet) {
         if (protocol == ppp::CHAP) answer.assign(packet.begin(), packet.end());
     });
-    const buffer expected{0x02, 0x01, 0x00, 0x1a, 0x10, 0x11, 0x66, 0xc5, 0xa4, 0xd6, 0x53, 0xb5, 0xf4, 0x1c, 0xc0, 0x43, 0x15, 0x12, 0xa9, 0x1a, 0x1c, 'd', 'e', 'p', 'o', 't'};
+    const buffer expected{0x02, 0x01, 0x00, 0x1a, 0x10, 0x11, 0x66, 0xc5, 0xa4,
+                          0xd6, 0x53, 0xb5, 0xf4, 0x1c, 0xc0, 0x43, 0x15, 0x12,
+                          0xa9, 0x1a, 0x1c, 'd',  'e',  'p',  'o',  't'};
     EXPECT_EQ(answer, expected);
 }
 
@@ -135,10 +137,13 @@ TEST(Ppp, RandomPacketsDoNoHarm) {
             const unsigned length = random() % 40;
             packet = {static_cast<std::uint8_t>(random() % 12), 1, 0,
                       static_cast<std::uint8_t>(length)};
-            while (packet.size() < length) packet.push_back(static_cast<std::uint8_t>(random() % 9));
-            constexpr std::uint16_t protocols[] = {ppp::LCP, ppp::PAP, ppp::CHAP, ppp::IPCP, 0x80fd};
+            while (packet.size() < length)
+                packet.push_back(static_cast<std::uint8_t>(random() % 9));
+            constexpr std::uint16_t protocols[] = {ppp::LCP, ppp::PAP, ppp::CHAP, ppp::IPCP,
+                                                   0x80fd};
             ppp::append_frame(line, protocols[random() % std::size(protocols)], packet);
-            if (random() % 8 == 0) line[random() % line.size()] = static_cast<std::uint8_t>(random());
+            if (random() % 8 == 0)
+                line[random() % line.size()] = static_cast<std::uint8_t>(random());
             end.receive(line, now);
             end.take_line();
         }

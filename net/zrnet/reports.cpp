@@ -158,5 +158,7 @@ std::string zrnet_address_report() {
         line(uses_dhcp ? "subnet mask: " : "Subnet mask: ", ip_text(now.netmask));
         if (uses_dhcp) line("DNS system name: ", now.dns_name.data());
     }
+    for (const dialled_link &each : net_links())
+        if (each.is_up) text += "PPP IP address : " + ip_text(each.local) + "<br>\r\n";
     return text;
 }

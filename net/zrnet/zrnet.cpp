@@ -6,6 +6,7 @@
 #include "net/interfaces/interfaces.h"
 #include "net/ipv4/ipv4.h"
 #include "net/mdns/mdns.h"
+#include "net/modem/modem.h"
 #include "net/zrnet/internal.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -175,6 +176,7 @@ void zrnet_start() {
     configure_vlans();
     sys_set_network_calls(&network_calls);
     create_settings();
+    modem_settings_init();
     if (mdns_start() != 0) log_printf(LOG_DEBUG, "ZRNET: Error starting mDNS\n");
     add_commands();
     netmgr_start(); // last: a lease may be there at once

@@ -45,7 +45,8 @@ class uart : public device {
     enum input : std::uint8_t { cts = 0x10, dsr = 0x20, ring = 0x40, carrier = 0x80 };
     void set_inputs(std::uint8_t levels);
 
-    // Its data terminal ready. `was_dropped` tells whether that was off since it was asked for last.
+    // Its data terminal ready. `was_dropped` tells whether that was off since it was asked for
+    // last.
     bool is_unit_ready(bool *was_dropped);
 
     unsigned bytes_per_second();

@@ -229,7 +229,8 @@ void telephone_modem::listen_to_unit() {
     std::array<std::uint8_t, 4096> bytes;
     for (;;) {
         if (!to_line_.empty()) {
-            const ssize_t count = send(line_, to_line_.data(), to_line_.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+            const ssize_t count =
+                send(line_, to_line_.data(), to_line_.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
             if (count > 0) to_line_.erase(0, static_cast<std::size_t>(count));
             if (!to_line_.empty()) return; // the unit waits, too
         }
@@ -260,9 +261,9 @@ void telephone_modem::speak_to_unit() {
     to_unit_.erase(0, count);
     next_arrival_ =
         steady::now() +
-        (count > 0 ? std::chrono::microseconds(1'000'000 * count /
-                                               std::max(port_.bytes_per_second(), 1U))
-                   : std::chrono::microseconds(100'000)); // it wakes us earlier
+        (count > 0
+             ? std::chrono::microseconds(1'000'000 * count / std::max(port_.bytes_per_second(), 1U))
+             : std::chrono::microseconds(100'000)); // it wakes us earlier
 }
 
 } // namespace

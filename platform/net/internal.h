@@ -15,8 +15,8 @@ int port_towards(const address &target, std::string &interface);
 // Linux's name and number of an own port; EPERM for the host's, ENODEV when it isn't there.
 int find_own(std::string_view port, std::string &interface, int &index);
 
-// Whether any port is the host's.
-bool shows_host();
+// Linux's name for an own port that the machine file doesn't have; "" when it's gone.
+void note_own_interface(std::string_view port, const std::string &interface);
 
 // Every own port, virtual networks included.
 std::vector<std::string> own_ports();

@@ -27,6 +27,8 @@ void power_on();
 // What Linux calls the interface behind the port; "" while there is none.
 std::string linux_name(std::string_view port);
 bool is_own(std::string_view port);
+// Whether any port is the host's.
+bool shows_host();
 
 int set_up(std::string_view port);
 mac hardware(std::string_view port);
@@ -64,6 +66,26 @@ class packets {
     int socket_ = -1;
     int interface_ = 0;
     int protocol_ = 0;
+};
+
+// An own port between two machines, whose packets the unit carries itself. It goes with the object.
+class tunnel {
+  public:
+    // `error` is EPERM where the machine file doesn't allow it.
+    tunnel(std::string_view port, const address &local, const address &remote, int mtu);
+    ~tunnel();
+    tunnel(const tunnel &) = delete;
+    tunnel &operator=(const tunnel &) = delete;
+    int error() const { return error_; }
+
+    // The length of the next packet that wants to the other end, or 0. It doesn't wait.
+    std::size_t receive(std::span<std::uint8_t> packet) const;
+    bool send(std::span<const std::uint8_t> packet) const; // one that came from there
+
+  private:
+    std::string port_;
+    int file_ = -1;
+    int error_ = 0;
 };
 
 // ---------------------------------------------------------------- addresses
@@ -105,6 +127,8 @@ std::vector<route> routes();
 // other that the machine has.
 int add_route(const address &destination, const address &netmask, const address &gateway);
 int delete_route(const address &destination, const address &netmask, const address &gateway);
+// Through the own port itself, whose other end is the only one there.
+int add_route_through(std::string_view port, const address &destination, const address &netmask);
 // The default routes of all own ports; ESRCH when there is none.
 int delete_default_route();
 

@@ -23,16 +23,16 @@ namespace {
 
 using namespace lan;
 
-// Virtual networks by their port's name, with Linux's name for each.
+// Virtual networks and tunnels by their port's name, with Linux's name for each.
 struct {
     std::mutex lock;
     std::map<std::string, std::string, std::less<>> names;
-} vlans;
+} made_ports;
 
 std::string own_interface(std::string_view port) {
     {
-        const std::lock_guard hold(vlans.lock);
-        if (const auto found = vlans.names.find(port); found != vlans.names.end())
+        const std::lock_guard hold(made_ports.lock);
+        if (const auto found = made_ports.names.find(port); found != made_ports.names.end())
             return found->second;
     }
     return machine::network(port).interface;
@@ -119,9 +119,17 @@ std::vector<std::string> own_ports() {
     std::vector<std::string> found;
     for (const char *port : {"eth0", "eth1"})
         if (machine::network(port).kind == machine::network_kind::own) found.emplace_back(port);
-    const std::lock_guard hold(vlans.lock);
-    for (const auto &[name, interface] : vlans.names) found.push_back(name);
+    const std::lock_guard hold(made_ports.lock);
+    for (const auto &[name, interface] : made_ports.names) found.push_back(name);
     return found;
+}
+
+void note_own_interface(std::string_view port, const std::string &interface) {
+    const std::lock_guard hold(made_ports.lock);
+    if (interface.empty())
+        made_ports.names.erase(std::string(port));
+    else
+        made_ports.names.insert_or_assign(std::string(port), interface);
 }
 
 int find_own(std::string_view port, std::string &interface, int &index) {
@@ -254,8 +262,7 @@ int add_vlan(std::string_view name, std::string_view port, int id) {
     request.close(data);
     request.close(info);
     if (const int error = request.send(); error != 0) return error;
-    const std::lock_guard hold(vlans.lock);
-    vlans.names.insert_or_assign(std::string(name), interface);
+    note_own_interface(name, interface);
     return 0;
 }
 

@@ -106,6 +106,22 @@ int add_route(const address &destination, const address &netmask, const address 
     return change_route(RTM_NEWROUTE, NLM_F_CREATE | NLM_F_EXCL, destination, netmask, gateway);
 }
 
+int add_route_through(std::string_view port, const address &destination, const address &netmask) {
+    std::string interface;
+    int index = 0;
+    if (const int error = find_own(port, interface, index); error != 0) return error;
+    rtmsg record = route_record(netmask);
+    record.rtm_protocol = RTPROT_STATIC;
+    record.rtm_type = RTN_UNICAST;
+    record.rtm_scope = RT_SCOPE_LINK;
+    netlink_request request(RTM_NEWROUTE, NLM_F_CREATE | NLM_F_EXCL, record);
+    if (record.rtm_dst_len != 0)
+        request.add(RTA_DST, destination);
+    else
+        request.add(RTA_PRIORITY, default_metric);
+    return request.add(RTA_OIF, index).send();
+}
+
 int delete_route(const address &destination, const address &netmask, const address &gateway) {
     return change_route(RTM_DELROUTE, 0, destination, netmask, gateway);
 }

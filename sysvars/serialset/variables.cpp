@@ -14,7 +14,7 @@ namespace serialset {
 
 namespace {
 
-std::atomic<void (*)()> usage_watcher{nullptr};
+std::array<std::atomic<void (*)()>, 4> usage_watchers{};
 
 sv_word port_to_set;
 sv_word port_under_test;
@@ -72,7 +72,8 @@ void on_usage(const sv_change &change) {
         usage = SERIAL_DISABLED;
     }
     store_usage(port, usage);
-    if (const auto watcher = usage_watcher.load()) watcher();
+    for (const auto &each : usage_watchers)
+        if (const auto watcher = each.load()) watcher();
 }
 
 void on_port_to_set(const sv_change &) {
@@ -192,5 +193,8 @@ void create_variables() {
 } // namespace serialset
 
 void ser_watch_usages(void (*watcher)()) {
-    serialset::usage_watcher = watcher;
+    for (auto &each : serialset::usage_watchers) {
+        void (*nobody)() = nullptr;
+        if (each.compare_exchange_strong(nobody, watcher)) return;
+    }
 }

@@ -2,7 +2,9 @@
 //
 // "/tool/telnet/7" is the connected socket 7, which stays its owner's;
 // "/tool/telnet/HOST/ETHER/PORT" connects to another machine, and the last close ends that
-// connection. The operations are those of board/tooldev.
+// connection. In place of ETHER a profile of etc/profiles may stand, which is then dialled.
+// "/tool/telnet/arc/HOST/ETHER" takes the alarm centre's port of the boot record. The operations
+// are those of board/tooldev.
 #pragma once
 
 #include "board/tooldev/tooldev.h"

@@ -1,0 +1,222 @@
+// What others ask of the managers.
+#include "net/modem/internal.h"
+
+#include "net/hosts/hosts.h"
+#include "net/interfaces/interfaces.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
+#include "runtime/text/text.h"
+#include "sysvars/serialset/serialset.h"
+
+#include <utility>
+
+namespace modems {
+
+namespace {
+
+std::array<os_sem, port_count> news;
+
+constexpr int attempts = 3;
+constexpr int pause_seconds = 15;
+// Longer than any attempt can take.
+constexpr int patience_seconds = 240;
+
+std::uint32_t attempt(int port, const std::string &profile) {
+    log_printf(LOG_DEBUG, "NET_MGR (PPP): Dialling connection %s\n", profile.c_str());
+    auto request = std::make_shared<dial_request>(profile);
+    {
+        const auto all = ports().lock();
+        port_state &state = (*all)[static_cast<std::size_t>(port)];
+        if (state.under_way == nullptr)
+            state.request = state.under_way = request;
+        else if (stricmp(state.under_way->profile, profile) == 0)
+            request = state.under_way; // for both
+        else
+            return FAILED;
+    }
+    wake_manager(port);
+    std::uint32_t result = 0;
+    OS_EVENT_FLAG_TIMEDWAIT(&request->result, CONNECTED | FAILED | TIMED_OUT, OS_EVENT_ANY, &result,
+                            patience_seconds * os_ticks_per_second());
+    return result;
+}
+
+// True when the port is connected as the profile says; its user counts from then on.
+bool join(int port, const std::string &profile) {
+    const auto all = ports().lock();
+    port_state &state = (*all)[static_cast<std::size_t>(port)];
+    if (stricmp(state.connected, profile) != 0) return false;
+    ++state.users;
+    return true;
+}
+
+int port_of_profile(const std::string &profile, const char *purpose) {
+    const net_profile *const found = net_profile_find(profile);
+    if (found == nullptr) {
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Error - could not find profile %s for %s\n",
+                   profile.c_str(), purpose);
+        return -1;
+    }
+    const int port = find_port(found->port);
+    if (port < 0)
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Cannot find PPP interface %s for %s\n",
+                   found->port.c_str(), purpose);
+    return port;
+}
+
+void hang_up(int port) {
+    log_printf(LOG_DEBUG, "NET_MGR (PPP): Hanging up connection %s\n", port_name(port).c_str());
+    (*ports().lock())[static_cast<std::size_t>(port)].is_to_hang_up = true;
+    wake_manager(port);
+}
+
+void start_missing_managers() {
+    for (int port = 0; port < port_count; ++port)
+        if (ser_usage(port) == SERIAL_PPP && find_port(port_name(port)) < 0)
+            net_ppp_start(port_name(port));
+}
+
+} // namespace
+
+os_guarded<std::array<port_state, port_count>> &ports() {
+    static os_guarded<std::array<port_state, port_count>> all("PPPLIST");
+    return all;
+}
+
+void wake_manager(int port) {
+    os_sem_post(&news[static_cast<std::size_t>(port)]);
+}
+
+void wait_for_news(int port, int milliseconds) {
+    os_sem &sem = news[static_cast<std::size_t>(port)];
+    os_sem_timedwait(&sem, (milliseconds + 9) / 10);
+    while (os_sem_trywait(&sem) == 0) continue;
+}
+
+std::string port_name(int port) {
+    return "COM" + std::to_string(port + 1);
+}
+
+int find_port(const std::string &name) {
+    const std::vector<dialled_link> links = net_links();
+    const auto all = ports().lock();
+    for (int port = 0; port < port_count; ++port) {
+        if (!(*all)[static_cast<std::size_t>(port)].has_manager) continue;
+        if (stricmp(name, port_name(port)) == 0) return port;
+        for (std::size_t i = 0; i < links.size(); ++i)
+            if (links[i].name == port_name(port) &&
+                (stricmp(name, "ppp" + std::to_string(i)) == 0 ||
+                 stricmp(name, "PPP_Link" + std::to_string(i + 1)) == 0))
+                return port;
+    }
+    return -1;
+}
+
+} // namespace modems
+
+using namespace modems;
+
+int net_ppp_dialout(const std::string &profile) {
+    const int port = port_of_profile(profile, "dialout");
+    if (port < 0) return -1;
+    for (int attempt_number = 1; !join(port, profile); ++attempt_number) {
+        const std::uint32_t result = attempt(port, profile);
+        if ((result & CONNECTED) != 0) {
+            log_printf(LOG_DEBUG, "NET_MGR (PPP): Successfully dialled out to %s\n",
+                       profile.c_str());
+            if (join(port, profile)) return 0;
+        }
+        log_printf(LOG_DEBUG,
+                   (result & FAILED) != 0 ? "NET_MGR (PPP): Failed to dial out to %s\n"
+                                          : "NET_MGR (PPP): Timed out while dialling %s\n",
+                   profile.c_str());
+        if (attempt_number == attempts) {
+            log_printf(LOG_DEBUG, "NET_MGR (PPP): Failed to dialout %d times, giving up\n",
+                       attempts);
+            return -1;
+        }
+        OS_SLEEP(pause_seconds * os_ticks_per_second());
+    }
+    return 0;
+}
+
+int net_ppp_hangup_profile(const std::string &profile) {
+    const int port = port_of_profile(profile, "hangup");
+    if (port < 0) return -1;
+    {
+        const auto all = ports().lock();
+        port_state &state = (*all)[static_cast<std::size_t>(port)];
+        if (state.users > 0) --state.users;
+        if (state.users > 0 || stricmp(state.connected, profile) != 0) return 0;
+    }
+    hang_up(port);
+    return 0;
+}
+
+int net_ppp_hangup(const std::string &name) {
+    const int port = find_port(name);
+    if (port < 0) return -1;
+    (*ports().lock())[static_cast<std::size_t>(port)].users = 0;
+    hang_up(port);
+    return 0;
+}
+
+int net_mdm_ready(const std::string &name) {
+    const int port = find_port(name);
+    if (port < 0) return net_device_ready(name.c_str());
+    const int state = (*ports().lock())[static_cast<std::size_t>(port)].state;
+    log_printf(LOG_DEBUG, "NETMGR: modem manager state %d\n", state);
+    return state > 4 && state < 17 ? 1 : 0;
+}
+
+int net_mdm_control(const std::string &name, const std::string &text, bool hang_up_for_it) {
+    constexpr std::size_t longest = 255;
+    const int port = find_port(name);
+    if (port < 0 || text.size() >= longest) {
+        log_printf(LOG_DEBUG, "NETMGR: Cannot find PPP interface for net_mdm_control(%s)\n",
+                   name.c_str());
+        return -1;
+    }
+    {
+        const auto all = ports().lock();
+        port_state &state = (*all)[static_cast<std::size_t>(port)];
+        state.once = text + "\r";
+        state.is_to_restart = true;
+    }
+    if (hang_up_for_it) hang_up(port);
+    wake_manager(port);
+    return 0;
+}
+
+int net_ppp_start(const std::string &name) {
+    for (int port = 0; port < port_count; ++port) {
+        if (stricmp(name, port_name(port)) != 0) continue;
+        {
+            const auto all = ports().lock();
+            bool &has_manager = (*all)[static_cast<std::size_t>(port)].has_manager;
+            if (std::exchange(has_manager, true)) {
+                log_printf(LOG_DEBUG, "NETMGR: Cannot bring up PPP interface %s - already up!\n",
+                           name.c_str());
+                return -1;
+            }
+        }
+        net_link_add(port_name(port));
+        if (create_task(("MODEMMGR_" + port_name(port)).c_str(), manage, port, nullptr, 8192, 10) !=
+            nullptr)
+            return 0;
+        (*ports().lock())[static_cast<std::size_t>(port)].has_manager = false;
+        log_printf(LOG_DEBUG, "NETMGR: Error creating modem management thread for %s\n",
+                   name.c_str());
+        return -1;
+    }
+    log_printf(LOG_DEBUG, "NETMGR: Cannot find PPP interface %s for bringing up\n", name.c_str());
+    return -1;
+}
+
+void modem_start() {
+    ser_watch_usages([] {
+        servant_request({.kind = servant_kind::call, .function = start_missing_managers}, false);
+    });
+    start_missing_managers();
+}

@@ -1,0 +1,134 @@
+#include "net/modem/internal.h"
+
+#include "board/eeprom/eeprom.h"
+#include "board/tooldev/tooldev.h"
+#include "fs/posix/descriptor.h"
+#include "net/hosts/hosts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "sysvars/registry/sysvars.h"
+#include "sysvars/serialset/serialset.h"
+#include "tests/support/far_end.h"
+#include "tests/support/home.h"
+#include "tests/support/in_task.h"
+
+#include <array>
+#include <atomic>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace modems;
+using chip::uart;
+
+TEST(ModemTypes, ComeFromAFileAndAreKnownByTheirBeginning) {
+    const std::string long_text(300, 'S');
+    const auto found =
+        parse_types("# mine\n[MyModem]\r\nname=A modem\ninit=ATS0=1&D2\ndtr=1\ntype=2\n"
+                    "[" +
+                    long_text + "]\nreset=" + long_text + "\n");
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0].name, "A modem");
+    EXPECT_EQ(found[0].init, "ATS0=1&D2\r");
+    EXPECT_EQ(found[0].save, "");
+    EXPECT_TRUE(found[0].negates_ready);
+    EXPECT_EQ(found[0].kind, modem_kind::always_on);
+    EXPECT_EQ(found[1].reset, long_text + "\r");
+    for (const auto &[code, name] : std::initializer_list<std::pair<const char *, const char *>>{
+             {"33600bps", "KTX 33600"},
+             {"", "Auto detect"},
+             {"336", ""},
+             {"hayes", "Generic AT Modem"}})
+        EXPECT_EQ(modem_type_name(code), name) << code;
+}
+
+// A modem on COM2 that does what the test says when it's told to dial.
+class Modem : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static const test_home home;
+        tool_mount();
+        log_init("/tool/nil");
+        const auto ends = start_serial_ports();
+        end = ends[port];
+        other = ends[0];
+        ser_init();
+        net_profiles_load();
+        strncpy_term(eeprom_boot.dial_up[port].phone, "3002");
+        set_inputs(0);
+        ASSERT_EQ(set_sysvar("port_type[1]", "2"), 0);
+        modem_start();
+    }
+    static constexpr int port = 1;
+
+    static void set_inputs(int more) {
+        end->model.set_inputs(static_cast<std::uint8_t>(uart::cts | uart::dsr | more));
+    }
+    // Answers commands for so long, or until it's told to dial.
+    static bool pass(int milliseconds) {
+        for (; milliseconds > 0; milliseconds -= 10) {
+            kernel::advance(10);
+            for (const char each : end->take()) {
+                if (each != '\r') {
+                    command += each;
+                    continue;
+                }
+                const std::string told = std::exchange(command, {});
+                if (told == "ATD3002") return true;
+                if (told.find("AT") == told.npos) continue;
+                end->give(told == "ATI" ? "\r\n5601\r\n" : "\r\nOK\r\n");
+                all_commands += told + " ";
+            }
+        }
+        return false;
+    }
+
+    static inline far_end *end = nullptr;
+    static inline far_end *other = nullptr; // of COM1
+    static inline std::string command;
+    static inline std::string all_commands;
+};
+
+// Nobody waits for ever, and each time the modem is ready again before the next attempt.
+TEST_F(Modem, WhoeverDialsGetsAnAnswer) {
+    static std::atomic<int> result{1};
+    pass(15'000);
+    EXPECT_EQ(str_trim(all_commands), "AT ATI ATZ4 AT&C1&H1E0&D2Y0S0=1L0 AT&W0");
+    EXPECT_EQ(net_mdm_ready("PPP_Link1"), 1);
+    in_task([] { result = net_ppp_dialout("username"); });
+
+    ASSERT_TRUE(pass(2000));
+    end->give("\r\nBUSY\r\n");
+
+    ASSERT_TRUE(pass(20'000)) << "after BUSY";
+    set_inputs(uart::carrier);
+    pass(5000);
+    set_inputs(0); // hung up while both ends were to agree
+
+    ASSERT_TRUE(pass(20'000)) << "after a call that was cut";
+    set_inputs(uart::carrier); // and silence
+    pass(55'000);
+    EXPECT_EQ(result, 1);
+    pass(7000);
+    EXPECT_EQ(result, -1);
+    set_inputs(0);
+    pass(20'000);
+    EXPECT_EQ(net_mdm_ready("COM2"), 1);
+}
+
+TEST_F(Modem, AnAnswerIsReadWithoutTheLineEndsAroundIt) {
+    static const posix::descriptor line("/tool/com1", posix::RDWR);
+    static std::array<char, 40> text{};
+    static std::atomic<int> length{0};
+    in_task([] { length = modem_wait_response(line.fd(), text.data(), text.size(), 1); });
+    other->give("\r\n+CSQ: 12,0\r\n");
+    kernel::advance(100);
+    EXPECT_EQ(length, 10);
+    EXPECT_STREQ(text.data(), "+CSQ: 12,0");
+    in_task([] { length = modem_wait_response(line.fd(), text.data(), text.size(), 1); });
+    kernel::advance(11'000);
+    EXPECT_EQ(length, -1) << "silence";
+}
+
+} // namespace

@@ -1,0 +1,70 @@
+#!/usr/bin/env python3
+"""A site without a network: it phones its alarm centre, another unit, and is phoned."""
+import sys
+
+from support import networks, telephone
+from support.telnet import start_console
+from support.unit import SMALL_MACHINE, Unit
+
+networks.enter()
+networks.plug("lan0")
+office = networks.Network("10.1.0")
+office.connect("lan0")
+networks.run("ip address add 10.1.0.2/24 dev lan0")
+networks.run("ip link set lan0 up")
+office.run("ip link set lo up")
+lines = telephone.Exchange({3001: None, 3002: office})
+
+
+PROFILES = """depot secret COM1 3002 0.0.0.0 0.0.0.0
+wrong password COM1 3002 0.0.0.0 0.0.0.0
+site secret COM1 3001 0.0.0.0 0.0.0.0
+"""
+
+
+def start(number, network=None):
+    machine = SMALL_MACHINE.replace("[board]", "[board]\ncameras = 1").replace("[serial]", f"[serial]\ncom1 = modem {number}")
+    unit = Unit(sys.argv[1], machine + "[alarms]\ncontacts = 4\n[network]\neth0 = none\nppp = own\n", network=network)
+    console = start_console(unit)
+    with open(unit.path("nvd0/profiles"), "w") as file:
+        file.write(PROFILES)
+    console.run("copy /nvd0/profiles /mdd0/etc/profiles")
+    unit.end()
+    console = start_console(unit)
+    console.choose(**{"port_type[0]": 2})
+    return unit, console
+
+
+def wait_until_ready(unit, after=0):
+    """Where the log says that its modem takes calls."""
+    return unit.wait_for("now waiting for Carrier Detect", 30, after)
+
+
+def dial(unit, console, profile):
+    answer = console.run(f"dial {profile}")
+    unit.expect(f"Connected to {profile}" in answer, answer)
+
+
+site, at_site = start(3001)
+centre, at_centre = start(3002, office)
+
+# ---------------------------------------------------------------- an alarm report phones its way
+at_centre.choose(builtin_alm_recv=1)
+at_site.choose(**{"alarm_reporting": 1, "alarm_host0": "10.0.0.1", "alarm_port0": 2323, "alarm_profile0": "depot",
+                  "alarm_title[0]": "Gate", "alarm_mode[0]": 9, "alm_enable": 1})
+site_ready, centre_ready = wait_until_ready(site), wait_until_ready(centre)
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
+site.wait_for("1 reports delivered", 40)
+centre.expect_soon(lambda: b"Gate, " in centre.get("events.cgi?format=csv&text="), "the centre has no event")
+
+# ---------------------------------------------------------------- whatever ends a call, the next one works
+site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
+dial(centre, at_centre, "site")
+lines.cut()
+site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
+dial(site, at_site, "depot")
+site.cut_power()
+wait_until_ready(centre, centre_ready)
+site.start()  # the contact is still closed
+site.wait_for("1 reports delivered", 60)
