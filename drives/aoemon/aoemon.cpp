@@ -6,6 +6,7 @@
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 
 #include <algorithm>
@@ -131,16 +132,27 @@ int aoe_release(int drive, bool force) {
     return aoe_ask([=] { return aoe_do_release(drive, force); });
 }
 
+// One at a time formats; "AOE_MON" doesn't wait for that.
+static os_mutex formatting("AOE_FORMAT");
+
 int aoe_format(int drive) {
-    return aoe_ask([=] { return aoe_do_format(drive); });
+    const os_mutex_guard alone(formatting);
+    if (const int status = aoe_ask([=] { return aoe_begin_format(drive); }); status < 0)
+        return status;
+    const std::string name = "DE" + std::to_string(drive);
+    const int formatted = fs_format(name.c_str(), "FAT", name.c_str());
+    const int mounted = aoe_ask([=] { return aoe_end_format(drive); });
+    return formatted < 0 ? formatted : mounted;
 }
 
 int aoe_fdisk(const std::string &device, int partitions) {
     if (partitions < 0 || partitions > aoe_most_partitions) return -OS_EINVAL;
+    const os_mutex_guard alone(formatting);
     const bool has_copy = aoe_wants_copy(device);
     const int status = let_others_go(aoe_ask([=] { return aoe_begin_fdisk(device); }));
     if (status < 0) return status;
-    return aoe_ask([=] { return aoe_do_fdisk(device, partitions, has_copy); });
+    const int made = aoe_divide(device, partitions);
+    return made < 0 ? made : aoe_ask([=] { return aoe_end_fdisk(device, made, has_copy); });
 }
 
 int aoe_init_config(const std::string &device) {

@@ -12,7 +12,8 @@
 
 // ---------------------------------------------------------------- one partition
 
-int aoe_do_format(int number) {
+// The image store leaves a drive with its mount, and records there again once it is back.
+int aoe_begin_format(int number) {
     if (number < 0 || number >= aoe_most_drives) return -OS_EINVAL;
     const aoe_logical_drive drive = aoe_drive_at(number);
     const std::string name = "DE" + std::to_string(number);
@@ -21,16 +22,19 @@ int aoe_do_format(int number) {
                    name.c_str());
         return drive.is(AOE_DEFINED) && drive.is(AOE_PRESENT) ? -OS_EINVAL : -OS_ENODEV;
     }
-    const auto config = drv_config_lookup(name);
-    // The image store leaves a drive with its mount, and records there again once it is back.
     for (const fs_mount_record &each : fs_get_mount_list(name.c_str()))
         fs_umount(each.mount_point.c_str());
-    const int status = mkfs_and_mount(name, *config, name);
-    if (status != 0) mount_drive(name, *config);
-    aoe_logical_drive now = drive;
-    now.clear(AOE_MOUNTED);
-    if (!fs_get_mount_list(name.c_str()).empty()) now.set(AOE_MOUNTED);
-    aoe_keep_drive(number, now);
+    return 0;
+}
+
+int aoe_end_format(int number) {
+    const std::string name = "DE" + std::to_string(number);
+    aoe_logical_drive drive = aoe_drive_at(number);
+    if (!drive.is(AOE_LOADED)) return -OS_ENODEV; // taken meanwhile
+    const int status = mount_drive(name, *drv_config_lookup(name));
+    drive.clear(AOE_MOUNTED);
+    if (status == 0) drive.set(AOE_MOUNTED);
+    aoe_keep_drive(number, drive);
     return status;
 }
 
@@ -125,17 +129,19 @@ int aoe_begin_fdisk(const std::string &device) {
     return status < 0 ? status : before && aoe_has_other_owners(*before) ? 1 : 0;
 }
 
-int aoe_do_fdisk(const std::string &device, int partitions, bool has_copy) {
+int aoe_divide(const std::string &device, int partitions) {
     std::int64_t capacity = 0;
-    int status = find_capacity(device, &capacity);
-    if (status < 0) return status;
+    if (const int status = find_capacity(device, &capacity); status < 0) return status;
     const partition_info plan = plan_of(*aoe_address::of(device), capacity, partitions);
-    status = divide(device, plan);
-    if (status < 0) return status;
+    const int status = divide(device, plan);
+    return status < 0 ? status : static_cast<int>(plan.entries.size());
+}
+
+int aoe_end_fdisk(const std::string &device, int partitions, bool has_copy) {
     aoe_ownership fresh;
-    fresh.count = std::min(static_cast<int>(plan.entries.size()), aoe_most_partitions);
+    fresh.count = std::min(partitions, aoe_most_partitions);
     if (has_copy) fresh.copy_sector = aoe_choose_copy_sector(device);
-    status = aoe_write_ownership(device, fresh);
+    const int status = aoe_write_ownership(device, fresh);
     if (status == 0)
         log_printf(LOG_DEBUG,
                    "AOE_MON: Device %s partitions reinitialised, %d parts available for "

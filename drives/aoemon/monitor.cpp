@@ -2,6 +2,7 @@
 
 #include "drives/aoe/aoe.h"
 #include "drives/aoemon/commands.h"
+#include "drives/setup/setup.h"
 #include "fs/devices/devices.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -93,6 +94,7 @@ void aoe_mon_init() {
     aoe_create_settings();
     aoe_add_commands();
     aoe_post(load_table);
+    drv_on_application_drive([] { aoe_post(aoe_look_at_new_drive); });
     if (create_task("AOE_MON", monitor_task, 0, nullptr, 32 * 1024, 8) == nullptr)
         log_printf(LOG_ERROR, "AOE_MON: the task can't be created\n");
 }

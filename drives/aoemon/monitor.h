@@ -34,12 +34,19 @@ void aoe_disk_went(const std::string &device);
 // The drive's number.
 int aoe_do_claim(const std::string &device, int partition, int drive, bool force);
 int aoe_do_release(int drive, bool force);
-int aoe_do_format(int drive);
 int aoe_do_init_config(const std::string &device, bool keeps_claims);
 int aoe_do_clear_partition(const std::string &device, int partition);
-// Both steps of dividing a disk; others get their time in between.
+int aoe_begin_format(int drive);
+int aoe_end_format(int drive);
 int aoe_begin_fdisk(const std::string &device);
-int aoe_do_fdisk(const std::string &device, int partitions, bool has_copy);
+int aoe_end_fdisk(const std::string &device, int partitions, bool has_copy);
+
+// ---------------------------------------------------------------- elsewhere
+
+// Takes minutes, in which the thread has to hear what other units do. The number of partitions.
+int aoe_divide(const std::string &device, int partitions);
+
+// ---------------------------------------------------------------- what they share
 
 // No drive of this unit any more.
 void aoe_forget(int drive);

@@ -159,6 +159,10 @@ bool aoe_load_table() {
     return true;
 }
 
+void aoe_look_at_new_drive() {
+    if (stored && fs_is_missing(path)) stored = "";
+}
+
 void aoe_save_table() {
     static std::array<element, aoe_most_drives> last_told{}, last_wanted{};
     const drive_table all = copy();

@@ -40,6 +40,8 @@ int aoe_first_free_drive(); // -1: none
 
 // Reads which drives there are, as soon as the application drive can be read: true from then on.
 bool aoe_load_table();
+// Another application drive may have come: one without any drives gets this unit's.
+void aoe_look_at_new_drive();
 // Stores what has changed and tells it by the settings.
 void aoe_save_table();
 
