@@ -193,8 +193,11 @@ void drv_alloc_refresh() {
     std::uint32_t count = 0;
     for (const fs_mount_record &each : fs_get_mount_list())
         if (is_usb_name(each.mount_point)) ++count;
-    if (count == mounted_usb_drives) return;
-    mounted_usb_drives = count;
+    {
+        const sv_guard others_read_it;
+        if (count == mounted_usb_drives) return;
+        mounted_usb_drives = count;
+    }
     sv_mark_changed("drv_usb_mounted");
 }
 

@@ -1,6 +1,7 @@
 // USB sockets and the disc writer, as they come and go.
 #include "drives/scsi/scsi.h"
 
+#include "drives/usbmon/buses.h"
 #include "platform/scsi/scsi.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/errors.h"
@@ -26,8 +27,36 @@ int execute(scsi::device &device, scb &command) {
     return 0;
 }
 
+// The sockets are the ports of a hub, from 1.
+constexpr int hub = 1;
+
+int port_of(const std::string &location) {
+    constexpr int writers_port = 5;
+    return location.starts_with("usb") ? location.back() - '0' + 1 : writers_port;
+}
+
+void tell_monitor(const scsi::attachment &each, bool attached) {
+    const int port = port_of(each.location);
+    usb_notice notice{.event = usb_event::device_gone,
+                      .address = hub + port,
+                      .parent = hub,
+                      .port = port,
+                      .name = each.description};
+    if (each.what == nullptr) {
+        notice.event = attached ? usb_event::reset_failed : usb_event::reset_done;
+        notice.address = hub;
+    } else if (attached) {
+        notice.event = usb_event::device_attaching;
+        usb_mon_notice(notice);
+        notice.event = usb_event::device_ready;
+    }
+    usb_mon_notice(notice);
+}
+
 void on_socket(const scsi::attachment &each, bool attached) {
     static std::map<std::string, scsi_handle> devices; // of the one thread that calls
+    tell_monitor(each, attached);
+    if (each.what == nullptr) return;
     if (!attached) {
         if (const auto node = devices.extract(each.location)) scsi_device_remove(node.mapped());
         return;
@@ -54,5 +83,7 @@ void on_socket(const scsi::attachment &each, bool attached) {
 } // namespace
 
 void scsi_watch_sockets() {
+    usb_mon_notice({.event = usb_event::bus_attached, .name = "USB"});
+    usb_mon_notice({.event = usb_event::device_attaching, .address = hub, .name = "USB sockets"});
     scsi::watch(on_socket);
 }

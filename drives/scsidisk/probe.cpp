@@ -124,6 +124,7 @@ void scsi_disk::enable_smart() {
 int scsi_disk::read_smart(fs_smart_data *data) {
     constexpr std::uint8_t read_data = 0xd0;
     if (data == nullptr) return -OS_EINVAL;
+    if (!has_smart_) enable_smart(); // it may watch itself by now
     const bool is_read = has_smart_ && pass_through(scsi::ata_smart, read_data, data) == DSTAT_OK;
     return is_read ? 0 : -OS_EACCES;
 }

@@ -1,6 +1,7 @@
 #include "drives/usbmon/usbmon.h"
 
 #include "drives/diskmon/volumes.h"
+#include "drives/usbmon/buses.h"
 #include "fs/api/api.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -70,6 +71,7 @@ void monitor_task(std::intptr_t, void *) {
 } // namespace
 
 void usb_mon_init(usb_naming naming, void (*changed)()) {
+    usb_buses_init();
     name_of = naming;
     tell_change = changed;
     log_printf(LOG_DEBUG, "USB_MON: init usb monitor\n");

@@ -21,9 +21,10 @@ std::unique_ptr<image> plug::look() {
         is_in_ = seen_ && seen_->device == before->device && seen_->number == before->number;
         return nullptr;
     }
-    if (!seen_ || seen_ != before) return nullptr;
-    auto arrived = image::open(path_);
+    const bool is_settled = seen_ && seen_ == before;
+    auto arrived = is_settled ? image::open(path_) : nullptr;
     is_in_ = arrived != nullptr;
+    is_broken_ = is_settled && !is_in_;
     return arrived;
 }
 

@@ -24,6 +24,8 @@ class plug {
     // still being written, from outside, isn't in yet.
     std::unique_ptr<image> look();
     bool is_in() const { return is_in_; }
+    // Something lies there that can't be opened.
+    bool is_broken() const { return is_broken_; }
     // Of the file that is in: another file has another one.
     std::uint32_t number() const { return seen_ ? static_cast<std::uint32_t>(seen_->number) : 0; }
 
@@ -41,6 +43,7 @@ class plug {
     std::string path_;
     std::optional<file_state> seen_; // at the last look
     bool is_in_ = false;
+    bool is_broken_ = false;
 };
 
 } // namespace machine

@@ -36,7 +36,7 @@ struct attachment {
     std::uint16_t product = 0;
     std::string description; // the maker and the product
     int most_lun = 0;
-    std::shared_ptr<device> what;
+    std::shared_ptr<device> what; // null: something is plugged in that doesn't answer
 };
 
 // Called with everything that is plugged in, then with every change, always on the same thread. May

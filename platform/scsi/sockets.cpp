@@ -22,6 +22,7 @@ struct usb_socket {
     std::string location;
     machine::plug plug;
     std::shared_ptr<stick> inserted;
+    bool is_broken = false; // what is plugged in
 };
 
 attachment describe(const usb_socket &socket) {
@@ -38,6 +39,10 @@ void look(usb_socket &socket, const watcher &tell) {
         socket.inserted->pull_out();
         tell(describe(socket), false);
         socket.inserted.reset();
+    }
+    if (socket.plug.is_broken() != socket.is_broken) {
+        socket.is_broken = socket.plug.is_broken();
+        tell(describe(socket), socket.is_broken);
     }
     if (image == nullptr) return;
     socket.inserted = make_stick(socket.location, socket.plug.number(), std::move(image));
