@@ -65,8 +65,10 @@ for each in silent:
     each.close()
 expect_refused(ssh("ann@127.0.0.1", "version"), "exec request failed")
 expect_refused(ssh("ann@127.0.0.1", program="sftp", port="-P"), "subsystem request failed")
-batch = ssh("-T", "ann@127.0.0.1").communicate(b"version\ndir /mdd0\n", timeout=10)[0]
-unit.expect(b"Dir(s)" in batch, "a file of commands isn't done to its end")
+with open(unit.path("nvd0/note"), "w") as file:
+    file.write("a line\n" * 1000)
+batch = ssh("-T", "ann@127.0.0.1").communicate(b"list /nvd0/note\ndir /mdd0\n", timeout=10)[0]
+unit.expect(batch.count(b"a line") == 1000 and b"Dir(s)" in batch, "a file of commands isn't done to its end")
 
 # ---------------------------------------------------------------- other protocols, and noise
 for line, answer in ((b"GET / HTTP/1.0\r\n", b"Protocol mismatch.\n"),

@@ -120,6 +120,15 @@ int read_key() {
     return os_error() == OS_EPIPE ? tn_gone : tn_nothing;
 }
 
+// What a telnet client says of its options: their numbers aren't keys.
+bool ends_with_option(std::string_view typed) {
+    constexpr char iac = '\xff';
+    constexpr std::uint8_t will = 251;
+    return typed.size() >= 3 && typed[typed.size() - 3] == iac &&
+           static_cast<std::uint8_t>(typed[typed.size() - 2]) >= will &&
+           typed[typed.size() - 2] != iac;
+}
+
 } // namespace
 
 int tn_getc() {
@@ -137,7 +146,8 @@ bool tn_interrupted() {
         const int key = read_key();
         if (key < 0) return key == tn_gone;
         typed_ahead += static_cast<char>(key);
-        if (key == control_c || typed_ahead.ends_with(telnet_interrupt)) {
+        if ((key == control_c && !ends_with_option(typed_ahead)) ||
+            typed_ahead.ends_with(telnet_interrupt)) {
             typed_ahead.clear();
             return true;
         }
