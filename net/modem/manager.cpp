@@ -260,18 +260,22 @@ void manager::watch_dialling() {
 
 // ---------------------------------------------------------------- the connection
 
-// Whoever calls says who he is; the one who is called gives the addresses.
+// Whoever calls says who he is; the one who is called gives the addresses, but some that answer
+// want theirs from the caller.
 ppp_options manager::options() const {
-    if (profile_ != nullptr) return {{}, {}, false, profile_->station, profile_->password, nullptr};
     const sv_guard variables;
-    ip_address local = eeprom_boot.base_ip != ip_none ? eeprom_boot.base_ip : usual_base;
-    local[3] = static_cast<std::uint8_t>(local[3] + 2 * port_);
+    ip_address base = eeprom_boot.base_ip != ip_none ? eeprom_boot.base_ip : usual_base;
+    base[3] = static_cast<std::uint8_t>(base[3] + 2 * port_);
     ip_address remote = eeprom_boot.dial_up[port_].address;
+    if (profile_ != nullptr)
+        return {
+            {},     remote != ip_none ? remote : base, false, profile_->station, profile_->password,
+            nullptr};
     if (remote == ip_none) {
-        remote = local;
+        remote = base;
         ++remote[3];
     }
-    return {local, remote, !is_cable_, "", "", is_cable_ ? nullptr : net_pap_check};
+    return {base, remote, !is_cable_, "", "", is_cable_ ? nullptr : net_pap_check};
 }
 
 void manager::open_link() {
