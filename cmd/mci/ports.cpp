@@ -176,10 +176,19 @@ int show_modem(const std::string &message) {
     return 0;
 }
 
+namespace {
+
+int get_phone_port(const std::string &message, std::size_t index, long *port) {
+    if (const int status = mci_get_number(message, index, 1, port, 0, 255); status != 0)
+        return status;
+    return *port >= 1 && *port <= dialled_ports ? 0 : mci_invalid(1, "OUT OF RANGE");
+}
+
+} // namespace
+
 int set_phone(const std::string &message) {
     long port = 0;
-    if (const int status = mci_get_number(message, 2, 1, &port, 1, dialled_ports); status != 0)
-        return status;
+    if (const int status = get_phone_port(message, 2, &port); status != 0) return status;
     std::string number;
     if (!mci_get_field(message, 3, &number, 19)) return mci_missing(2);
     // It becomes a part of a command to the modem.
@@ -191,8 +200,7 @@ int set_phone(const std::string &message) {
 
 int show_phone(const std::string &message) {
     long port = 0;
-    if (const int status = mci_get_number(message, 3, 1, &port, 1, dialled_ports); status != 0)
-        return status;
+    if (const int status = get_phone_port(message, 3, &port); status != 0) return status;
     mci_reply("PHONE\\%ld\\%s", port, boot_record(source::pending).dial_up[port - 1].phone);
     return 0;
 }
