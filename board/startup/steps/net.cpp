@@ -25,7 +25,11 @@ void boot_over_network() {
         log_printf(LOG_ERROR, "MAIN: error getting config files from FTP server\n");
         return;
     }
-    sv_set_form_upload(netboot_save_folder);
+    // Which drives are recorded on is a setting, too, with files of its own.
+    sv_set_form_upload([](const char *forms) {
+        const int result = netboot_save_folder(forms);
+        return netboot_save_folder("/appdrive/etc/vidcfg") == 0 ? result : -1;
+    });
 }
 
 void create_snmp_settings() {
