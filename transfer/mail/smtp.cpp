@@ -2,6 +2,7 @@
 #include "transfer/mail/internal.h"
 
 #include "net/hosts/hosts.h"
+#include "net/modem/modem.h"
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -27,7 +28,13 @@ constexpr long reply_patience_s = 60;
 constexpr std::int64_t session_ms = 300'000;
 constexpr std::int64_t request_ms = 600'000; // of all its recipients: other mails wait
 
-enum own_code : int { no_server = -500, bad_address = -501, unknown_host = -502, no_lookup = -503 };
+enum own_code : int {
+    no_server = -500,
+    bad_address = -501,
+    unknown_host = -502,
+    no_lookup = -503,
+    no_dialout = -504,
+};
 
 // What fails when the server refuses, or doesn't answer, the last thing that was sent.
 struct step {
@@ -162,6 +169,24 @@ outcome send_one(const sendmail_request &request, const std::string &recipient,
                 std::min(longest_ms, session_ms));
 }
 
+// The line is up for all recipients.
+class dialled_line {
+  public:
+    explicit dialled_line(const std::string &profile)
+        : profile_(profile.empty() || strnicmp(profile, "ETHER", 5) == 0 ? "" : profile),
+          is_up_(profile_.empty() || net_ppp_dialout(profile_) == 0) {}
+    ~dialled_line() {
+        if (is_up_ && !profile_.empty()) net_ppp_hangup_profile(profile_);
+    }
+    dialled_line(const dialled_line &) = delete;
+    dialled_line &operator=(const dialled_line &) = delete;
+    explicit operator bool() const { return is_up_; }
+
+  private:
+    std::string profile_;
+    bool is_up_;
+};
+
 } // namespace
 
 outcome send(const sendmail_request &request) {
@@ -173,6 +198,8 @@ outcome send(const sendmail_request &request) {
         log_printf(LOG_DEBUG, "SENDMAIL: Maximum number of recipients exceeded\n");
         recipients.resize(most_recipients);
     }
+    const dialled_line line(request.dial_profile);
+    if (!line) return {no_dialout, "Dialout (" + request.dial_profile + ") failed"};
     const std::int64_t end = kernel::now_ms() + request_ms;
     outcome first;
     for (std::size_t i = 0; i < recipients.size(); ++i) {
