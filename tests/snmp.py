@@ -35,6 +35,8 @@ NAME, OWN, BOOTS = ".1.3.6.1.2.1.1.5.0", ".1.3.6.1.4.1.47219", ".1.3.6.1.6.3.10.
 
 unit = Unit(sys.argv[1], SMALL_MACHINE + "[cameras]\ncamera1 = scene\n")
 environment = {**os.environ, "MIBS": ""}
+own_folder = unit.environment["TMPDIR"] = unit.path("temporary")
+os.mkdir(own_folder)
 
 
 def ask(program, who, *what, patience="2"):
@@ -160,4 +162,5 @@ with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as stranger:
         stranger.sendto(packet, ("127.0.0.1", 161 + unit.offset))
 unit.expect('"North gate"' in ask("snmpget", READER, NAME), "random bytes silence it")
 unit.expect(int(ask("snmpget", BOB, BOOTS).split()[-1]) == boots + 1, "random bytes restart the unit")
+unit.expect(not os.listdir(own_folder), f"files of the library are left: {os.listdir(own_folder)}")
 traps.kill()

@@ -91,6 +91,7 @@ void remove_library_folder() {
     std::error_code ignored;
     if (!library_folder.empty()) std::filesystem::remove_all(library_folder, ignored);
     library_folder.clear();
+    set_persistent_directory("/dev/null"); // or it would make the folder anew, for a heading
 }
 
 std::vector<std::string> written_by_library() {
@@ -110,8 +111,11 @@ int library_stores(int, int, void *, void *) {
 }
 
 void keep_state() {
+    is_quiet = true;
     snmp_store_if_needed();
+    is_quiet = false;
     if (!has_changed.exchange(false)) return;
+    make_library_folder();
     snmp_store(application);
     has_changed = false;
     std::vector<std::string> lines = written_by_library();
