@@ -23,7 +23,7 @@ if "NETWORK_OF_ITS_OWN" in os.environ:
 CONFIGURATION = """rocommunity reader-3f
 rwcommunity writer-9a
 createUser bob SHA "bobs-password" AES "bobs-secret"
-rouser bob
+rwuser bob
 trap2sink 127.0.0.1:{traps} told-5c
 exec shell /bin/sh
 """
@@ -108,10 +108,12 @@ unit.expect(ask("snmpset", WRITER, NAME, "s", "a\tb") == "", "a name with a tab"
 unit.expect(ask("snmpset", WRITER, NAME, "i", "1") == "", "a number for a name")
 unit.expect('"North gate"' in ask("snmpset", WRITER, NAME, "s", "North gate"), "the name can't be set")
 boots = int(ask("snmpget", BOB, BOOTS).split()[-1])
+ask("snmpusm", BOB, "create", "carl", "bob")
 unit.cut_power()
 start()
 unit.expect('"North gate"' in ask("snmpget", BOB, NAME), "the name or the user has gone with the power")
 unit.expect(int(ask("snmpget", BOB, BOOTS).split()[-1]) == boots + 1, "the engine's starts aren't counted")
+unit.expect('"carl"' in ask("snmpwalk", BOB, ".1.3.6.1.6.3.15.1.2.2.1.3"), "a user that a station made has gone")
 
 # ---------------------------------------------------------------- the unit asks
 own = f"peer=127.0.0.1:{161 + unit.offset}&community=reader-3f&version=2"

@@ -110,6 +110,14 @@ int library_stores(int, int, void *, void *) {
     return 0;
 }
 
+// Whatever a station may set, its users above all, must be there after a power cut.
+int rights_checked(int, int, void *asked, void *) {
+    const auto &own = *static_cast<const view_parameters *>(asked);
+    if (own.errorcode == 0 && own.pdu != nullptr && own.pdu->command == SNMP_MSG_SET)
+        has_changed = true;
+    return 0;
+}
+
 void keep_state() {
     is_quiet = true;
     snmp_store_if_needed();
@@ -172,6 +180,8 @@ void set_library_up() {
     constexpr int first = -1; // before those that write
     netsnmp_register_callback(SNMP_CALLBACK_LIBRARY, SNMP_CALLBACK_STORE_DATA, library_stores,
                               nullptr, first);
+    netsnmp_register_callback(SNMP_CALLBACK_APPLICATION, SNMPD_CALLBACK_ACM_CHECK, rights_checked,
+                              nullptr, NETSNMP_CALLBACK_LOWEST_PRIORITY);
     init_agent(application);
 }
 
