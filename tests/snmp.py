@@ -107,8 +107,8 @@ unit.expect(ask("snmpset", READER, NAME, "s", "taken") == "", "a reader sets the
 unit.expect(ask("snmpset", WRITER, NAME, "s", "a\tb") == "", "a name with a tab")
 unit.expect(ask("snmpset", WRITER, NAME, "i", "1") == "", "a number for a name")
 unit.expect('"North gate"' in ask("snmpset", WRITER, NAME, "s", "North gate"), "the name can't be set")
-boots = int(ask("snmpget", BOB, BOOTS).split()[-1])
 ask("snmpusm", BOB, "create", "carl", "bob")
+boots = int(ask("snmpget", BOB, BOOTS).split()[-1])  # what was set before is stored by now
 unit.cut_power()
 start()
 unit.expect('"North gate"' in ask("snmpget", BOB, NAME), "the name or the user has gone with the power")
