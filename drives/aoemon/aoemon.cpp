@@ -105,7 +105,7 @@ std::string aoe_error_text(int status) {
     case OS_EINVAL: return "invalid parameter";
     case OS_ENFILE: return "no free logical drive";
     case OS_EEXIST: return "logical drive in use";
-    case OS_EBADFORMAT: return "device not initialised for video storage";
+    case OS_EBADFORMAT: return "no partitions for video storage";
     case OS_EACCES: return "partition not free";
     default: return os_error_text(-status);
     }

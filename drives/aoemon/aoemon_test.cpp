@@ -8,8 +8,10 @@
 #include "fs/testing/memfs.h"
 #include "fs/tree/tree.h"
 #include "platform/kernel/kernel.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/in_task.h"
 
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <string>
@@ -54,7 +56,7 @@ class shelf {
     }
 
     std::string text;
-    std::vector<char> bytes = std::vector<char>(std::size_t{64} << 20);
+    std::vector<char> bytes = std::vector<char>(std::size_t{24} << 20);
 
   private:
     static shelf &of(dte &device) { return *static_cast<shelf *>(device.info.state); }
@@ -196,6 +198,20 @@ TEST_F(AoeMonitor, LeavesAPartitionToWhoeverTookIt) {
     disk.start();
     kernel::advance(25'000);
     EXPECT_EQ(state_of(5), "mounted => /edd5");
+}
+
+TEST_F(AoeMonitor, IsToldBySettings) {
+    const std::string disk_and_partition = "0010A4C3B2E1000A0302";
+    std::array<char, 64> now{};
+    set_sysvar("aoe_parts_ctrl[7]", (disk_and_partition + "000000000000").c_str());
+    kernel::advance(5'000);
+    EXPECT_EQ(state_of(7), "mounted => /edd7");
+    sv_sysvar_value("aoe_parts_info[7]", now.data(), now.size());
+    EXPECT_EQ(now.data(), disk_and_partition + "000F00000000");
+    set_sysvar("aoe_parts_ctrl[7]", "00000000000000000000000000000000");
+    kernel::advance(5'000);
+    EXPECT_EQ(state_of(7), "not defined");
+    EXPECT_TRUE(disk.ownership().owners[1].is_free());
 }
 
 TEST_F(AoeMonitor, WritesTheCopyOnlyWhereNoFilesAre) {
