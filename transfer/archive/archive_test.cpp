@@ -244,7 +244,9 @@ TEST_F(Archives, AreAskedForByPages) {
     EXPECT_EQ(ask("abort", ""), "MANARCH:6:0:0:0: No current archive to abort.\r\n");
     EXPECT_EQ(ask("archive", range + "0x0-0x0--3600"), "MANARCH:0:0:0:0:OK\r\n");
     EXPECT_EQ(ask("archive", range + "0x0-0x0"), "MANARCH:4:0:0:0:Busy(0)\r\n");
-    const auto events = requested_events("/datadrive/dload/events/download.ini");
+    bool is_whole = false;
+    const auto events = requested_events("/datadrive/dload/events/download.ini", &is_whole);
+    EXPECT_TRUE(is_whole);
     ASSERT_EQ(events.size(), 1U);
     EXPECT_EQ(events[0].files.size(), 2U);
     EXPECT_EQ(events[0].utc_offset, -3600);

@@ -173,7 +173,8 @@ std::vector<archive_event> waiting_events(bool up_to_now) {
     return found;
 }
 
-std::vector<archive_event> requested_events(const std::string &list) {
+std::vector<archive_event> requested_events(const std::string &list, bool *is_whole) {
+    *is_whole = false;
     std::vector<archive_event> found;
     const auto text = fs_read_text(list.c_str());
     if (!text) {
@@ -186,8 +187,10 @@ std::vector<archive_event> requested_events(const std::string &list) {
     find_files(found);
     close_partitions(found);
     find_files(found);
-    std::erase_if(found, [](const archive_event &each) {
+    *is_whole = true;
+    std::erase_if(found, [is_whole](const archive_event &each) {
         if (!each.files.empty()) return false;
+        *is_whole = false;
         log_printf(LOG_ERROR, "DOWNLOAD: The event is not on the disk and can therefore no longer "
                               "be archived off!!!\n");
         return true;

@@ -42,7 +42,7 @@ bool is_still_there(const partition_file &file);
 // What waits for its archive and has its pictures in closed partitions. With `up_to_now` recording
 // moves on to the next partition first, where an event needs that.
 std::vector<archive_event> waiting_events(bool up_to_now);
-// What a request's list names, as far as there are pictures of it.
-std::vector<archive_event> requested_events(const std::string &list);
+// What a request's list names. `is_whole`: there are pictures of each of its events.
+std::vector<archive_event> requested_events(const std::string &list, bool *is_whole);
 
 } // namespace archives

@@ -83,7 +83,8 @@ std::int64_t seconds_now() {
 
 std::int64_t last_run = 0;     // that was tried by time
 std::uint32_t failed_runs = 0; // since one that succeeded
-std::int64_t last_day = -1;    // on which the daily one was done
+std::int64_t last_day = 0;     // on which the daily one was done
+std::atomic<bool> schedule_is_new{true};
 
 // After a failure the next one comes sooner, but not all the time.
 bool poll_expired() {
@@ -99,7 +100,8 @@ bool is_daily_time() {
     constexpr std::int64_t day = 86400;
     const std::int64_t now = local_time_now(sys_utc_offset());
     const bool is_over = now % day >= settings.schedule;
-    if (last_day < 0) last_day = is_over ? now / day : now / day - 1; // not again after a restart
+    // Not again after a restart, but once more when it was set to later today.
+    if (schedule_is_new.exchange(false)) last_day = is_over ? now / day : now / day - 1;
     if (!is_over || now / day == last_day) return false;
     last_day = now / day;
     return true;
@@ -173,20 +175,22 @@ result archive_to(archive_target &target, const run &wanted, std::uint32_t *coun
     const std::uint32_t options = wanted.request.options;
     const server_lists lists = wanted.is_requested() ? server_lists{} : fetch_lists(target);
     if (!lists.is_at_home) return RUN_NOTHING;
-    const auto events = wanted.is_requested() ? requested_events(wanted.request.list)
+    bool is_all_there = true;
+    const auto events = wanted.is_requested() ? requested_events(wanted.request.list, &is_all_there)
                                               : waiting_events(!wanted.is_timed);
     *count = static_cast<std::uint32_t>(events.size());
     settings.status[0] = *count;
     log_printf(LOG_DEBUG, "DOWNLOAD: %u total events for download\n", *count);
     report_status(target, lists, *count);
-    if (events.empty()) return RUN_NOTHING;
+    if (events.empty()) return is_all_there ? RUN_NOTHING : RUN_INCOMPLETE;
     if ((options & OPTION_VIEWER) != 0 && wanted.request.where != place_kind::ftp)
         add_viewer(target);
     if (const std::string list = store_request_list(events); !list.empty())
         target.put(list, request_list_place());
     const recording_override higher_rates(wanted.request.where == place_kind::ftp &&
                                           settings.overrides != 0);
-    return download_files(target, events, options);
+    const result how = download_files(target, events, options);
+    return how == RUN_DONE && !is_all_there ? RUN_INCOMPLETE : how;
 }
 
 result do_run(const run &wanted, std::uint32_t *count) {
@@ -231,7 +235,7 @@ void perform(run wanted) {
     if (is_ftp) tell_ftp_state(1, "BUSY");
     std::uint32_t count = 0;
     result how = do_run(wanted, &count);
-    if (cancelled) how = RUN_CANCELLED;
+    if (cancelled && how > RUN_NOTHING) how = RUN_CANCELLED;
     log_printf(LOG_DEBUG, "DOWNLOAD: %s FINISHED!!! Success = %d (%d)\n",
                names[static_cast<int>(wanted.request.where)], how <= RUN_NOTHING ? 1 : 0, how);
     note_result(wanted, how);
@@ -315,6 +319,10 @@ template <std::size_t... index> void add_commands(std::index_sequence<index...>)
 }
 
 } // namespace
+
+void schedule_again() {
+    schedule_is_new = true;
+}
 
 void ask_for_run(place_kind where) {
     asked.at(static_cast<std::size_t>(where)) = true;

@@ -12,6 +12,8 @@ namespace archives {
 
 // From any thread, callbacks of settings too: everything that waits goes there as soon as possible.
 void ask_for_run(place_kind where);
+// The daily archive has another time.
+void schedule_again();
 
 // ---------------------------------------------------------------- requests of a page
 

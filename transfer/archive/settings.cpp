@@ -31,6 +31,7 @@ void schedule_changed(const sv_change &) {
     settings.schedule = settings.schedule < 1       ? first
                         : settings.schedule > 86399 ? last
                                                     : settings.schedule.load();
+    schedule_again();
 }
 
 void look_again(const sv_change &) {

@@ -1,0 +1,78 @@
+#!/usr/bin/python3
+"""How long archives take, against curl with the same files, and what recording loses meanwhile.
+(Debian's own Python has the server.)"""
+import glob
+import os
+import re
+import socket
+import subprocess
+import sys
+import time
+
+sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
+from support.bench import at_least, at_most
+from support.recorded import partitions
+from support.telnet import start_console
+from support.unit import Unit
+
+PARTITIONS = 20
+SECONDS = 20
+
+unit = Unit(sys.argv[1])
+root = unit.path("archive")
+os.mkdir(root)
+with socket.create_server(("127.0.0.1", 0)) as free:
+    port = free.getsockname()[1]
+server = subprocess.Popen([sys.executable, "-m", "pyftpdlib", "-i", "127.0.0.1", "-p", str(port), "-w",
+                           "-d", root, "-u", "karto", "-P", "secret"], stderr=subprocess.DEVNULL)
+try:
+    console = start_console(unit)
+    console.choose(ftp_server="127.0.0.1", ftp_srv_port=port, ftp_username="karto",
+                   ftp_password="secret", ftp_timed=0)
+    begin = int(time.time())
+    for _ in range(PARTITIONS):
+        time.sleep(1)
+        console.run("skipwritefile")
+    end = int(time.time()) - 1
+
+
+    def archive():
+        """Of all that was recorded until now; how long it took to send."""
+        before = len(unit.text)
+        console.choose(ftp_directory=f"run{before}")  # where nothing lies yet
+        unit.expect_soon(lambda: b":OK" in unit.get(
+            f"manual_archive.cgi?request=archive&ranges={begin}-{end}-0x0-0x0"), "it is refused")
+        after = unit.wait_for("ftp FINISHED!!! Success = 1", 120, before)
+        times = re.findall(r"(\d+): 'FTP_DL' DOWNLOAD: ", unit.text[before:after])
+        return (int(times[-1]) - int(times[0])) / 100
+
+
+    def curl():
+        files = sorted(glob.glob(f"{root}/run*/**/*.PAR", recursive=True))[:PARTITIONS]
+        started = time.monotonic()
+        subprocess.run(["curl", "-s", "-P", "-", "-T", "{" + ",".join(files) + "}",
+                        f"ftp://karto:secret@127.0.0.1:{port}/"], check=True)
+        return (time.monotonic() - started) * PARTITIONS / len(files)
+
+
+    own = archive()
+    others = [curl() for _ in range(3)]
+    print(f"{own:.2f} s for the archive, curl {min(others):.2f}")
+    at_most("archive_against_curl", own / min(others), 2)
+
+    counts = {True: 0, False: 0}
+    for archives in (False, True, True, False):
+        time.sleep(3)
+        since = time.time() * 1000
+        while time.time() * 1000 < since + SECONDS * 1000:
+            if archives:
+                archive()
+            else:
+                time.sleep(1)
+        time.sleep(3)  # the last ones have to get to the drive
+        counts[archives] += sum(since <= when < since + SECONDS * 1000
+                                for _, records in partitions(unit) for _, when, _ in records)
+    print(f"{counts[False]} pictures without, {counts[True]} with")
+    at_least("recorded_while_archiving", counts[True] / counts[False], 0.99)
+finally:
+    server.kill()
