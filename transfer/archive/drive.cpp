@@ -3,6 +3,7 @@
 #include "transfer/archive/settings.h"
 #include "transfer/archive/target.h"
 
+#include "drives/alloc/alloc.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -106,7 +107,7 @@ std::unique_ptr<archive_target> open_drive(result *why) {
 } // namespace archives
 
 void download_usb_drive_setup() {
-    std::string found;
+    std::string found = drv_first_free_usb();
     if (found.empty()) {
         log_printf(LOG_DEBUG, "DOWNLOAD: no free usb devices, use defaults\n");
         found = "/udd0";
