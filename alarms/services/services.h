@@ -24,6 +24,8 @@ struct alarm_services {
     int (*send_mail)(const alarm_mail &mail) = [](const alarm_mail &) { return -1; };
     int (*upload)(const alarm_upload &upload) = [](const alarm_upload &) { return -1; };
     int (*send_sms)(const std::string &text) = [](const std::string &) { return -1; };
+    // Whether what is recorded at alarms is taken to a server, a disc or another drive.
+    bool (*archives_events)() = [] { return false; };
     // An alarm counter of the network's management.
     void (*count)(int counter) = [](int) {};
 

@@ -160,6 +160,7 @@ db_event event_of(const activation &zone) {
     event.pre_seconds = zone.before;
     event.post_seconds = zone.duration;
     event.status = EVENT_INITIALISED;
+    event.archive = alarm_calls.archives_events() ? EVENT_AWAITS_ARCHIVE : 0;
     return event;
 }
 
@@ -231,12 +232,12 @@ void send_mail(const activation &zone) {
         const sv_guard held;
         site = sys_unit_name();
     }
-    mail.body = zone.mail_body.empty()
-                    ? str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nResponse-Area: "
-                                 "%s<br>\r\n",
-                                 html_escape(site).c_str(), zone.camera,
-                                 html_escape(zone.title).c_str())
-                    : zone.mail_body;
+    mail.body =
+        zone.mail_body.empty()
+            ? str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nResponse-Area: "
+                         "%s<br>\r\n",
+                         html_escape(site).c_str(), zone.camera, html_escape(zone.title).c_str())
+            : zone.mail_body;
     mail.picture = zone.mail_picture;
     if (mail.picture.empty() && (zone.mode & ZONE_PICTURE_REPORT) != 0)
         mail.picture = take_picture(zone);

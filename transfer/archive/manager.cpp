@@ -1,5 +1,6 @@
 #include "transfer/archive/manager.h"
 
+#include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
 #include "board/bootwords/bootwords.h"
 #include "board/systemstate/systemstate.h"
@@ -387,11 +388,22 @@ std::uint32_t download_status_get(std::uint32_t *events) {
     return settings.status[1];
 }
 
+namespace {
+
+// An installer who names a server wants his alarms there.
+bool archives_alarms() {
+    return settings.disable_auto_events == 0 &&
+           (settings.destination != 0 || !text_of(settings.server).empty());
+}
+
+} // namespace
+
 void download_init() {
     constexpr int priority = 10;
     constexpr std::size_t stack_size = 16 * 1024;
     log_printf(LOG_DEBUG, "DOWNLOAD: last state: %u\n", settings.last_action.load());
     OS_EVENT_FLAG_CREATE(&wakes, "archive");
+    alarm_calls.archives_events = archives_alarms;
     page_start();
     add_commands(std::make_index_sequence<std::size(commands)>());
     for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY})
