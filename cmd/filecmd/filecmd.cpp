@@ -29,6 +29,9 @@ void write_variables(const file_words &) {
 void tell_no_managed_nand(const file_words &) {
     tn_printf("This board has no managed NAND flash\r\n");
 }
+void tell_no_interface(const file_words &) {
+    tn_printf("No disk interface of this board has firmware of its own\r\n");
+}
 void tell_no_archiver(const file_words &) {
     tn_printf("This unit has no Info-ZIP archiver\r\n");
 }
@@ -63,6 +66,9 @@ constexpr file_command commands[] = {
     {"FS_DIAG", file_diagnose,
      "FS_DIAG path testnum opt-params : General purpose file-system/device diagnostics command"},
     {"GETATTR", file_get_attributes, "GETATTR FILE                 : Show file attributes"},
+    {"IFACE_UPGR", tell_no_interface,
+     "IFACE_UPGR devname fw_file   : Upgrade firmware for device interface, optionally specify fw "
+     "file"},
     {"LIST", file_list, "LIST PATH                    : List the contents of a file"},
     {"MKDIR", file_make_directory, "MKDIR PATH                   : Make a subdirectory"},
     {"MKTREE", file_make_tree, "MKTREE PATH                  : Make a subdirectory tree"},
