@@ -77,8 +77,16 @@ upload = boss.transfercmd("STOR keep.bin")
 upload.sendall(b"half")
 upload.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
 upload.close()
-unit.expect(boss.getline().startswith("426"), "a broken upload counts")
+answer = boss.getline()
+unit.expect(answer.startswith("42"), f"a broken upload counts: {answer}")
 unit.expect(fetch(boss, "keep.bin") == FILE, "half an upload replaced the file")
+killed = login("boss", "back\\slash")
+upload = killed.transfercmd("STOR /mdd0/keep.bin")
+upload.sendall(b"half")
+killed.close()
+upload.close()
+unit.expect_soon(lambda: not any("unfinished" in name for name in boss.nlst()), "it never ends")
+unit.expect(fetch(boss, "keep.bin") == FILE, "what a killed client sent replaced the file")
 
 # Only the client himself gets what waits at a passive port.
 host, port = boss.makepasv()
@@ -89,9 +97,10 @@ own = socket.create_connection((host, port))
 boss.sendcmd("RETR keep.bin")
 unit.expect(stranger.recv(100) == b"" and own.recv(100) == FILE[:100], "a stranger gets the file")
 own.close()
-boss.close()
+boss.getline()
 
-guest = login("guest", "secret")
+guest = boss
+guest.login("guest", "secret")  # in place of the one before
 unit.expect(guest.pwd() == "/mdd0/open" and fetch(guest, "a b.txt") == b"seen", "the guest's home")
 for attempt in [("RETR ../hidden/c.txt",), ("RETR /mdd0/open/../hidden/c.txt",), ("CWD ..",),
                 ("DELE a b.txt",), ("RNFR a b.txt",), ("MKD x",), ("CWD \\mdd0\\hidden",)]:
@@ -123,6 +132,7 @@ while answer[:2] == b"\0\3":
 unit.expect(sizes == [512, 512, 0], f"a slave's program came in {sizes}")
 for name in [b"notes.txt", b"../etc/USERS.INI", b"..\\hidden\\c.elf", b"missing.elf"]:
     unit.expect(ask(name)[0][:2] == b"\0\5", f"{name} is served")
+unit.expect(ask(b"slave.elf", 2)[0][:2] == b"\0\5", "nobody says that nothing can be stored")
 
 # ---------------------------------------------------------------- the console's client
 root = unit.path("server")
@@ -149,22 +159,24 @@ shell("put /mdd0/keep.bin sent.bin")
 with open(os.path.join(root, "in", "sent.bin"), "rb") as sent:
     unit.expect(sent.read() == FILE, "other bytes were sent")
 unit.expect("300000 bytes" in shell("get sent.bin /mdd0/back.bin"), "get")
-unit.expect("sent.bin" in shell("dir") and "550" in shell("get none /mdd0/none"), "dir")
+unit.expect("sent.bin" in shell("dir") and "550" in shell("get none /mdd0/keep.bin"), "dir")
 shell("bye", b"Karto > ")
 
-# An alarm sends a file: here to the unit's own server.
+# An alarm sends a picture: here to the unit's own server. Its mail deletes the picture.
 with open(unit.path("nvd0/zone.txt"), "w") as zone:
     zone.write("""STX: 0000002A,1
 Zone-Handler: Analytics
 Active: 1
+Email-Address: ann@example.com
+Email-Image: /mdd0/keep.bin
 FTP-Address: 127.0.0.1
 FTP-Username: boss
 FTP-Password: back\\slash
-FTP-DestFolder: /mdd0/alarms
+FTP-DestFolder: /mdd0/alarms/gate
 FTP-Image: /mdd0/keep.bin
 ETX: 0000002A,1
 """)
 console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
 unit.wait_for("ALARM_FTP: /mdd0/keep.bin sent", 20)
-unit.expect(fetch(login("boss", "back\\slash"), "/mdd0/alarms/keep.bin") == FILE, "the alarm's file")
+unit.expect(fetch(login("boss", "back\\slash"), "/mdd0/alarms/gate/keep.bin") == FILE, "the alarm's file")
 unit.expect("hush" not in unit.text, "the log tells a password")

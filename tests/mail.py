@@ -2,7 +2,9 @@
 """Mails arrive whole, one after the other, and tell when they don't. (Debian's own Python has the server.)"""
 import email
 import email.policy
+import logging
 import re
+import ssl
 import sys
 
 from aiosmtpd.controller import Controller
@@ -48,13 +50,15 @@ write_files(unit, {"mail/header.html": "<h1>Site</h1>\n",
                    "mail/footer.html": '<p><!--#echo var="language">end\n'})
 
 box = Mailbox()
+# It offers to encipher, and can't: as old ones, whose ciphers nobody takes any more.
+logging.disable()
 server = Controller(box, hostname="127.0.0.1", port=unit.offset + 60, authenticator=authenticate,
-                    auth_require_tls=False)
+                    auth_require_tls=False, tls_context=ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER))
 server.start()
 console = start_console(unit, 30)
 console.choose(smtp_mail_server="127.0.0.1", smtp_mail_port=unit.offset + 60, smtp_username="unit",
                smtp_password="hush-hush", smtp_sender="unit@example.com", smtp_s_name="Gate (east)",
-               smtp_recipient="ann@example.com;nobody@example.com;bob@example.com",
+               smtp_recipient="ann@example.com;nobody@example.com;bob",
                smtp_rcpt_name="Ann;Nobody")
 
 
@@ -64,7 +68,7 @@ def error():
 
 console.choose(smtp_test=123)
 mails = box.wait(2)
-unit.expect([to for _, to, _ in mails] == [["ann@example.com"], ["bob@example.com"]],
+unit.expect([to for _, to, _ in mails] == [["ann@example.com"], ["bob"]],
             "one refused recipient ends the others' mail")
 sender, _, text = mails[0]
 head = text.as_bytes()

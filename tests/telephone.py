@@ -58,6 +58,12 @@ with open(site.path("contacts"), "w") as contacts:
 site.wait_for("1 reports delivered", 40)
 centre.expect_soon(lambda: b"Gate, " in centre.get("events.cgi?format=csv&text="), "the centre has no event")
 
+# So does a mail, though here a server answers that takes none.
+site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
+at_site.choose(smtp_dial_profile="depot", smtp_mail_server="10.0.0.1", smtp_mail_port=21, smtp_recipient="ann")
+at_site.choose(smtp_test=123)
+site.expect_soon(lambda: b"530 Not logged in" in site.get("x.var?smtp_error&"), "a mail doesn't phone its way", 40)
+
 # ---------------------------------------------------------------- whatever ends a call, the next one works
 site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
 dial(centre, at_centre, "site")

@@ -364,8 +364,8 @@ void tell(const activation_ptr &zone) {
     if ((mode & ZONE_PROTECT) != 0) protect(own);
     run_script(own);
     send_sms(own);
+    upload(own); // before a mail takes the picture away
     if ((mode & ZONE_MAIL) != 0) send_mail(own);
-    upload(own);
     if ((mode & ZONE_SYSTEM_DOWN) != 0) take_system_down();
 }
 

@@ -88,9 +88,7 @@ class session {
   public:
     explicit session(int socket)
         : socket_(socket), peer_(peer_of(socket)), lines_(socket), data_(socket, peer_) {}
-    ~session() {
-        if (visit_) --users_now;
-    }
+    ~session() { log_out(); }
     session(const session &) = delete;
     session &operator=(const session &) = delete;
 
@@ -185,14 +183,24 @@ class session {
         over_ = true;
     }
 
+    void log_out() {
+        if (visit_) --users_now;
+        visit_.reset();
+        user_.clear();
+        renamed_.clear();
+    }
+
     void take_user() {
-        if (visit_) return reply(bad_sequence);
+        log_out();
         user_ = argument_.substr(0, 31);
         reply(needs_password);
     }
 
     void take_password() {
-        if (user_.empty() || visit_) return reply(bad_sequence);
+        if (user_.empty() || visit_) {
+            log_out();
+            return reply(bad_sequence);
+        }
         const bool is_guest = user_ == "anonymous";
         const bool is_valid = validate_user(user_.c_str(), argument_.c_str(), socket_, &realm_);
         useracc_log_login(user_.c_str(), is_guest ? argument_.c_str() : nullptr, socket_, is_valid);
@@ -276,6 +284,7 @@ class session {
     }
 
     void rename_from() {
+        if (!ftp_may_move(realm_.c_str(), path_.c_str())) return reply(denied);
         renamed_ = path_;
         reply(pending);
     }
@@ -325,7 +334,7 @@ class session {
         std::vector<char> piece(piece_size);
         int count = 0;
         while ((count = posix::read(file.fd(), piece.data(), piece.size())) > 0)
-            if (!data_.send(piece.data(), static_cast<std::size_t>(count)))
+            if (visit_->is_over() || !data_.send(piece.data(), static_cast<std::size_t>(count)))
                 return end_data(broken_off);
         if (count < 0) return end_data(aborted);
         note("File " + path_ + " downloaded", "to");
@@ -364,10 +373,13 @@ class session {
                 count = data_.receive(piece.data() + filled, piece.size() - filled);
                 filled += static_cast<std::size_t>(std::max(count, 0));
             }
-            if (count < 0) return broken_off;
+            if (count < 0 || visit_->is_over()) return broken_off;
             if (posix::write(file.fd(), piece.data(), filled) != static_cast<int>(filled))
                 return aborted;
-            if (count == 0) return posix::fsync(file.fd()) == 0 ? transferred : aborted;
+            if (count > 0) continue;
+            if (posix::fsync(file.fd()) != 0) return aborted;
+            // A client that was killed ends its data as one that is done.
+            return lines_.has_given_up() ? broken_off : transferred;
         }
     }
 

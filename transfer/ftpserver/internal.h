@@ -19,6 +19,8 @@ class line_reader {
     enum class outcome { line, too_long, closed, silent };
     // Without its end. The rest of a line that is too long is passed over.
     outcome next(std::string *line, int patience_ms);
+    // Whether the client has gone, or asks to end what runs. Other commands wait for `next`.
+    bool has_given_up();
 
   private:
     int socket_;

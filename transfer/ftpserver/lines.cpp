@@ -3,6 +3,8 @@
 #include <array>
 #include <cerrno>
 
+#include <sys/socket.h>
+
 namespace ftpserver {
 
 line_reader::outcome line_reader::next(std::string *line, int patience_ms) {
@@ -26,6 +28,17 @@ line_reader::outcome line_reader::next(std::string *line, int patience_ms) {
         if (count < 0) return errno == EAGAIN ? outcome::silent : outcome::closed;
         heard_.append(bytes.data(), static_cast<std::size_t>(count));
     }
+}
+
+bool line_reader::has_given_up() {
+    constexpr std::size_t most_waiting = 64 * 1024;
+    std::array<char, 512> bytes{};
+    ssize_t count = 0;
+    while (heard_.size() < most_waiting &&
+           (count = ::recv(socket_, bytes.data(), bytes.size(), MSG_DONTWAIT)) > 0)
+        heard_.append(bytes.data(), static_cast<std::size_t>(count));
+    const bool is_gone = heard_.size() < most_waiting && (count == 0 || errno != EAGAIN);
+    return is_gone || heard_.find("ABOR") != heard_.npos;
 }
 
 } // namespace ftpserver

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -142,17 +143,19 @@ class shell {
 
     void get() {
         const std::string &local = arguments_[1];
-        posix::descriptor file(local, posix::WRONLY | posix::CREAT | posix::TRUNC);
-        if (!file) {
-            tn_printf("FTPSHELL: %s\r\n", os_error_text(-file.error()));
+        std::optional<posix::descriptor> file; // what is there stays when nothing comes
+        const auto write = [&](const void *data, std::size_t length) {
+            if (!file) file.emplace(local, posix::WRONLY | posix::CREAT | posix::TRUNC);
+            return *file ? std::int64_t{posix::write(file->fd(), data, length)} : -1;
+        };
+        std::int64_t result = ftpcli_xfer(server_, false, arguments_[0], write);
+        if (result == 0) result = write("", 0);
+        if (file && !*file) {
+            tn_printf("FTPSHELL: %s\r\n", os_error_text(-file->error()));
             log_printf(LOG_DEBUG, "FTPSHELL: failed to open %s for writing\n", local.c_str());
             return;
         }
-        const std::int64_t result =
-            ftpcli_xfer(server_, false, arguments_[0], [&](void *data, std::size_t length) {
-                return std::int64_t{posix::write(file.fd(), data, length)};
-            });
-        if (file.close() == 0) return moved(result);
+        if (!file || file->close() == 0) return moved(result);
         log_printf(LOG_DEBUG, "FTPSHELL: write failed\n");
         tn_printf("The file can't be written\r\n");
     }

@@ -17,8 +17,9 @@ sender_names own_names();
 
 // ---------------------------------------------------------------- the text of a mail
 
-// An address as SMTP takes it; "" when it can't be one. Without an "@" it is one of this host's.
-std::string address_of(std::string_view text, const sender_names &own);
+// An address as SMTP takes it; "" when it can't be one. Without an "@" it is one of the server's.
+std::string address_of(std::string_view text);
+// Without an "@" it is one of this host's.
 std::string sender_of(const sendmail_request &request, const sender_names &own);
 
 struct message {

@@ -161,18 +161,19 @@ sender_names own_names() {
     return own;
 }
 
-std::string address_of(std::string_view text, const sender_names &own) {
+std::string address_of(std::string_view text) {
     text = str_trim(text);
     if (text.empty() || !std::ranges::all_of(text, [](unsigned char each) {
             return each > ' ' && each != 127 && each != '<' && each != '>' && each != ',';
         }))
         return "";
-    return std::string(text) + (text.find('@') == text.npos ? "@" + own.host : "");
+    return std::string(text);
 }
 
 std::string sender_of(const sendmail_request &request, const sender_names &own) {
-    const std::string sender = address_of(request.sender, own);
-    return sender.empty() ? own.system + "@" + own.host : sender;
+    std::string sender = address_of(request.sender);
+    if (sender.empty()) sender = own.system;
+    return sender + (sender.find('@') == sender.npos ? "@" + own.host : "");
 }
 
 message compose(const sendmail_request &request, const std::string &recipient,
@@ -190,7 +191,7 @@ message compose(const sendmail_request &request, const std::string &recipient,
     if (!request.message_id.empty()) line("Message-ID", header_text(request.message_id));
     line("To", with_name(recipient, name));
     line("From", with_name(sender_of(request, own), request.sender_name));
-    if (const std::string address = address_of(request.reply_to, own); !address.empty())
+    if (const std::string address = address_of(request.reply_to); !address.empty())
         line("Reply-To", with_name(address, request.reply_to_name));
     line("Subject", header_text(request.subject));
     if (request.attachment.empty()) {

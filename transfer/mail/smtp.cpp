@@ -53,6 +53,11 @@ class conversation {
     conversation(const message &mail_text, std::string &&text) : message_(mail_text) {
         rest_ = text_ = std::move(text);
     }
+    void begin_anew() {
+        rest_ = text_;
+        failure_.clear();
+        reply_.clear();
+    }
 
     static int listen(CURL *, curl_infotype kind, char *data, std::size_t length, void *own) {
         auto &self = *static_cast<conversation *>(own);
@@ -141,7 +146,13 @@ outcome talk(const std::string &url, const std::string &from, const std::string 
     curl_easy_setopt(curl, CURLOPT_DEBUGFUNCTION, conversation::listen);
     curl_easy_setopt(curl, CURLOPT_DEBUGDATA, &own);
     const kernel::outside_kernel waiting;
-    return own.result(curl_easy_perform(curl));
+    CURLcode code = curl_easy_perform(curl);
+    if (code == CURLE_SSL_CONNECT_ERROR) { // an old server, whose ciphers nobody takes any more
+        own.begin_anew();
+        curl_easy_setopt(curl, CURLOPT_USE_SSL, static_cast<long>(CURLUSESSL_NONE));
+        code = curl_easy_perform(curl);
+    }
+    return own.result(code);
 }
 
 outcome find_server(const std::string &name, ip_address *address) {
@@ -156,7 +167,7 @@ outcome find_server(const std::string &name, ip_address *address) {
 outcome send_one(const sendmail_request &request, const std::string &recipient,
                  const std::string &name, std::int64_t longest_ms) {
     const sender_names own = own_names();
-    const std::string to = address_of(recipient, own);
+    const std::string to = address_of(recipient);
     if (to.empty()) return {bad_address, "\"" + recipient + "\" is no address"};
     if (longest_ms <= 0) return {-1, "the server took too long for the others"};
     ip_address host{};

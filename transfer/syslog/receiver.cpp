@@ -105,8 +105,9 @@ class receiver {
                 int seconds = 1;
                 udp_ioctl(port, UDP_WAIT_READABLE, &seconds);
                 if (seconds != 0) take(port);
-                end_zones();
+                end_zones(false);
             }
+            end_zones(true);
             udp_close(port);
         }
     }
@@ -170,9 +171,9 @@ class receiver {
         active_[zone] = timer_deadline(std::min(seconds, 86'400U) * 1000);
         zone_set_active(zone);
     }
-    void end_zones() {
-        std::erase_if(active_, [](const auto &each) {
-            const bool is_over = timer_deadline_passed(each.second);
+    void end_zones(bool all) {
+        std::erase_if(active_, [&](const auto &each) {
+            const bool is_over = all || timer_deadline_passed(each.second);
             if (is_over) zone_clear(each.first);
             return is_over;
         });

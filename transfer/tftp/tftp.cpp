@@ -32,7 +32,13 @@ constexpr int answer_ms = 1000;
 constexpr int most_attempts = 5;
 const std::string folder = "/appdrive/slave-bin";
 
-enum opcode : std::uint16_t { read_request = 1, data = 3, acknowledge = 4, error = 5 };
+enum opcode : std::uint16_t {
+    read_request = 1,
+    write_request = 2,
+    data = 3,
+    acknowledge = 4,
+    error = 5
+};
 enum error_code : std::uint16_t { not_found = 1, not_allowed = 2, busy = 0 };
 
 std::uint32_t is_enabled = 0;
@@ -55,8 +61,8 @@ struct transfer {
     transfer(const transfer &) = delete;
     transfer &operator=(const transfer &) = delete;
 
-    int socket = -1; // a port of its own, which only the client reaches
-    std::string path;
+    int socket = -1;  // a port of its own, which only the client reaches
+    std::string path; // empty: he wants to store a file, which nobody may
 
     void send(std::uint16_t code, std::uint16_t number, std::string_view text) const {
         std::string packet(4, '\0');
@@ -114,11 +120,13 @@ void transfer_task(std::intptr_t, void *argument) {
 // A request is its code, the file's name and the mode, each text with a zero behind it. All modes
 // give the bytes as they are.
 void take(std::string_view request, const sockaddr_in &client) {
-    if (request.size() < 4 || bytes::load_be16(request.data()) != read_request) return;
+    if (request.size() < 4) return;
+    const std::uint16_t code = bytes::load_be16(request.data());
+    if (code != read_request && code != write_request) return;
     if (transfers >= most_transfers) return; // it asks again
     auto one = std::make_unique<transfer>();
     const std::string_view name = request.substr(2, request.find('\0', 2) - 2);
-    one->path = folder + "/" + path_fix_slashes(name);
+    if (code == read_request) one->path = folder + "/" + path_fix_slashes(name);
     one->socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     if (one->socket < 0 ||
         ::connect(one->socket, reinterpret_cast<const sockaddr *>(&client), sizeof client) != 0)

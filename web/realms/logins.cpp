@@ -151,6 +151,20 @@ bool ftp_check_path_access(const char *realm_name, const char *path, ftp_access 
     return best != nullptr && best->permissions.find(letter) != std::string::npos;
 }
 
+bool ftp_may_move(const char *realm_name, const char *path) {
+    if (!ftp_check_path_access(realm_name, path, ftp_access::write)) return false;
+    const std::string moved = fs_real_path(path);
+    const accounts held;
+    const ftp_realm *const realm = ftp_realm_find(held, realm_name, false);
+    return realm == nullptr || std::ranges::all_of(realm->paths, [&](const ftp_path_entry &each) {
+               if (each.permissions.find('w') != std::string::npos) return true;
+               if (!each.path.starts_with(any_drive))
+                   return !covers(moved, fs_real_path(path_of(each.path).c_str()));
+               return !covers(behind_drive(moved),
+                              std::string_view(each.path).substr(any_drive.size()));
+           });
+}
+
 int ftp_realm_home_path(const char *realm_name, std::string *path) {
     const accounts held;
     const ftp_realm *realm =

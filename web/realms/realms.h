@@ -26,6 +26,8 @@ bool validate_user(const char *user, const char *password, int socket,
 enum class ftp_access { read = 1, write = 2 };
 // The path is resolved first: ".." and other spellings reach no further than the plain one.
 bool ftp_check_path_access(const char *realm, const char *path, ftp_access mode);
+// A folder takes along what lies in it: none of that may have other rights.
+bool ftp_may_move(const char *realm, const char *path);
 // 0, or -1 for an unknown realm.
 int ftp_realm_home_path(const char *realm, std::string *path);
 

@@ -355,6 +355,9 @@ TEST_F(Realms, FtpRightsEndWhereTheirPathEnds) {
     };
     for (const auto &each : cases)
         EXPECT_EQ(ftp_check_path_access("FTP", each.path, each.mode), each.allowed) << each.path;
+    ASSERT_TRUE(parse_ftp_realm_access("FTP", "path = hdd1/video/new/a/locked -r"));
+    EXPECT_FALSE(ftp_may_move("FTP", "/hdd1/video/new/a")); // what is locked would go along
+    EXPECT_TRUE(ftp_may_move("FTP", "/hdd1/video/new/ab"));
     std::string home;
     EXPECT_EQ(ftp_realm_home_path("ftp", &home), 0);
     EXPECT_EQ(home, "/hdd1/video");
