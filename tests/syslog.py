@@ -21,7 +21,7 @@ ftp = Telnet(unit, 21)
 ftp.read_until(b"HELP \r\n")
 ftp.type("USER mallory\r\nPASS a\r\n")
 heard = collector.recv(2000).decode()
-unit.expect(heard.startswith("<") and "FAILED LOGIN User: [mallory]" in heard and "\n" not in heard,
+unit.expect(heard.startswith("<") and "FAILED LOGIN User: [mallory]" in heard and heard == heard.rstrip(),
             f"the collector hears {heard}")
 collector.close()
 

@@ -118,7 +118,7 @@ void send_task(std::intptr_t, void *) {
             // The logger's own stamp stands before it.
             const std::size_t begin = text.find('<');
             if (begin >= end) continue;
-            const std::string line = text.substr(begin, end - begin);
+            const std::string line(str_trim_right(text.substr(begin, end - begin)));
             stored += line + "\r\n";
             server.send(line);
         }

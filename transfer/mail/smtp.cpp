@@ -168,7 +168,7 @@ outcome send_one(const sendmail_request &request, const std::string &recipient,
                  const std::string &name, std::int64_t longest_ms) {
     const sender_names own = own_names();
     const std::string to = address_of(recipient);
-    if (to.empty()) return {bad_address, "\"" + recipient + "\" is no address"};
+    if (to.empty()) return {bad_address, "No address: " + recipient};
     if (longest_ms <= 0) return {-1, "the server took too long for the others"};
     ip_address host{};
     if (const outcome found = find_server(request.mail_server, &host); found.code != 0)
