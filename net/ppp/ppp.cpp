@@ -253,8 +253,8 @@ void ppp_link::ends::take_challenge(const packet_parts &packet) {
     std::array<std::uint8_t, EVP_MAX_MD_SIZE> digest{};
     unsigned length = 0;
     EVP_Digest(secret.data(), secret.size(), digest.data(), &length, EVP_md5(), nullptr);
-    buffer answer{static_cast<std::uint8_t>(length)};
-    answer.insert(answer.end(), digest.begin(), digest.begin() + length);
+    buffer answer(digest.begin(), digest.begin() + length);
+    answer.insert(answer.begin(), static_cast<std::uint8_t>(length));
     answer.insert(answer.end(), options.user.begin(), options.user.end());
     append_frame(line, CHAP, ppp::packet(response, packet.number, answer));
 }
