@@ -7,6 +7,7 @@
 #include "tests/support/in_task.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <random>
 #include <utility>
@@ -47,7 +48,7 @@ class far_shelf : public aoe::port {
 
     std::string data = std::string(sectors * aoe::sector, '.');
     std::string text;
-    alteration alter = unaltered;
+    std::atomic<alteration> alter{unaltered};
     std::size_t most_at_once = 0; // questions that waited
 
   private:
@@ -55,7 +56,7 @@ class far_shelf : public aoe::port {
         for (std::int64_t second = kernel::now_ms() + 1000;;) {
             if (has_question_.wait(std::max<std::int64_t>(second - kernel::now_ms(), 0))) {
                 std::vector<frame> arriving{answer_to(next_question())};
-                alter(arriving);
+                alter.load()(arriving);
                 for (const frame &each : arriving) aoe::take_frame(*this, each, shelf_address);
             } else {
                 second += 1000;

@@ -67,8 +67,8 @@ int aoe_drive_number(const std::string &name) {
 
 static std::string state_of(const std::string &name, const aoe_logical_drive &drive) {
     if (drive.is(AOE_STOLEN)) return "ownership stolen";
-    if (!drive.is(AOE_PRESENT)) return "not present on network";
     if (drive.is(AOE_NO_PARTITION)) return "not found on phys dev";
+    if (!drive.is(AOE_PRESENT)) return "not present on network";
     const auto mounts = fs_get_mount_list(name.c_str());
     if (!mounts.empty()) return "mounted => " + str_lower_copy(mounts.front().mount_point);
     return drive.is(AOE_LOADED) ? "present, format invalid" : "partition not loaded";
@@ -113,10 +113,13 @@ std::string aoe_error_text(int status) {
 
 // ---------------------------------------------------------------- changes
 
-// Whoever lost a partition may still write to it for a while.
-static int let_others_go(int status) {
-    if (status > 0) OS_SLEEP(aoe_ms_until_others_know / os_ms_per_tick());
-    return std::min(status, 0);
+// Whoever loses a partition may still write to it for a while. Until then nobody can claim it: only
+// the second time the change is made whole.
+static int change_for_all(const std::function<int()> &change) {
+    const int status = aoe_ask(change);
+    if (status <= 0) return status;
+    OS_SLEEP(aoe_ms_until_others_know / os_ms_per_tick());
+    return aoe_ask(change);
 }
 
 int aoe_claim(const std::string &device, int partition, int drive, bool force) {
@@ -149,16 +152,16 @@ int aoe_fdisk(const std::string &device, int partitions) {
     if (partitions < 0 || partitions > aoe_most_partitions) return -OS_EINVAL;
     const os_mutex_guard alone(formatting);
     const bool has_copy = aoe_wants_copy(device);
-    const int status = let_others_go(aoe_ask([=] { return aoe_begin_fdisk(device); }));
+    const int status = change_for_all([=] { return aoe_begin_fdisk(device); });
     if (status < 0) return status;
     const int made = aoe_divide(device, partitions);
     return made < 0 ? made : aoe_ask([=] { return aoe_end_fdisk(device, made, has_copy); });
 }
 
 int aoe_init_config(const std::string &device) {
-    return let_others_go(aoe_ask([=] { return aoe_do_init_config(device, false); }));
+    return change_for_all([=] { return aoe_do_init_config(device, false); });
 }
 
 int aoe_clear_partition(const std::string &device, int partition) {
-    return let_others_go(aoe_ask([=] { return aoe_do_clear_partition(device, partition); }));
+    return change_for_all([=] { return aoe_do_clear_partition(device, partition); });
 }

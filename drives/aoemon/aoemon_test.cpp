@@ -51,8 +51,7 @@ class shelf {
         aoe_ownership changed = ownership();
         changed.owners.at(partition) = {1, unit, "\"\x1b[2J"};
         text = aoe_encode(changed);
-        aoe_post([] { aoe_check_disk(name, false); });
-        kernel::settle();
+        kernel::advance(5000);
     }
 
     std::string text;
@@ -198,6 +197,21 @@ TEST_F(AoeMonitor, LeavesAPartitionToWhoeverTookIt) {
     disk.start();
     kernel::advance(25'000);
     EXPECT_EQ(state_of(5), "mounted => /edd5");
+}
+
+TEST_F(AoeMonitor, NobodyClaimsWhatItsOwnerStillWrites) {
+    const std::function<int()> changes[] = {[] { return aoe_init_config(name); },
+                                            [] { return aoe_clear_partition(name, 0); }};
+    for (const auto &change : changes) {
+        disk.set_owner(0, other_unit);
+        std::atomic<int> result{1};
+        in_task([&] { result = change(); });
+        kernel::advance(18'000);
+        EXPECT_LT(ask([] { return aoe_claim(name, 0, -1, false); }), 0);
+        kernel::advance(5'000);
+        EXPECT_EQ(result, 0);
+        EXPECT_EQ(ask([] { return aoe_claim(name, 0, -1, false); }), 0);
+    }
 }
 
 TEST_F(AoeMonitor, IsToldBySettings) {

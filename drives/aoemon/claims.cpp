@@ -6,10 +6,13 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -32,11 +35,12 @@ aoe_owner &owner_of(aoe_ownership &ownership, int partition) {
 }
 
 // Another unit may have written at the same time: whoever stands there two seconds later has won.
+constexpr std::int64_t ms_until_look = 2000;
 std::optional<aoe_ownership> write_and_look(const std::string &device,
                                             const aoe_ownership &ownership, int *status) {
     *status = aoe_write_ownership(device, ownership);
     if (*status < 0) return std::nullopt;
-    OS_SLEEP(2 * os_ticks_per_second());
+    OS_SLEEP(ms_until_look / os_ms_per_tick());
     return aoe_read_ownership(device, status);
 }
 
@@ -86,6 +90,11 @@ void load_later(int number) {
              aoe_ms_until_others_know);
 }
 
+// This unit went down before the former owner had to know.
+bool was_just_taken(const aoe_logical_drive &drive, const aoe_owner &owner) {
+    return drive.is_forced && timer_wall_seconds() - owner.time < aoe_ms_until_others_know / 1000;
+}
+
 void compare(const std::string &device, int number, const aoe_ownership &ownership, bool is_new) {
     const aoe_logical_drive drive = aoe_drive_at(number);
     if (drive.partition >= ownership.partitions()) {
@@ -94,7 +103,10 @@ void compare(const std::string &device, int number, const aoe_ownership &ownersh
         return give_up(number, AOE_NO_PARTITION);
     }
     const aoe_owner &owner = ownership.owners.at(static_cast<std::size_t>(drive.partition));
-    if (owner.is_this_unit()) return keep_present(number, device);
+    if (owner.is_this_unit()) {
+        if (is_new && was_just_taken(drive, owner)) load_later(number);
+        return keep_present(number, device);
+    }
     log_denied(device, drive.partition, owner);
     log_printf(LOG_DEBUG,
                "AOE_MON: Partition should be owned by this server, but ownership stolen\n");
@@ -167,9 +179,13 @@ void aoe_disk_went(const std::string &device) {
 
 // What was written to a disk while it was away is lost, and its file system knows nothing of that:
 // its drives are mounted anew, which also tells the recordings.
+//
+// What others write is told by whoever gets to know disks, too, but a slow one keeps him busy, and
+// questions to everybody get lost.
 void aoe_watch_disks() {
     constexpr int period_ms = 5000;
     static std::set<std::string> away;
+    static std::map<std::string, std::string> texts;
     for (const std::string &device : aoe_disk_names()) {
         const auto where = aoe_address::of(device);
         if (!where || aoe_drives_on(*where).empty()) continue;
@@ -179,7 +195,10 @@ void aoe_watch_disks() {
             log_printf(LOG_DEBUG, "AOE_MON: Physical device %s doesn't answer\n", device.c_str());
             aoe_disk_went(device);
         }
-        if (answers && away.erase(device) != 0) aoe_check_disk(device, false);
+        std::string text;
+        if (!answers || fs_device_ioctl(disk.get(), FS_DEV_READ_CONFIG, &text) < 0) continue;
+        const bool is_back = away.erase(device) != 0;
+        if (std::exchange(texts[device], text) != text || is_back) aoe_check_disk(device, false);
     }
     aoe_post(aoe_watch_disks, period_ms);
 }
@@ -190,11 +209,12 @@ namespace {
 
 struct claim_result {
     int status = 0;
-    bool is_taken = false; // from another unit
+    bool is_taken = false; // another unit may still use it
 };
 
 claim_result try_claim(const std::string &device, int partition, bool force) {
     claim_result result;
+    const std::int64_t begin = kernel::now_ms();
     auto ownership = aoe_read_ownership(device, &result.status);
     if (!ownership) {
         log_printf(LOG_DEBUG, "AOE_MON: claim_aoe_partition, device %s, %s\n", device.c_str(),
@@ -219,10 +239,12 @@ claim_result try_claim(const std::string &device, int partition, bool force) {
     const bool is_ours = before.is_free() || before.is_this_unit();
     if (!is_ours) log_denied(device, partition, before);
     if (before.is_unusable() || (!is_ours && !force)) return {-OS_EACCES};
-    result.is_taken = !is_ours;
     owner_of(*ownership, partition) = aoe_this_unit();
     ownership = write_and_look(device, *ownership, &result.status);
     if (!ownership) return result;
+    // On a bad line another unit may have claimed it, and looked, before this one's text arrived.
+    const bool was_slow = kernel::now_ms() - begin > 2 * ms_until_look;
+    result.is_taken = !is_ours || was_slow;
     const aoe_owner &now = owner_of(*ownership, partition);
     if (now.is_this_unit()) return result;
     if (!now.is_free()) log_denied(device, partition, now);
@@ -285,7 +307,7 @@ int aoe_do_claim(const std::string &device, int partition, int wanted, bool forc
     }
     log_printf(LOG_DEBUG, "AOE_MON: Device %s partition %d added for use as logical drive DE%d\n",
                device.c_str(), partition + 1, number);
-    if (result.is_taken)
+    if (result.is_taken || is_foreign)
         load_later(number);
     else if (!drive.is(AOE_LOADED))
         aoe_load(number);

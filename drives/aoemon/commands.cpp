@@ -104,13 +104,18 @@ std::vector<std::string> list_disks() {
     return names;
 }
 
+std::string hex(const eeprom_mac &unit) {
+    std::string text;
+    for (const std::uint8_t byte : unit) text += uint_to_hex_str(byte, 2);
+    return text;
+}
+
 std::string owner_line(const aoe_owner &owner) {
     if (owner.is_free()) return "no owner";
     if (owner.is_unusable()) return "invalid partition";
     if (owner.is_this_unit()) return "owner this server   \"" + owner.name + "\"";
-    std::string text = "owner ";
-    for (const std::uint8_t byte : owner.unit) text += uint_to_hex_str(byte, 2);
-    return text + (owner.name.empty() ? "  (server name unknown)" : "  \"" + owner.name + "\"");
+    return "owner " + hex(owner.unit) +
+           (owner.name.empty() ? "  (server name unknown)" : "  \"" + owner.name + "\"");
 }
 
 aoe_disk list_partitions(const std::string &name) {
@@ -256,7 +261,8 @@ void claim() {
     if (!partition) return;
     const aoe_owner &owner = disk.ownership->owners.at(static_cast<std::size_t>(*partition - 1));
     if (owner.is_free() || owner.is_this_unit()) return claim_partition(*name, *partition, false);
-    tn_printf("Cannot claim partition %d: %s\r\n", *partition, owner_line(owner).c_str());
+    tn_printf("Cannot claim partition %d, already owned by server %s %s\r\n", *partition,
+              hex(owner.unit).c_str(), owner.name.c_str());
 }
 
 void force_claim() {

@@ -107,6 +107,13 @@ int divide(const std::string &device, const partition_info &plan) {
     return status;
 }
 
+aoe_owner unusable() {
+    aoe_owner nobody = aoe_this_unit();
+    nobody.unit.fill(0xFF);
+    nobody.name = "_unavailable_";
+    return nobody;
+}
+
 void forget_drives_on(const aoe_address &where) {
     for (const int number : aoe_drives_on(where)) aoe_forget(number);
 }
@@ -171,16 +178,16 @@ int aoe_do_init_config(const std::string &device, bool keeps_claims) {
         const partition_entry &partition = table.entries[static_cast<std::size_t>(i)];
         aoe_owner &owner = fresh.owners.at(static_cast<std::size_t>(i));
         if (!aoe_is_usable(partition.size, partition.type)) {
-            owner = aoe_this_unit();
-            owner.unit.fill(0xFF);
-            owner.name = "_unavailable_";
+            owner = unusable();
         } else if (keeps_claims && aoe_find_drive(*where, i) >= 0) {
             owner = aoe_this_unit();
         }
     }
     if (!keeps_claims) forget_drives_on(*where);
+    const bool has_users = !keeps_claims && before && aoe_has_other_owners(*before);
+    if (has_users) fresh.count = 0;
     status = aoe_write_ownership(device, fresh);
-    return status < 0 ? status : before && aoe_has_other_owners(*before) ? 1 : 0;
+    return status < 0 ? status : has_users ? 1 : 0;
 }
 
 int aoe_do_clear_partition(const std::string &device, int partition) {
@@ -192,8 +199,8 @@ int aoe_do_clear_partition(const std::string &device, int partition) {
     if (!ownership) return status == -OS_EBADFORMAT ? 0 : status;
     if (partition >= ownership->partitions()) return 0;
     aoe_owner &owner = ownership->owners.at(static_cast<std::size_t>(partition));
-    const bool was_others = !owner.is_free() && !owner.is_this_unit();
-    owner = {};
+    const bool has_user = !owner.is_free() && !owner.is_this_unit() && !owner.is_unusable();
+    owner = has_user ? unusable() : aoe_owner{};
     status = aoe_write_ownership(device, *ownership);
-    return status < 0 ? status : was_others ? 1 : 0;
+    return status < 0 ? status : has_user ? 1 : 0;
 }

@@ -5,8 +5,8 @@
 
 #include <functional>
 
-// Other units hear within 16 seconds that a partition isn't theirs any more. Whoever takes it from
-// them leaves it alone until then.
+// Other units notice by then that a partition isn't theirs any more. Whoever takes it from them
+// leaves it alone until then.
 inline constexpr int aoe_ms_until_others_know = 20'000;
 
 // Has the thread do something, now or later. Any thread; returns at once.
