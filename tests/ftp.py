@@ -55,6 +55,9 @@ def fetch(client, name):
 
 # ---------------------------------------------------------------- the unit's server
 unit.expect(refused(login, "boss", "back/slash"), "another password logs in")
+with unit.connect(21) as guesser:
+    guesser.sendall(b"USER boss\r\nPASS a\r\n" * 3)
+    unit.expect(guesser.makefile().read().count("530 ") == 3, "passwords can be tried for ever")
 for passive in [True, False]:
     boss = login("boss", "back\\slash", passive)
     boss.cwd("/mdd0")

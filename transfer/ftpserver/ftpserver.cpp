@@ -30,6 +30,7 @@ namespace {
 using namespace ftpserver;
 
 constexpr int most_users = 5; // at a time
+constexpr int most_attempts = 3; // to log in, as by telnet
 constexpr int login_patience_ms = 60'000;
 constexpr int patience_ms = 900'000;
 constexpr std::size_t piece_size = 128 * 1024;
@@ -207,6 +208,7 @@ class session {
         argument_.clear();
         if (!is_valid) {
             user_.clear();
+            over_ = ++failures_ == most_attempts;
             return reply(not_logged_in);
         }
         if (++users_now > most_users) {
@@ -406,6 +408,7 @@ class session {
     std::string renamed_; // what RNTO gives another name
     std::string user_;
     std::string realm_;
+    int failures_ = 0;
     std::optional<realm_visit> visit_; // of who has logged in
     bool over_ = false;
 };
