@@ -21,12 +21,12 @@ from support.telnet import start_console
 from support.unit import SMALL_MACHINE, Unit
 
 FILE = os.urandom(300_000)
-USERS = "[FTP]\npath = mdd0/open -r\nguest = secret\n[Admin FTP]\nboss = back\\slash\n"
+USERS = "[FTP]\npath = mdd0/open -r\npath = mdd0/inbox -w\npath = mdd0/own -rw\nguest = secret\n[Admin FTP]\nboss = back\\slash\n"
 
 unit = Unit(sys.argv[1], SMALL_MACHINE)
 start_console(unit, 30).cut()
 unit.cut_power()
-write_files(unit, {"etc/USERS.INI": USERS, "open/a b.txt": "seen", "hidden/c.txt": "unseen",
+write_files(unit, {"etc/USERS.INI": USERS, "open/a b.txt": "seen", "hidden/c.txt": "unseen", "inbox/d.txt": "unseen", "own/e.txt": "",
                    "slave-bin/slave.elf": "x" * 1024, "slave-bin/notes.txt": "no"})
 console = start_console(unit, 30)
 
@@ -108,6 +108,8 @@ unit.expect(guest.pwd() == "/mdd0/open" and fetch(guest, "a b.txt") == b"seen", 
 for attempt in [("RETR ../hidden/c.txt",), ("RETR /mdd0/open/../hidden/c.txt",), ("CWD ..",),
                 ("DELE a b.txt",), ("RNFR a b.txt",), ("MKD x",), ("CWD \\mdd0\\hidden",)]:
     unit.expect(refused(guest.sendcmd, *attempt), f"a guest may {attempt}")
+guest.rename("/mdd0/inbox/d.txt", "/mdd0/inbox/dd.txt")
+unit.expect(refused(guest.rename, "/mdd0/inbox/dd.txt", "/mdd0/own/d.txt"), "a moved file can be read")
 guest.sock.sendall(b"NOOP " + b"x" * 5000 + b"\r\nPWD\r\n")
 unit.expect(guest.getline().startswith("500") and guest.getline().startswith("257"), "long lines")
 

@@ -29,7 +29,7 @@ namespace {
 
 using namespace ftpserver;
 
-constexpr int most_users = 5; // at a time
+constexpr int most_users = 5;    // at a time
 constexpr int most_attempts = 3; // to log in, as by telnet
 constexpr int login_patience_ms = 60'000;
 constexpr int patience_ms = 900'000;
@@ -293,6 +293,11 @@ class session {
     void rename_to() {
         const std::string from = std::exchange(renamed_, "");
         if (from.empty()) return reply(bad_sequence);
+        // Where people may only leave files, nobody gets them by moving them.
+        const auto can_read = [&](const std::string &path) {
+            return ftp_check_path_access(realm_.c_str(), path.c_str(), ftp_access::read);
+        };
+        if (can_read(path_) && !can_read(from)) return reply(denied);
         if (posix::rename(from.c_str(), path_.c_str()) != 0) return reply(not_taken);
         note("File " + from + " renamed to " + path_);
         reply(completed);

@@ -157,7 +157,8 @@ bool ftp_may_move(const char *realm_name, const char *path) {
     const accounts held;
     const ftp_realm *const realm = ftp_realm_find(held, realm_name, false);
     return realm == nullptr || std::ranges::all_of(realm->paths, [&](const ftp_path_entry &each) {
-               if (each.permissions.find('w') != std::string::npos) return true;
+               const std::string_view rights = each.permissions;
+               if (rights.find('r') != rights.npos && rights.find('w') != rights.npos) return true;
                if (!each.path.starts_with(any_drive))
                    return !covers(moved, fs_real_path(path_of(each.path).c_str()));
                return !covers(behind_drive(moved),
