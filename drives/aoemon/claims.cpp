@@ -30,6 +30,12 @@ void log_denied(const std::string &device, int partition, const aoe_owner &owner
                time_text(owner.time, "%d/%b/%Y %H:%M:%S").c_str());
 }
 
+// This unit went down, or heard no answer, before a former owner had to know.
+bool was_just_claimed(const aoe_owner &owner) {
+    return owner.is_this_unit() &&
+           timer_wall_seconds() - owner.time < aoe_ms_until_others_know / 1000;
+}
+
 aoe_owner &owner_of(aoe_ownership &ownership, int partition) {
     return ownership.owners.at(static_cast<std::size_t>(partition));
 }
@@ -90,11 +96,6 @@ void load_later(int number) {
              aoe_ms_until_others_know);
 }
 
-// This unit went down before the former owner had to know.
-bool was_just_taken(const aoe_logical_drive &drive, const aoe_owner &owner) {
-    return drive.is_forced && timer_wall_seconds() - owner.time < aoe_ms_until_others_know / 1000;
-}
-
 void compare(const std::string &device, int number, const aoe_ownership &ownership, bool is_new) {
     const aoe_logical_drive drive = aoe_drive_at(number);
     if (drive.partition >= ownership.partitions()) {
@@ -104,7 +105,7 @@ void compare(const std::string &device, int number, const aoe_ownership &ownersh
     }
     const aoe_owner &owner = ownership.owners.at(static_cast<std::size_t>(drive.partition));
     if (owner.is_this_unit()) {
-        if (is_new && was_just_taken(drive, owner)) load_later(number);
+        if (is_new && drive.is_forced && was_just_claimed(owner)) load_later(number);
         return keep_present(number, device);
     }
     log_denied(device, drive.partition, owner);
@@ -244,7 +245,7 @@ claim_result try_claim(const std::string &device, int partition, bool force) {
     if (!ownership) return result;
     // On a bad line another unit may have claimed it, and looked, before this one's text arrived.
     const bool was_slow = kernel::now_ms() - begin > 2 * ms_until_look;
-    result.is_taken = !is_ours || was_slow;
+    result.is_taken = !is_ours || was_slow || was_just_claimed(before);
     const aoe_owner &now = owner_of(*ownership, partition);
     if (now.is_this_unit()) return result;
     if (!now.is_free()) log_denied(device, partition, now);
@@ -307,9 +308,10 @@ int aoe_do_claim(const std::string &device, int partition, int wanted, bool forc
     }
     log_printf(LOG_DEBUG, "AOE_MON: Device %s partition %d added for use as logical drive DE%d\n",
                device.c_str(), partition + 1, number);
+    if (drive.is(AOE_LOADED)) return number;
     if (result.is_taken || is_foreign)
         load_later(number);
-    else if (!drive.is(AOE_LOADED))
+    else
         aoe_load(number);
     return number;
 }
