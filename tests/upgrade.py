@@ -29,10 +29,11 @@ console = start_console(unit, 30)
 console.run("mkdir /mdd0/upgrade")
 
 # Names that lead elsewhere stay below the target; damage is found before anything is written.
-put("evil.zip", archive({"../../nvd0/out.txt": "x", "/abs/a.txt": "y", "..\\..\\b.txt": "z"}))
+put("evil.zip", archive({"../../nvd0/out.txt": "x", "/abs/a.txt": "y", "..\\..\\b.txt": "z",
+                         "Wörter?.txt": "w"}))
 told = console.run("unzip /nvd0/evil.zip /mdd0/evil")
 unit.expect("..Done" in told, told)
-for path, text in {"nvd0/out.txt": "x", "abs/a.txt": "y", "b.txt": "z"}.items():
+for path, text in {"nvd0/out.txt": "x", "abs/a.txt": "y", "b.txt": "z", "W__rter_.txt": "w"}.items():
     unit.expect(text in console.run(f"list /mdd0/evil/{path}"), f"{path} isn't there")
 good = archive({f"pages/{i}.txt": f"new {i} " * 3000 for i in range(60)})
 broken = bytearray(good)
@@ -40,8 +41,12 @@ broken[len(good) // 2] ^= 1
 for name, data in {"flipped": broken, "cut": good[:-30], "headless": good[:len(good) // 2]}.items():
     put(f"upgrade_{name}.zip", data)
     console.run(f"copy /nvd0/upgrade_{name}.zip /mdd0/upgrade/upgrade_{name}.zip")
-put("upgrade_good.zip", good)
-console.run("copy /nvd0/upgrade_good.zip /mdd0/upgrade/upgrade_good.zip")
+# Without room for all of it nothing is written. One that brings others, and itself, isn't installed for ever.
+brought = {"upgrade/upgrade_inner.zip": archive({"inner.txt": "brought along"}), "upgrade/upgrade_outer.zip": "itself"}
+for name, data in {"good": good, "large": archive({"first.txt": "f", "zeros": bytes(100 << 20)}),
+                   "outer": archive(brought)}.items():
+    put(f"upgrade_{name}.zip", data)
+    console.run(f"copy /nvd0/upgrade_{name}.zip /mdd0/upgrade/upgrade_{name}.zip")
 
 # The power fails at any moment of it.
 unit.cut_power()
@@ -57,4 +62,6 @@ console = Telnet(unit)
 console.read_until(PROMPT)
 for i in (0, 59):
     unit.expect(f"new {i} " in console.run(f"list /mdd0/pages/{i}.txt"), f"page {i} is missing")
+unit.expect("brought along" in console.run("list /mdd0/inner.txt"), "an archive in an archive isn't installed")
+unit.expect("first.txt" not in console.run("dir /mdd0"), "half of an archive without room is there")
 unit.expect("upgrade_good" not in console.run("dir /mdd0/upgrade"), "it is installed again")

@@ -3,6 +3,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/startup/startup.h"
+#include "board/systemstate/systemstate.h"
 #include "cmd/filecmd/drives.h"
 #include "cmd/filecmd/filecmd.h"
 #include "drives/services/services.h"
@@ -62,6 +63,7 @@ class page {
     void run() {
         http_send_header(socket_, {.content_type = http_text_type("text/html")});
         const os_mutex_guard hold(running);
+        if (system_up_state() == SYSTEM_STOPPING) return say("The unit restarts: ask again\n");
         if (formats_) return format_drives();
         mount_discs();
         const bool has_changed = run_script() || install_archives();
@@ -81,6 +83,7 @@ class page {
 
     // ------------------------------------------------------------ where things come from
 
+    static constexpr const char *usb = "USB";
     struct place {
         std::string folder; // "/cd0"
         const char *kind;   // "CD"
@@ -94,9 +97,9 @@ class page {
             places_.push_back({"/" + drive.substr(0, drive.find(':')), "CD"});
             if (!only_asks_) say("Upgrade: Mounted CD " + drive + "\n");
         }
-        for (int i = usb_drives; i-- > 0;)
+        for (int i = 0; i < usb_drives; ++i)
             if (const std::string drive = str_printf("/udd%d", i); fs_is_mount_point(drive.c_str()))
-                places_.push_back({drive, "USB"});
+                places_.push_back({drive, usb});
     }
     void unmount_discs() {
         for (const std::string &each : own_discs_) iso_umount(each);
@@ -118,32 +121,42 @@ class page {
 
     // ------------------------------------------------------------ what they bring
 
-    // True when one ran, which ends the search.
-    bool run_script() {
+    // The first disc's, or the last stick's.
+    const place *find_script() const {
+        const place *found = nullptr;
         for (const place &each : places_) {
-            const std::string script = each.folder + "/upgrade.c";
             posix::stat_record file;
-            if (posix::stat(script.c_str(), &file) != 0) continue;
-            note(each, script);
-            has_script_ = true;
-            if (only_asks_) return false;
-            say(str_printf("Found upgrade script on %s\n", each.kind));
-            const std::string own = "/" + std::string(eeprom_boot.appdrive) + "/qnc/upgrade.c";
-            build_tree_for_file(own.c_str());
-            if (!copy(script, own)) {
-                say("Error copying power script\n");
-                return false;
-            }
-            const bool has_run = drive_calls.run_script(own) == 0;
-            say(has_run ? "Running power script\n" : "Error running power script\n");
-            return has_run;
+            if (posix::stat((each.folder + "/upgrade.c").c_str(), &file) == 0 &&
+                (found == nullptr || found->kind == usb))
+                found = &each;
         }
-        return false;
+        return found;
+    }
+    // True when one ran.
+    bool run_script() {
+        const place *const from = find_script();
+        if (from == nullptr) return false;
+        const std::string script = from->folder + "/upgrade.c";
+        note(*from, script);
+        has_script_ = true; // which ends the search
+        if (only_asks_) return false;
+        say(str_printf("Found upgrade script on %s\n", from->kind));
+        const std::string own = "/" + std::string(eeprom_boot.appdrive) + "/qnc/upgrade.c";
+        build_tree_for_file(own.c_str());
+        if (!copy(script, own)) {
+            say("Error copying power script\n");
+            return false;
+        }
+        const bool has_run = drive_calls.run_script(own) == 0;
+        say(has_run ? "Running power script\n" : "Error running power script\n");
+        return has_run;
     }
 
     // True when anything was installed.
     bool install_archives() {
         if (has_script_) return false;
+        const std::string proxy = "/" + std::string(eeprom_boot.appdrive) + "/proxy_upgrade";
+        if (!only_asks_) fs_deltree(proxy.c_str()); // files of an upgrade by way of another unit
         bool any = false;
         bool has_changed = false;
         for (const place &from : places_) {
@@ -173,7 +186,7 @@ class page {
 
     // By way of the folder from which the next start would go on with it.
     bool install_from(const place &from, const std::string &archive) {
-        std::string name = path_get_filename(archive);
+        std::string name = archive.substr(archive.rfind('/') + 1);
         name.resize(std::min(name.size(), name.find(';'))); // discs add ";1"
         say(str_printf("Found upgrade zip %s on %s\n", name.c_str(), from.kind));
         const std::string own = "/" + std::string(eeprom_boot.appdrive) + "/upgrade/" + name;

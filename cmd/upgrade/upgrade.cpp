@@ -2,7 +2,6 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
-#include "board/watchdog/watchdog.h"
 #include "cmd/engmode/engmode.h"
 #include "fs/cdrw/cdrw.h"
 #include "fs/paths/paths.h"
@@ -15,6 +14,8 @@
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
+#include "transfer/archive/archive.h"
 
 #include <algorithm>
 #include <array>
@@ -77,6 +78,12 @@ std::optional<version> running_version(std::string_view text) {
     return read_version(plain);
 }
 
+void tell_programs(const std::string &folder, const answer &say) {
+    for (const char *const program : {"redboot*", "*.uImage"})
+        for (const std::string &each : find_files(folder, program))
+            say((each + " stays: whoever runs this machine installs its program\n").c_str());
+}
+
 } // namespace
 
 std::vector<std::string> find_files(const std::string &folder, const char *pattern) {
@@ -123,15 +130,27 @@ result install(const std::string &archive, const answer &say) {
     const std::string target = target_of(archive);
     if (!loader_version_check(archive, say)) return result::refused;
     log_printf(LOG_DEBUG, "UPGRADE: Checking zip %s\n", archive.c_str());
-    if (!fs_is_mount_point(target.c_str()) || unzip_test(archive) != 0) {
+    const int status = unzip_test(archive, target);
+    if (status == -OS_ENODEV || status == -OS_ENOSPC) {
+        const char *const why =
+            status == -OS_ENODEV ? "This unit has no drive" : "It has no room on";
+        say(str_printf("%s %s\n", why, target.c_str()).c_str());
+        return result::refused;
+    }
+    if (status != 0) {
         log_printf(LOG_ERROR, "UPGRADE: Zipfile contains errors\n");
         return result::damaged;
+    }
+    if (stristr(path_get_filename(archive), "pcapp") != nullptr) {
+        log_printf(LOG_DEBUG, "UPGRADE: Deleting old PCAPP\n");
+        fs_deltree(download_orvel_path().c_str());
     }
     log_printf(LOG_DEBUG, "UPGRADE: Unzipping %s onto path %s\n", archive.c_str(), target.c_str());
     if (unzip_run(archive, target) != 0) {
         log_printf(LOG_ERROR, "UPGRADE: There were errors during UNZIP\n");
         return result::incomplete;
     }
+    tell_programs(target + "/bin", say);
     log_printf(LOG_DEBUG, "UPGRADE: remove %s\r\n", archive.c_str());
     // One that stays would be installed at every start.
     return posix::unlink(archive.c_str()) == 0 ? result::installed : result::incomplete;
@@ -169,17 +188,25 @@ bool is_disc_ready(const std::string &drive) {
 
 int upgrade_search(const std::string &folder) {
     using namespace upgrades;
+    const answer say = [](const char *line) { log_printf(LOG_ERROR, "UPGRADE: %s", line); };
+    // Copies that a power cut ended.
+    for (const std::string &each : find_files(folder, "*upgrade*.zip.unfinished"))
+        posix::unlink(each.c_str());
+    // An archive may bring others, but neither without end nor so that the unit restarts for ever.
+    constexpr int most_rounds = 4;
+    std::vector<std::string> stays; // couldn't be installed
     int count = 0;
-    for (const std::string &each : find_files(folder, archive_pattern))
-        if (install(each, [](const char *line) { log_printf(LOG_DEBUG, "UPGRADE: %s", line); }) ==
-            result::installed)
-            ++count;
-    for (const char *const program : {"redboot*", "*.uImage"})
-        for (const std::string &each : find_files(folder, program))
-            log_printf(LOG_ERROR,
-                       "UPGRADE: %s stays: whoever runs this machine installs its "
-                       "program\n",
-                       each.c_str());
+    for (int round = 0; round <= most_rounds; ++round)
+        for (const std::string &each : find_files(folder, archive_pattern)) {
+            if (std::ranges::find(stays, each) != stays.end()) continue;
+            if (round == most_rounds)
+                posix::unlink(each.c_str());
+            else if (install(each, say) != result::installed)
+                stays.push_back(each);
+            else if (round == 0)
+                ++count;
+        }
+    tell_programs(folder, say);
     return count;
 }
 

@@ -1,5 +1,6 @@
 #include "fs/unzip/unzip.h"
 
+#include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -10,7 +11,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <cstring>
 #include <functional>
+#include <locale.h>
 #include <memory>
 #include <vector>
 
@@ -23,13 +27,20 @@ constexpr std::size_t piece_size = 64 * 1024;
 
 struct source {
     posix::descriptor file;
+    std::int64_t allowance = 0; // bytes that may still be read
     std::array<char, piece_size> piece{};
 };
 
-la_ssize_t read_piece(archive *, void *data, const void **buffer) {
+la_ssize_t read_piece(archive *from, void *data, const void **buffer) {
     auto &own = *static_cast<source *>(data);
+    const int count = posix::read(own.file.fd(), own.piece.data(), own.piece.size());
+    own.allowance -= count;
+    if (own.allowance < 0) {
+        archive_set_error(from, EINVAL, "its files lie in each other");
+        return -1;
+    }
     *buffer = own.piece.data();
-    return posix::read(own.file.fd(), own.piece.data(), own.piece.size());
+    return count;
 }
 
 la_int64_t seek(archive *, void *data, la_int64_t offset, int whence) {
@@ -37,17 +48,36 @@ la_int64_t seek(archive *, void *data, la_int64_t offset, int whence) {
     return place < 0 ? ARCHIVE_FATAL : place;
 }
 
-// Names come as they were written: "../x" and "C:\x" stay below the target.
+// Names come as they were written: "../x" and "C:\x" stay below the target, and what drives can't
+// have in a name becomes "_".
 std::string inner_path(std::string_view name) {
-    std::string path;
+    if (name.size() > 1 && name[1] == ':') name.remove_prefix(2);
     std::string plain(name);
     std::ranges::replace(plain, '\\', '/');
+    std::ranges::replace_if(
+        plain, [](char c) { return c < ' ' || c > '~' || std::strchr(":*?\"<>|", c) != nullptr; },
+        '_');
+    std::string path;
     for (const std::string &each : str_split(plain, '/'))
-        if (!each.empty() && each != "." && str_trim_right_set(each, ". ") != "" &&
-            each.find(':') == each.npos)
-            path += "/" + each;
+        if (str_trim_right_set(each, ". ") != "") path += "/" + each;
     return path;
 }
+
+// Names in UTF-8 are damage to the library where a thread's language has no such letters.
+class any_letters {
+  public:
+    any_letters() : all_(newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), before_(uselocale(all_)) {}
+    ~any_letters() {
+        uselocale(before_);
+        if (all_ != nullptr) freelocale(all_);
+    }
+    any_letters(const any_letters &) = delete;
+    any_letters &operator=(const any_letters &) = delete;
+
+  private:
+    locale_t all_;
+    locale_t before_;
+};
 
 // What a file held stays until the new one is there as a whole.
 class new_file {
@@ -92,10 +122,15 @@ bool read_entry(archive *from, const taker &take) {
 // Calls `take` for each file. 0, or -1 when any failed or the archive isn't whole.
 using entry_taker = std::function<bool(archive *from, const std::string &path, bool is_folder)>;
 int read_all(const std::string &name, const entry_taker &take) {
+    const any_letters names;
     const std::unique_ptr<archive, released_by<archive_read_free>> from(archive_read_new());
     const auto own = std::make_unique<source>();
     own->file = posix::descriptor(name, posix::RDONLY);
-    if (!own->file) return -1;
+    posix::stat_record file;
+    if (!own->file || posix::stat(name.c_str(), &file) != 0) return -1;
+    // Once for its list and once for its files: more is needed only where a few bytes pretend to
+    // be thousands of files.
+    own->allowance = 2 * static_cast<std::int64_t>(file.size) + 16 * piece_size;
     // Only with the list at its end: without that a broken copy would look whole.
     archive_read_support_format_zip_seekable(from.get());
     archive_read_set_read_callback(from.get(), read_piece);
@@ -131,10 +166,29 @@ bool is_full(const std::string &archive) {
 
 } // namespace
 
-int unzip_test(const std::string &archive) {
-    return read_all(archive, [](auto *from, const std::string &, bool is_folder) {
-        return is_folder || read_entry(from, [](const void *, std::size_t) { return true; });
+int unzip_test(const std::string &archive, const std::string &target) {
+    std::uint64_t room = 0;
+    std::uint32_t cluster = 0;
+    if (!fs_is_mount_point(target.c_str()) ||
+        posix::fsctl(target.c_str(), FS_VOL_FREE_BYTES, &room) != 0)
+        return -OS_ENODEV;
+    if (posix::fsctl(target.c_str(), FS_VOL_CLUSTER_SIZE, &cluster) != 0) cluster = 1;
+    const auto taken = [&](std::uint64_t size) { return (size + cluster - 1) / cluster * cluster; };
+    bool fits = true;
+    const int status = read_all(archive, [&](auto *from, const std::string &path, bool is_folder) {
+        if (is_folder) return true;
+        std::uint64_t size = 0;
+        if (!read_entry(from, [&](const void *, std::size_t length) {
+                size += length;
+                return fits = taken(size) <= room;
+            }))
+            return false;
+        posix::stat_record old; // goes once the new one is there
+        const bool has_old = posix::stat((target + path).c_str(), &old) == 0;
+        room = room - taken(size) + (has_old ? taken(old.size) : 0);
+        return true;
     });
+    return fits ? status : -OS_ENOSPC;
 }
 
 int unzip_run(const std::string &archive, const std::string &target, bool asks) {
