@@ -91,6 +91,14 @@ upload.close()
 unit.expect_soon(lambda: not any("unfinished" in name for name in boss.nlst()), "it never ends")
 unit.expect(fetch(boss, "keep.bin") == FILE, "what a killed client sent replaced the file")
 
+hasty = login("boss", "back\\slash")  # goes without waiting for the answer
+upload = hasty.transfercmd("STOR /mdd0/hasty.bin")
+upload.sendall(b"whole")
+hasty.putcmd("QUIT")
+hasty.close()
+upload.close()
+unit.expect_soon(lambda: "HASTY.BIN" in boss.nlst(), "a hasty client's file is lost")
+
 # Only the client himself gets what waits at a passive port.
 host, port = boss.makepasv()
 stranger = socket.socket()

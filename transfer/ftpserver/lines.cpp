@@ -1,11 +1,28 @@
 #include "transfer/ftpserver/internal.h"
 
+#include "runtime/text/text.h"
+
+#include <algorithm>
 #include <array>
+#include <cctype>
 #include <cerrno>
 
 #include <sys/socket.h>
 
 namespace ftpserver {
+
+namespace {
+
+bool has_command(std::string_view lines, std::string_view name) {
+    return std::ranges::any_of(str_split(lines, '\n'), [&](std::string_view line) {
+        // Telnet's signs stand before it.
+        while (!line.empty() && std::isalpha(static_cast<unsigned char>(line.front())) == 0)
+            line.remove_prefix(1);
+        return strnicmp(line, name, name.size()) == 0;
+    });
+}
+
+} // namespace
 
 line_reader::outcome line_reader::next(std::string *line, int patience_ms) {
     constexpr std::size_t longest = 1024;
@@ -38,7 +55,8 @@ bool line_reader::has_given_up() {
            (count = ::recv(socket_, bytes.data(), bytes.size(), MSG_DONTWAIT)) > 0)
         heard_.append(bytes.data(), static_cast<std::size_t>(count));
     const bool is_gone = heard_.size() < most_waiting && (count == 0 || errno != EAGAIN);
-    return is_gone || heard_.find("ABOR") != heard_.npos;
+    // Some say goodbye and go without waiting for the answer.
+    return has_command(heard_, "ABOR") || (is_gone && !has_command(heard_, "QUIT"));
 }
 
 } // namespace ftpserver
