@@ -55,6 +55,7 @@ class shelf {
     }
 
     std::string text;
+    bool loses_answers = false;
     std::vector<char> bytes = std::vector<char>(std::size_t{24} << 20);
 
   private:
@@ -88,7 +89,9 @@ class shelf {
         case FS_DEV_FLUSH:
         case FS_DEV_SYNC: return 0;
         case FS_DEV_READ_CONFIG: *static_cast<std::string *>(argument) = own.text; return 0;
-        case FS_DEV_WRITE_CONFIG: own.text = *static_cast<std::string *>(argument); return 0;
+        case FS_DEV_WRITE_CONFIG:
+            own.text = *static_cast<std::string *>(argument);
+            return own.loses_answers ? -OS_EIO : 0;
         default: {
             const fs_media_info media{fs_window_length(device, own.bytes.size()), 512, 32768,
                                       FS_MEDIA_PRESENT | FS_MEDIA_READABLE | FS_MEDIA_WRITABLE};
@@ -212,6 +215,18 @@ TEST_F(AoeMonitor, NobodyClaimsWhatItsOwnerStillWrites) {
         EXPECT_EQ(result, 0);
         EXPECT_EQ(ask([] { return aoe_claim(name, 0, -1, false); }), 0);
     }
+}
+
+TEST_F(AoeMonitor, AFormerOwnerHasHisTimeAlsoWhenAnAnswerIsLost) {
+    disk.set_owner(0, other_unit);
+    disk.loses_answers = true;
+    EXPECT_EQ(ask([] { return aoe_claim(name, 0, 4, true); }), -OS_EIO);
+    disk.loses_answers = false;
+    in_task([] { aoe_claim(name, 0, 4, false); });
+    kernel::advance(10'000);
+    EXPECT_EQ(state_of(4), "partition not loaded");
+    kernel::advance(15'000);
+    EXPECT_EQ(state_of(4), "mounted => /edd4");
 }
 
 TEST_F(AoeMonitor, IsToldBySettings) {
