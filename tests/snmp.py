@@ -26,8 +26,11 @@ createUser bob SHA "bobs-password" AES "bobs-secret"
 rwuser bob
 trap2sink 127.0.0.1:{traps} told-5c
 exec shell /bin/sh
+createUser eve SHA
+trapsink
+rocommunity=typed-88
 """
-SECRETS = ("reader-3f", "writer-9a", "bobs-password", "bobs-secret", "told-5c", "asked-77")
+SECRETS = ("reader-3f", "writer-9a", "bobs-password", "bobs-secret", "told-5c", "asked-77", "typed-88")
 BOB = ["-v3", "-lauthPriv", "-ubob", "-aSHA", "-Abobs-password", "-xAES", "-Xbobs-secret"]
 READER = ["-v2c", "-creader-3f"]
 WRITER = ["-v2c", "-cwriter-9a"]

@@ -1,5 +1,6 @@
 // What the operator wrote in "snmpd.conf", and what the agent itself has to remember.
 #include "net/snmp/agent.h"
+#include "net/snmp/library.h"
 
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -23,10 +24,28 @@ constexpr std::string_view known[] = {
     "sysservices", "trap2sink",      "trapcommunity", "trapsink",   "view",
 };
 
+// Without what follows a "=", which may be a secret.
 std::string first_word(std::string_view line) {
     const auto *const end =
-        std::ranges::find_if(line, [](unsigned char c) { return std::isspace(c) != 0; });
+        std::ranges::find_if(line, [](unsigned char c) { return std::isalnum(c) == 0; });
     return str_lower_copy(std::string(line.begin(), end));
+}
+
+// The library would read on behind the end of lines that lack something.
+bool is_usable(const std::string &word, const std::string &line) {
+    if (line.size() > word.size() &&
+        std::isspace(static_cast<unsigned char>(line[word.size()])) == 0)
+        return false;
+    std::vector<std::string> arguments;
+    std::array<char, 256> each{};
+    for (const char *rest = skip_white_const(line.c_str() + word.size()); rest != nullptr;) {
+        rest = copy_nword_const(rest, each.data(), each.size());
+        arguments.emplace_back(each.data());
+    }
+    if (word.ends_with("sink")) return !arguments.empty() && !arguments[0].starts_with('-');
+    if (word != "createuser") return true;
+    const bool names_engine = !arguments.empty() && arguments[0].starts_with("-e");
+    return arguments.size() != (names_engine ? 4 : 2); // with a kind of password, but none
 }
 
 std::vector<std::string> lines_of(const char *path) {
@@ -48,10 +67,12 @@ std::vector<std::string> read_configuration() {
     for (const char *const path : files)
         for (std::string &line : lines_of(path)) {
             const std::string word = first_word(line);
-            if (std::ranges::count(known, word) != 0)
+            const bool is_known = std::ranges::count(known, word) != 0;
+            if (is_known && is_usable(word, line))
                 all.push_back(std::move(line));
             else // the rest may be a secret
-                log_printf(LOG_ERROR, "SNMP: snmpd.conf: \"%.32s\" isn't known\n", word.c_str());
+                log_printf(LOG_ERROR, "SNMP: snmpd.conf: \"%.32s\" %s\n", word.c_str(),
+                           is_known ? "can't be used as it stands there" : "isn't known");
         }
     return all;
 }
