@@ -58,6 +58,11 @@ ssh_channel ssh_channels::open(ssh_session session) {
     return handle;
 }
 
+bool ssh_channels::has_console() const {
+    return std::ranges::any_of(channels_,
+                               [](const channel &each) { return each.client.has_value(); });
+}
+
 ssh_channels::channel::~channel() {
     if (console >= 0) close(console);
     ssh_remove_channel_callbacks(handle, &callbacks);

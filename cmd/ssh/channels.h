@@ -23,6 +23,7 @@ class ssh_channels {
 
     bool had_any() const { return had_any_; }
     bool is_empty() const { return channels_.empty(); }
+    bool has_console() const;
 
     // The consoles that have something to say, or room to listen. While the connection is busy
     // with what it has, they wait.

@@ -200,7 +200,8 @@ class connection {
 
     void run() {
         while (ssh_is_connected(session_.get()) != 0) {
-            if (channels_.had_any() ? channels_.is_empty() : is_late()) return;
+            if (channels_.had_any() && channels_.is_empty()) return;
+            if (is_late() && !channels_.has_console()) return;
             // The answer to the last attempt is on its way.
             if (!has_place_ && attempts_ == most_attempts && !is_writing()) return;
             wait(channels_.awaited(is_writing()));

@@ -143,7 +143,7 @@ std::vector<std::uint8_t> make_frame(const identity &own) {
         add_piece(frame, CAPABILITIES, word(lldp_own_capabilities) + word(lldp_own_capabilities));
         if (own.address != ip_none) {
             const std::string address(own.address.begin(), own.address.end());
-            const std::string port_number = with_kind(2, word(0) + word(1)); // kind 2: its ifIndex
+            const std::string port_number = with_kind(3, word(0) + word(1)); // kind 3: its number
             add_piece(frame, ADDRESS,
                       with_kind(static_cast<int>(address.size()) + 1, with_kind(ipv4, address)) +
                           port_number + '\0');

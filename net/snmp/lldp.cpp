@@ -228,7 +228,7 @@ constexpr object own_system[] = {
      },
      &own_address_rows},
     {{8, 1, 3}, kind::integer, [](int) { return whole(5); }, &own_address_rows}, // with its kind
-    {{8, 1, 4}, kind::integer, [](int) { return whole(2); }, &own_address_rows},
+    {{8, 1, 4}, kind::integer, [](int) { return whole(3); }, &own_address_rows},
     {{8, 1, 5},
      kind::integer,
      [](int row) -> value {
