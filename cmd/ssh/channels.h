@@ -30,6 +30,7 @@ class ssh_channels {
     std::vector<pollfd> awaited(bool connection_is_busy) const;
     // Takes along what has come from either side, and closes what is over.
     void carry(bool connection_is_busy);
+    void close_all() { channels_.clear(); }
 
   private:
     struct channel {

@@ -75,6 +75,7 @@ class connection {
             return;
         }
         run();
+        channels_.close_all(); // before the library takes them along with the session
         const bool was_in = has_place_;
         leave_place(); // the next one may come before this client has gone
         if (was_in) say_farewell();
