@@ -7,6 +7,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
+#include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "transfer/ftpserver/internal.h"
@@ -40,6 +41,12 @@ std::atomic<int> users_now{0};
 os_guarded<std::vector<ftp_upload_hook>> &upload_hooks() {
     static os_guarded<std::vector<ftp_upload_hook>> list("ftp_hooks");
     return list;
+}
+
+// Held while an upload's file is opened, and while it takes the place of another.
+os_mutex &places() {
+    static os_mutex lock("ftp_places");
+    return lock;
 }
 
 constexpr const char *opens_data = "150 File status okay; about to open data connection.";
@@ -335,15 +342,21 @@ class session {
 
     void give_file() {
         const posix::descriptor file(path_, posix::RDONLY);
-        if (!file || is_folder(path_)) return reply_missing(argument_);
+        posix::stat_record found;
+        if (!file || is_folder(path_) || posix::fstat(file.fd(), &found) != 0)
+            return reply_missing(argument_);
         log_printf(LOG_DEBUG, "F_SERVER: download %s\n", path_.c_str());
         if (!open_data()) return;
         std::vector<char> piece(piece_size);
+        std::uint64_t sent = 0;
         int count = 0;
-        while ((count = posix::read(file.fd(), piece.data(), piece.size())) > 0)
+        while ((count = posix::read(file.fd(), piece.data(), piece.size())) > 0) {
             if (visit_->is_over() || !data_.send(piece.data(), static_cast<std::size_t>(count)))
                 return end_data(broken_off);
-        if (count < 0) return end_data(aborted);
+            sent += static_cast<std::size_t>(count);
+        }
+        // Somebody may have deleted or replaced the file meanwhile.
+        if (count < 0 || sent < found.size) return end_data(aborted);
         note("File " + path_ + " downloaded", "to");
         end_data(transferred);
     }
@@ -352,23 +365,35 @@ class session {
     void take_file() {
         const std::string arriving = path_ + ".unfinished";
         posix::descriptor file;
-        if (!is_folder(path_))
+        if (!is_folder(path_)) {
+            const os_mutex_guard alone(places());
             file = posix::descriptor(arriving, posix::WRONLY | posix::CREAT | posix::TRUNC);
+        }
         if (!file) {
             log_printf(LOG_DEBUG, "FTPSUFN: STOR failed on open %s (%s)\n", path_.c_str(),
                        os_error_text(-file.error()));
             return reply(open_error);
         }
         log_printf(LOG_DEBUG, "F_SERVER: upload %s\n", path_.c_str());
-        const char *const result = open_data() ? receive(file) : nullptr;
-        if (result == transferred && file.close() == 0 && replace(arriving)) {
+        const char *result = open_data() ? receive(file) : nullptr;
+        if (!take_place(file, arriving, result == transferred) && result == transferred)
+            result = aborted;
+        if (result == transferred) {
             note("File " + path_ + " uploaded", "from");
             tell_of_upload();
-            return end_data(transferred);
         }
-        file.close();
-        posix::unlink(arriving.c_str());
-        if (result != nullptr) end_data(result == transferred ? aborted : result);
+        if (result != nullptr) end_data(result);
+    }
+
+    // Until it has its name nobody else may begin one that is called the same while it arrives.
+    bool take_place(posix::descriptor &file, const std::string &arrived, bool is_whole) const {
+        const os_mutex_guard alone(places());
+        if (file.close() == 0 && is_whole) {
+            posix::unlink(path_.c_str());
+            if (posix::rename(arrived.c_str(), path_.c_str()) == 0) return true;
+        }
+        posix::unlink(arrived.c_str());
+        return false;
     }
 
     const char *receive(const posix::descriptor &file) {
@@ -388,11 +413,6 @@ class session {
             // A client that was killed ends its data as one that is done.
             return lines_.has_given_up() ? broken_off : transferred;
         }
-    }
-
-    bool replace(const std::string &arrived) const {
-        posix::unlink(path_.c_str());
-        return posix::rename(arrived.c_str(), path_.c_str()) == 0;
     }
 
     void tell_of_upload() const {
