@@ -8,6 +8,7 @@
 
 #include <fcntl.h>
 #include <linux/if_tun.h>
+#include <linux/ip.h>
 #include <net/if.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -21,6 +22,21 @@ int set_up_link(int index, int mtu) {
     link.ifi_index = index;
     link.ifi_flags = link.ifi_change = IFF_UP;
     return netlink_request(RTM_NEWLINK, 0, link).add(IFLA_MTU, mtu).send();
+}
+
+// Who phones gets to the unit, and not through it to others, whatever Linux does with its other
+// interfaces; and nobody passes as one of theirs.
+int keep_to_unit(int index) {
+    ifinfomsg link{};
+    link.ifi_index = index;
+    netlink_request request(RTM_SETLINK, 0, link);
+    const std::size_t families = request.open(IFLA_AF_SPEC);
+    const std::size_t family = request.open(AF_INET);
+    const std::size_t settings = request.open(IFLA_INET_CONF);
+    request.add(IPV4_DEVCONF_FORWARDING, std::uint32_t{0});
+    request.add(IPV4_DEVCONF_RP_FILTER, std::uint32_t{1});
+    for (const std::size_t opened : {settings, family, families}) request.close(opened);
+    return request.send();
 }
 
 int set_ends(int index, const address &local, const address &remote) {
@@ -46,6 +62,7 @@ tunnel::tunnel(std::string_view port, const address &local, const address &remot
     std::strcpy(wanted.ifr_name, "ppp%d"); // the first number that is free
     error_ = file >= 0 && ioctl(file, TUNSETIFF, &wanted) == 0 ? 0 : errno;
     const auto index = static_cast<int>(if_nametoindex(wanted.ifr_name));
+    if (error_ == 0) error_ = keep_to_unit(index);
     if (error_ == 0) error_ = set_ends(index, local, remote);
     if (error_ == 0) error_ = set_up_link(index, mtu);
     if (error_ != 0) {
