@@ -48,11 +48,20 @@ def dial(unit, console, profile):
 site, at_site = start(3001)
 centre, at_centre = start(3002, office)
 
+# ---------------------------------------------------------------- a caller gets to the unit, and no further
+with open("/proc/sys/net/ipv4/ip_forward", "w") as switch:
+    switch.write("1")
+site_ready, centre_ready = wait_until_ready(site), wait_until_ready(centre)
+dial(site, at_site, "depot")
+with open("/proc/sys/net/ipv4/conf/ppp0/forwarding") as switch:
+    site.expect(switch.read() == "0\n", "packets of a call are passed on")
+lines.cut()  # nobody hangs up
+
 # ---------------------------------------------------------------- an alarm report phones its way
 at_centre.choose(builtin_alm_recv=1)
 at_site.choose(**{"alarm_reporting": 1, "alarm_host0": "10.0.0.1", "alarm_port0": 2323, "alarm_profile0": "depot",
                   "alarm_title[0]": "Gate", "alarm_mode[0]": 9, "alm_enable": 1})
-site_ready, centre_ready = wait_until_ready(site), wait_until_ready(centre)
+site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
 with open(site.path("contacts"), "w") as contacts:
     contacts.write("1\n")
 site.wait_for("1 reports delivered", 40)

@@ -1,6 +1,7 @@
 // What others ask of the managers.
 #include "net/modem/internal.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "net/hosts/hosts.h"
 #include "net/interfaces/interfaces.h"
 #include "runtime/interrupts/interrupts.h"
@@ -9,6 +10,8 @@
 #include "runtime/text/text.h"
 #include "sysvars/serialset/serialset.h"
 
+#include <algorithm>
+#include <random>
 #include <utility>
 
 namespace modems {
@@ -19,6 +22,9 @@ std::array<os_sem, port_count> news;
 
 constexpr int attempts = 3;
 constexpr int pause_seconds = 15;
+// And up to so many more: two units that phone each other at once find both lines busy, and
+// mustn't do the same again.
+constexpr int more_seconds = 5;
 // Longer than any attempt can take.
 constexpr int patience_seconds = 240;
 
@@ -28,6 +34,7 @@ std::uint32_t attempt(int port, const std::string &profile) {
     {
         const auto all = ports().lock();
         port_state &state = (*all)[static_cast<std::size_t>(port)];
+        if (!state.has_manager) return FAILED;
         if (state.under_way == nullptr)
             state.request = state.under_way = request;
         else if (stricmp(state.under_way->profile, profile) == 0)
@@ -47,7 +54,7 @@ bool join(int port, const std::string &profile) {
     const auto all = ports().lock();
     port_state &state = (*all)[static_cast<std::size_t>(port)];
     if (stricmp(state.connected, profile) != 0) return false;
-    ++state.users;
+    state.users.push_back(profile);
     return true;
 }
 
@@ -71,13 +78,36 @@ void hang_up(int port) {
     wake_manager(port);
 }
 
-void start_missing_managers() {
-    for (int port = 0; port < port_count; ++port)
-        if (ser_usage(port) == SERIAL_PPP && find_port(port_name(port)) < 0)
-            net_ppp_start(port_name(port));
+// True when nobody needs the connection any more.
+bool leave(int port, const std::string &profile) {
+    const auto all = ports().lock();
+    port_state &state = (*all)[static_cast<std::size_t>(port)];
+    const auto is_named = [](const std::string &name) {
+        return [&name](const std::string &each) { return stricmp(each, name) == 0; };
+    };
+    const auto own = std::ranges::find_if(state.users, is_named(profile));
+    if (own != state.users.end()) state.users.erase(own);
+    return !state.is_kept && stricmp(state.connected, profile) == 0 &&
+           std::ranges::none_of(state.users, is_named(profile));
 }
 
 } // namespace
+
+void refuse_requests(int port) {
+    const auto all = ports().lock();
+    port_state &state = (*all)[static_cast<std::size_t>(port)];
+    state.request = nullptr;
+    if (const auto request = std::exchange(state.under_way, nullptr))
+        os_event_flag_set(&request->result, FAILED, OS_EVENT_OR);
+}
+
+// The log and its console keep their port until the next start, whatever its usage is now.
+void start_missing_managers() {
+    for (int port = 0; port < port_count; ++port)
+        if (ser_usage(port) == SERIAL_PPP && port + 1 != hw_config.debug_port &&
+            find_port(port_name(port)) < 0)
+            net_ppp_start(port_name(port));
+}
 
 os_guarded<std::array<port_state, port_count>> &ports() {
     static os_guarded<std::array<port_state, port_count>> all("PPPLIST");
@@ -136,7 +166,8 @@ int net_ppp_dialout(const std::string &profile) {
                        attempts);
             return -1;
         }
-        OS_SLEEP(pause_seconds * os_ticks_per_second());
+        const auto more = std::random_device()() % (more_seconds * 100U);
+        OS_SLEEP(pause_seconds * os_ticks_per_second() + static_cast<int>(more));
     }
     return 0;
 }
@@ -144,20 +175,22 @@ int net_ppp_dialout(const std::string &profile) {
 int net_ppp_hangup_profile(const std::string &profile) {
     const int port = port_of_profile(profile, "hangup");
     if (port < 0) return -1;
-    {
-        const auto all = ports().lock();
-        port_state &state = (*all)[static_cast<std::size_t>(port)];
-        if (state.users > 0) --state.users;
-        if (state.users > 0 || stricmp(state.connected, profile) != 0) return 0;
-    }
-    hang_up(port);
+    if (leave(port, profile)) hang_up(port);
+    return 0;
+}
+
+int net_ppp_dial_by_hand(const std::string &profile) {
+    if (net_ppp_dialout(profile) != 0) return -1;
+    const int port = port_of_profile(profile, "dialout");
+    if (port < 0) return -1;
+    (*ports().lock())[static_cast<std::size_t>(port)].is_kept = true;
+    leave(port, profile);
     return 0;
 }
 
 int net_ppp_hangup(const std::string &name) {
     const int port = find_port(name);
     if (port < 0) return -1;
-    (*ports().lock())[static_cast<std::size_t>(port)].users = 0;
     hang_up(port);
     return 0;
 }

@@ -76,7 +76,8 @@ struct port_state {
     bool has_manager = false;
     int state = 0;                           // of its manager
     std::string connected;                   // the profile that was dialled, while it's connected
-    int users = 0;                           // who dialled and haven't hung up
+    bool is_kept = false;                    // until it's lost or ended by hand
+    std::vector<std::string> users;          // the profiles of all who haven't hung up
     std::shared_ptr<dial_request> request;   // that the manager hasn't taken
     std::shared_ptr<dial_request> under_way; // that it hasn't answered
     bool is_to_hang_up = false;
@@ -89,6 +90,10 @@ void wake_manager(int port);
 void wait_for_news(int port, int milliseconds);
 
 std::string port_name(int port); // "COM1"
+// Nobody takes what was asked of the port.
+void refuse_requests(int port);
+void start_missing_managers();
+
 // "COM1", "ppp0" or "PPP_Link1"; -1 for a port without a manager.
 int find_port(const std::string &name);
 

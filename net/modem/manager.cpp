@@ -44,6 +44,7 @@ enum class stage {
 constexpr int look_ms = 1000;
 constexpr int find_ms = 5000;
 constexpr std::uint64_t dial_ms = 90'000;
+constexpr std::uint64_t login_ms = 10'000;
 constexpr int shortest_nap = 10;
 constexpr int longest_nap = 50;
 
@@ -81,10 +82,12 @@ class manager {
     void wait_for_call();
     void dial(std::shared_ptr<dial_request> request);
     void watch_dialling();
+    bool is_called();
     void open_link();
     void carry();
     void connect();
     void reset();
+    void hang_up();
 
     void look_at_modem();
     void look_at_wishes();
@@ -97,12 +100,14 @@ class manager {
     stage stage_ = stage::start;
     std::string code_;
     bool is_cable_ = false;
+    bool always_has_carrier_ = false;
 
     std::shared_ptr<dial_request> request_; // until it's answered
     std::uint64_t dialled_at_ = 0;
     line_reader answers_;
 
     bool had_carrier_ = false;
+    std::uint64_t login_due_ = 0;          // of whoever calls
     const net_profile *profile_ = nullptr; // that was dialled
     std::unique_ptr<ppp_link> link_;
     std::unique_ptr<lan::tunnel> tunnel_;
@@ -163,17 +168,24 @@ void manager::find() {
         log_printf(LOG_DEBUG, "MODEMMGR: Configured for direct cable connection\n");
         return go(stage::ready);
     }
+    always_has_carrier_ = has_carrier(line_); // some have, until they are set up
     if (has_modem(line_)) return go(stage::found);
     wait_for_news(port_, find_ms);
 }
 
 void manager::initialise() {
     log_printf(LOG_DEBUG, "MODEMMGR: Send slow AT to modem for autobaud\n");
-    if (!wake_modem(line_)) return go(stage::find);
+    // One that was set up before takes calls at any moment.
+    const auto took_call = [&] { return !always_has_carrier_ && has_carrier(line_); };
+    const bool answers = wake_modem(line_);
+    if (took_call()) return go(stage::ready);
+    if (!answers) return go(stage::find);
     const std::string type = code_.empty() ? ask_type(line_) : code_;
+    if (took_call()) return go(stage::ready);
     log_printf(LOG_DEBUG, "MODEMMGR: Send initialisation commands to modem (type %s)\n",
                type.c_str());
     if (modem_initialise(line_, type) != 0) {
+        if (took_call()) return go(stage::ready);
         log_printf(LOG_DEBUG, "MODEMMGR: Modem initialisation failed, restarting modem manager\n");
         return go(stage::reset);
     }
@@ -195,6 +207,17 @@ void manager::look_at_modem() {
 void manager::wait_for_call() {
     if (has_carrier(line_)) return go(stage::carrier);
     wait_for_news(port_, look_ms);
+}
+
+// By somebody who still has time to log in.
+bool manager::is_called() {
+    const std::uint64_t now = timer_get_ticks64();
+    while (stage_ == stage::ready) {
+        const auto heard = answers_.next(line_);
+        if (!heard) break;
+        if (heard->starts_with("RING")) login_due_ = now + login_ms;
+    }
+    return now < login_due_ || (stage_ == stage::ready && has_carrier(line_));
 }
 
 void manager::look_at_wishes() {
@@ -220,6 +243,15 @@ void manager::dial(std::shared_ptr<dial_request> request) {
         answer(FAILED);
     };
     request_ = std::move(request);
+    if (is_called()) return refuse("Somebody calls.");
+    // Who doesn't say who he is can't keep the unit from phoning.
+    if (stage_ == stage::negotiating && !is_cable_) {
+        log_printf(LOG_DEBUG, "MODEMMGR: Ending a call without a login, to dial out\n");
+        link_ = nullptr;
+        hang_up();
+        OS_SLEEP(os_ticks_per_second());
+        go(has_carrier(line_) ? stage::reset : stage::ready);
+    }
     if (stage_ != stage::ready) return refuse("Not currently ready to dialout.");
     log_printf(LOG_DEBUG, "MODEMMGR: Got a request to dial out to %s\n", request_->profile.c_str());
     const net_profile *const profile = net_profile_find(request_->profile);
@@ -281,6 +313,7 @@ ppp_options manager::options() const {
 void manager::open_link() {
     log_printf(LOG_DEBUG, "MODEMMGR: Carrier Detected on %s. Now bringing up PPP\n", name_.c_str());
     had_carrier_ = true;
+    login_due_ = timer_get_ticks64() + login_ms;
     link_ = std::make_unique<ppp_link>(options(), timer_get_ticks64());
     log_printf(LOG_DEBUG, "MODEMMGR: waiting for link_up\n");
     go(stage::negotiating);
@@ -361,6 +394,14 @@ void manager::carry() {
     wait_for_news(port_, nap_);
 }
 
+void manager::hang_up() {
+    had_carrier_ = false;
+    login_due_ = 0;
+    set_ready(line_, false);
+    OS_SLEEP(1);
+    set_ready(line_, true);
+}
+
 void manager::reset() {
     if (link_ != nullptr) {
         link_->close();
@@ -370,18 +411,29 @@ void manager::reset() {
     }
     link_ = nullptr;
     tunnel_ = nullptr;
-    (*ports().lock())[static_cast<std::size_t>(port_)].connected.clear();
+    {
+        const auto all = ports().lock();
+        port_state &state = (*all)[static_cast<std::size_t>(port_)];
+        state.connected.clear();
+        state.is_kept = false;
+    }
     net_link_down(name_);
     show_address();
-    if (std::exchange(had_carrier_, false) || std::exchange(profile_, nullptr) != nullptr) {
-        set_ready(line_, false);
-        OS_SLEEP(1);
-        set_ready(line_, true);
-    }
+    if (had_carrier_ || profile_ != nullptr) hang_up();
     profile_ = nullptr;
     answer(FAILED);
     OS_SLEEP(os_ticks_per_second());
     go(stage::find);
+}
+
+// Whoever has had the port lets go of it soon.
+bool claim(int port) {
+    while (ser_usage(port) == SERIAL_PPP) {
+        if (ser_claim(port, serial_owner::modem) == serial_owner::nobody) return true;
+        refuse_requests(port);
+        wait_for_news(port, look_ms);
+    }
+    return false;
 }
 
 } // namespace
@@ -391,18 +443,15 @@ void manage(std::intptr_t number, void *) {
     const std::string name = port_name(port);
     log_printf(LOG_DEBUG, "MODEMMGR: Starting thread for interface %s\n", name.c_str());
     const posix::descriptor line("/tool/" + name, posix::RDWR);
-    if (line && ser_claim(port, serial_owner::modem) == serial_owner::nobody) {
+    if (!line)
+        log_printf(LOG_DEBUG, "MODEMMGR: Thread exiting after failed to open %s\n", name.c_str());
+    else if (claim(port)) {
         manager(port, line.fd()).run();
         ser_release(port);
-    } else {
-        log_printf(LOG_DEBUG, "MODEMMGR: Thread exiting after failed to open %s\n", name.c_str());
     }
-    const auto all = ports().lock();
-    port_state &state = (*all)[static_cast<std::size_t>(port)];
-    state.has_manager = false;
-    state.request = nullptr;
-    if (const auto request = std::exchange(state.under_way, nullptr))
-        os_event_flag_set(&request->result, FAILED, OS_EVENT_OR);
+    (*ports().lock())[static_cast<std::size_t>(port)].has_manager = false;
+    refuse_requests(port);
+    if (line) start_missing_managers(); // its usage may have come back meanwhile
 }
 
 } // namespace modems

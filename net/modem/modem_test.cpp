@@ -63,6 +63,7 @@ class Modem : public testing::Test {
     static constexpr int port = 1;
 
     static void set_inputs(int more) {
+        is_in_call = (more & uart::carrier) != 0;
         end->model.set_inputs(static_cast<std::uint8_t>(uart::cts | uart::dsr | more));
     }
     // Answers commands for so long, or until it's told to dial.
@@ -75,8 +76,8 @@ class Modem : public testing::Test {
                     continue;
                 }
                 const std::string told = std::exchange(command, {});
-                if (told == "ATD3002") return true;
-                if (told.find("AT") == told.npos) continue;
+                if (is_in_call || told.find("AT") == told.npos) continue;
+                if (told.ends_with("ATD3002")) return true; // behind packets of the call before
                 end->give(told == "ATI" ? "\r\n5601\r\n" : "\r\nOK\r\n");
                 all_commands += told + " ";
             }
@@ -86,6 +87,7 @@ class Modem : public testing::Test {
 
     static inline far_end *end = nullptr;
     static inline far_end *other = nullptr; // of COM1
+    static inline bool is_in_call = false;
     static inline std::string command;
     static inline std::string all_commands;
 };
@@ -115,6 +117,23 @@ TEST_F(Modem, WhoeverDialsGetsAnAnswer) {
     set_inputs(0);
     pass(20'000);
     EXPECT_EQ(net_mdm_ready("COM2"), 1);
+}
+
+// Not while it's set up either.
+TEST_F(Modem, ASilentCallerKeepsNobodyFromDialling) {
+    end->model.set_inputs(0); // another modem
+    pass(10'000);
+    set_inputs(0);
+    all_commands.clear();
+    while (all_commands.find("AT ") == all_commands.npos) pass(10);
+    set_inputs(uart::carrier);
+    pass(13'000);
+    in_task([] { net_ppp_dialout("username"); });
+    pass(500);
+    set_inputs(0); // the unit has hung up
+    EXPECT_TRUE(pass(3000));
+    end->give("\r\nBUSY\r\n");
+    pass(300'000);
 }
 
 TEST_F(Modem, AnAnswerIsReadWithoutTheLineEndsAroundIt) {

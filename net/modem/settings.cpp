@@ -49,7 +49,8 @@ std::string argument(const tn_session &session) {
 
 int dial(tn_session *session) {
     const std::string profile = argument(*session);
-    tn_printf(net_ppp_dialout(profile) == 0 ? "Connected to %s\r\n" : "No connection to %s\r\n",
+    tn_printf(net_ppp_dial_by_hand(profile) == 0 ? "Connected to %s\r\n"
+                                                 : "No connection to %s\r\n",
               profile.c_str());
     return 0;
 }

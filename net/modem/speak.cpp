@@ -26,14 +26,17 @@ bool completes_line(std::string &text, char character) {
     return false;
 }
 
-// The next character, once it's there; nothing when the time is over.
+// The next character, once it's there; nothing when the time is over, or when a call has begun,
+// since the modem hears no commands then.
 class listener {
   public:
     listener(int line, int milliseconds)
-        : line_(line), until_(timer_get_ticks64() + static_cast<std::uint64_t>(milliseconds)) {}
+        : line_(line), until_(timer_get_ticks64() + static_cast<std::uint64_t>(milliseconds)),
+          had_carrier_(has_carrier(line)) {}
     std::optional<char> next() {
         for (;;) {
             char character = 0;
+            if (!had_carrier_ && has_carrier(line_)) return std::nullopt;
             const int count = posix::read(line_, &character, 1);
             if (count == 1) return character;
             if (count < 0 || timer_get_ticks64() >= until_) return std::nullopt;
@@ -51,6 +54,7 @@ class listener {
   private:
     const int line_;
     const std::uint64_t until_;
+    const bool had_carrier_;
 };
 
 void set_line(int line, std::uint32_t command, std::uint32_t value) {
@@ -98,13 +102,13 @@ std::optional<std::string> line_reader::next(int line) {
 
 bool wake_modem(int line) {
     constexpr int pause_ms = 100;
-    constexpr int answer_ms = 3000;
+    constexpr int answer_ms = 3500;
     drop_input(line);
+    listener answers(line, answer_ms);
     if (modem_send_string(line, "\r\nAT\r", pause_ms) != 0) {
         log_printf(LOG_DEBUG, "MODEMMGR: Unable to send slow AT for auto-baud\n");
         return false;
     }
-    listener answers(line, answer_ms);
     while (const auto answer = answers.next_line()) {
         if (answer->size() > 1 && *answer != "AT") return true;
         if (*answer == "AT") log_printf(LOG_DEBUG, "MODEMMGR: Modem echoed command\n");

@@ -24,7 +24,7 @@ std::vector<modem_type> built_in_types() {
         {"2-PORT-UN", "PSL ISDN TA", "AT&F\r", "ATE0&C1&D2X6\\Q4\\N4G10!J2!K1S0=1\r", ""},
         {"3C881", "3ComImpact II", "AT&F\r", "AT&C1\\Q3E0&D2S0=1S60=64S70=0S71=1S80=0S84=0\r", ""},
         {"5601", "3Com US Robotics 56K", "ATZ4\r", "AT&C1&H1E0&D2Y0S0=1L0\r", "AT&W0\r"},
-        {"33600", "KTX 33600", "AT&F\r", "ATE0&C1&K3E0&D2S0=1$B115200\r", ""},
+        {"33600", "KTX 33600", "AT&F\r", "AT&C1&K3E0&D2S0=1$B115200\r", ""},
         {"LANROVER", "SHIVA LanRover", "", "", ""},
         {"", "Auto detect", "", "", ""},
         {"PLANET", "PLANET Smart IP", "", "", "", false, modem_kind::router},

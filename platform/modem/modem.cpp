@@ -185,7 +185,9 @@ void telephone_modem::look_at_line() {
     if (count > 0) to_unit_.assign(heard.data(), static_cast<std::size_t>(count));
 }
 
+// Whoever rings meanwhile finds the line busy.
 void telephone_modem::dial(int number) {
+    hang_up(nullptr);
     line_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const sockaddr_in address = place(number);
     if (connect(line_, reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0)
