@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
 """Upgrades of the unit's files: whole or not at all, also when the power fails, and nowhere else."""
 import io
+import os
 import random
+import subprocess
 import sys
 import time
 import zipfile
@@ -24,7 +26,7 @@ def put(name, data):
         file.write(data)
 
 
-unit = Unit(sys.argv[1], SMALL_MACHINE)
+unit = Unit(sys.argv[1], SMALL_MACHINE.replace("[serial]", "cd0 = 20M\n[serial]"))
 console = start_console(unit, 30)
 console.run("mkdir /mdd0/upgrade")
 
@@ -65,3 +67,20 @@ for i in (0, 59):
 unit.expect("brought along" in console.run("list /mdd0/inner.txt"), "an archive in an archive isn't installed")
 unit.expect("first.txt" not in console.run("dir /mdd0"), "half of an archive without room is there")
 unit.expect("upgrade_good" not in console.run("dir /mdd0/upgrade"), "it is installed again")
+
+# A disc brings settings, right after somebody changed them.
+os.mkdir(unit.path("disc"))
+settings = f"frm_write_time={int(time.time())}\r\ntx_rate=456\r\n"
+with open(unit.path("disc/upgrade.zip"), "wb") as file:
+    file.write(archive({f"frm_data/{name}.sfm": settings for name in ("safevars", "master")}))
+subprocess.run(["genisoimage", "-quiet", "-o", unit.path("made.iso"), unit.path("disc")], check=True)
+os.rename(unit.path("made.iso"), unit.path("cd0.iso"))
+unit.expect_soon(lambda: b"CD&filename=UPGRADE.ZIP" in unit.get("upgrade.cgi?query_only=1"), "no archive on the disc")
+console.choose(tx_rate=345)
+before = len(unit.text)
+answer = unit.get("upgrade.cgi")
+unit.expect(b"Completed" in answer, answer)
+unit.wait_for("system up", 60, after=unit.wait_for("MAIN: restarting", after=before))
+console = Telnet(unit)
+console.read_until(PROMPT)
+unit.expect(console.number("tx_rate") == 456, "the disc's settings were overwritten")

@@ -16,6 +16,7 @@
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
+#include "sysvars/forms/forms.h"
 #include "web/http/http.h"
 
 #include <algorithm>
@@ -157,6 +158,9 @@ class page {
         if (has_script_) return false;
         const std::string proxy = "/" + std::string(eeprom_boot.appdrive) + "/proxy_upgrade";
         if (!only_asks_) fs_deltree(proxy.c_str()); // files of an upgrade by way of another unit
+        // Settings that come with an archive aren't overwritten on the way down.
+        if (!only_asks_) sv_save_now();
+        const bool may_write = only_asks_ || enable_disable_master_formfile_writing(false);
         bool any = false;
         bool has_changed = false;
         for (const place &from : places_) {
@@ -169,6 +173,8 @@ class page {
             }
         }
         if (!any && !only_asks_) say("Error no upgrade script or zip found\n");
+        if (!only_asks_ && (!has_changed || stays_up_))
+            enable_disable_master_formfile_writing(may_write);
         return has_changed;
     }
 
