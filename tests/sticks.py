@@ -5,7 +5,7 @@ import os
 import sys
 
 from support.disks import format_disk
-from support.telnet import start_console
+from support.telnet import Telnet, start_console
 from support.unit import SMALL_MACHINE, Unit
 
 unit = Unit(sys.argv[1], SMALL_MACHINE.replace("64M", "256M") + "[cameras]\ncamera1 = scene\n")
@@ -69,3 +69,11 @@ unit.expect_soon(lambda: recordings("/udd0")[1] > last, "it isn't recorded on ag
 move("usb3.img", "usb1.img")
 unit.expect_soon(lambda: recordings("/udd0")[1] > last + 3, "it isn't recorded on after a change of sockets")
 unit.expect(recordings("/udd0")[0] == first, "a change of sockets cost recordings")
+
+# In safe mode nothing is recorded, and taking one drive from video doesn't forget the others.
+restart = len(unit.text)
+console.type("engmode\r\n")
+unit.wait_for("system up", 30, restart)
+console = Telnet(unit)
+console.type("drive_alloc free mdd0\r\n")
+console.read_until(b"in safe mode: it isn't known")

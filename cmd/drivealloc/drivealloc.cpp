@@ -11,6 +11,7 @@
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <vector>
 
@@ -25,22 +26,43 @@ int save_realms() {
 }
 
 int take_from_video(const std::string &mount) {
+    if (!fs_knows_realm_config()) return -OS_EAGAIN;
     fs_update_realm(realm_on(mount).c_str(), true);
     const int status = save_realms();
     return status != 0 ? status : drv_free_video(mount);
 }
 
-int reserve(const std::string &mount, const std::string &name) {
-    const auto drives = drv_allocations();
-    const auto drive = std::ranges::find(drives, mount, &drive_allocation::mount);
-    const bool keeps_video = drive != drives.end() && drive->keeps_video;
-    if (!keeps_video || name.empty() || name == mount) return drv_reserve_usb(mount, name);
-    if (std::ranges::find(drives, name, &drive_allocation::mount) != drives.end())
-        return -OS_EEXIST;
-    // Its recordings go with it.
-    int status = take_from_video(mount);
-    if (status == 0) status = drv_reserve_usb(mount, name);
-    return status != 0 ? status : give_drive_to_video(name, drive->domain);
+// "/udd3" and its other partitions, "/udd3b".
+bool lies_on(const std::string &mount, const std::string &drive) {
+    return mount == drive || (mount.size() == drive.size() + 1 && mount.starts_with(drive) &&
+                              std::isalpha(static_cast<unsigned char>(mount.back())) != 0);
+}
+
+int reserve(const std::string &drive, const std::string &name) {
+    struct move {
+        std::string from, to;
+        int domain;
+    };
+    std::vector<move> moves;
+    for (const drive_allocation &each : drv_allocations()) {
+        if (name != drive && lies_on(each.mount, name)) return -OS_EEXIST;
+        if (each.keeps_video && lies_on(each.mount, drive))
+            moves.push_back({each.mount, name + each.mount.substr(drive.size()), each.domain});
+    }
+    if (moves.empty() || name.empty() || name == drive) return drv_reserve_usb(drive, name);
+    if (!fs_knows_realm_config()) return -OS_EAGAIN;
+    // Until that is done its recordings are looked for by both names, whatever happens.
+    for (const move &each : moves)
+        fs_add_realm(realm_on(each.to).c_str(), rec_domain_from_number(each.domain));
+    int status = save_realms();
+    if (status == 0) status = drv_reserve_usb(drive, name);
+    for (const move &each : moves) {
+        const bool has_moved = drv_is_allocated_as_video(each.to);
+        const int tidied = take_from_video(has_moved ? each.from : each.to);
+        if (status == 0) status = tidied;
+        if (status == 0) status = give_drive_to_video(each.to, each.domain);
+    }
+    return status;
 }
 
 void list() {
@@ -66,6 +88,8 @@ const char *explain(int status) {
     case OS_ENOSPC:
     case OS_EBADFORMAT: return "there is no room for its name on it; FDISK makes some";
     case OS_EEXIST: return "another drive has this name";
+    case OS_EAGAIN:
+        return "the unit doesn't record yet, or is in safe mode: it isn't known what does";
     case OS_EBUSY: return "it keeps video; take it away from video first";
     default: return os_error_text(-status);
     }
@@ -107,6 +131,7 @@ int drive_alloc(tn_session *session) {
 } // namespace
 
 int give_drive_to_video(const std::string &mount, int domain) {
+    if (!fs_knows_realm_config()) return -OS_EAGAIN;
     const rec_domain wanted = rec_domain_from_number(domain);
     if (const int status = drv_allocate_video(mount, rec_domain_number(wanted)); status != 0)
         return status;
@@ -115,7 +140,10 @@ int give_drive_to_video(const std::string &mount, int domain) {
     const bool is_recorded_on = realm >= 0 && fs_realm_present(realm) &&
                                 fs_realm_query(mount.c_str(), FS_REALM_DOMAIN) ==
                                     static_cast<std::uint32_t>(rec_domain_number(wanted));
-    if (!is_recorded_on && !fs_add_realm(path.c_str(), wanted)) return -OS_ENFILE;
+    if (!is_recorded_on && !fs_add_realm(path.c_str(), wanted)) {
+        drv_free_video(mount);
+        return -OS_ENFILE;
+    }
     return save_realms();
 }
 

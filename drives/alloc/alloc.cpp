@@ -24,7 +24,7 @@ bool is_mounted(const std::string &mount) {
 std::string first_free_name(allocation_table &table) {
     for (int number = 0; number < usb_names; ++number) {
         const std::string name = "/udd" + std::to_string(number);
-        if (table.find(name) == nullptr && !is_mounted(name)) return name;
+        if (!table.names(name) && !is_mounted(name)) return name;
     }
     return {};
 }
@@ -41,7 +41,7 @@ std::string name_usb_drive(const std::string &device, const std::string &default
     const auto table = allocations().lock();
     if (!own.empty() && !is_mounted(own)) {
         log_printf(LOG_DEBUG, "DRV_ALLOC: re-assign mount name to %s\n", own.c_str());
-        if (table->is_read && table->find(own) == nullptr) {
+        if (table->is_read && !table->names(own)) {
             table->all.push_back({own, ALLOC_NAME});
             store_allocations(*table);
         }
@@ -54,7 +54,7 @@ std::string name_usb_drive(const std::string &device, const std::string &default
             "another one\n",
             own.c_str(), device.c_str());
     if (may_still_be_read(*table) && !last) return {};
-    if (!default_name.empty() && table->find(default_name) == nullptr && !is_mounted(default_name))
+    if (!default_name.empty() && !table->names(default_name) && !is_mounted(default_name))
         return default_name;
     const std::string name = first_free_name(*table);
     log_printf(LOG_DEBUG, "DRV_ALLOC: Mount name re-assigned to %s\n", name.c_str());
@@ -81,6 +81,12 @@ allocation *allocation_table::find(const std::string &mount) {
 bool allocation_table::has(const std::string &mount, unsigned types) {
     const allocation *const found = find(mount);
     return found != nullptr && (found->types & types) != 0;
+}
+
+bool allocation_table::names(const std::string &drive, unsigned types) {
+    return std::ranges::any_of(all, [&](const allocation &each) {
+        return (each.types & types) != 0 && whole_drive(each.mount) == drive;
+    });
 }
 
 // ---------------------------------------------------------------- questions
@@ -159,26 +165,30 @@ int drv_reserve_usb(const std::string &mount, const std::string &name) {
     const std::string new_name = str_lower_copy(name);
     const std::string disk = usb_disk_at(old_name);
     const bool is_removed = name.empty();
-    if (disk.empty()) return -OS_ENODEV;
+    if (disk.empty() && !(is_removed && is_usb_name(old_name))) return -OS_ENODEV;
     if (!is_removed && (!is_usb_name(new_name) || whole_drive(new_name) != new_name))
         return -OS_EINVAL;
     {
         const auto table = allocations().lock();
         if (!table->is_read) return -OS_EIO;
-        if (new_name != old_name && table->has(old_name, ALLOC_VIDEO)) return -OS_EBUSY;
-        const bool is_taken = table->find(new_name) != nullptr || is_mounted(new_name);
+        if (is_removed && table->names(old_name, ALLOC_VIDEO)) return -OS_EBUSY;
+        const bool is_taken = table->names(new_name) || is_mounted(new_name);
         if (!is_removed && new_name != old_name && is_taken) return -OS_EEXIST;
     }
-    if (const int status = write_drive_name(disk, new_name); status != 0) return status;
+    // One that never comes back gives its name to others, too.
+    if (!disk.empty())
+        if (const int status = write_drive_name(disk, new_name); status != 0) return status;
     {
         const auto table = allocations().lock();
-        if (allocation *const entry = table->find(old_name); entry != nullptr)
-            entry->types &= ~static_cast<unsigned>(ALLOC_NAME);
-        if (!is_removed) {
-            allocation *entry = table->find(new_name);
-            if (entry == nullptr) entry = &table->all.emplace_back(allocation{new_name});
-            entry->types |= ALLOC_NAME;
+        for (allocation &each : table->all) {
+            if (whole_drive(each.mount) != old_name) continue;
+            if (is_removed)
+                each.types &= ~static_cast<unsigned>(ALLOC_NAME);
+            else
+                each.mount.replace(0, old_name.size(), new_name);
         }
+        if (!is_removed && !table->names(new_name, ALLOC_NAME))
+            table->all.push_back({new_name, ALLOC_NAME});
         std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
         if (const int status = store_allocations(*table); status != 0) return status;
     }

@@ -28,8 +28,8 @@ void drv_delete_alloc_files();
 std::string drv_first_free_usb();
 
 // The name ("/udd3") stays the stick's, in every socket of this unit, and it is mounted by it at
-// once. Without a name it is forgotten. -OS_EEXIST when it is another one's, -OS_EBUSY while the
-// drive keeps video under its old name.
+// once; that it keeps video goes with it. -OS_EEXIST when the name is another one's. Without a name
+// its own is forgotten, also when it is away; -OS_EBUSY while it keeps video.
 int drv_reserve_usb(const std::string &mount, const std::string &name);
 
 // A drive was mounted or unmounted.

@@ -63,14 +63,14 @@ TEST(Allocation, KeepsWhatIsAway) {
     ASSERT_EQ(fs_format("DH0", "FAT", ""), 0);
     ASSERT_EQ(fs_mount("DH0", "/hdd0", "FAT"), 0);
     fs_mkdir_parents(usb_file);
-    fs_store_text(usb_file, "/udd1 VIDEO 2\n");
+    fs_store_text(usb_file, "/udd1b VIDEO 2\n");
     fs_store_text(drive_file, "/hdd7 VIDEO 1\n/udd3 VIDEO 1\n/etc VIDEO 1\nnonsense\n");
     fs_umount("/hdd0");
     ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
     EXPECT_TRUE(drv_is_allocated_as_video("/hdd7"));
     EXPECT_FALSE(drv_is_allocated_as_video("/udd3"));
     EXPECT_EQ(drv_allocate_video("/udd0", 1), 0);
-    EXPECT_EQ(text_of(usb_file), "/udd1 VIDEO 2\n/udd0 VIDEO,NAME 1\n");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1\n");
 
     // Another stick takes neither a name that is in use nor one that is somebody's.
     plug_in(0);
@@ -83,13 +83,20 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(drv_reserve_usb("/udd2", "/udd2"), 0);
     EXPECT_EQ(drv_reserve_usb("/udd2", ""), 0);
 
+    // What keeps video keeps it under its new name.
+    EXPECT_EQ(drv_reserve_usb("/udd0", ""), -OS_EBUSY);
+    EXPECT_EQ(drv_reserve_usb("/udd0", "/udd5"), 0);
+    EXPECT_EQ(mount_of("DU0A"), "/udd5");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd5 VIDEO,NAME 1\n");
+    EXPECT_EQ(drv_reserve_usb("/udd5", "/udd0"), 0);
+
     // What can't be read isn't written over.
     posix::unlink(drive_file);
     posix::mkdir("/hdd0/etc/drv_allocation.dat");
     fs_umount("/hdd0");
     ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
     EXPECT_EQ(drv_free_video("/udd0"), -OS_EIO);
-    EXPECT_EQ(text_of(usb_file), "/udd1 VIDEO 2\n/udd0 VIDEO,NAME 1\n");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1\n");
 }
 
 } // namespace

@@ -19,10 +19,9 @@ namespace {
 struct allocation_file {
     const char *name;
     bool is_usb;
-    std::size_t most_lines;
 };
-constexpr allocation_file files[] = {{"drv_allocation.dat", false, 32},
-                                     {"usb_allocation.dat", true, 16}};
+constexpr allocation_file files[] = {{"drv_allocation.dat", false}, {"usb_allocation.dat", true}};
+constexpr std::size_t most_lines = 512; // large drives have several partitions
 
 struct keyword {
     const char *word;
@@ -89,7 +88,7 @@ int read_allocations(allocation_table *table) {
         }
         std::size_t lines = 0;
         for (const std::string &line : str_split(text.value_or(""), '\n'))
-            if (lines++ < file.most_lines) read_line(file, line, found);
+            if (lines++ < most_lines) read_line(file, line, found);
     }
     found.is_read = true;
     *table = std::move(found);

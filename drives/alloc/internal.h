@@ -27,6 +27,8 @@ struct allocation_table {
 
     allocation *find(const std::string &mount);
     bool has(const std::string &mount, unsigned types);
+    // Of a whole drive ("/udd3"): whether anything is laid down for any of its partitions.
+    bool names(const std::string &drive, unsigned types = ~0U);
 };
 os_guarded<allocation_table> &allocations();
 

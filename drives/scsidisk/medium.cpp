@@ -107,16 +107,15 @@ bool scsi_disk::read_long_capacity() {
 }
 
 int scsi_disk::read_format() {
+    bool tells_protection = true;
     if ((quirks_ & QUIRK_NO_MODE_SENSE) == 0) {
         std::array<std::uint8_t, 12> answer{};
         scb wanted{.command = {scsi::mode_sense_6, 0, 0x3f, 0, answer.size()},
                    .command_length = 6,
                    .data = answer.data(),
                    .length = answer.size()};
-        if (command(wanted) != DSTAT_OK || wanted.moved <= 3)
-            add_quirk(QUIRK_NO_MODE_SENSE);
-        else
-            is_write_protected_ = (answer[2] & 0x80) != 0;
+        tells_protection = command(wanted) == DSTAT_OK && wanted.moved > 3;
+        if (tells_protection) is_write_protected_ = (answer[2] & 0x80) != 0;
     }
     constexpr std::uint32_t smallest_block = 512, largest_block = 32 * 1024;
     constexpr std::uint64_t largest_medium = std::numeric_limits<std::int64_t>::max();
@@ -128,6 +127,8 @@ int scsi_disk::read_format() {
         block_size_ = smallest_block;
         return DSTAT_NO_MEDIUM;
     }
+    // An empty reader, or a disk that is being pulled out, refuses everything.
+    if (!tells_protection) add_quirk(QUIRK_NO_MODE_SENSE);
     log_printf(LOG_DEBUG,
                "SCSI_DISK: drive %s media capacity = %llu, blocksize = %u, block_count = %llu\n",
                name_.c_str(), static_cast<unsigned long long>(capacity()), block_size_,

@@ -224,4 +224,21 @@ TEST(ScsiDisk, RemembersQuirks) {
     EXPECT_GT(try_disk("STUBBORN 2"), 0);
 }
 
+// An empty reader refuses to tell whether its medium is protected, which says nothing of others.
+TEST(ScsiDisk, AsksForProtectionAfterAnEmptyReader) {
+    odd_disk empty{.product = "READER", .fails = [](std::uint8_t command) {
+                       return command == scsi::inquiry ? std::nullopt
+                                                       : std::optional(scsi::no_medium);
+                   }};
+    plug_in(empty);
+    bool was_asked = false;
+    odd_disk disk{.product = "READER",
+                  .fails = [&](std::uint8_t command) -> std::optional<scsi::sense> {
+                      was_asked = was_asked || command == scsi::mode_sense_6;
+                      return std::nullopt;
+                  }};
+    plug_in(disk);
+    EXPECT_TRUE(was_asked);
+}
+
 } // namespace

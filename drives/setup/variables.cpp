@@ -9,6 +9,7 @@
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "fs/ramdisk/ramdisk.h"
+#include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
@@ -150,8 +151,7 @@ bool drv_is_mounted(const std::string &drive) {
 
 std::string drv_vidcfg_path() {
     const std::string named = etc_path("vidcfg/" + std::string(video_disk_config) + ".ini");
-    posix::stat_record record;
-    if (video_disk_config[0] != '\0' && posix::stat(named.c_str(), &record) == 0) return named;
+    if (video_disk_config[0] != '\0' && !fs_is_missing(named.c_str())) return named;
     if (video_disk_config[0] != '\0')
         log_printf(LOG_DEBUG, "RECORD: config file %s not found, using default\n", named.c_str());
     return etc_path("vidcfg.ini");

@@ -129,7 +129,7 @@ void set_data_drive(const char *name) {
         str_trim_right_set(drive.substr(0, drive.find(':')), separators), separators);
 }
 
-std::vector<fs_realm> parse_vidcfg(const std::string &path) {
+std::vector<fs_realm> parse_vidcfg(const std::string &path, bool *is_known) {
     std::vector<fs_realm> realms;
     bool is_realm = false;
     const bool was_read = read_config(
@@ -145,6 +145,7 @@ std::vector<fs_realm> parse_vidcfg(const std::string &path) {
                 if (const std::string value = value_of(line, key.name); !value.empty())
                     key.set(realms.back(), value);
         });
+    *is_known = was_read || fs_is_missing(path.c_str());
     if (!was_read) default_realms(path, realms);
     std::erase_if(realms, [](const fs_realm &each) { return each.path.empty(); });
     log_printf(LOG_DEBUG, "FSIMAGEP: Found %zu configured realms\n", realms.size());
@@ -152,8 +153,14 @@ std::vector<fs_realm> parse_vidcfg(const std::string &path) {
     return realms;
 }
 
+bool fs_knows_realm_config() {
+    const store_state store;
+    return store->is_initialised && store->knows_configuration;
+}
+
 bool fs_save_realm_config() {
     constexpr const char *name = "drv_alloc_vidcfg";
+    if (!fs_knows_realm_config()) return false;
     std::string text;
     int count = 0;
     {

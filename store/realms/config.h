@@ -4,6 +4,6 @@
 
 #include "store/realms/state.h"
 
-// Those beyond fs_most_realms are left out.
-std::vector<fs_realm> parse_vidcfg(const std::string &path);
+// Those beyond fs_most_realms are left out. `is_known`: the file could be read, or there is none.
+std::vector<fs_realm> parse_vidcfg(const std::string &path, bool *is_known);
 void parse_domain_file();

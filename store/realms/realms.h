@@ -68,6 +68,9 @@ bool fs_blank_realm(const char *path);
 // Forgets everything that was recorded. False when a drive didn't take that: some of it is still
 // there.
 bool fs_reinitialise_realms();
+// Whether the store has started and could read which realms there are. Until then it stores no
+// configuration over the one that it doesn't know, and nobody should add or remove realms.
+bool fs_knows_realm_config();
 bool fs_save_realm_config();
 
 // ---------------------------------------------------------------- questions

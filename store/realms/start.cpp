@@ -200,12 +200,14 @@ int fs_init_realms(const char *config_path, bool set_clock) {
     if (fs_is_initialised()) return usable_realms();
     parse_domain_file();
     const std::string path = config_path != nullptr ? config_path : drv_vidcfg_path();
-    std::vector<fs_realm> configured = parse_vidcfg(path);
+    bool is_known = false;
+    std::vector<fs_realm> configured = parse_vidcfg(path, &is_known);
     const int count = static_cast<int>(configured.size());
     std::vector<int> domains;
     {
         const store_state store;
         store->configured = count;
+        store->knows_configuration = is_known;
         std::ranges::move(configured, store->realms.begin());
         for (const fs_realm &each : store->realms)
             if (!each.path.empty()) domains.push_back(rec_domain_number(each.domain));

@@ -121,6 +121,7 @@ struct store_data {
     std::uint32_t believed_at = 0;
     int configured = 0;
     bool is_initialised = false;
+    bool knows_configuration = false;
 
     // Null when it isn't there or its realm isn't enabled.
     fs_partition *find(fs_partition_id id);
