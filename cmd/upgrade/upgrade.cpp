@@ -188,7 +188,7 @@ bool is_disc_ready(const std::string &drive) {
 
 int upgrade_search(const std::string &folder) {
     using namespace upgrades;
-    const answer say = [](const char *line) { log_printf(LOG_ERROR, "UPGRADE: %s", line); };
+    const answer say = [](const char *line) { log_printf(LOG_DEBUG, "UPGRADE: %s", line); };
     // Copies that a power cut ended.
     for (const std::string &each : find_files(folder, "*upgrade*.zip.unfinished"))
         posix::unlink(each.c_str());
@@ -199,12 +199,14 @@ int upgrade_search(const std::string &folder) {
     for (int round = 0; round <= most_rounds; ++round)
         for (const std::string &each : find_files(folder, archive_pattern)) {
             if (std::ranges::find(stays, each) != stays.end()) continue;
-            if (round == most_rounds)
+            if (round == most_rounds) {
                 posix::unlink(each.c_str());
-            else if (install(each, say) != result::installed)
+            } else if (install(each, say) != result::installed) {
+                log_printf(LOG_ERROR, "UPGRADE: %s can't be installed, and stays\n", each.c_str());
                 stays.push_back(each);
-            else if (round == 0)
+            } else if (round == 0) {
                 ++count;
+            }
         }
     tell_programs(folder, say);
     return count;
