@@ -191,6 +191,10 @@ int fill_from_entries(partition_info &info, const gpt_copy &table, std::int64_t 
     }
     while (!info.entries.empty() && info.entries.back().size == 0) info.entries.pop_back();
     find_hole(info, header.first_usable * unit, unit, names);
+    // Linux's tools don't call the room before the first partition usable; nobody uses it either.
+    if (info.hole_size == 0)
+        find_hole(info, header.entries_unit * unit + round_up(std::ssize(table.array), unit), unit,
+                  names);
     return status;
 }
 

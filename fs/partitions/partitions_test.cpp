@@ -190,6 +190,7 @@ TEST_F(Partitions, AgreeWithSfdisk) {
         EXPECT_EQ(info.table, table);
         ASSERT_GE(info.entries.size(), 2U);
         EXPECT_EQ(info.entries[1].size, 16 * mib);
+        EXPECT_GT(info.hole_size, mib - 32768); // disks keep texts there
         for (std::size_t i = 2; i < info.entries.size(); ++i)
             EXPECT_EQ(info.entries[i].device, ""); // somebody's data
     }
