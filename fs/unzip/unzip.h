@@ -5,8 +5,8 @@
 
 #include <string>
 
-// Whether every file of the archive can be read whole, and has room on the drive: 0, -OS_ENODEV when
-// that is none, -OS_ENOSPC for a good archive without room, else -1.
+// Whether every file of the archive can be read whole, and has room on the drive: 0, -OS_ENODEV
+// when that is none, -OS_ENOSPC for a good archive without room, else -1.
 int unzip_test(const std::string &archive, const std::string &target);
 
 // Unpacks it in a folder of a mounted drive, over what is there: each file is the old one or the
