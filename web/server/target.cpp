@@ -156,10 +156,14 @@ std::optional<web_target> parse_target(std::string_view text) {
 }
 
 bool is_protected(const web_target &target) {
+    // Communities and keys of users; all settings, which also lie on sticks and discs.
+    constexpr std::array secret_files{"snmpd.conf", "master.sfm", "safevars.sfm"};
     bool in_forms = false;
     for (const std::string_view each : components(target.path)) {
         if (stricmp(each, "etc") == 0) return true;
-        if (stristr(each, "snmpd.conf") != nullptr) return true; // communities, keys of users
+        if (std::ranges::any_of(secret_files,
+                                [&](const char *name) { return stristr(each, name); }))
+            return true;
         if (in_forms && stristr(each, ".sfm") != nullptr) return true;
         in_forms = in_forms || stricmp(each, "frm_data") == 0;
     }
