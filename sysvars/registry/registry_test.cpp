@@ -141,6 +141,8 @@ INSTANTIATE_TEST_SUITE_P(
         set_case{"t_word[1]", "7,8,9,10", 0, "t_word[0]=1,7,8"},
         set_case{"t_word[]", "5", 0, "t_word[0]=5,7,8"},
         set_case{"t_word", ",x,-1", -1, "t_word[0]=5,7,4294967295"},
+        set_case{"t_word[1]", "0xFFFFFFFE,0x,0x1F", 0, "t_word[0]=5,4294967294,0"},
+        set_case{"t_word[1]", "7,-1", 0, "t_word[0]=5,7,4294967295"},
         set_case{"t_word[3]", "1", -1, "t_word[0]=5,7,4294967295"},
         set_case{"t_word[4294967297]", "1", -1, "t_word[0]=5,7,4294967295"},
         set_case{"t_half", "70000", -1, "t_half=0"}, set_case{"t_half", "-3", 0, "t_half=-3"},

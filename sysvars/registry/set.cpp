@@ -5,6 +5,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
+#include <cctype>
 #include <charconv>
 #include <cstring>
 #include <optional>
@@ -15,13 +16,17 @@ namespace sysvars {
 
 namespace {
 
-// A decimal number at the text's beginning; what follows it doesn't matter. `text` then begins
-// behind it.
+// A number at the text's beginning, decimal or as "0x800", as people write masks; what follows it
+// doesn't matter. `text` then begins behind it.
 std::optional<std::int64_t> take_number(std::string_view &text) {
     text = str_trim_left(text);
     if (text.starts_with('+')) text.remove_prefix(1);
+    const bool is_hex = text.size() > 2 && stricmp(text.substr(0, 2), "0x") == 0 &&
+                        std::isxdigit(static_cast<unsigned char>(text[2])) != 0;
+    if (is_hex) text.remove_prefix(2);
     std::int64_t value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    const auto [end, error] =
+        std::from_chars(text.data(), text.data() + text.size(), value, is_hex ? 16 : 10);
     if (error != std::errc{}) return std::nullopt;
     text.remove_prefix(static_cast<std::size_t>(end - text.data()));
     return value;
