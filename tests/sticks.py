@@ -70,6 +70,13 @@ move("usb3.img", "usb1.img")
 unit.expect_soon(lambda: recordings("/udd0")[1] > last + 3, "it isn't recorded on after a change of sockets")
 unit.expect(recordings("/udd0")[0] == first, "a change of sockets cost recordings")
 
+# Taken back without a restart in between.
+console.run("drive_alloc video mdd0")
+console.run("drive_alloc free udd0")
+last = recordings("/mdd0")[1]
+unit.expect_soon(lambda: recordings("/mdd0")[1] > last, "nothing is recorded on a drive that was taken back")
+unit.expect(recordings("/mdd0")[0] > 0 and recordings("/udd0")[1] == 0, "a drive that was given away keeps video")
+
 # In safe mode nothing is recorded, and taking one drive from video doesn't forget the others.
 restart = len(unit.text)
 console.type("engmode\r\n")

@@ -21,6 +21,12 @@ std::string realm_on(const std::string &mount) {
     return mount + "/video";
 }
 
+// 0 for a drive that isn't recorded on. One that was taken away from video keeps an empty realm.
+int recorded_domain(const std::string &mount) {
+    if (fs_realm_query(mount.c_str(), FS_REALM_PARTITIONS) == 0) return 0;
+    return static_cast<int>(fs_realm_query(mount.c_str(), FS_REALM_DOMAIN));
+}
+
 int save_realms() {
     return fs_save_realm_config() && sv_save_now() == 0 ? 0 : -OS_EIO;
 }
@@ -68,8 +74,9 @@ int reserve(const std::string &drive, const std::string &name) {
 void list() {
     tn_printf("Drive    There  Keeps\r\n");
     for (const drive_allocation &each : drv_allocations()) {
-        const std::string video =
-            each.keeps_video ? "video, domain " + std::to_string(each.domain) : "";
+        // The card and what "vidcfg.ini" names are recorded on without having been chosen here.
+        const int domain = each.keeps_video ? each.domain : recorded_domain(each.mount);
+        const std::string video = domain > 0 ? "video, domain " + std::to_string(domain) : "";
         const std::string name = each.keeps_name ? "its name" : "";
         tn_printf("%-8s %-6s %s%s%s\r\n", each.mount.c_str(), each.is_there ? "yes" : "no",
                   video.c_str(), video.empty() || name.empty() ? "" : ", ", name.c_str());
@@ -135,12 +142,8 @@ int give_drive_to_video(const std::string &mount, int domain) {
     const rec_domain wanted = rec_domain_from_number(domain);
     if (const int status = drv_allocate_video(mount, rec_domain_number(wanted)); status != 0)
         return status;
-    const std::string path = realm_on(mount);
-    const int realm = fs_find_realm(path.c_str());
-    const bool is_recorded_on = realm >= 0 && fs_realm_present(realm) &&
-                                fs_realm_query(mount.c_str(), FS_REALM_DOMAIN) ==
-                                    static_cast<std::uint32_t>(rec_domain_number(wanted));
-    if (!is_recorded_on && !fs_add_realm(path.c_str(), wanted)) {
+    const bool is_recorded_on = recorded_domain(mount) == rec_domain_number(wanted);
+    if (!is_recorded_on && !fs_add_realm(realm_on(mount).c_str(), wanted)) {
         drv_free_video(mount);
         return -OS_ENFILE;
     }
