@@ -5,6 +5,7 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <atomic>
 
 using namespace jfif;
 
@@ -22,7 +23,11 @@ void read_frame(byte_view body, pic_struct &picture) {
     switch (body[7]) {
     case sampling_2x2: picture.vid_format = PIC_MODE_JPEG_411; break;
     case sampling_2x1: picture.vid_format = PIC_MODE_JPEG_422; break;
-    default: log_printf(LOG_DEBUG, "JFIF_IMG: Unknown format byte 0x%02X\n", body[7]);
+    default:
+        // A network camera has it in each of its pictures.
+        static std::atomic<std::uint8_t> told = 0;
+        if (told.exchange(body[7]) != body[7])
+            log_printf(LOG_DEBUG, "JFIF_IMG: Unknown format byte 0x%02X\n", body[7]);
     }
 }
 
