@@ -72,7 +72,8 @@ void zones_settings_init() {
         {"alarm_mode", list, settings.mode.data(), 4, all, look_again,
          "What each zone does, the sum of 1: an event, 2 or 4: its cameras record their event "
          "profile, 8: reports to the centre, 32: pictures at once, 64: they are protected, 256: "
-         "relays, 512: a message is played, 32768: sets the system, 524288: sets it to override, "
+         "relays, 512: a message is played, 0x2000000: a mail, 0x800: with a picture, 32768: sets "
+         "the system, 524288: sets it to override, "
          "131072: begins the time to unset it; only while it is unset: 1048576, set: 2097152, in "
          "override: 4194304"},
         {"alm_preview", list, settings.before.data(), 4, all, look_again,
