@@ -88,12 +88,13 @@ std::optional<subject> function_showing(const std::string &name) {
     return std::nullopt;
 }
 
-// Functions that change the unit, or show its settings, as forms do.
+// Functions that change the unit, show its settings as forms do, or send its community to a machine
+// that the browser names.
 bool acts_as_form(const std::string &path) {
-    constexpr std::string_view functions[] = {"aoe_mgr.cgi",   "aoe_super.cgi",     "eventadd.cgi",
-                                              "eventmod.cgi",  "hmac_set.cgi",      "mci.cgi",
-                                              "priv_mask.cgi", "sqlite.cgi",        "upgrade.cgi",
-                                              "variable.cgi",  "vidcfg_upgrade.cgi"};
+    constexpr std::string_view functions[] = {
+        "aoe_mgr.cgi", "aoe_super.cgi", "eventadd.cgi",      "eventmod.cgi",  "hmac_set.cgi",
+        "mci.cgi",     "priv_mask.cgi", "snmp_get.cgi",      "snmp_walk.cgi", "sqlite.cgi",
+        "upgrade.cgi", "variable.cgi",  "vidcfg_upgrade.cgi"};
     return std::ranges::find(functions, path.substr(path.rfind('/') + 1)) != std::end(functions);
 }
 

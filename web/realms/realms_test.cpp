@@ -311,7 +311,7 @@ TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
     set_auth("Settings", auth_type::basic);
     set_auth("Guards", auth_type::none);
     for (const char *path : {"/x.frm?a=1", "/mci.cgi?x=1", "/a/zr_sqlite.cgi?x=1", "/eventmod.cgi",
-                             "/variable.cgi?variable=connections"})
+                             "/variable.cgi?variable=connections", "/snmp_get.cgi?peer=10.0.0.1"})
         EXPECT_EQ(realm_find(somebody, path, nullptr).realm, "Settings") << path;
     EXPECT_EQ(realm_find(somebody, "/eventadd.cgi", nullptr).realm, "Guards");
     EXPECT_EQ(realm_find(somebody, "/events.cgi", nullptr).realm, "");
