@@ -1,11 +1,17 @@
 #include "alarms/events/events.h"
 
 #include "runtime/logger/logger.h"
-#include "store/search/search.h"
 
-std::vector<archive_candidate> dbase_find_archive_events(std::uint32_t limit) {
-    std::vector<archive_candidate> found;
-    event_query query{.to = limit};
+#include <algorithm>
+
+std::vector<stored_event> dbase_find_archive_events(std::uint32_t limit) {
+    // Who created an event much later than now had a clock that was set back since.
+    constexpr std::uint32_t clock_step = 3600;
+    std::uint32_t oldest = ~std::uint32_t{0};
+    for (const fs_realm_record &each : fs_list_realms())
+        if (each.earliest != 0) oldest = std::min(oldest, each.earliest);
+    std::vector<stored_event> found;
+    event_query query;
     unsigned checked = 0;
     for (;;) {
         auto events = dbase_read_events(query);
@@ -14,15 +20,10 @@ std::vector<archive_candidate> dbase_find_archive_events(std::uint32_t limit) {
         checked += static_cast<unsigned>(events.size());
         for (stored_event &each : events) {
             const db_event &event = each.event;
-            if (event.archive != EVENT_AWAITS_ARCHIVE || (event.status & EVENT_ARCHIVED) != 0 ||
-                std::uint64_t{event.time} + event.post_seconds >= limit)
-                continue;
-            rec_domain domain = REC_DOMAIN_ALL;
-            fs_partition_id partition;
-            if (fs_find_by_sorted_time_and_camera(static_cast<int>(event.camera), &domain,
-                                                  event.time, &partition.realm, &partition.file,
-                                                  nullptr, true, false) >= 0)
-                found.push_back({std::move(each), partition});
+            const std::uint64_t end = std::uint64_t{event.time} + event.post_seconds;
+            if (event.archive == EVENT_AWAITS_ARCHIVE && (event.status & EVENT_ARCHIVED) == 0 &&
+                (end < limit || each.created > std::uint64_t{limit} + clock_step) && end >= oldest)
+                found.push_back(std::move(each));
         }
     }
     log_printf(LOG_DEBUG, "DATABASE2: checked %u entries for archive events, found %zu\n", checked,

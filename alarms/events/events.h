@@ -101,12 +101,9 @@ struct event_query {
 // At most `most`; ask again behind the last one until none is left.
 std::vector<stored_event> dbase_read_events(const event_query &query, std::size_t most = 256);
 
-// Those that wait for their archive, ended before a time and still have their pictures.
-struct archive_candidate {
-    stored_event stored;
-    fs_partition_id partition; // where the pictures begin
-};
-std::vector<archive_candidate> dbase_find_archive_events(std::uint32_t limit);
+// Those that wait for their archive, ended before a time, about now, and aren't older than all that
+// is recorded.
+std::vector<stored_event> dbase_find_archive_events(std::uint32_t limit);
 
 // ---------------------------------------------------------------- as text
 

@@ -102,6 +102,8 @@ int main() {
     const double of_many = newest();
     std::printf("the newest 100: %.1f us of 800,000, %.1f us of 1,000\n", of_many / 20 * 1e6,
                 of_few / 20 * 1e6);
+    std::printf("those that await an archive: %.2f s\n",
+                bench::seconds([] { dbase_find_archive_events(start + 900'000); }));
     bench::at_most("event_list_of_800000", of_many / of_few, 1.5);
     std::filesystem::remove_all(folder);
     std::fflush(nullptr);

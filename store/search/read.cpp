@@ -214,13 +214,12 @@ std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uin
 
 int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mask,
                           std::span<std::uint8_t> buffer, void *context,
-                          fs_selected_callback callback) {
+                          fs_selected_callback callback, rec_domain domain) {
     const std::unique_ptr<fs_read_control> ctl(fs_open_read());
     if (ctl == nullptr) {
         log_printf(LOG_DEBUG, "FSIMAGEP: fs_find_selected_cams error opening read control\n");
         return FS_READ_FAILED;
     }
-    rec_domain domain = REC_DOMAIN_ALL;
     fs_partition_id id;
     if (fs_find_by_sorted_time_and_camera(0, &domain, start, &id.realm, &id.file, nullptr, true,
                                           true) == FS_READ_NOTHING)

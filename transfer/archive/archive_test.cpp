@@ -4,6 +4,7 @@
 #include "alarms/events/database.h"
 #include "alarms/events/events.h"
 #include "board/eeprom/eeprom.h"
+#include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
@@ -37,6 +38,7 @@ class server : public archive_target {
     std::deque<put_result> answers; // to partition files; then all is well
     std::function<void()> in_between;
     int sent = 0;
+    bool has_every_name = false;
 
     std::string name() const override { return "server"; }
     std::string identity() const override { return "server"; }
@@ -56,6 +58,7 @@ class server : public archive_target {
         return answer;
     }
     std::int64_t size_of(const std::string &place) override {
+        if (has_every_name) return 5;
         return files.contains(place) ? static_cast<std::int64_t>(files[place].size()) : -1;
     }
     void remove(const std::string &place) override { files.erase(place); }
@@ -72,7 +75,24 @@ class Archives : public testing::Test {
     static void SetUpTestSuite() {
         log_set_direct_output([](const char *, std::size_t) {});
         static_cast<void>(disk());
-        ASSERT_TRUE(testing_store::start_new_store());
+        testing_store::set_clock(start);
+        ASSERT_TRUE(testing_store::mount_new_drive());
+        ASSERT_EQ(testing_fat::write_file("/hdd0/vidcfg.ini", R"(
+            [partition 0]
+            path=/hdd0/video
+            max_blocks=5
+            file_size=1048576
+            disk_offset=0
+            [partition 1]
+            path=/hdd0/second
+            max_blocks=2
+            file_size=1048576
+            disk_offset=0
+            record_domain=2)"),
+                  0);
+        check_required_record_domains({1, 2});
+        ASSERT_EQ(fs_init_realms("/hdd0/vidcfg.ini", false), 2);
+        kernel::settle();
         for (const char *role : {"/logdrive", "/datadrive", "/dbase_drive"})
             ASSERT_EQ(fs_set_logname(role, "/hdd0"), 0);
         ASSERT_EQ(update_fs_register() + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
@@ -109,13 +129,17 @@ class Archives : public testing::Test {
         event_ = dbase_add_event(event);
         ASSERT_EQ(waiting_events(false).size(), 1U);
     }
-    static void record_partition(std::uint32_t from) {
+    // Of cameras 1 and 2, or of one.
+    static void record_partition(std::uint32_t from, rec_domain domain = REC_DOMAIN_PRIMARY,
+                                 int only = 0) {
         timer_set_wall_seconds(from);
-        fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        fs_write_control *const wc = fs_open_write(true, domain);
         fs_move_to_next_write_partition(wc);
-        for (std::uint32_t i = 0; i < seconds_each; ++i)
-            EXPECT_EQ(fs_write_pic(wc, testing_store::make_picture(i, from + i, 1 + i % 2, 1000)),
+        for (std::uint32_t i = 0; i < seconds_each; ++i) {
+            const int camera = only != 0 ? only : 1 + static_cast<int>(i % 2);
+            EXPECT_EQ(fs_write_pic(wc, testing_store::make_picture(i, from + i, camera, 1000)),
                       FS_WRITTEN);
+        }
         fs_move_to_next_write_partition(wc);
         fs_close_write(wc);
     }
@@ -161,7 +185,7 @@ TEST_F(Archives, CountOnceEverythingIsThere) {
 TEST_F(Archives, LeaveWhatLiesThere) {
     const auto events = waiting_events(false);
     const std::string place =
-        events[0].folder + events[0].files[0].path.substr(std::strlen("/hdd0/video"));
+        events[0].folder + "/Primary" + events[0].files[0].path.substr(std::strlen("/hdd0/video"));
     there_.files[place] = "another one of that name";
     EXPECT_EQ(run(), RUN_DONE);
     EXPECT_EQ(there_.files[place], "another one of that name");
@@ -176,6 +200,41 @@ TEST_F(Archives, DontCountWhatWasOverwrittenMeanwhile) {
     EXPECT_EQ(run(), RUN_INCOMPLETE);
     EXPECT_FALSE(is_marked());
     EXPECT_EQ(there_.partitions(), 0) << "a mixture is left there";
+}
+
+TEST_F(Archives, TakeWhatIsLeftOfAnEvent) {
+    fs_erase_partition(waiting_events(false)[0].files[0].id, true);
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_TRUE(is_marked());
+    EXPECT_EQ(there_.partitions(), 1);
+}
+
+TEST_F(Archives, DontWaitForAClockThatWasSetBack) {
+    timer_set_wall_seconds(start - 86400);
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_TRUE(is_marked());
+}
+
+TEST_F(Archives, TakeTheRecordingThatHasTheCamera) {
+    record_partition(start - seconds_each, REC_DOMAIN_PRIMARY, 3); // until the settings changed
+    record_partition(start, REC_DOMAIN_SECONDARY, 3);
+    timer_set_wall_seconds(start + 3 * seconds_each + 10);
+    db_event event;
+    event.time = start + 5;
+    event.name = "Gate";
+    event.camera = 3;
+    event.archive = EVENT_AWAITS_ARCHIVE;
+    dbase_add_event(event);
+    const auto events = waiting_events(false);
+    ASSERT_EQ(events.size(), 2U);
+    ASSERT_EQ(events[1].files.size(), 1U);
+    EXPECT_EQ(events[1].files[0].domain, REC_DOMAIN_SECONDARY);
+}
+
+TEST_F(Archives, EndWhenAServerHasEveryName) {
+    there_.has_every_name = true;
+    EXPECT_EQ(run(), RUN_INCOMPLETE);
+    EXPECT_FALSE(is_marked());
 }
 
 // ---------------------------------------------------------------- lists
@@ -215,20 +274,27 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing is kept free";
     fs_reserve_for_archives();
     for (std::uint32_t i = 0; i < 3; ++i) record_partition(start + i * seconds_each);
+    record_partition(start, REC_DOMAIN_SECONDARY, 3);
     ASSERT_TRUE(can_select_pictures());
-    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_DONE);
-    ASSERT_EQ(there_.partitions(), 1);
-    for (const auto &[place, bytes] : there_.files) {
-        if (!place.ends_with(".PAR")) continue;
-        const auto has = [&](std::uint32_t number) {
-            const auto picture = testing_store::make_picture(
-                number, start + number, 1 + static_cast<int>(number % 2), 1000);
-            return bytes.find(std::string(picture.begin() + pic_header_size, picture.end())) !=
-                   bytes.npos;
-        };
-        EXPECT_TRUE(has(55) && has(59));
-        EXPECT_FALSE(has(54) || has(56) || has(58));
+    // Each has its own pictures, whatever the last archive has put into the same partitions.
+    for (const int camera : {2, 1, 3}) {
+        there_ = server();
+        wanted.cameras = mask64{1} << (camera - 1);
+        EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_DONE);
+        ASSERT_EQ(there_.partitions(), 1);
+        const auto file = std::ranges::find_if(
+            there_.files, [](const auto &each) { return each.first.ends_with(".PAR"); });
+        for (std::uint32_t number = 53; number < 60; ++number) {
+            const int taken_by = camera == 3 ? 3 : 1 + static_cast<int>(number % 2);
+            const auto picture =
+                testing_store::make_picture(number, start + number, taken_by, 1000);
+            const std::string data(picture.begin() + pic_header_size, picture.end());
+            EXPECT_EQ(file->second.find(data) != data.npos, taken_by == camera && number >= 55)
+                << "camera " << camera << ", picture " << number;
+        }
     }
+    wanted.cameras = 8;
+    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing was recorded";
 }
 
 TEST_F(Archives, AreAskedForByPages) {

@@ -61,6 +61,7 @@ class copier {
     copied copy_file(const archive_event &event, const partition_file &file);
     copied send(const archive_event &event, const partition_file &file, std::string &place);
     std::string free_place(const std::string &wanted, int &number);
+    std::uint64_t bytes_to_copy(const archive_event &event) const;
     void mark(const archive_event &event);
     void complete(const archive_event &event);
 
@@ -76,14 +77,17 @@ class copier {
     std::vector<const archive_event *> to_be_burnt_;
 };
 
-// What lies there stays, whatever it is.
+// What lies there stays, whatever it is. "" when a server says that it has every name.
 std::string copier::free_place(const std::string &wanted, int &number) {
+    constexpr int most = 1000;
     const std::size_t extension = std::min(wanted.rfind('.'), wanted.size());
-    for (;; ++number) {
+    for (; number < most && !is_cancelled(); ++number) {
         std::string place = wanted;
         if (number > 1) place.insert(extension, "_" + std::to_string(number));
         if (target_.size_of(place) < 0) return place;
     }
+    log_printf(LOG_ERROR, "DOWNLOAD: no name is free for %s\n", wanted.c_str());
+    return "";
 }
 
 copied copier::send(const archive_event &event, const partition_file &file, std::string &place) {
@@ -92,6 +96,7 @@ copied copier::send(const archive_event &event, const partition_file &file, std:
     int number = 1;
     for (int refusals = 0; refusals < most_refusals; ++refusals) {
         if (place.empty()) place = free_place(wanted, number);
+        if (place.empty()) return copied::no;
         known_.begin(file, place);
         const put_result sent = target_.put(file.path, place);
         if (sent == put_result::done) return copied::yes;
@@ -107,12 +112,7 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
     tell_phase(0x100000 | percent_);
     const copied_file *known = file.is_made_up ? nullptr : known_.find(file);
     if (known != nullptr && known->is_whole()) {
-        posix::stat_record local;
-        const std::int64_t there = known->is_of_this_run ? 0 : target_.size_of(known->place);
-        const bool is_whole = known->is_of_this_run || there == archive_target::unknown_size ||
-                              (posix::stat(file.path.c_str(), &local) == 0 &&
-                               there == static_cast<std::int64_t>(local.size));
-        if (is_whole) {
+        if (known->is_of_this_run || target_.has(file.path, known->place)) {
             ++(known->is_of_this_run ? repeated_ : skipped_);
             log_printf(LOG_DEBUG, "DOWNLOAD: already downloaded %s\n", file.path.c_str());
             known_.use(file);
@@ -188,7 +188,8 @@ void copier::mark(const archive_event &event) {
 void copier::complete(const archive_event &event) {
     int number = 1;
     const std::string log = log_.end();
-    if (!log.empty()) target_.put(log, free_place(log_.place(event), number));
+    const std::string place = log.empty() ? "" : free_place(log_.place(event), number);
+    if (!place.empty()) target_.put(log, place);
     log_.forget();
     if (target_.is_burnt_later())
         to_be_burnt_.push_back(&event);
@@ -211,13 +212,18 @@ copied copier::copy_event(const archive_event &event) {
     return done;
 }
 
-std::uint64_t size_of_files(const archive_event &event) {
-    std::uint64_t size = 0;
+// Files of one size hold selected pictures, too, and the last of them isn't full.
+std::uint64_t copier::bytes_to_copy(const archive_event &event) const {
+    std::uint64_t size = 0, largest = 1;
     for (const partition_file &each : event.files) {
         posix::stat_record local;
-        if (posix::stat(each.path.c_str(), &local) == 0) size += local.size;
+        const copied_file *const known = known_.find(each);
+        if (posix::stat(each.path.c_str(), &local) != 0) continue;
+        largest = std::max<std::uint64_t>(largest, local.size);
+        if (known == nullptr || !known->is_whole()) size += local.size;
     }
-    return size;
+    if (event.cameras == 0) return size;
+    return (size_of_selected(event) / largest + 1) * largest;
 }
 
 result copier::run(const std::vector<archive_event> &events) {
@@ -236,7 +242,7 @@ result copier::run(const std::vector<archive_event> &events) {
             ++errors_;
             break;
         }
-        if (!target_.can_hold(size_of_files(each))) {
+        if (!target_.can_hold(bytes_to_copy(each))) {
             log_printf(LOG_ERROR, "DOWNLOAD: no room for event %s\n", each.title().c_str());
             is_full_ = true;
             continue; // a smaller one may fit
@@ -272,6 +278,13 @@ result copier::run(const std::vector<archive_event> &events) {
 }
 
 } // namespace
+
+bool archive_target::has(const std::string &local, const std::string &place) {
+    const std::int64_t size = size_of(place);
+    posix::stat_record own;
+    return size == unknown_size ||
+           (posix::stat(local.c_str(), &own) == 0 && size == static_cast<std::int64_t>(own.size));
+}
 
 result download_files(archive_target &target, const std::vector<archive_event> &events,
                       std::uint32_t options) {

@@ -123,7 +123,7 @@ result disc::finish() {
     iso_image_info info;
     iso_image_get_info(image_, &info);
     *present().lock() = {image_, info.used, false};
-    tell_phase(0x40000);
+    tell_phase(PHASE_BURN);
     if (const int status = iso_image_burn(image_, drive_); status != ISO_OK) {
         log_printf(LOG_ERROR, "DOWNLOAD: End of iso burn, error - status %d (%s)\n", status,
                    iso_strerror(status));
@@ -131,7 +131,7 @@ result disc::finish() {
     }
     if ((options_ & OPTION_VERIFY) == 0) return RUN_DONE;
     present().lock()->is_verified = true;
-    tell_phase(0x80000);
+    tell_phase(PHASE_VERIFY);
     const int status = iso_image_verify(image_, drive_);
     if (status == ISO_OK) return RUN_DONE;
     log_printf(LOG_ERROR, "DOWNLOAD: Error %d verifying (%s)\n", status, iso_strerror(status));

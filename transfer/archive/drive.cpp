@@ -4,6 +4,7 @@
 #include "transfer/archive/target.h"
 
 #include "drives/alloc/alloc.h"
+#include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -11,6 +12,7 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace archives {
@@ -39,6 +41,14 @@ put_result copy(const std::string &from, const std::string &to) {
                                                                  : put_result::failed;
 }
 
+std::string first_bytes(const std::string &path, std::size_t count) {
+    const posix::descriptor file(path, posix::RDONLY);
+    std::string bytes(count, '\0');
+    const int read = posix::read(file.fd(), bytes.data(), bytes.size());
+    bytes.resize(static_cast<std::size_t>(std::max(read, 0)));
+    return bytes;
+}
+
 class drive : public archive_target {
   public:
     explicit drive(std::string root)
@@ -59,9 +69,24 @@ class drive : public archive_target {
         }
         if (fs_mkdir_parents(to.c_str()) != 0) return put_result::failed;
         const put_result done = copy(local, to);
-        if (done != put_result::done)
-            log_printf(LOG_ERROR, "DOWNLOAD: error downloading %s\n", local.c_str());
+        if (done == put_result::done) return done;
+        log_printf(LOG_ERROR, "DOWNLOAD: error downloading %s\n", local.c_str());
+        posix::unlink(to.c_str()); // others need the room
         return done;
+    }
+
+    bool can_hold(std::uint64_t bytes) const override {
+        constexpr std::uint64_t for_logs = 64 << 10;
+        std::uint64_t free = 0;
+        return fs_control(path_get_drive(root_).c_str(), FS_VOL_FREE_BYTES, &free) != 0 ||
+               bytes + for_logs <= free;
+    }
+
+    // The stick may be another one, with another recording of that name: all have the same size.
+    bool has(const std::string &local, const std::string &place) override {
+        constexpr std::size_t beginning = 64 << 10;
+        return archive_target::has(local, place) &&
+               first_bytes(local, beginning) == first_bytes(path_of(place), beginning);
     }
 
     std::int64_t size_of(const std::string &place) override {

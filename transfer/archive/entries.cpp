@@ -8,42 +8,32 @@
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "store/record/record.h"
-#include "store/search/search.h"
 #include "store/writer/writer.h"
 #include "transfer/archive/settings.h"
 #include "transfer/archive/userevents.h"
 
 #include <algorithm>
+#include <array>
+#include <iterator>
 
 namespace archives {
 
 namespace {
 
-// Whose recording has the camera's pictures of that time; events of no camera take all.
-rec_domain domain_with(std::int32_t camera, std::uint32_t time) {
-    if (camera == 0) return REC_DOMAIN_ALL;
-    rec_domain found = REC_DOMAIN_ALL;
-    fs_partition_id id;
-    fs_find_by_sorted_time_and_camera(camera, &found, time, &id.realm, &id.file, nullptr, true,
-                                      false);
-    return found;
-}
-
 void add_from_database(std::vector<archive_event> &found, std::uint32_t now) {
     if (settings.disable_auto_events != 0) return;
-    for (const archive_candidate &each : dbase_find_archive_events(now)) {
-        const db_event &event = each.stored.event;
-        const auto camera = static_cast<std::int32_t>(event.camera);
+    for (const stored_event &each : dbase_find_archive_events(now)) {
+        const db_event &event = each.event;
         const std::uint32_t before = std::min(event.pre_seconds, event.time);
         found.push_back({.source = event_source::database,
-                         .id = each.stored.id,
+                         .id = each.id,
                          .name = std::string(str_trim(event.name)),
                          .folder = time_text(std::int64_t{event.time} + event.utc_offset, "%d%b%Y"),
-                         .camera = camera,
+                         .camera = static_cast<std::int32_t>(event.camera),
                          .start = event.time - before,
                          .duration = before + event.post_seconds,
                          .utc_offset = event.utc_offset,
-                         .domain = domain_with(camera, event.time),
+                         .domain = REC_DOMAIN_ALL,
                          .files = {}});
     }
 }
@@ -64,12 +54,16 @@ archive_event entry_of(const user_event &event, event_source source, std::uint64
 }
 
 void add_from_lists(std::vector<archive_event> &found, std::uint32_t now) {
+    // There were pictures of them: what seems to come much later is from before a clock was set
+    // back.
+    constexpr std::uint32_t clock_step = 3600;
     std::uint64_t number = 0;
     for (const user_event &each : user_events()) {
         ++number;
-        if (each.start != 0 && each.archived == 0 && each.start + each.duration < now)
-            found.push_back(entry_of(each, event_source::user_list, number,
-                                     domain_with(each.camera, each.start)));
+        const bool has_ended = std::uint64_t{each.start} + each.duration < now ||
+                               each.start > std::uint64_t{now} + clock_step;
+        if (each.start != 0 && each.archived == 0 && has_ended)
+            found.push_back(entry_of(each, event_source::user_list, number, REC_DOMAIN_ALL));
     }
 }
 
@@ -103,16 +97,23 @@ class partition_list {
             ends_.push_back(latest = std::max(latest, each.entry.end_time));
     }
 
-    void add(std::vector<partition_file> &found, std::uint32_t start, std::uint32_t end) const {
+    // Whether one of them has the camera; 0 is any.
+    bool add(std::vector<partition_file> &found, std::uint32_t start, std::uint32_t end,
+             std::int32_t camera) const {
         const auto behind = std::ranges::upper_bound(
             all_, end, {}, [](const fs_partition_record &each) { return each.entry.start_time; });
         auto first = static_cast<std::size_t>(behind - all_.begin());
         const std::size_t last = first;
         while (first > 0 && ends_[first - 1] >= start) --first;
-        for (std::size_t i = first; i < last; ++i)
-            if (all_[i].entry.end_time >= start)
-                found.push_back(
-                    {all_[i].id, all_[i].entry.start_time, fs_partition_path(all_[i].id), domain_});
+        bool has_camera = false;
+        for (std::size_t i = first; i < last; ++i) {
+            const vid_index_entry &entry = all_[i].entry;
+            if (entry.end_time < start) continue;
+            found.push_back({all_[i].id, entry.start_time, fs_partition_path(all_[i].id), domain_});
+            has_camera |=
+                camera == 0 || mask64_test_bit(entry.cam_mask, static_cast<unsigned>(camera - 1));
+        }
+        return has_camera;
     }
 
   private:
@@ -121,14 +122,26 @@ class partition_list {
     std::vector<std::uint32_t> ends_; // the latest end up to here: clocks are set back
 };
 
+// An event of a camera needs only the recording that has this camera.
 void find_files(std::vector<archive_event> &events) {
     if (events.empty()) return;
-    for (archive_event &each : events) each.files.clear();
-    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
-        const partition_list partitions(domain);
-        for (archive_event &each : events)
-            if (each.domain == REC_DOMAIN_ALL || each.domain == domain)
-                partitions.add(each.files, each.start, each.end());
+    const std::array<partition_list, rec_domains> recordings{partition_list(REC_DOMAIN_PRIMARY),
+                                                             partition_list(REC_DOMAIN_SECONDARY)};
+    for (archive_event &each : events) {
+        each.files.clear();
+        if (each.camera != 0) each.domain = REC_DOMAIN_ALL;
+        for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+            if (each.domain != REC_DOMAIN_ALL && each.domain != domain) continue;
+            std::vector<partition_file> files;
+            const bool has_camera = recordings.at(static_cast<std::size_t>(domain))
+                                        .add(files, each.start, each.end(), each.camera);
+            if (each.camera != 0 && has_camera) {
+                each.files = std::move(files);
+                each.domain = domain;
+                break;
+            }
+            std::ranges::move(files, std::back_inserter(each.files));
+        }
     }
 }
 
@@ -140,12 +153,25 @@ std::vector<archive_event> ended_before(std::uint32_t now) {
 }
 
 // An event of this moment lasts a little longer, and so do its pictures on their way to the drive.
-void await_events_of_this_moment() {
-    constexpr std::uint32_t soon = 10;
+constexpr std::uint32_t soon = 10;
+void await_end(const std::vector<archive_event> &events) {
     const std::uint32_t now = timer_wall_seconds();
     std::uint32_t last = 0;
-    for (const archive_event &each : ended_before(now + soon)) last = std::max(last, each.end());
+    for (const archive_event &each : events)
+        if (each.end() < now + soon) last = std::max(last, each.end());
     if (last + 1 >= now) OS_SLEEP((last + 2 - now) * os_ticks_per_second());
+}
+
+// What the recording can't leave, or is still to come.
+bool drop_unfinished(archive_event &event) {
+    const bool lacks_some = event.end() > timer_wall_seconds() ||
+                            std::ranges::any_of(event.files, [&](const partition_file &each) {
+                                return is_being_written(each) && each.start_time < event.end();
+                            });
+    std::erase_if(event.files, is_being_written);
+    if (lacks_some)
+        log_printf(LOG_ERROR, "DOWNLOAD: Time asked for goes over the current partition!\n");
+    return lacks_some;
 }
 
 } // namespace
@@ -160,7 +186,7 @@ bool is_still_there(const partition_file &file) {
 }
 
 std::vector<archive_event> waiting_events(bool up_to_now) {
-    if (up_to_now) await_events_of_this_moment();
+    if (up_to_now) await_end(ended_before(timer_wall_seconds() + soon));
     std::vector<archive_event> found = ended_before(timer_wall_seconds());
     find_files(found);
     if (up_to_now) {
@@ -184,10 +210,13 @@ std::vector<archive_event> requested_events(const std::string &list, bool *is_wh
     }
     for (const listed_event &each : read_event_list(*text))
         found.push_back(entry_of(each.event, event_source::request, 0, each.domain));
+    await_end(found);
     find_files(found);
     close_partitions(found);
     find_files(found);
     *is_whole = true;
+    for (archive_event &each : found)
+        if (drop_unfinished(each)) *is_whole = false;
     std::erase_if(found, [is_whole](const archive_event &each) {
         if (!each.files.empty()) return false;
         *is_whole = false;

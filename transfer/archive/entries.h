@@ -23,15 +23,15 @@ enum class event_source { database, user_list, request };
 struct archive_event {
     event_source source = event_source::database;
     std::uint64_t id = 0; // in the event database, or the record's number in the user events
-    std::string name;
-    std::string folder; // its name at the destination: "31Dec2026"
+    std::string name = {};
+    std::string folder = {}; // its name at the destination: "31Dec2026"
     std::int32_t camera = 0;
     mask64 cameras = 0; // nothing but their pictures; 0: whole partitions
     std::uint32_t start = 0;
     std::uint32_t duration = 0;
     std::int32_t utc_offset = 0;
     rec_domain domain = REC_DOMAIN_PRIMARY;
-    std::vector<partition_file> files;
+    std::vector<partition_file> files = {};
 
     std::uint32_t end() const { return start + duration; }
     std::string title() const; // for logs

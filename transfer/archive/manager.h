@@ -42,6 +42,7 @@ run_state state_of_run(std::optional<int> id);
 
 // ---------------------------------------------------------------- during a run
 
+inline constexpr std::uint32_t PHASE_BURN = 0x40000, PHASE_VERIFY = 0x80000;
 void tell_phase(std::uint32_t phase);
 // Until the power goes; -1: nobody knows, or it doesn't matter.
 int minutes_left();

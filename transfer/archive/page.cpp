@@ -9,7 +9,6 @@
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
-#include "store/search/search.h"
 #include "sysvars/core/core.h"
 #include "transfer/archive/disc.h"
 #include "transfer/archive/entries.h"
@@ -202,23 +201,26 @@ void archive(const question &asked) {
 
 os_mutex estimating("megsused"); // it reads a lot
 
-int add_length(void *total, const fs_record_info &info, std::span<std::uint8_t>) {
-    *static_cast<std::uint64_t *>(total) += info.length;
-    return 0;
-}
-
 std::uint64_t file_size(const fs_partition_record &each) {
     posix::stat_record file;
     return posix::stat(fs_partition_path(each.id).c_str(), &file) == 0 ? file.size : 0;
 }
 
 void check(const question &asked) {
+    // How much there is of a camera tells when something happened before it.
+    std::vector<range> selected = asked.ranges;
+    std::erase_if(selected, [](const range &each) { return each.cameras == 0; });
+    if (!may_have(asked.request, selected))
+        return void(http_send_response_code(asked.request.socket, HTTP_FORBIDDEN));
     const os_mutex_guard hold(estimating);
     std::uint64_t bytes = 0;
     std::set<std::pair<int, int>> counted; // several ranges may share a partition
     for (const range &each : asked.ranges) {
         if (each.cameras != 0) {
-            fs_find_selected_cams(each.start, each.end, each.cameras, {}, &bytes, add_length);
+            bytes += size_of_selected({.cameras = each.cameras,
+                                       .start = each.start,
+                                       .duration = each.end - each.start,
+                                       .domain = asked.domain});
             continue;
         }
         for (const auto &file : fs_find_partitions(asked.domain, each.start, each.end))
@@ -273,9 +275,11 @@ std::uint32_t for_video(std::uint64_t room) {
 
 void tell_progress(const question &asked, std::optional<int> id) {
     const run_state now = state_of_run(id);
-    const std::uint32_t percent = now.is_running   ? std::min(now.phase & 0xFFFF, 100U)
-                                  : now.phase != 0 ? 100U
-                                                   : 0U;
+    const bool is_burnt = (now.phase & (PHASE_BURN | PHASE_VERIFY)) != 0;
+    const std::uint32_t percent =
+        now.is_running   ? is_burnt ? disc_percent() : std::min(now.phase & 0xFFFF, 100U)
+          : now.phase != 0 ? 100U
+                         : 0U;
     const auto phase = static_cast<int>(now.phase >> 16);
     const auto text = [&](int answer_kind, int second, const char *format) {
         const auto first = str_printf("%d:%d:%d:%u:", answer_kind, phase, second, percent);

@@ -46,6 +46,8 @@ class archive_target {
     // Bytes. -1: there is no such file; unknown_size: there is one.
     static constexpr std::int64_t unknown_size = std::int64_t{1} << 62;
     virtual std::int64_t size_of(const std::string &place) = 0;
+    // Whether all of a file that was copied there is still there.
+    virtual bool has(const std::string &local, const std::string &place);
     virtual void remove(const std::string &place) = 0;
 
     // A list that an operator put into the unit's folder there, or into the one above for all
@@ -64,8 +66,8 @@ std::unique_ptr<archive_target> open_ftp_server(result *why);
 std::unique_ptr<archive_target> open_drive(result *why);
 std::unique_ptr<archive_target> open_disc(std::uint32_t options, result *why);
 
-// The viewer application's files begin with it.
-inline constexpr std::string_view viewer_folder = "viewer";
+// The viewer application's files begin with it, and no event's do.
+inline constexpr std::string_view viewer_folder = "/viewer";
 
 // Where archives on drives go now: "/udd0/arch".
 std::string drive_archive_root();

@@ -116,8 +116,10 @@ rec_domain domain_of(std::string_view word) {
 
 bool has_pictures(const listed_event &each) {
     const std::uint32_t start = each.event.start;
-    return start != 0 &&
-           !fs_find_partitions(each.domain, start, start + each.event.duration).empty();
+    const auto recorded = fs_find_partitions(REC_DOMAIN_ALL, start, start + each.event.duration);
+    return start != 0 && std::ranges::any_of(recorded, [&](const fs_partition_record &one) {
+               return each.event.cameras == 0 || (one.entry.cam_mask & each.event.cameras) != 0;
+           });
 }
 
 // A cancelled one stays so, though the list on the server goes on naming it.
