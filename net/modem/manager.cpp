@@ -45,6 +45,7 @@ constexpr int look_ms = 1000;
 constexpr int find_ms = 5000;
 constexpr std::uint64_t dial_ms = 90'000;
 constexpr std::uint64_t login_ms = 10'000;
+constexpr std::uint64_t strangers_ms = 60'000;
 constexpr int shortest_nap = 10;
 constexpr int longest_nap = 50;
 
@@ -83,6 +84,7 @@ class manager {
     void dial(std::shared_ptr<dial_request> request);
     void watch_dialling();
     bool is_called();
+    void note_call();
     void open_link();
     void carry();
     void connect();
@@ -108,6 +110,7 @@ class manager {
 
     bool had_carrier_ = false;
     std::uint64_t login_due_ = 0;          // of whoever calls
+    std::uint64_t last_call_ = 0;          // without a login
     const net_profile *profile_ = nullptr; // that was dialled
     std::unique_ptr<ppp_link> link_;
     std::unique_ptr<lan::tunnel> tunnel_;
@@ -211,13 +214,20 @@ void manager::wait_for_call() {
 
 // By somebody who still has time to log in.
 bool manager::is_called() {
-    const std::uint64_t now = timer_get_ticks64();
     while (stage_ == stage::ready) {
         const auto heard = answers_.next(line_);
         if (!heard) break;
-        if (heard->starts_with("RING")) login_due_ = now + login_ms;
+        if (heard->starts_with("RING")) note_call();
     }
-    return now < login_due_ || (stage_ == stage::ready && has_carrier(line_));
+    if (stage_ == stage::ready && has_carrier(line_)) note_call();
+    return timer_get_ticks64() < login_due_;
+}
+
+// Calls that follow each other without a login get no more time than one.
+void manager::note_call() {
+    const std::uint64_t now = timer_get_ticks64();
+    if (last_call_ == 0 || now - last_call_ > strangers_ms) login_due_ = now + login_ms;
+    last_call_ = now;
 }
 
 void manager::look_at_wishes() {
@@ -245,7 +255,9 @@ void manager::dial(std::shared_ptr<dial_request> request) {
     request_ = std::move(request);
     if (is_called()) return refuse("Somebody calls.");
     // Who doesn't say who he is can't keep the unit from phoning.
-    if (stage_ == stage::negotiating && !is_cable_) {
+    const bool has_stranger = stage_ == stage::negotiating || stage_ == stage::carrier ||
+                              (stage_ == stage::ready && has_carrier(line_));
+    if (has_stranger && !is_cable_) {
         log_printf(LOG_DEBUG, "MODEMMGR: Ending a call without a login, to dial out\n");
         link_ = nullptr;
         hang_up();
@@ -313,7 +325,7 @@ ppp_options manager::options() const {
 void manager::open_link() {
     log_printf(LOG_DEBUG, "MODEMMGR: Carrier Detected on %s. Now bringing up PPP\n", name_.c_str());
     had_carrier_ = true;
-    login_due_ = timer_get_ticks64() + login_ms;
+    if (profile_ == nullptr) note_call();
     link_ = std::make_unique<ppp_link>(options(), timer_get_ticks64());
     log_printf(LOG_DEBUG, "MODEMMGR: waiting for link_up\n");
     go(stage::negotiating);
@@ -342,6 +354,7 @@ void manager::connect() {
     if (profile_ != nullptr)
         (*ports().lock())[static_cast<std::size_t>(port_)].connected = profile_->station;
     show_address();
+    last_call_ = 0;
     go(stage::connected);
     answer(CONNECTED);
 }
