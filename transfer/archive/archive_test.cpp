@@ -248,10 +248,12 @@ std::string names_of_waiting() {
 
 TEST_F(Archives, FollowListsOfTheServer) {
     const std::string time = "start_time=" + std::to_string(start + 3) + "\r\nduration=5\r\n";
-    const std::string list = "[Front]\r\n" + time + "event_title_directory=1\r\n[Front door]\r\n" +
-                             time + "[../../etc]\r\n" + time +
-                             "event_title_directory=1\r\n[No end]\nstart_time=1700000003\n[Long "
-                             "ago]\nstart_time=5\nduration=5\n";
+    const std::string list =
+        "[Front]\r\n" + time + "event_title_directory=1\r\n[Front door]\r\n" + time +
+        "[../../etc]\r\n" + time +
+        "event_title_directory=1\r\n[No "
+        "end]\nstart_time=1700000003\n[Backwards]\nstart_time=1700000003\nduration=-1\n[Long "
+        "ago]\nstart_time=5\nduration=5\n";
     EXPECT_EQ(parse_user_list(list), 3);
     const int half = posix::open("/hdd0/dbase/user.dbf", posix::WRONLY | posix::APPEND);
     posix::write(half, "a power cut", 11);

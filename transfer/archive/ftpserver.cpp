@@ -221,14 +221,16 @@ void ftp_server::send_folder(const std::string &from, const std::string &to, boo
          status = fs_findnext(&found)) {
         const std::string local = from + "/" + found.name;
         if ((found.mode & posix::MODE_DIR) != 0) continue;
-        const posix::descriptor file(local, posix::RDONLY);
+        posix::descriptor file(local, posix::RDONLY);
+        const bool is_open = static_cast<bool>(file);
         const std::int64_t sent = ftpcli_xfer(
             client_, true, found.name, [&](void *buffer, std::size_t count) -> std::int64_t {
                 return is_cancelled() ? -1 : posix::read(file.fd(), buffer, count);
             });
+        file.close(); // an open file can't be deleted
         // It may have grown while it was sent.
         posix::stat_record now;
-        const bool is_whole = file && posix::stat(local.c_str(), &now) == 0 &&
+        const bool is_whole = is_open && posix::stat(local.c_str(), &now) == 0 &&
                               sent == static_cast<std::int64_t>(now.size);
         if (sent < 0)
             log_printf(LOG_ERROR, "DOWNLOAD: error downloading %s\n", local.c_str());

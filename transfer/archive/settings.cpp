@@ -129,7 +129,8 @@ void download_sysvars_init() {
         {"ftp_user_remote_folder", SV_STRING, s.remote_folder, sizeof s.remote_folder, 1, nullptr,
          "Where it goes"},
         {"ftp_rec_override", SV_UNSIGNED, &s.overrides, word, 1, nullptr,
-         "1: the system is in override, with its profiles, while files are sent"},
+         "1: the system is in override, with its profiles, while files are sent. Needs "
+         "forced_override_enable"},
         {"ftp_rec_override_time", SV_UNSIGNED, &s.override_time, word, 1, nullptr,
          "For so many seconds at most"},
         {"ftp_dload", trigger_flags, &trigger, word, 1, start_run<place_kind::ftp>,

@@ -169,7 +169,8 @@ std::vector<listed_event> read_event_list(std::string_view text) {
                 each.domain = domain_of(value);
             }
         }
-        if (!has_start || !has_duration) continue;
+        const bool ends_before = each.event.start + each.event.duration < each.event.start;
+        if (!has_start || !has_duration || ends_before) continue;
         if (~each.event.cameras == 0) each.event.cameras = 0;
         const std::int64_t local = std::int64_t{each.event.start} + each.event.utc_offset;
         each.event.folder = is_named ? as_file_name(each.event.name) : time_text(local, "%d%b%Y");
