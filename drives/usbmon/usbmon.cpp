@@ -3,6 +3,7 @@
 #include "drives/diskmon/volumes.h"
 #include "drives/usbmon/buses.h"
 #include "fs/api/api.h"
+#include "fs/chkdsk/chkdsk.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 
@@ -59,7 +60,8 @@ void monitor_task(std::intptr_t, void *) {
         } else if (!mount_all(event.device, event.tries >= most_tries) &&
                    event.tries < most_tries) {
             OS_SLEEP(os_ticks_per_second() / tries_a_second);
-            ++event.tries;
+            // After a power cut the application drive may be checked for longer.
+            if (chkdsk_in_progress() == 0) ++event.tries;
             devices().post(std::move(event));
             continue;
         }
