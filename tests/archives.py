@@ -87,7 +87,8 @@ server = start_server()
 port = server.address[1]
 console = start_console(unit)
 console.choose(ftp_server="127.0.0.1", ftp_srv_port=port, ftp_username="karto",
-               ftp_password="secret", ftp_timed=0, ftp_addr_max_retry=0)
+               ftp_password="secret", ftp_timed=0, ftp_addr_max_retry=0,
+               **{"alm_enable": 2, "alarm_mode[1]": 1})
 for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", server.close_all)]:
     time.sleep(1)  # something is recorded
     unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={int(time.time()) - 1}")
@@ -108,3 +109,7 @@ files = archived()
 unit.expect(len(files) == 3, f"on the server are {list(files)}")
 for name, data in files.items():
     unit.expect(data == unit.get("mdd0/video/" + name), f"{name} has other bytes there")
+
+with open(unit.path("contacts"), "w") as contacts:
+    contacts.write("2")
+unit.expect_soon(lambda: len(waiting()) == 1, "an alarm doesn't wait for its archive")

@@ -3,6 +3,7 @@
 
 #include "fs/cdrw/cdrw.h"
 #include "fs/isoimage/isoimage.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
 #include "runtime/pathnames/pathnames.h"
@@ -74,7 +75,8 @@ class disc : public archive_target {
 bool disc::open() {
     writer_ = open_writer();
     if (writer_ == nullptr) return false;
-    const disc_state state = look_at_disc();
+    constexpr int patience = 30;
+    const disc_state state = look_at_disc(patience);
     constexpr std::uint32_t usable = DISC_LOADED | DISC_WRITABLE | DISC_BLANK;
     if ((state.flags & usable) != usable) {
         log_printf(LOG_ERROR, "DOWNLOAD: Not Connected\n");
@@ -140,12 +142,17 @@ result disc::finish() {
 
 } // namespace
 
-disc_state look_at_disc() {
+disc_state look_at_disc(int patience) {
     disc_state state;
     const writer drive = open_writer();
     cd_media_info media;
     if (drive == nullptr) return state;
-    if (const int status = cdrw_get_media_info(drive.get(), &media); status != CD_OK) {
+    int status = cdrw_get_media_info(drive.get(), &media);
+    for (; patience > 0 && (status == CD_GETTING_READY || status == CD_NOW_LOADED); --patience) {
+        OS_SLEEP(os_ticks_per_second());
+        status = cdrw_get_media_info(drive.get(), &media);
+    }
+    if (status != CD_OK) {
         log_printf(LOG_ERROR, "DOWNLOAD: Check media error %d\n", status);
         return state;
     }

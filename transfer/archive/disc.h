@@ -15,7 +15,7 @@ struct disc_state {
     std::uint32_t flags = 0;
     std::uint32_t capacity = 0; // KiB that a blank one has
 };
-disc_state look_at_disc();
+disc_state look_at_disc(int patience = 0); // seconds for one that was just put in
 bool eject_disc();
 std::uint32_t disc_percent(); // of what is being burnt or compared
 
