@@ -155,6 +155,7 @@ int receive_from_permitted(netsnmp_transport *transport, void *buffer, int size,
 }
 
 bool open_door() {
+    const os_mutex_guard alone(library_lock);
     const std::string place = "udp:0.0.0.0:" + std::to_string(snmp_port + hw_port_offset());
     netsnmp_transport *const transport = netsnmp_transport_open_server(application, place.c_str());
     if (transport == nullptr) return false;
@@ -251,20 +252,26 @@ void serve_once() {
     netsnmp_large_fd_set_init(&wanted, FD_SETSIZE);
     timeval patience{1, 0};
     int waits_for_ever = 0;
-    snmp_select_info2(&files, &wanted, &patience, &waits_for_ever);
+    {
+        const os_mutex_guard alone(library_lock);
+        snmp_select_info2(&files, &wanted, &patience, &waits_for_ever);
+    }
     int count = 0;
     {
         const kernel::outside_kernel waiting;
         count = netsnmp_large_fd_set_select(files, &wanted, nullptr, nullptr, &patience);
     }
-    if (count > 0)
-        snmp_read2(&wanted);
-    else
-        snmp_timeout();
-    netsnmp_large_fd_set_cleanup(&wanted);
-    run_alarms();
-    netsnmp_check_outstanding_agent_requests();
-    keep_state();
+    {
+        const os_mutex_guard alone(library_lock);
+        if (count > 0)
+            snmp_read2(&wanted);
+        else
+            snmp_timeout();
+        netsnmp_large_fd_set_cleanup(&wanted);
+        run_alarms();
+        netsnmp_check_outstanding_agent_requests();
+        keep_state();
+    }
     kernel::thread_test_cancel();
 }
 
@@ -281,11 +288,16 @@ void serve(std::intptr_t, void *) {
         OS_SLEEP(60 * os_ticks_per_second());
     }
     log_printf(LOG_DEBUG, "SNMP: the unit answers on port %d\n", snmp_port + hw_port_offset());
-    send_easy_trap(SNMP_TRAP_COLDSTART, 0);
+    {
+        const os_mutex_guard alone(library_lock);
+        send_easy_trap(SNMP_TRAP_COLDSTART, 0);
+    }
     for (;;) serve_once();
 }
 
 } // namespace
+
+os_mutex library_lock("SNMP");
 
 std::int64_t agent_uptime() {
     return static_cast<std::int64_t>(netsnmp_get_agent_uptime());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "net/snmp/mib.h"
+#include "runtime/sync/sync.h"
 
 #include <span>
 #include <string>
@@ -39,5 +40,9 @@ bool store_state(const std::vector<std::string> &lines);
 
 // The library is set up, so that questions may be asked.
 bool is_ready();
+
+// The library has no locks of its own. Whoever calls it holds this one, and lets go while he waits
+// for the network: the unit may ask itself.
+extern os_mutex library_lock;
 
 } // namespace snmp

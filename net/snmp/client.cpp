@@ -53,6 +53,7 @@ using pdu_owner = std::unique_ptr<netsnmp_pdu, pdu_end>;
 class session {
   public:
     session(const std::string &place, const std::string &version, std::string community) {
+        const os_mutex_guard alone(library_lock);
         netsnmp_session settings;
         snmp_sess_init(&settings);
         std::string peer = place;
@@ -63,6 +64,7 @@ class session {
         handle_ = snmp_sess_open(&settings);
     }
     ~session() {
+        const os_mutex_guard alone(library_lock);
         if (handle_ != nullptr) snmp_sess_close(handle_);
     }
     session(const session &) = delete;
@@ -71,24 +73,64 @@ class session {
 
     // Null when nobody answers.
     pdu_owner ask(int command, const numbers &object) const {
-        netsnmp_pdu *const question = snmp_pdu_create(command);
-        if (question == nullptr) return nullptr;
-        snmp_add_null_var(question, object.data(), object.size());
-        netsnmp_pdu *answer = nullptr;
-        int status = STAT_ERROR;
+        const kernel::cancel_hold hold; // the library knows where the answer goes
+        reply own;
         {
-            const kernel::outside_kernel waiting;
-            status = snmp_sess_synch_response(handle_, question, &answer);
+            const os_mutex_guard alone(library_lock);
+            pdu_owner question(snmp_pdu_create(command));
+            if (question == nullptr) return nullptr;
+            snmp_add_null_var(question.get(), object.data(), object.size());
+            if (snmp_sess_async_send(handle_, question.get(), take, &own) == 0) return nullptr;
+            static_cast<void>(question.release()); // it is the library's now
         }
-        pdu_owner own(answer);
-        return status == STAT_SUCCESS ? std::move(own) : nullptr;
+        while (!own.is_over) wait();
+        return std::move(own.answer);
     }
 
   private:
+    struct reply {
+        pdu_owner answer;
+        bool is_over = false;
+    };
+
+    static int take(int event, netsnmp_session *, int, netsnmp_pdu *pdu, void *waiting) {
+        auto &own = *static_cast<reply *>(waiting);
+        if (event == NETSNMP_CALLBACK_OP_CONNECT || event == NETSNMP_CALLBACK_OP_RESEND) return 1;
+        if (event == NETSNMP_CALLBACK_OP_RECEIVED_MESSAGE && pdu->command == SNMP_MSG_RESPONSE)
+            own.answer.reset(snmp_clone_pdu(pdu));
+        own.is_over = true;
+        return 1;
+    }
+
+    // For an answer, or until it's time to ask again.
+    void wait() const {
+        int files = 0;
+        netsnmp_large_fd_set wanted;
+        netsnmp_large_fd_set_init(&wanted, FD_SETSIZE);
+        timeval patience{1, 0};
+        int waits_for_ever = 0;
+        {
+            const os_mutex_guard alone(library_lock);
+            snmp_sess_select_info2(handle_, &files, &wanted, &patience, &waits_for_ever);
+        }
+        int count = 0;
+        {
+            const kernel::outside_kernel waiting;
+            count = netsnmp_large_fd_set_select(files, &wanted, nullptr, nullptr, &patience);
+        }
+        const os_mutex_guard alone(library_lock);
+        if (count > 0)
+            snmp_sess_read2(handle_, &wanted);
+        else
+            snmp_sess_timeout(handle_);
+        netsnmp_large_fd_set_cleanup(&wanted);
+    }
+
     void *handle_ = nullptr;
 };
 
 std::optional<numbers> parse(const std::string &text) {
+    const os_mutex_guard alone(library_lock);
     numbers object(MAX_OID_LEN);
     std::size_t length = object.size();
     if (read_objid(text.c_str(), object.data(), &length) == 0) return std::nullopt;
@@ -101,6 +143,7 @@ std::string text_of(const netsnmp_variable_list &variable) {
     std::size_t size = 0;
     std::size_t length = 0;
     std::string result;
+    const os_mutex_guard alone(library_lock);
     if (sprint_realloc_variable(&text, &size, &length, 1, variable.name, variable.name_length,
                                 &variable) != 0)
         result.assign(reinterpret_cast<const char *>(text), length);
