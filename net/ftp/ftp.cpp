@@ -17,7 +17,7 @@
 // and logs in anew when that has closed it: no command may depend on the folder that another one
 // entered.
 
-std::uint32_t ftp_idebug = 0;
+std::atomic<std::uint32_t> ftp_idebug{0};
 
 namespace {
 

@@ -11,6 +11,7 @@
 
 #include "net/sockets/sockets.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -45,7 +46,7 @@ class ftp_client {
 };
 
 // 2 and above: commands and replies go into the log, without passwords.
-extern std::uint32_t ftp_idebug;
+extern std::atomic<std::uint32_t> ftp_idebug;
 
 // Logs in. Port 21 is where the machine has its FTP server, any other one is taken as it stands.
 int ftpcli_connect(ftp_client &client, const ip_address &server, int port, const std::string &user,
