@@ -96,6 +96,7 @@ for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", serv
     console.type("archftp\r\n")
     unit.expect_soon(lambda: Trouble.cause is None, f"{name} isn't sent")
     if cause == unit.cut_power:
+        unit.expect_soon(lambda: unit.process is None, "the unit is still there")
         console = start_console(unit)
     else:
         unit.wait_for("ftp FINISHED!!! Success = 0")
