@@ -159,8 +159,12 @@ bool is_protected(const web_target &target) {
     // Communities and keys of users; all settings, which also lie on sticks and discs.
     constexpr std::array secret_files{"snmpd.conf", "master.sfm", "safevars.sfm"};
     bool in_forms = false;
+    bool in_upgrades = false;
     for (const std::string_view each : components(target.path)) {
         if (stricmp(each, "etc") == 0) return true;
+        // Archives that wait for the next start may bring accounts.
+        if (in_upgrades && stristr(each, ".zip") != nullptr) return true;
+        in_upgrades = in_upgrades || stricmp(each, "upgrade") == 0;
         if (std::ranges::any_of(secret_files,
                                 [&](const char *name) { return stristr(each, name); }))
             return true;

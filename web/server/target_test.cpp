@@ -36,10 +36,12 @@ TEST(WebTarget, EverySpellingLeadsToOnePath) {
 TEST(WebTarget, AccountsAndStoredSettingsAreProtected) {
     for (const char *text :
          {"/etc", "/hdd0/%65TC/user.db", "/x/..%5cetc%5c", "/etc%20./x", "/frm_data/master.sfm",
-          "/udd0/master.sfm", "/FRM_DATA/peripheral/a.SFM_upd", "/x.cgi?file=/mdd0/etc/user.db",
-          "/x.cgi?f=..%5CETC", "/mdd0/var/ucd-snmp/SNMPD.conf", "/var/ucd-snmp/snmpd.conf_upd"})
+          "/udd0/master.sfm", "/mdd0/upgrade/a.ZIP", "/FRM_DATA/peripheral/a.SFM_upd",
+          "/x.cgi?file=/mdd0/etc/user.db", "/x.cgi?f=..%5CETC", "/mdd0/var/ucd-snmp/SNMPD.conf",
+          "/var/ucd-snmp/snmpd.conf_upd"})
         EXPECT_TRUE(is_protected(*parse_target(text))) << text;
-    for (const char *text : {"/etcetera", "/frm_data/a.frm", "/x.sfm", "/x.cgi?a=etc&b=/etching"})
+    for (const char *text :
+         {"/etcetera", "/frm_data/a.frm", "/x.sfm", "/upgrade/a.htm", "/x.cgi?a=etc&b=/etching"})
         EXPECT_FALSE(is_protected(*parse_target(text))) << text;
 }
 
