@@ -19,6 +19,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -88,6 +89,7 @@ bool mount_drives(const std::string &image) {
 pid_t start_unit(const std::string &home) {
     const pid_t unit = fork();
     if (unit != 0) return unit;
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // a test that is stopped leaves no unit running
     setenv(home_variable, home.c_str(), 1);
     freopen("/dev/null", "w", stdout);
     freopen("/dev/null", "w", stderr);
