@@ -41,6 +41,7 @@
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/cbus/cbus.h"
 #include "transfer/syslog/syslog.h"
+#include "vehicle/gps/gps.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
@@ -130,6 +131,7 @@ constexpr startup_step steps[] = {
     {"analytics settings", create_analytics_settings},
     {"motion detection settings", vmd_settings_init},
     {"audio driver", start_sound_chip},
+    {"GPS settings", gps_settings_init},
     {"stored settings",
      [] {
          keep_settings_of_missing_services();
@@ -143,6 +145,7 @@ constexpr startup_step steps[] = {
     {"late settings", sv_load_late},
     {"recordings", start_image_store},
     {"serial settings", ser_set_all},
+    {"GPS", start_gps},
     {"modems", modem_start},
     {"IP watchdog", announce_watchdog},
     {"zones", start_zones},

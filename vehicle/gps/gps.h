@@ -1,5 +1,5 @@
-// Where the unit is. A receiver's sentences make the position that stands in every picture, which is
-// the present one or none, and may set the unit's clock.
+// Where the unit is. A receiver's sentences make the position that stands in every picture, which
+// is the present one or none, and may set the unit's clock.
 //
 // They come through the pipe "/tool/spipe/GPS", from a serial line, a TCP port or the network. Any
 // thread may ask.
@@ -7,6 +7,11 @@
 
 #include <cstdint>
 #include <string>
+
+// The settings: before the stored ones are read.
+void gps_settings_init();
+// Reads sentences from there as long as the unit runs.
+void gps_init(const char *input_path);
 
 struct gps_position {
     bool valid = false;

@@ -63,7 +63,6 @@ int pair_at(std::string_view digits, std::size_t place) {
 }
 
 std::optional<std::int64_t> read_time(std::string_view time, std::string_view date) {
-    constexpr int last_year = 2037;
     time = str_trim(time);
     date = str_trim(date);
     if (time.size() < 6 || date.size() != 6 || !str_is_digits(time.substr(0, 6)) ||
@@ -75,9 +74,7 @@ std::optional<std::int64_t> read_time(std::string_view time, std::string_view da
         std::chrono::day(static_cast<unsigned>(pair_at(date, 0))));
     const int hours = pair_at(time, 0), minutes = pair_at(time, 2), seconds = pair_at(time, 4);
     constexpr int leap_second = 60;
-    if (!day.ok() || static_cast<int>(day.year()) > last_year || hours > 23 || minutes > 59 ||
-        seconds > leap_second)
-        return std::nullopt;
+    if (!day.ok() || hours > 23 || minutes > 59 || seconds > leap_second) return std::nullopt;
     double fraction = 0;
     const std::string_view rest = time.substr(6);
     if (rest.starts_with('.') && str_is_digits(rest.substr(1)))

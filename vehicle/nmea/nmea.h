@@ -65,8 +65,7 @@ struct gps_rmc {
     char mv_heading = 0;
 
     bool has_position = false;
-    // Since 1970, of both. None for a time that can't be, or for the years 38 to 99, which may be
-    // those of the last century.
+    // Of both, since 1970, with the year as one of this century. None for a time that can't be.
     std::optional<std::int64_t> time_ms;
 };
 std::optional<gps_rmc> nmea_read_rmc(std::string_view line);
