@@ -95,6 +95,15 @@ hdd0 = 8G
 ; it, as disc1.iso, disc2.iso and so on.
 cd0 = 700M
 
+[usb]
+; What is plugged into the USB ports 1 to 4: a device that a machine in the network exports by USB/IP, as
+; "SERVER BUS-ID" or "SERVER:PORT BUS-ID", for instance "127.0.0.1 1-2"; or "none". On Linux "usbip list -l"
+; lists the devices, and "usbip bind -b 1-2" exports one. Sticks are files, see above.
+port1 = none
+port2 = none
+port3 = none
+port4 = none
+
 [serial]
 ; The serial ports COM1 to COM3: "terminal", a pseudo-terminal to which a link of the port's name in
 ; the unit's folder leads; "tcp PORT"; "standard", the terminal in which the unit was started;

@@ -11,6 +11,7 @@
 #include "fs/chkdsk/chkdsk.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "usb/drivers/drivers.h"
 
 void wait_for_drives() {
     log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
@@ -44,4 +45,5 @@ void start_network_drives() {
 void start_usb_drives() {
     drv_alloc_init();
     scsi_watch_sockets();
+    usb_start();
 }
