@@ -1,16 +1,18 @@
 #include "usb/drivers/drivers.h"
 
 #include "usb/host/host.h"
+#include "usb/keyboard/keyboard.h"
+#include "usb/mouse/mouse.h"
+#include "usb/pointers/pointers.h"
+#include "usb/tscreen/tscreen.h"
 
 #include <array>
 
-namespace {
-
-// Of drivers that suit a device equally well the first one gets it.
-const std::array<usb_driver, 0> drivers{};
-
-} // namespace
-
 void usb_start() {
+    // Of drivers that suit a device equally well the first one gets it.
+    static const std::array drivers = {mouse_driver, tscreen_driver, keyboard_driver,
+                                       own_keyboard_driver};
+    usb_pointers_init();
+    tscreen_init();
     usb_host_start(drivers);
 }
