@@ -1,0 +1,42 @@
+// The interpreter as other modules see it: it runs one program, with several processes, in one
+// task.
+//
+// One lock is held while a line runs, never across a wait. Whoever else looks at the program, its
+// variables or processes takes it.
+#pragma once
+
+#include "basic/processes/process.h"
+
+#include <cstdio>
+
+class bas_guard {
+  public:
+    bas_guard();
+    ~bas_guard();
+    bas_guard(const bas_guard &) = delete;
+    bas_guard &operator=(const bas_guard &) = delete;
+};
+
+// Lets go of the lock, and of the processor that all programs share, around whatever may wait or
+// take long. Nothing of the program may be touched meanwhile that isn't held.
+class bas_pause {
+  public:
+    bas_pause();
+    ~bas_pause();
+    bas_pause(const bas_pause &) = delete;
+    bas_pause &operator=(const bas_pause &) = delete;
+};
+
+bool bas_is_running(); // a program, not only a typed command
+
+// The task "ZUDADU" with its console pipes. After "telemetry" in the start sequence.
+void bas_start();
+
+// The prompt on somebody's console, until Ctrl-D or the end of its connection.
+void bas_shell(int socket);
+
+void bas_procs_dump(std::FILE *stream);
+void bas_vars_dump(std::FILE *stream);
+
+// The program's standard output, where its errors go, too. What nobody reads is dropped.
+std::FILE *bas_output();

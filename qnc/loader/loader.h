@@ -1,0 +1,19 @@
+// Scripts of the unit: small C programs in the folder "qnc" of the application drive, which fit the
+// unit to its site. This module finds them, keeps those that ran last in memory, and runs them in
+// the caller's thread or in one of their own.
+//
+// Threads only. What a script prints goes to the standard output of the thread that runs it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+// The console's commands and the settings. Before "stored settings".
+void qnc_startup_init();
+
+// In the caller's thread. 0, or -1 when there is no such script; its own result isn't told.
+int qnc_run(const std::string &path, const std::vector<std::string> &arguments);
+
+// In a task of its own. 0, or -1 when it can't be started.
+int qnc_exec_file(const std::string &path, const std::vector<std::string> &arguments,
+                  std::size_t stack_size);
