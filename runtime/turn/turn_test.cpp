@@ -17,7 +17,7 @@ void busy_program(std::intptr_t number, void *) {
     while (rounds[0] < 3 || rounds[1] < 3 || rounds[2] < 3) {
         most = std::max(most.load(), ++running);
         const program_turn inner; // a script that runs another one
-        for (volatile int i = 0; i < 3'000'000; i = i + 1) {
+        for (std::atomic<int> i = 0; i < 1'000'000; ++i) {
         }
         ++rounds[number];
         --running;
