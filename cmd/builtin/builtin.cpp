@@ -84,6 +84,10 @@ constexpr command commands[] = {
     {"MASK", convert_mask, "<string> test function to convert a string to a bitmask\r\n"},
     {"CHKDSK", check_drive, "<drive> execute chkdsk on the specified drive\r\n"},
     {"REBUILD", rebuild_video, nullptr},
+    {"J1708_PRG", program_vehicle_module,
+     "BOOT takes the vehicle module into its boot loader, for ATBOOT\r\n"},
+    {"ATBOOT", command_boot_loader,
+     "<command> STATUS, CLEAR, ABORT, ERASE, BLANK, FLASH or START the vehicle module\r\n"},
 };
 
 } // namespace

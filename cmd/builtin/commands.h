@@ -69,3 +69,7 @@ int measure_receiving(tn_session *session);
 // unit.cpp
 int convert_mask(tn_session *session);
 int connect_serial_port(tn_session *session);
+
+// vehicle_module.cpp
+int command_boot_loader(tn_session *session);
+int program_vehicle_module(tn_session *session);

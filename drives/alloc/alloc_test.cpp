@@ -12,6 +12,7 @@
 #include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
 #include "tests/support/home.h"
+#include "usb/storage/storage.h"
 
 #include <filesystem>
 #include <fstream>
@@ -49,7 +50,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     };
     plug_in(0);
     drv_alloc_init();
-    scsi_watch_sockets();
+    usb_storage_start();
     kernel::advance(2000);
     EXPECT_EQ(format_and_mount("DU0", *drv_config_lookup("DU0")), 0);
     EXPECT_EQ(drv_allocate_video("/udd0", 1), -OS_EIO); // what is allocated isn't known yet

@@ -5,6 +5,7 @@
 #include "fs/isoimage/isoimage.h"
 #include "fs/testing/fat_disk.h"
 #include "tests/support/home.h"
+#include "usb/storage/storage.h"
 
 #include <chrono>
 
@@ -22,7 +23,7 @@ class DiscWriter : public testing::Test {
         testing_fat::register_fat();
         static const bool registered = (iso9660_register(), true);
         ASSERT_TRUE(registered && hdd.format() == 0 && hdd.mount() == 0);
-        scsi_watch_sockets();
+        usb_storage_start();
         while ((writer = cdrw_open("CD0:")) == nullptr) kernel::advance(500);
         testing_fat::write_file("/hdd0/a", text);
         image = iso_image_start("x", 50'000, "/hdd0");

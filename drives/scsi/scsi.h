@@ -83,8 +83,3 @@ int scsi_host_execute(scsi_device &device, scb &command);
 // The drivers. Each installs a device in the table and gives its name.
 int scsi_disk_install(const scsi_handle &device, int lun, std::string *name);
 int scsi_cdrw_install(const scsi_handle &device, int lun, std::string *name);
-
-// ---------------------------------------------------------------- start
-
-// Installs what is plugged into the USB sockets and the disc writer, from now on.
-void scsi_watch_sockets();

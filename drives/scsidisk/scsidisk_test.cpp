@@ -6,6 +6,7 @@
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "tests/support/home.h"
+#include "usb/storage/storage.h"
 
 #include <algorithm>
 #include <atomic>
@@ -178,7 +179,7 @@ TEST(ScsiDisk, IsPluggedInAndPulledOut) {
     const std::string socket = home.path() + "/usb0.img", away = home.path() + "/pocket";
     std::ofstream(socket).close();
     std::filesystem::resize_file(socket, 40 * mib);
-    scsi_watch_sockets();
+    usb_storage_start();
     kernel::advance(2000);
     const std::vector<char> data(33 * mib + 512, 'x'); // more than a command moves
     {

@@ -8,6 +8,7 @@
 #include "runtime/timers/timers.h"
 #include "tests/support/bench.h"
 #include "tests/support/home.h"
+#include "usb/storage/storage.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -49,7 +50,7 @@ int main() {
     testing_fat::disk hdd(256 << 20);
     check(hdd.format() == 0 && hdd.mount() == 0);
     testing_fat::write_file("/hdd0/video", testing_fat::pattern(size, 1));
-    scsi_watch_sockets();
+    usb_storage_start();
     dte *writer = nullptr;
     for (; writer == nullptr; kernel::thread_sleep(50)) writer = cdrw_open("CD0:");
 

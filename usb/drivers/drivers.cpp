@@ -1,7 +1,9 @@
 #include "usb/drivers/drivers.h"
 
+#include "usb/bridges/bridges.h"
 #include "usb/host/host.h"
 #include "usb/keyboard/keyboard.h"
+#include "usb/module/module.h"
 #include "usb/mouse/mouse.h"
 #include "usb/pointers/pointers.h"
 #include "usb/tscreen/tscreen.h"
@@ -10,8 +12,9 @@
 
 void usb_start() {
     // Of drivers that suit a device equally well the first one gets it.
-    static const std::array drivers = {mouse_driver, tscreen_driver, keyboard_driver,
-                                       own_keyboard_driver};
+    static const std::array drivers = {
+        mouse_driver,          tscreen_driver,     keyboard_driver, own_keyboard_driver,
+        vehicle_module_driver, boot_loader_driver, tusb926x_driver};
     usb_pointers_init();
     tscreen_init();
     usb_host_start(drivers);

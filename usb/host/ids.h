@@ -1,6 +1,7 @@
 // The vendors and products that drivers know by their numbers.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 namespace usb_ids {
@@ -12,6 +13,8 @@ constexpr bool is_own_vendor(std::uint16_t vendor) {
 inline constexpr std::uint16_t microbus_screen = 0x0506;
 // A stand-in: the module's real number comes with the module.
 inline constexpr std::uint16_t vehicle_module = 0x1708;
+// What takes the module into its boot loader: a report and its guard, also a stand-in.
+inline constexpr std::array<std::uint8_t, 5> module_boot_request = {3, 0x17, 0x08, 0xB0, 0x07};
 
 // The vehicle module's microcontroller, while its boot loader runs.
 inline constexpr std::uint16_t boot_loader_vendor = 0x03EB;

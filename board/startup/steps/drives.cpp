@@ -12,6 +12,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "usb/drivers/drivers.h"
+#include "usb/storage/storage.h"
 
 void wait_for_drives() {
     log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
@@ -44,6 +45,6 @@ void start_network_drives() {
 
 void start_usb_drives() {
     drv_alloc_init();
-    scsi_watch_sockets();
+    usb_storage_start();
     usb_start();
 }

@@ -1,6 +1,6 @@
-// USB sockets and the disc writer, as they come and go.
-#include "drives/scsi/scsi.h"
+#include "usb/storage/storage.h"
 
+#include "drives/scsi/scsi.h"
 #include "drives/usbmon/buses.h"
 #include "platform/scsi/scsi.h"
 #include "runtime/logger/logger.h"
@@ -14,7 +14,8 @@ namespace {
 constexpr std::uint32_t usb = 0x00040000;
 constexpr std::uint32_t long_commands = 0x00010000;
 
-int execute(scsi::device &device, scb &command) {
+// Each device answers for itself, so that a slow one holds up nobody else.
+int usb_do_scsi(scsi::device &device, scb &command) {
     scsi::request request{
         .lun = command.lun,
         .command =
@@ -24,6 +25,11 @@ int execute(scsi::device &device, scb &command) {
     device.execute(request);
     command.moved = request.moved;
     command.status = request.status;
+    if (request.status == scsi::no_device)
+        log_printf(LOG_DEBUG,
+                   "USB_MSC: usb_do_scsi, transfer fail, UWE_NODEV\n"
+                   "USB_MSC: lun %d, cmd 0x%X, req_bytes %d\n",
+                   command.lun, command.command[0], command.length);
     return 0;
 }
 
@@ -58,9 +64,15 @@ void on_socket(const scsi::attachment &each, bool attached) {
     tell_monitor(each, attached);
     if (each.what == nullptr) return;
     if (!attached) {
-        if (const auto node = devices.extract(each.location)) scsi_device_remove(node.mapped());
+        const auto node = devices.extract(each.location);
+        if (!node) return;
+        log_printf(LOG_DEBUG, "USB_MSC: %s was pulled out of %s\n", each.description.c_str(),
+                   each.location.c_str());
+        scsi_device_remove(node.mapped());
         return;
     }
+    log_printf(LOG_DEBUG, "USB_MSC: %s was plugged into %s, maxlun = %d\n",
+               each.description.c_str(), each.location.c_str(), each.most_lun);
     scsi_handle device;
     const int status = scsi_device_install(
         {.interface = usb,
@@ -71,18 +83,18 @@ void on_socket(const scsi::attachment &each, bool attached) {
          .vendor = each.vendor,
          .product = each.product,
          .description = each.description,
-         .execute = [what = each.what](scb &command) { return execute(*what, command); }},
+         .execute = [what = each.what](scb &command) { return usb_do_scsi(*what, command); }},
         &device);
     if (status == 0)
         devices[each.location] = device;
     else
-        log_printf(LOG_ERROR, "SCSI_DEVMGR: %s can't be used, %s\n", each.location.c_str(),
+        log_printf(LOG_ERROR, "USB_MSC: %s can't be used, %s\n", each.location.c_str(),
                    os_error_text(-status));
 }
 
 } // namespace
 
-void scsi_watch_sockets() {
+void usb_storage_start() {
     usb_mon_notice({.event = usb_event::bus_attached, .name = "USB"});
     usb_mon_notice({.event = usb_event::device_attaching, .address = hub, .name = "USB sockets"});
     scsi::watch(on_socket);
