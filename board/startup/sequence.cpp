@@ -42,6 +42,7 @@
 #include "telemetry/cbus/cbus.h"
 #include "transfer/syslog/syslog.h"
 #include "vehicle/gps/gps.h"
+#include "vehicle/radar/radar.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
@@ -119,7 +120,7 @@ constexpr startup_step steps[] = {
     {"relay variables", relays_settings_init},
     {"status report settings", status_settings_init},
     {"LED box settings"},
-    {"radar settings"},
+    {"radar settings", radar_settings_init},
     {"microbus settings"},
     {"serial variables", create_serial_variables},
     {"text settings", create_text_settings},
@@ -177,7 +178,7 @@ constexpr startup_step steps[] = {
     {"virtual files"},
     {"system up", announce_system_up},
     {"LED box"},
-    {"radar"},
+    {"radar", radar_start},
     {"microbus"},
     {"video outputs", vidinit_start},
     {"status reports", status_start},

@@ -13,6 +13,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
+#include "sysvars/serialset/serialset.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -49,11 +50,18 @@ std::uint32_t give_boot_count() {
     return boot_word_read(BOOT_WORD_COUNTERS) & 0xff;
 }
 
+// GPS, and a radar on one of the ports.
+std::uint32_t give_features() {
+    return 0x1U | (ser_port_of_usage("Radar") != 0 ? 0x4000U : 0U);
+}
+
 constexpr int shown = SV_NO_STORE | SV_READ_ONLY;
 
 const sv_definition own_variables[] = {
     {"EEPROM_SAVE", SV_FUNCTION | SV_NO_STORE, sv_function(save_boot_record), 0, 1, nullptr,
      "Stores the boot record"},
+    {"features", SV_F_UINT | shown, sv_function(give_features), 4, 1, nullptr,
+     "Bit 0: this unit knows GPS; bit 14: a radar is attached"},
     {"force_engmode", SV_UNSIGNED | SV_NO_STORE, &force_safe_mode, 4, 1, on_force_safe_mode,
      "1: the next start is in safe mode"},
     {"ms", SV_F_UINT | shown, sv_function(timer_get_ticks), 4, 1, nullptr,
@@ -118,7 +126,6 @@ constexpr kept_variable kept_variables[] = {
     {"reclaim_heap", number | SV_NO_STORE, 4, 1, "1: gives unused memory back"},
     {"RAM_test", number | SV_NO_STORE, 4, 1, "Result of the memory test"},
 
-    {"features", number | shown, 4, 1, "Mask of what this unit can do"},
     {"hide_mouse_cursor", number, 4, 1, "1: no cursor on the monitors"},
     {"language", text, 32, 1, "Language of the pages"},
     {"script_language", text, 32, 1, "Language of the scripts"},
