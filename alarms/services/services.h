@@ -24,6 +24,10 @@ struct alarm_services {
     int (*send_mail)(const alarm_mail &mail) = [](const alarm_mail &) { return -1; };
     int (*upload)(const alarm_upload &upload) = [](const alarm_upload &) { return -1; };
     int (*send_sms)(const std::string &text) = [](const std::string &) { return -1; };
+    // Where the unit is, for such a message: fields, or words; without a position "&&&&&" or "".
+    std::string (*position)(bool in_words) = [](bool in_words) {
+        return std::string(in_words ? "" : "&&&&&");
+    };
     // Whether what is recorded at alarms is taken to a server, a disc or another drive.
     bool (*archives_events)() = [] { return false; };
     // An alarm counter of the network's management.

@@ -256,7 +256,8 @@ void send_sms(const activation &zone) {
             ? str_printf(
                   "ALARM, %s, %s %+05d, ", zone.title.c_str(),
                   time_text(std::int64_t{zone.time} + zone.utc_offset, "%H:%M:%S %d-%m-%Y").c_str(),
-                  zone.utc_offset / 36)
+                  zone.utc_offset / 36) +
+                  alarm_calls.position(true)
             : str_printf("ALARM?%s&%d", zone.title.c_str(), zone.zone);
     if (alarm_calls.send_sms(text) < 0)
         errlog_printf("Zone %d: no text message could be sent", zone.zone);

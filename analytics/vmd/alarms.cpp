@@ -130,13 +130,16 @@ void send_sms(const alarm &own) {
     if (ways == 0) return;
     constexpr std::uint32_t in_plain_text = 0x100;
     const std::int32_t offset = sys_utc_offset();
+    const bool in_words = (ways & in_plain_text) != 0;
+    const std::string place = alarm_calls.position(in_words);
     const std::string text =
-        (ways & in_plain_text) != 0
-            ? str_printf("VMD, %s, %s %+05d,%d,%d", site_name().c_str(),
+        in_words
+            ? str_printf("VMD, %s, %s %+05d%s%s,%d,%d", site_name().c_str(),
                          time_text(std::int64_t{own.time} + offset, "%H:%M:%S %d-%m-%Y").c_str(),
-                         offset / 36, own.camera, own.zone)
-            : str_printf("VMD?%s&%u&&&&&&%d&%d", site_name().c_str(), own.time, own.camera,
-                         own.zone);
+                         offset / 36, place.empty() ? "" : ", ", place.c_str(), own.camera,
+                         own.zone)
+            : str_printf("VMD?%s&%u%s&%d&%d", site_name().c_str(), own.time, place.c_str(),
+                         own.camera, own.zone);
     if (alarm_calls.send_sms(text.substr(0, 159)) < 0)
         errlog_printf("Motion alarm of camera %d: no text message could be sent", own.camera);
 }

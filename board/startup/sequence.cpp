@@ -43,6 +43,7 @@
 #include "transfer/syslog/syslog.h"
 #include "vehicle/gps/gps.h"
 #include "vehicle/radar/radar.h"
+#include "vehicle/sms/sms.h"
 #include "vout/statusline/statusline.h"
 #include "vout/vidinit/vidinit.h"
 #include "web/https/https.h"
@@ -133,6 +134,7 @@ constexpr startup_step steps[] = {
     {"motion detection settings", vmd_settings_init},
     {"audio driver", start_sound_chip},
     {"GPS settings", gps_settings_init},
+    {"SMS settings", sms_settings_init},
     {"stored settings",
      [] {
          keep_settings_of_missing_services();
@@ -147,6 +149,7 @@ constexpr startup_step steps[] = {
     {"recordings", start_image_store},
     {"serial settings", ser_set_all},
     {"GPS", start_gps},
+    {"SMS", [] { sms_driver_start(10); }},
     {"modems", modem_start},
     {"IP watchdog", announce_watchdog},
     {"zones", start_zones},

@@ -109,17 +109,6 @@ constexpr kept_variable kept_variables[] = {
     {"workgroup", text, 32, 1, "Workgroup of the file shares"},
     {"download_file_list", text, 64, 1, "List of the files to fetch"},
 
-    {"sms_berr", text | shown, 32, 1, "Bit error rate of the mobile network"},
-    {"sms_callback", text | SV_INDEXED, 32, 2, "Host to call back, and how"},
-    {"sms_destination", text, 32, 1, "Number that gets the regular reports"},
-    {"sms_dest_url", text, 32, 1, "Text-message server reached over TCP/IP"},
-    {"sms_enable", number, 4, 1, "Bit 0 answers messages, bit 8 reports in plain text"},
-    {"sms_password", text | SV_NO_ECHO, 32, 1, "Password of the commands that come by message"},
-    {"sms_pin_no", text | SV_NO_ECHO, 32, 1, "PIN of the SIM card"},
-    {"sms_port", number, 4, 1, "Serial port of the modem, 0 for none"},
-    {"sms_service_centre", text, 32, 1, "Number of the service centre"},
-    {"sms_signal", text | shown, 32, 1, "Signal strength"},
-
     {"log_backup", text, 64, 1, "Name of the log file's backup"},
     {"log_filename", text, 64, 1, "Name of the log file"},
     {"log_filesize", number, 4, 1, "Size at which the log file is backed up"},

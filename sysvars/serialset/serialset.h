@@ -66,7 +66,7 @@ void ser_set_port(int port);
 
 // ---------------------------------------------------------------- who reads it
 
-enum class serial_owner : int { nobody = 0, test = 1, modem = 2, paths = 8, text = 11 };
+enum class serial_owner : int { nobody = 0, test = 1, modem = 2, paths = 8, text = 11, messages = 12 };
 
 // Gives the port to somebody unless it has an owner; who had it before.
 serial_owner ser_claim(int port, serial_owner owner);
