@@ -42,6 +42,7 @@
 #include "telemetry/cbus/cbus.h"
 #include "transfer/syslog/syslog.h"
 #include "vehicle/gps/gps.h"
+#include "vehicle/microbus/microbus.h"
 #include "vehicle/radar/radar.h"
 #include "vehicle/sms/sms.h"
 #include "vout/statusline/statusline.h"
@@ -122,7 +123,7 @@ constexpr startup_step steps[] = {
     {"status report settings", status_settings_init},
     {"LED box settings"},
     {"radar settings", radar_settings_init},
-    {"microbus settings"},
+    {"microbus settings", microbus_settings_init},
     {"serial variables", create_serial_variables},
     {"text settings", create_text_settings},
     {"general variables", create_general_variables},
@@ -182,7 +183,7 @@ constexpr startup_step steps[] = {
     {"system up", announce_system_up},
     {"LED box"},
     {"radar", radar_start},
-    {"microbus"},
+    {"microbus", microbus_start},
     {"video outputs", vidinit_start},
     {"status reports", status_start},
     {"system monitor", start_system_monitor},

@@ -22,6 +22,7 @@ namespace usbport {
 namespace {
 
 bool read_all(int socket, std::span<std::uint8_t> data) {
+    if (data.empty()) return true; // recv would wait for what comes next
     const kernel::outside_kernel waiting;
     return recv(socket, data.data(), data.size(), MSG_WAITALL) == static_cast<ssize_t>(data.size());
 }

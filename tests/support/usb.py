@@ -27,6 +27,7 @@ class Device:
 
     def __init__(self, vendor, product, interfaces, texts=("Karto", "Played device", "1")):
         self.vendor, self.product, self.interfaces, self.texts = vendor, product, interfaces, texts
+        self.protocol = 1
         self.reports = {}  # what waits to be read, by endpoint
         self.lock = threading.Lock()
         self.leave = None  # set by whoever plugs it in: becomes another device, or none
@@ -43,7 +44,9 @@ class Device:
 
     def control(self, kind, request, value, index, data):
         """An answer, or None for a stall. HID's requests are accepted."""
-        return b"\0" if kind & 0x80 else b""
+        if request == 11:
+            self.protocol = value
+        return bytes([self.protocol]) if kind & 0x80 else b""
 
     # What every device answers.
 

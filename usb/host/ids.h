@@ -7,8 +7,9 @@
 namespace usb_ids {
 
 // The unit's own maker, who has used two numbers. What else of his speaks HID is his keyboard.
+inline constexpr std::uint16_t own_vendor = 0xD0D9;
 constexpr bool is_own_vendor(std::uint16_t vendor) {
-    return vendor == 0xD0D9 || vendor == 0x00D0;
+    return vendor == own_vendor || vendor == 0x00D0;
 }
 inline constexpr std::uint16_t microbus_screen = 0x0506;
 // A stand-in: the module's real number comes with the module.
