@@ -6,6 +6,7 @@
 #include "usb/host/plugged.h"
 
 #include <algorithm>
+#include <utility>
 
 // ---------------------------------------------------------------- results
 
@@ -62,36 +63,54 @@ std::span<const usb_driver> all_drivers;
 constexpr int bus = 1;
 constexpr int hub = 1;
 
-void tell_monitor(usb_event event, int port, const std::string &name = {}) {
-    const bool is_fault = event == usb_event::reset_failed || event == usb_event::reset_done;
-    usb_mon_notice({.event = event,
-                    .bus = bus,
-                    .address = is_fault ? hub : hub + port,
-                    .parent = hub,
-                    .port = port,
-                    .name = name});
-}
+class port {
+  public:
+    explicit port(int number) : number_(number) {}
 
-// From plugging in to pulling out.
-void serve(usb_line line, int port) {
-    usb_stay stay(std::move(line), port, all_drivers);
-    if (!stay.works()) {
-        tell_monitor(usb_event::reset_failed, port);
-        stay.await_end();
-        return tell_monitor(usb_event::reset_done, port);
+    // Serves what is plugged in until it is pulled out. Gives the time until the next look.
+    int serve() {
+        constexpr int ms_between_looks = 2000, ms_after_fault = 30'000;
+        usb_line line = usbport::connect(number_);
+        const bool is_there = line != nullptr;
+        const bool works = is_there && serve(std::move(line));
+        set_fault(is_there && !works);
+        return has_fault_ ? ms_after_fault : ms_between_looks;
     }
-    tell_monitor(usb_event::device_attaching, port, stay.device()->identity.name);
-    tell_monitor(usb_event::device_ready, port, stay.device()->identity.name);
-    stay.await_end();
-    log_printf(LOG_DEBUG, "USB: port %d, the device is gone\n", port);
-    tell_monitor(usb_event::device_gone, port);
-}
 
-void port_task(std::intptr_t port, void *) {
-    constexpr int ms_between_tries = 2000;
-    for (;; kernel::thread_sleep(ms_between_tries))
-        if (auto line = usbport::connect(static_cast<int>(port)))
-            serve(std::move(line), static_cast<int>(port));
+  private:
+    // False when it doesn't tell what it is.
+    bool serve(usb_line line) {
+        usb_stay stay(std::move(line), number_, all_drivers);
+        if (!stay.works()) return false;
+        set_fault(false);
+        const std::string &name = stay.device()->identity.name;
+        tell(usb_event::device_attaching, hub + number_, name);
+        tell(usb_event::device_ready, hub + number_, name);
+        stay.await_end();
+        log_printf(LOG_DEBUG, "USB: port %d, the device is gone\n", number_);
+        tell(usb_event::device_gone, hub + number_);
+        return true;
+    }
+    void set_fault(bool is_fault) {
+        if (std::exchange(has_fault_, is_fault) == is_fault) return;
+        tell(is_fault ? usb_event::reset_failed : usb_event::reset_done, hub);
+    }
+    void tell(usb_event event, int address, const std::string &name = {}) const {
+        usb_mon_notice({.event = event,
+                        .bus = bus,
+                        .address = address,
+                        .parent = hub,
+                        .port = number_,
+                        .name = name});
+    }
+
+    const int number_;
+    bool has_fault_ = false;
+};
+
+void port_task(std::intptr_t number, void *) {
+    port own(static_cast<int>(number));
+    for (;;) kernel::thread_sleep(own.serve());
 }
 
 } // namespace
@@ -102,12 +121,12 @@ void usb_host_start(std::span<const usb_driver> drivers) {
     usb_mon_notice({.event = usb_event::bus_attached, .bus = bus, .name = "USB ports"});
     usb_mon_notice(
         {.event = usb_event::device_attaching, .bus = bus, .address = hub, .name = "USB ports"});
-    for (int port = 1; port <= usbport::port_count; ++port) {
-        const std::string name = "USB_PORT" + std::to_string(port);
+    for (int number = 1; number <= usbport::port_count; ++number) {
+        const std::string name = "USB_PORT" + std::to_string(number);
         constexpr std::size_t stack = 16 * 1024;
         constexpr int priority = 9;
-        if (usbport::is_wired(port) &&
-            create_task(name.c_str(), port_task, port, nullptr, stack, priority) == nullptr)
-            log_printf(LOG_ERROR, "USB: no thread for port %d, which stays off\n", port);
+        if (usbport::is_wired(number) &&
+            create_task(name.c_str(), port_task, number, nullptr, stack, priority) == nullptr)
+            log_printf(LOG_ERROR, "USB: no thread for port %d, which stays off\n", number);
     }
 }
