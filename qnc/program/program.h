@@ -10,13 +10,14 @@
 //   'C' value (1)                    a character
 //   'S' length (4), text, NUL        a string; the length counts itself, the text and the NUL
 //   'Y' symbol (4)                   a name
-//   'A' symbol (4)                   the name of the function that is defined here
+//   'A' symbol (4)                   the name of a function that is first declared or defined here
 //   'H' function (4)                 the name of a function that is in the table already
 //   's'                              "..."
+//   ' '                              nothing
 //   'Z' NUL                          the end
 //
 // Keywords and operators are one character each (qnc/source/tokens.h); with bit 7 set an operator
-// is followed by '='.
+// is followed by '='. The target of a "goto" leaves no tokens, only its row in `labels`.
 #pragma once
 
 #include <cstdint>
@@ -28,8 +29,8 @@ struct qnc_function {
     std::uint32_t symbol = 0;
     int builtin = 0; // its number among the unit's own functions; 0: not one of them
     bool is_main = false;
-    // Where the token behind 'A' and the symbol stands, which is the '(' of the parameters; 0 for a
-    // function that is only called or declared.
+    // What follows its name where its body is: the '(' of the parameters. 0 for a function that is
+    // only declared.
     std::uint32_t code = 0;
     std::uint8_t file = 0;
     int line = 0;
