@@ -38,6 +38,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/pending/pending.h"
 #include "sysvars/rstext/rstext.h"
+#include "sysvars/serialpaths/serialpaths.h"
 #include "sysvars/serialset/serialset.h"
 #include "telemetry/cbus/cbus.h"
 #include "transfer/syslog/syslog.h"
@@ -168,7 +169,7 @@ constexpr startup_step steps[] = {
     {"sound", init_audio},
     {"RTP", start_streams},
     {"time range", report_time_range},
-    {"serial paths"},
+    {"serial paths", serial_paths_start},
     {"text capture", start_text_capture},
     {"databases", sqlite_query_init},
     {"serial text server", rs_init},
