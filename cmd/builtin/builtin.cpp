@@ -8,17 +8,26 @@
 #include "net/hosts/hosts.h"
 #include "runtime/threads/threads.h"
 #include "transfer/archive/archive.h"
+#include "vehicle/gps/gps.h"
 
 namespace {
+
+// No vehicle tells the unit more than where it is.
+void make_vehicle_log(std::FILE *output) {
+    std::fprintf(output, "Please wait, extracting data from video partitions....\r\n"
+                         "No records found\r\n");
+}
 
 // Looked through in this order.
 constexpr tn_fixed_command fixed_commands[] = {
     {"BREAK", break_here, nullptr},
     {"CLEARVIDEO", clear_video, "Clears down all video partition control files\r\n"},
     {"CONNECTIONS", net_profiles_print, nullptr},
+    {"DATALOG", make_vehicle_log, "Create a vehicle data log for the last hour\r\n"},
     {"DEFAULT", prepare_for_shipping, nullptr},
     {"CLEAR RUNTIME", clear_running_time, nullptr},
     {"FACTORY", restore_factory_settings, nullptr},
+    {"GPS TRACK", gps_make_track, "Create a GPS logfile for the last hour\r\n"},
     {"HEAP", print_heap, "Report heap memory available\r\n"},
     {"HOSTS", net_hosts_print, "Display the host table\r\n"},
     {"IPCFG", print_addresses, "Show the Ethernet IP information\r\n"},

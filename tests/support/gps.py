@@ -7,6 +7,7 @@
 import math
 import socket
 import sys
+import threading
 import time
 
 CENTRE = 51.5033, -0.1196
@@ -46,22 +47,44 @@ def sentences(moment, talker="GP", status="A"):
         f"{time.strftime('%d%m%y', now)},,,A")
 
 
-def main():
-    target = sys.argv[1]
-    if target.isdigit():
-        line = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
-        line.connect(("127.0.0.1", int(target)))
-        send = line.send
-    else:
-        send = open(target, "wb", buffering=0).write
-    while True:
-        time.sleep(1 - time.time() % 1)
-        text = sentences(time.time())
+def line_to(target):
+    """Sends to a UDP port of this machine, or on the serial line of that path."""
+    if not str(target).isdigit():
+        return open(target, "wb", buffering=0).write
+    line = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    line.connect(("127.0.0.1", int(target)))
+
+    def send(data):
         try:
-            send(text.encode())
+            line.send(data)
         except ConnectionRefusedError:
             pass  # nobody listens yet
-        print(text.splitlines()[-1], flush=True)
+    return send
+
+
+class Receiver:
+    """Sends in the background until it is switched off; its clock may be some seconds ahead."""
+
+    def __init__(self, send, pause=1.0, ahead=0, change=lambda text: text, **options):
+        self.is_on = True
+        self.thread = threading.Thread(target=self.run, args=(send, pause, ahead, change, options), daemon=True)
+        self.thread.start()
+
+    def run(self, send, pause, ahead, change, options):
+        while self.is_on:
+            time.sleep(pause - time.time() % pause)
+            send(change(sentences(time.time() + ahead, **options)).encode("latin-1"))
+
+    def switch_off(self):
+        self.is_on = False
+        self.thread.join()
+
+
+def main():
+    def show(text):
+        print(text, end="", flush=True)
+        return text
+    Receiver(line_to(sys.argv[1]), change=show).thread.join()
 
 
 if __name__ == "__main__":

@@ -67,6 +67,7 @@ void gps_init(const char *input_path) {
     const int routes = gps_read_routes("/appdrive/etc/routes.ini");
     tell(ROUTES_FOUND, routes);
     log_printf(LOG_DEBUG, "GPS: found %d GPS routes\n", routes);
+    register_self_test();
     shutdown_hook_add(set_clock_at_the_end);
     start("GPS", gps_task);
     start("GPS_MON", gps_monitor_task);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <string>
 
 // The settings: before the stored ones are read.
@@ -26,3 +27,6 @@ struct gps_position {
 };
 // True only while pictures show a position.
 bool gps_present_position(gps_position &position);
+
+// The console's command: a file of where the recorded pictures of the last hour were taken.
+void gps_make_track(std::FILE *output);

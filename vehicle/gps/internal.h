@@ -30,6 +30,8 @@ struct settings_record {
     sv_int radius{1};
     sv_word offtrack{300};
 
+    sv_int track_period{5};
+
     sv_int mcast_port{0};
     sv_int mcast_ttl{1};
 };
@@ -82,6 +84,9 @@ void gps_reset_position_texts();
 void take_line(std::string_view line);
 // Ends a position that no sentence confirms any more; once a second.
 void look_for_silence();
+
+// For the console's AUTOTEST.
+void register_self_test();
 
 // ---------------------------------------------------------------- pictures (shown.cpp)
 

@@ -18,7 +18,7 @@ sv_word period{0};
 sv_word enable{0};
 
 // Of services that nobody has built: they keep their values.
-sv_int create_track{0}, track_distance{0}, track_period{5};
+sv_int create_track{0}, track_distance{0};
 sv_word distance{0}, use_ev_logging{0};
 
 const sv_definition table[] = {
@@ -58,6 +58,8 @@ const sv_definition table[] = {
      "RMT, 16: GSV"},
     {"gps_log_entries", SV_UNSIGNED, &settings.log_entries, 4, 1, nullptr,
      "So many sentences are kept there; a new number empties the file"},
+    {"gps_trk_period", SV_SIGNED, &settings.track_period, 4, 1, nullptr,
+     "Seconds between two points of a track, which `gps track` in the console makes"},
     {"gps_simulation", SV_SIGNED | SV_NO_STORE, &settings.simulation, 4, 1, nullptr,
      "44716: positions that the receiver isn't sure of count, too, until the unit restarts"},
     {"gps_idebug", SV_UNSIGNED, &settings.idebug, 4, 1, nullptr,
@@ -68,8 +70,6 @@ const sv_definition table[] = {
     {"gps_distance", SV_UNSIGNED | SV_NOT_BUILT, &distance, 4, 1, nullptr, "Distance travelled"},
     {"gps_trk_distance", SV_SIGNED | SV_NOT_BUILT, &track_distance, 4, 1, nullptr,
      "Distance between two points of a track"},
-    {"gps_trk_period", SV_SIGNED | SV_NOT_BUILT, &track_period, 4, 1, nullptr,
-     "Time between two points of a track"},
     {"gps_use_ev_logging", SV_UNSIGNED | SV_NOT_BUILT, &use_ev_logging, 4, 1, nullptr,
      "Sentences go to a log of the vehicle; they stay in `logs/gps.log`"},
 };
