@@ -2,13 +2,14 @@
 """A unit shows the camera of another one: by TCP, by UDP where datagrams are lost, after that one lost its
 power, and only if it is the one that may."""
 import re
+import socket
 import struct
 import subprocess
 import sys
 import time
 import urllib.parse
 
-from support import networks
+from support import gps, networks
 from support.rtsp import Player
 from support.telnet import PROMPT, Telnet
 from support.unit import SMALL_MACHINE, Unit
@@ -61,6 +62,15 @@ head = player.expect(200, "SETUP", 2, f"Transport: RTP/AVP;unicast;client_port={
 player.session = re.search("Session: (.*)", head)[1].strip()
 player.expect(200, "PLAY", 2)
 expect_whole_pictures("by TCP")
+
+# Its pictures say where they were taken, and not where this unit is.
+choose(source, gps_mcast_ip_address="10.1.0.1", gps_mcast_port_no=5005)
+with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as line:
+    line.connect(("10.1.0.1", 5005))
+    receiver = gps.Receiver(line.send)
+    unit.expect_soon(lambda: b"Lat: 51:30:" in unit.get("display_pic.cgi?cam=2&fields=1"), "no position")
+    unit.expect(b"Lat:" not in unit.get("display_pic.cgi?cam=1&fields=1"), "this unit has a position")
+    receiver.switch_off()
 
 # What moves there raises an alarm here.
 choose(unit, **{"vmd_mode[1]": 273, "vmd_relay[1]": 1, "vmd_enable[0]": 2})
