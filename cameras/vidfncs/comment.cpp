@@ -1,8 +1,10 @@
 // The text lines that every picture carries.
 #include "cameras/vidfncs/vidfncs.h"
+#include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/core/core.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
@@ -15,6 +17,19 @@ struct writers {
     std::atomic<comment_writer> remote{nullptr};
 };
 std::array<writers, COMMENT_LINES> lines;
+
+// What other units wrote below the latest picture of each of their cameras.
+struct {
+    std::mutex lock;
+    std::array<std::string, 64> texts;
+} sources;
+
+std::string source_text(int camera) {
+    const int mode = vidfncs_camera_mode(camera);
+    if (mode != CAMERA_IP && mode != CAMERA_REMOTE) return "";
+    const std::lock_guard hold(sources.lock);
+    return sources.texts.at(static_cast<std::size_t>(camera - 1));
+}
 
 // In pictures that came as a stream the lines have another order, with those of analytics last.
 constexpr comment_line stream_lines[] = {
@@ -91,9 +106,27 @@ void vidfncs_add_comment_func(comment_writer writer) {
     ++further_count;
 }
 
+void vidfncs_follow_source(int camera, std::string_view text) {
+    if (camera < 1 || camera > static_cast<int>(sources.texts.size())) return;
+    const std::lock_guard hold(sources.lock);
+    sources.texts[static_cast<std::size_t>(camera - 1)] = text.substr(0, most_comment);
+}
+
+void vidfncs_copy_source_lines(int camera, std::span<const std::string_view> names,
+                               std::string &text) {
+    for (const std::string &line : text_lines(source_text(camera)))
+        if (std::ranges::any_of(names,
+                                [&](std::string_view name) { return line.starts_with(name); }))
+            text.append(line).append("\n");
+}
+
 std::string vidfncs_build_comment(int camera, std::uint32_t *flags) {
     comment text(camera, unit_name(), flags);
-    for (const writers &each : lines) text.add(each.own);
+    const bool has_source = !source_text(camera).empty();
+    for (const writers &each : lines) {
+        const comment_writer remote = has_source ? each.remote.load() : nullptr;
+        text.add(remote != nullptr ? remote : each.own.load());
+    }
     text.add_further();
     std::string all = text.take();
     all.resize(all.size() / 4 * 4 + 4);

@@ -7,6 +7,7 @@
 #include "runtime/numbers/numbers.h"
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -33,8 +34,16 @@ enum comment_line : int {
     COMMENT_ACTIVE_ZONES,
     COMMENT_LINES,
 };
-// `remote` stands for pictures that another unit passes on: what that unit told about itself.
+// `remote` stands for pictures of another unit's camera: what that unit told about itself.
 void vidfncs_set_comment_writer(comment_line line, comment_writer own, comment_writer remote = {});
+
+// To be called with the text of each picture of another unit's camera, and with none once the
+// camera is no unit's any more.
+void vidfncs_follow_source(int camera, std::string_view text);
+// For `remote`: appends those lines of the latest such text that begin with one of the names.
+void vidfncs_copy_source_lines(int camera, std::span<const std::string_view> names,
+                               std::string &text);
+
 // Further lines behind those, in the order in which their services start.
 void vidfncs_add_comment_func(comment_writer writer);
 

@@ -80,6 +80,12 @@ TEST_F(VideoFunctions, CommentsKeepWholeLinesWithinTheirRoom) {
     EXPECT_LE(full.size(), most_comment);
     EXPECT_EQ(full.substr(full.find('\0') - 6, 6), "Line\r\n");
 
+    set_sysvar("cam_mode[0]", "4");
+    vidfncs_follow_source(1, "Site-Id: other\r\nGPS: there\r\n");
+    EXPECT_NE(vidfncs_build_comment(1, &flags).find("\r\nGPS: there\r\n"), std::string::npos);
+    set_sysvar("cam_mode[0]", "2");
+    EXPECT_NE(vidfncs_build_comment(1, &flags).find("GPS: here\r\n"), std::string::npos);
+
     const std::string stream = vidfncs_build_stream_comment(
         {.camera = 1, .site_id = "Depot", .frame_number = 12, .is_passed_on = true}, &flags);
     EXPECT_EQ(stream.find("Site-Id: Depot\r\n"), 0U);

@@ -87,7 +87,10 @@ void hand_out(int camera, pic_struct header, const pic_parts &parts) {
     *img_header(img) = header;
     const std::string_view comment(reinterpret_cast<const char *>(parts.comment.data()),
                                    parts.comment.size());
-    if (vidfncs_camera_mode(camera) == CAMERA_REMOTE) privacy_follow_source(camera, comment);
+    if (vidfncs_camera_mode(camera) == CAMERA_REMOTE) {
+        privacy_follow_source(camera, comment);
+        vidfncs_follow_source(camera, comment);
+    }
     const auto room = img_make_room(img, comment, parts.data.size(), parts.masks);
     if (room.empty()) return;
     std::ranges::copy(parts.data, room.begin());

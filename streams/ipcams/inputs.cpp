@@ -206,12 +206,14 @@ void connection::cover_private_area(const pic_struct &header,
             for (const std::string_view each : jfif_comments(parts->data))
                 text.append("\n").append(each);
     }
+    vidfncs_follow_source(camera, text);
     if (privacy_follow_source(camera, text)) timer_sleep_ticks(monitors_follow_ms);
 }
 
 bool connection::give(network_picture picture) {
     picture.camera = camera;
     privacy_follow_source(camera, ""); // it isn't a unit's any more
+    vidfncs_follow_source(camera, "");
     const bool goes_on = note_picture();
     describe(picture.width, picture.height, picture.vid_format);
     if (is_due(vid_format_to_codec_class(picture.vid_format) > 0))

@@ -94,6 +94,8 @@ void register_self_test();
 void show(gps_position position, std::string lines, std::int64_t since);
 void show_nothing();
 void write_comment(int camera, std::string &text, std::uint32_t *flags);
+// For the camera of another unit, which may be elsewhere.
+void write_remote_comment(int camera, std::string &text, std::uint32_t *flags);
 
 // A position is never older.
 inline constexpr std::int64_t longest_fix_ms = 7000;

@@ -86,5 +86,5 @@ std::string multicast_address() {
 void gps_settings_init() {
     gps::create_told_variables();
     sv_register(SV_GPS, gps::table);
-    vidfncs_set_comment_writer(COMMENT_GPS, gps::write_comment);
+    vidfncs_set_comment_writer(COMMENT_GPS, gps::write_comment, gps::write_remote_comment);
 }

@@ -2,6 +2,7 @@
 // mixes two positions.
 #include "vehicle/gps/internal.h"
 
+#include "cameras/vidfncs/vidfncs.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 
@@ -57,6 +58,12 @@ void write_comment(int, std::string &text, std::uint32_t *) {
         if (has_position) text += shown_lines;
     }
     if (settings.idebug != 0) explain(has_position);
+}
+
+void write_remote_comment(int camera, std::string &text, std::uint32_t *) {
+    constexpr std::string_view names[] = {
+        "GPSTime: ", "Lat: ", "Long: ", "Speed: ", "Km/h: ", "Course: ", "Magnetic: ", "Zone: "};
+    vidfncs_copy_source_lines(camera, names, text);
 }
 
 } // namespace gps
