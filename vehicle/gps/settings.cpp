@@ -25,7 +25,7 @@ const sv_definition table[] = {
     {"gps_enable", SV_UNSIGNED, &enable, 4, 1, nullptr,
      "1: the unit's position is sent by text message every `gps_period` minutes"},
     {"gps_period", SV_UNSIGNED, &period, 4, 1, nullptr,
-     "Minutes between two of these messages, 0 for none"},
+     "Minutes between two text messages with the unit's position, 0 for none"},
 
     {"gps_route", SV_SIGNED, &settings.route, 4, 1, nullptr,
      "The route in `routes.ini` whose zones are told, from 0"},

@@ -25,12 +25,13 @@ struct pair_variable {
 };
 pair_variable pairs[TOLD_PAIRS] = {
     {"gps_latitude", "0", "Unknown",
-     "Latitude in degrees, minutes and seconds; then what the receiver says without a fix"},
-    {"gps_longitude", "0", "Unknown", "Longitude in the same way"},
-    {"gps_speed", "-1", "0.0", "Speed in knots in the same way"},
-    {"gps_speed_kph", "", "", "Speed in km/h in the same way"},
-    {"gps_course", "0", "0.0 degrees", "Course in the same way"},
-    {"gps_mag_course", "", "", "Magnetic course in the same way"},
+     "Latitude in degrees, minutes and seconds; [1]: what the receiver says without a fix"},
+    {"gps_longitude", "0", "Unknown",
+     "Longitude in degrees, minutes and seconds; [1]: what the receiver says without a fix"},
+    {"gps_speed", "-1", "0.0", "Speed in knots; [1]: what the receiver says without a fix"},
+    {"gps_speed_kph", "", "", "Speed in km/h, in both"},
+    {"gps_course", "0", "0.0 degrees", "Course; [1]: what the receiver says without a fix"},
+    {"gps_mag_course", "", "", "Magnetic course, in both"},
 };
 
 struct word_variable {
