@@ -12,6 +12,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -40,4 +41,16 @@ class qnc_memory {
     // The heap: 0 when there is none left for this run or for all.
     virtual qnc_address allocate(std::size_t size) = 0;
     virtual void release(qnc_address address) = 0; // anything but a block is ignored
+
+    // What was written to storage of settings goes there now; until then the spans above show a
+    // copy that nobody changes. Whoever called one of the unit's functions for a script calls it
+    // next.
+    virtual void settle() = 0;
 };
+
+// A run's memory by itself, for tests of the unit's functions.
+std::unique_ptr<qnc_memory> qnc_memory_make();
+
+// Gives every run access to the storage of a setting, which stays for ever. The same storage has
+// the same address; 0 when there is no room.
+qnc_address qnc_memory_share(std::span<std::uint8_t> storage);
