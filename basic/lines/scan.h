@@ -26,8 +26,12 @@ bool all_digits(std::string_view text);
 bool line_is_numbered(std::string_view text); // begins with a digit, after blanks
 bool is_not_blank(std::string_view text);
 
+// What names of statements and functions are compared with: the letters, '$', '@' and '_' that the
+// text begins with, in capitals.
+std::string first_word(std::string_view text);
+
 // The number of a statement (basic/processes/statements.h) by the word at the beginning of the
-// text, -1 for none: capitals or not.
+// text, -1 for none.
 int stmt_lookup(std::string_view text);
 
 // One statement: the line's own number when the text begins with one, the statement, and where its
