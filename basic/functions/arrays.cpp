@@ -17,8 +17,8 @@ bas_value search(bas_arguments arguments, const char *name, bool wants_equal) {
     bas_element element{variable, static_cast<std::size_t>(start)};
     for (; element.index < variable->elements(); ++element.index) {
         const bas_value found = element.get();
-        const bool is_equal = found.integer == value.integer && found.real == value.real &&
-                              found.text == value.text;
+        const bool is_equal =
+            found.integer == value.integer && found.real == value.real && found.text == value.text;
         if (is_equal == wants_equal)
             return bas_value::of_integer(static_cast<std::int32_t>(element.index));
     }

@@ -25,8 +25,7 @@ bas_value fnc_call(std::string_view name, bas_arguments arguments, bool for_othe
     if (const defined_function *const defined = find_defined(name))
         return call_defined(*defined, arguments);
     const bas_function *const builtin = find_builtin(name);
-    if (builtin == nullptr)
-        bas_error("Failed to find function <%s>.", std::string(name).c_str());
+    if (builtin == nullptr) bas_error("Failed to find function <%s>.", std::string(name).c_str());
     if (builtin->acts && for_others) bas_error("%s() is for programs only.", builtin->name);
     return builtin->run(arguments);
 }

@@ -31,7 +31,8 @@ std::size_t parameter_at(const defined_function &function, std::string_view text
     std::size_t best = 0;
     for (std::size_t each = 1; each <= function.parameters.size(); ++each)
         if (text.starts_with(function.parameters[each - 1]) &&
-            (best == 0 || function.parameters[each - 1].size() > function.parameters[best - 1].size()))
+            (best == 0 ||
+             function.parameters[each - 1].size() > function.parameters[best - 1].size()))
             best = each;
     return best;
 }

@@ -54,5 +54,6 @@ bas_value fnc_sgn(bas_arguments arguments) {
 
 // The highest numbers would round to 1.
 bas_value fnc_rnd(bas_arguments) {
-    return bas_value::of_single(std::min(static_cast<float>(std::rand()) * 0x1p-31F, 0x1.FFFFFEp-1F));
+    return bas_value::of_single(
+        std::min(static_cast<float>(std::rand()) * 0x1p-31F, 0x1.FFFFFEp-1F));
 }

@@ -171,8 +171,8 @@ std::string var_scan_ident(std::string_view text, std::size_t &position) {
     std::string name;
     for (;; ++position) {
         const char character = bas_at(text, position);
-        const bool is_type = character == '!' || character == '#' || character == '$' ||
-                             character == '%';
+        const bool is_type =
+            character == '!' || character == '#' || character == '$' || character == '%';
         if (!is_letter(character) && !(is_digit(character) && !name.empty()) && character != '.' &&
             character != '@' && character != '_' && !is_type)
             return name;

@@ -19,7 +19,7 @@ struct prn_line {
     std::string laid_out(std::string_view text);
 };
 
-prn_line &prn_console();             // whoever reads a line there puts it back to column 1
+prn_line &prn_console();              // whoever reads a line there puts it back to column 1
 void prn_puts(std::string_view text); // to the program's standard output
 
 bas_flow bas_print(bas_statement_run &run);

@@ -39,7 +39,8 @@ struct element {
 };
 
 bool is_digit_of(char character, int base) {
-    if (base == 16 && ((character >= 'A' && character <= 'F') || (character >= 'a' && character <= 'f')))
+    if (base == 16 &&
+        ((character >= 'A' && character <= 'F') || (character >= 'a' && character <= 'f')))
         return true;
     return character >= '0' && character < '0' + std::min(base, 10);
 }
@@ -111,7 +112,8 @@ bas_value call_function(std::string_view name, std::string_view text, std::size_
     std::vector<bas_value> arguments;
     if (bas_at(text, behind) == '(') {
         for (const std::string_view part : bracket_parts(text, behind))
-            if (std::size_t start = 0; is_not_blank(part)) arguments.push_back(bas_exp(part, start));
+            if (std::size_t start = 0; is_not_blank(part))
+                arguments.push_back(bas_exp(part, start));
         position = behind;
     }
     return fnc_call(name, arguments, is_for_others);
@@ -211,14 +213,12 @@ void expression::scan_operand(element &into) {
 
 // NOT, and another one behind it first.
 void expression::complement_at(std::size_t place) {
-    if (place + 1 < elements_.size() &&
-        elements_[place + 1].operation == bas_operator::complement)
+    if (place + 1 < elements_.size() && elements_[place + 1].operation == bas_operator::complement)
         complement_at(place + 1);
     if (place + 1 >= elements_.size() || elements_[place + 1].operation != bas_operator::none)
         bas_error("in bas_exp(): incomplete expression.");
-    elements_[place] = {bas_operator::none,
-                        bas_value::of_integer(~bas_integer(elements_[place + 1].value)),
-                        {}};
+    elements_[place] = {
+        bas_operator::none, bas_value::of_integer(~bas_integer(elements_[place + 1].value)), {}};
     elements_.erase(elements_.begin() + static_cast<std::ptrdiff_t>(place) + 1);
 }
 
@@ -231,8 +231,7 @@ void expression::assign(element &to, std::size_t place, const bas_value &value) 
 }
 
 void expression::apply_at(std::size_t place) {
-    if (place + 1 < elements_.size() &&
-        elements_[place + 1].operation == bas_operator::complement)
+    if (place + 1 < elements_.size() && elements_[place + 1].operation == bas_operator::complement)
         complement_at(place + 1); // X = NOT X
     if (place == 0 || place + 1 >= elements_.size() ||
         elements_[place - 1].operation != bas_operator::none ||

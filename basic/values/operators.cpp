@@ -138,9 +138,9 @@ bas_operator operator_at(std::string_view text, std::size_t &length) {
 }
 
 int level_of(bas_operator operation) {
-    const auto *const found = std::find_if(std::begin(table), std::end(table), [&](const row &each) {
-        return each.operation == operation;
-    });
+    const auto *const found =
+        std::find_if(std::begin(table), std::end(table),
+                     [&](const row &each) { return each.operation == operation; });
     return found == std::end(table) ? -1 : found->level;
 }
 
@@ -154,8 +154,7 @@ bas_value calculate(bas_operator operation, const bas_value &left, const bas_val
                             operation == divide_integers || operation == bits_and ||
                             operation == bits_or || operation == bits_xor;
     // 5\0.4 divides by an integer, too.
-    if (is_division(operation) &&
-        (is_integer ? bas_integer(right) == 0 : bas_double(right) == 0))
+    if (is_division(operation) && (is_integer ? bas_integer(right) == 0 : bas_double(right) == 0))
         bas_error("Divide by 0.");
     if (!is_integer)
         return left.type == '#' || right.type == '#' ? on_reals<double>(operation, left, right)

@@ -10,6 +10,8 @@ struct option_base_state {
 };
 extern option_base_state option_base;
 
+char var_type_of(std::string_view name); // by its last character
+
 // Makes the variable anew, with all elements 0 or empty: "Value is out of range" for sizes below 1
 // or beyond all memory.
 void var_shape(bas_variable &variable, char type, std::vector<int> sizes);

@@ -26,11 +26,6 @@ bool is_local(std::string_view name) {
     return name.ends_with('@') || (name.size() > 1 && name[name.size() - 2] == '@');
 }
 
-char type_of(std::string_view name) {
-    const char last = name.empty() ? '%' : name.back();
-    return last == '$' || last == '#' || last == '!' ? last : '%';
-}
-
 // What a text takes beside its place among the elements: short ones fit into that.
 std::size_t memory_of(const std::string &text) {
     return text.capacity() > std::string().capacity() ? text.capacity() + 1 : 0;
@@ -119,6 +114,11 @@ void bas_element::set(const bas_value &value) const {
 
 option_base_state option_base;
 
+char var_type_of(std::string_view name) {
+    const char last = name.empty() ? '%' : name.back();
+    return last == '$' || last == '#' || last == '!' ? last : '%';
+}
+
 void var_shape(bas_variable &variable, char type, std::vector<int> sizes) {
     std::size_t elements = 1;
     for (const int size : sizes) {
@@ -179,7 +179,7 @@ bas_variable_ref var_find(std::string_view name) {
     if (bas_variable_ref known = var_known(name)) return known;
     const auto made = std::make_shared<bas_variable>();
     made->name = name;
-    var_make(*made, type_of(name));
+    var_make(*made, var_type_of(name));
     if (exp_is_for_others()) return made; // and gone after the expression
     if (is_local(name)) {
         current_locals->variables.push_back(made);
