@@ -37,5 +37,5 @@ qnc_constant qnc_take_character(std::string_view &text); // token 0: it has no e
 char qnc_take_escaped(std::string_view &text);           // one character, or an escape sequence
 
 // The text without comments, directives and macros. Before each line that holds any stands its
-// place, "\n/*FILE:LINE*/". Names the files in `files`; at the end `at` is where a fault lies.
-std::string qnc_preprocess(std::vector<std::string> &files, std::string_view text, qnc_place &at);
+// place, "\n/*FILE:LINE*/". `files` names the script, and its include files afterwards.
+std::string qnc_preprocess(std::vector<std::string> &files, std::string_view text);

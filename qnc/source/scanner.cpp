@@ -17,8 +17,8 @@ constexpr std::string_view line_mark = "\n/*"; // FILE:LINE*/
 
 class scanner {
   public:
-    scanner(qnc_program &program, std::string_view text, qnc_place &at)
-        : program_(program), code_(program.code), text_(text), at_(at) {}
+    scanner(qnc_program &program, std::string_view text)
+        : program_(program), code_(program.code), text_(text) {}
 
     void run() {
         while (!text_.empty()) {
@@ -261,7 +261,7 @@ class scanner {
     qnc_program &program_;
     std::vector<std::uint8_t> &code_;
     std::string_view text_;
-    qnc_place &at_;
+    qnc_place at_;
 
     struct function_head {
         std::uint32_t function;
@@ -279,15 +279,12 @@ class scanner {
 
 void qnc_scan_script(qnc_program &program, const std::string &path, std::string_view text) {
     program.files = {path};
-    qnc_place at;
-    const std::string source = qnc_preprocess(program.files, text, at);
-    at = {};
-    scanner(program, source, at).run();
+    const std::string source = qnc_preprocess(program.files, text);
+    scanner(program, source).run();
 }
 
 std::uint32_t qnc_scan_more(qnc_program &program, std::string_view text) {
     const auto begin = static_cast<std::uint32_t>(program.code.size());
-    qnc_place at;
-    scanner(program, text, at).run();
+    scanner(program, text).run();
     return begin;
 }

@@ -116,6 +116,8 @@ TEST(Scanner, NamesThePlaceOfAFault) {
     for (int i = 0; i < 1025; ++i) names += "a" + std::to_string(i) + ";";
     std::string functions;
     for (int i = 0; i < 401; ++i) functions += "a" + std::to_string(i) + "();";
+    std::string numbers;
+    for (int i = 0; i < 0x10000; ++i) numbers += "1;";
     const struct {
         std::string text;
         int error;
@@ -126,12 +128,12 @@ TEST(Scanner, NamesThePlaceOfAFault) {
         {"a(){}\na(){}", QNC_FUNCTION_REDEFINED},
         {"\n" + names, QNC_SYMBOLS_FULL},
         {"\n" + functions, QNC_FUNCTIONS_FULL},
-        {"\n" + std::string(0x40000, ';'), QNC_CODE_FULL},
+        {"\n" + numbers, QNC_CODE_FULL},
     };
     for (const auto &each : cases) {
         qnc_program program;
         try {
-            qnc_scan_script(program, "a.c", each.text);
+            qnc_scan_script(program, "a.c", each.text + "\n");
             ADD_FAILURE() << each.text.substr(0, 20);
         } catch (const qnc_fault &fault) {
             EXPECT_EQ(fault.number, each.error) << each.text.substr(0, 20);
