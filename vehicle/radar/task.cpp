@@ -13,6 +13,7 @@
 #include "sysvars/errlog/errlog.h"
 #include "sysvars/serialset/serialset.h"
 
+#include <algorithm>
 #include <array>
 
 namespace radar {
@@ -44,7 +45,7 @@ int find_port() {
 void store(const overspeed &ended) {
     constexpr std::uint32_t before = 5;
     db_event event;
-    event.time = ended.begin - before;
+    event.time = ended.begin - std::min(ended.begin, before);
     event.utc_offset = sys_utc_offset();
     event.post_seconds = ended.seconds + before;
     event.name = str_printf("Speed %d > %d", ended.top, ended.limit);

@@ -57,12 +57,13 @@ struct answer {
     std::string value(std::string_view name) const;
 };
 answer ask(int line, const std::string &command);
+bool is_plugged_in(int line);
 // Whether a modem answers at all; it learns the line's speed by it.
 bool wakes_up(int line);
 // Its answer holds texts of strangers, which may look like its end.
 answer ask_for_texts(int line, const std::string &command);
 
-enum class outcome { sent, refused, no_prompt };
+enum class outcome { sent, refused, no_modem };
 struct delivery {
     outcome result = outcome::refused;
     std::string response;

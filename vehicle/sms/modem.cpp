@@ -1,7 +1,6 @@
 // The modem, which may be plugged in and pulled out at any time.
 #include "vehicle/sms/internal.h"
 
-#include "board/uart/uart.h"
 #include "net/modem/modem.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -14,11 +13,6 @@
 namespace sms {
 
 namespace {
-
-bool is_plugged_in(int line) {
-    std::uint32_t value = 0;
-    return posix::ioctl(line, UART_GET_DSR, &value) >= 0 && value != 0;
-}
 
 std::string error_rate(int level) {
     constexpr std::array names = {"<0.2%",      "0.2% - 0.4%", "0.4% - 0.8%",  "0.8% - 1.6%",

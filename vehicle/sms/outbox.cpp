@@ -98,7 +98,7 @@ outbox::fate outbox::deliver(message &own, modem &by, const settings &now) {
         return fate::done;
     }
     log_printf(LOG_DEBUG, "SMS_DRV: failed to send: %s\n", own.text.c_str());
-    if (made.result == outcome::no_prompt) by.set_up_again();
+    if (made.result == outcome::no_modem) by.set_up_again();
     if (!std::exchange(own.is_noted, true))
         log_sent("SMS", own.destination, own.text, made.response.empty() ? "none" : made.response);
     return fate::refused;

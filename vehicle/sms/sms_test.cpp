@@ -81,6 +81,8 @@ class Messages : public testing::Test {
     static void plug(bool in) {
         end->model.set_inputs(in ? chip::uart::cts | chip::uart::dsr : 0);
         is_plugged_in = in;
+        command.clear();
+        number.clear();
     }
     static void pass(int milliseconds) {
         for (; milliseconds > 0; milliseconds -= 10) {
@@ -136,6 +138,7 @@ class Messages : public testing::Test {
             const std::string to = order.substr(8);
             if (refused.contains(to)) return answer("+CMS ERROR: 38");
             number = to;
+            if (std::exchange(is_pulled_at_text, false)) plug(false);
             waiting += "\r\n> ";
             return;
         }
@@ -154,6 +157,7 @@ class Messages : public testing::Test {
     static inline std::map<int, std::string> texts;
     static inline std::string pin;
     static inline bool keeps_texts = false;
+    static inline bool is_pulled_at_text = false;
 };
 
 TEST_F(Messages, APinIsSentWholeAndOnlyOnce) {
@@ -190,6 +194,14 @@ TEST_F(Messages, WaitForTheModemAndHoldUpNobody) {
     refused.clear();
     pass(60'000);
     EXPECT_EQ(sent.size(), 4u) << "the refused one";
+
+    is_pulled_at_text = true;
+    ASSERT_EQ(send_line("33", "pulled"), 0);
+    pass(5000);
+    EXPECT_FALSE(is_plugged_in);
+    plug(true);
+    pass(80'000);
+    EXPECT_EQ(sent.size(), 5u);
 }
 
 TEST_F(Messages, AreRunOnceEach) {

@@ -16,7 +16,8 @@ constexpr int patience_ms = 10'000;
 constexpr int network_patience_ms = 60'000; // so long may a text be on its way
 constexpr std::size_t most_lines = 1000;
 
-// The next line that says something; a stream of noise ends after the patience, too.
+// The next line that says something. Noise ends after the patience, too, and a modem that is pulled
+// out says nothing more.
 std::optional<std::string> next_line(int line, int wait_ms) {
     constexpr std::size_t longest = 512;
     const std::uint64_t until = timer_get_ticks64() + static_cast<std::uint64_t>(wait_ms);
@@ -24,6 +25,7 @@ std::optional<std::string> next_line(int line, int wait_ms) {
     while (timer_get_ticks64() < until) {
         char next = 0;
         if (posix::read(line, &next, 1) != 1) {
+            if (!is_plugged_in(line)) break;
             OS_SLEEP(1);
         } else if (next != '\r' && next != '\n') {
             if (text.size() < longest) text += next;
@@ -109,6 +111,11 @@ answer ask(int line, const std::string &command) {
     return hear(line, command, patience_ms);
 }
 
+bool is_plugged_in(int line) {
+    std::uint32_t value = 0;
+    return posix::ioctl(line, UART_GET_DSR, &value) >= 0 && value != 0;
+}
+
 bool wakes_up(int line) {
     constexpr int pause_ms = 100;
     constexpr int wait_ms = 3000;
@@ -135,13 +142,14 @@ delivery sms_send_gsm(int line, const std::string &number, const std::string &te
         // Else the next command would be a text.
         modem_send_string(line, cancel, 0);
         log_printf(LOG_DEBUG, "SMS_DRV: failed to return > prompt\n");
-        return {refusal.empty() ? outcome::no_prompt : outcome::refused, refusal};
+        return {refusal.empty() ? outcome::no_modem : outcome::refused, refusal};
     }
     const std::string sent(utf8_cut(one_line(text), longest));
     modem_send_string(line, sent + send, 0);
     const answer heard = hear(line, sent, network_patience_ms);
     const std::string reference = heard.value("+CMGS:");
     log_printf(LOG_DEBUG, "SMS_DRV: response <%s>, <%s>\n", reference.c_str(), heard.last.c_str());
+    if (heard.end == ending::silent && !is_plugged_in(line)) return {outcome::no_modem, ""};
     // It may be on its way without an answer, and a second one costs money.
     return {heard.end == ending::refused ? outcome::refused : outcome::sent,
             heard.last.empty() ? "none" : heard.last};
