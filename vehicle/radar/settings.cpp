@@ -51,6 +51,12 @@ void write_comment(int, std::string &comment, std::uint32_t *) {
     if (!shown.empty()) comment.append("RADAR: ").append(shown).append("\n");
 }
 
+// For the camera of another unit, which has a radar of its own or none.
+void write_remote_comment(int camera, std::string &comment, std::uint32_t *) {
+    constexpr std::string_view names[] = {"RADAR: "};
+    vidfncs_copy_source_lines(camera, names, comment);
+}
+
 void show_text(const std::string &line) {
     {
         const std::lock_guard hold(shown_lock);
@@ -144,5 +150,5 @@ void radar_settings_init() {
     for (status_word &each : status_words)
         words.push_back({each.name, status, &each.value, 4, 1, nullptr, each.help});
     sv_register(SV_SYSTEM, words);
-    vidfncs_set_comment_writer(COMMENT_RADAR, write_comment);
+    vidfncs_set_comment_writer(COMMENT_RADAR, write_comment, write_remote_comment);
 }
