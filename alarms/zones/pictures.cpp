@@ -3,11 +3,8 @@
 #include "alarms/zones/internal.h"
 
 #include "board/eeprom/eeprom.h"
-#include "capture/sequence/seqcam.h"
-#include "fs/tree/tree.h"
-#include "pictures/jfif/jfif.h"
-#include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
+#include "store/snapshots/snapshots.h"
 #include "sysvars/core/core.h"
 #include "vout/monitors/monitors.h"
 #include "vout/statusline/statusline.h"
@@ -79,32 +76,10 @@ void show_name(const activation &zone, bool on) {
 
 // ---------------------------------------------------------------- pictures for mails
 
-std::string store(const img_struct &image, const std::string &name) {
-    std::vector<std::uint8_t> file(image.comment.size() + image.data.size() + jfif_header_room);
-    const int size = jfif_make_image(*image.picture, image.comment, image.data, file, false);
-    const std::string path = "/" + std::string(eeprom_boot.tempdrive) + "/" + name + ".jpg";
-    if (size <= 0 || fs_store_text(path, {reinterpret_cast<const char *>(file.data()),
-                                          static_cast<std::size_t>(size)}) != 0)
-        return "";
-    return path;
-}
-
-std::string store_picture(int camera, std::string size, const std::string &title,
+std::string store_picture(int camera, const std::string &size, const std::string &title,
                           const std::string &name) {
-    constexpr int patience = 5; // seconds
-    seqcam_context *const context = seqcam_init({.queue_size = 2});
-    if (context == nullptr) return "";
-    if (stricmp(size, "TN") == 0) size = "QCIF";
-    img_ref image;
-    std::uint32_t events = 0;
-    if (seqcam_async_request(context, camera, imgrequest_resolution_code(size, false, camera),
-                             title) == 0)
-        seqcam_wait(context, SEQCAM_COLLECTED, &events, patience * os_ticks_per_second());
-    const std::string path =
-        seqcam_read(context, &image, nullptr) == 0 ? store(*image, name) : std::string();
-    image = {};
-    seqcam_destroy(context);
-    return path;
+    const std::string path = "/" + std::string(eeprom_boot.tempdrive) + "/" + name + ".jpg";
+    return record_alarm_pic_capture(camera, path, size, title) == 0 ? path : "";
 }
 
 // In the size that is set for the zone.

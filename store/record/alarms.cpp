@@ -12,7 +12,7 @@
 namespace {
 
 // Beside those of alarm_mask_kind, what others set with sys_set_cam_mask.
-enum own_kinds : int { TIMED_CAMERAS = 3, SYNCHRONOUS_CAMERAS = 4, KINDS = 5 };
+enum own_kinds : int { TIMED_CAMERAS = 4, SYNCHRONOUS_CAMERAS = 5, KINDS = 6 };
 
 struct alarm_masks {
     std::array<mask64, KINDS> kinds{};
@@ -80,7 +80,7 @@ void record_alarms_init() {
 void as_alarm_mask_changed(mask64 cameras, int kind) {
     log_printf(LOG_DEBUG, "RECORD: as_alarm_mask_changed - 0x%016llX, %d\n",
                static_cast<unsigned long long>(cameras), kind);
-    if (kind >= ALARM_MASK_MOTION && kind <= ALARM_MASK_ZONES) set_mask(cameras, kind);
+    if (kind >= ALARM_MASK_MOTION && kind <= ALARM_MASK_SCRIPTS) set_mask(cameras, kind);
 }
 
 void async_record(int camera, std::string_view resolution, std::string_view text, const char *file,

@@ -27,7 +27,12 @@ void async_record(int camera, std::string_view resolution, std::string_view text
                   const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
 // Cameras that record with their event profile, in addition to those of the other kinds.
-enum alarm_mask_kind : int { ALARM_MASK_MOTION = 0, ALARM_MASK_INPUTS = 1, ALARM_MASK_ZONES = 2 };
+enum alarm_mask_kind : int {
+    ALARM_MASK_MOTION = 0,
+    ALARM_MASK_INPUTS = 1,
+    ALARM_MASK_ZONES = 2,
+    ALARM_MASK_SCRIPTS = 3,
+};
 void as_alarm_mask_changed(mask64 cameras, int kind);
 
 // ---------------------------------------------------------------- control

@@ -1,0 +1,74 @@
+#include "store/snapshots/snapshots.h"
+
+#include "cameras/vidfncs/vidfncs.h"
+#include "capture/sequence/seqcam.h"
+#include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
+#include "pictures/jfif/jfif.h"
+#include "runtime/interrupts/interrupts.h"
+#include "runtime/text/text.h"
+#include "store/record/record.h"
+#include "sysvars/core/core.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+int store(const img_struct &image, const std::string &path) {
+    std::vector<std::uint8_t> file(image.comment.size() + image.data.size() + jfif_header_room);
+    const int size = jfif_make_image(*image.picture, image.comment, image.data, file, false);
+    if (size <= 0) return -1;
+    return fs_store_text(
+        path, {reinterpret_cast<const char *>(file.data()), static_cast<std::size_t>(size)});
+}
+
+bool is_camera(int camera) {
+    return camera >= 1 && camera <= sys_camera_count();
+}
+
+} // namespace
+
+int record_alarm_pic_capture(int camera, const std::string &path, const std::string &resolution,
+                             const std::string &text) {
+    constexpr int patience = 5; // seconds
+    if (!is_camera(camera)) return -1;
+    seqcam_context *const context = seqcam_init({.queue_size = 2});
+    if (context == nullptr) return -1;
+    const std::string size = stricmp(resolution, "TN") == 0 ? "QCIF" : resolution;
+    img_ref image;
+    std::uint32_t events = 0;
+    if (seqcam_async_request(context, camera, imgrequest_resolution_code(size, false, camera),
+                             text) == 0)
+        seqcam_wait(context, SEQCAM_COLLECTED, &events, patience * os_ticks_per_second());
+    const int result = seqcam_read(context, &image, nullptr) == 0 ? store(*image, path) : -1;
+    image = {};
+    seqcam_destroy(context);
+    return result;
+}
+
+int record_stored_pic(int camera, const std::string &path, const std::string &text) {
+    std::vector<std::uint8_t> stored;
+    posix::stat_record details;
+    if (!is_camera(camera) || posix::stat(path.c_str(), &details) != 0 ||
+        details.size > pic_max_size() || jfif_load_file(path.c_str(), &stored) != 0 ||
+        stored.size() < pic_header_size)
+        return -1;
+    const pic_struct header = pic_header_load(std::span(stored).first<pic_header_size>());
+    const auto parts = pic_find_parts(header, std::span(stored).subspan(pic_header_size));
+    img_struct *const img = parts ? imgrequest_alloc_image_structure() : nullptr;
+    if (img == nullptr) return -1;
+    const img_ref made(img);
+    pic_struct &picture = *img_header(img);
+    picture = header;
+    picture.version = PIC_VERSION;
+    picture.camera = camera;
+    std::ranges::fill(picture.alarm_text, '\0');
+    strncpy_term(picture.alarm_text, text);
+    strncpy_term(picture.title, vidfncs_get_camera_title(camera));
+    const auto room = img_make_room(img, "", parts->data.size());
+    if (room.empty()) return -1;
+    std::ranges::copy(parts->data, room.begin());
+    pic_header_stamp(img_header(img), static_cast<std::int32_t>(room.size()));
+    return record_add(REC_DOMAIN_ALL, img);
+}

@@ -1,0 +1,14 @@
+// Single pictures of cameras as JPEG files: mails carry them, scripts make them.
+//
+// For threads, which wait for the camera. Cameras count from 1. 0, or -1.
+#pragma once
+
+#include <string>
+
+// A picture of this moment. `resolution` is a name like "CIF" or "TN", or "HI", "MED" or "LO" of
+// the camera's profiles; the text goes into the picture's own.
+int record_alarm_pic_capture(int camera, const std::string &path, const std::string &resolution,
+                             const std::string &text);
+
+// Puts the picture of a file into the recordings, as one that the camera made now.
+int record_stored_pic(int camera, const std::string &path, const std::string &text);
