@@ -1,0 +1,226 @@
+#include "qnc/library/console.h"
+
+#include "qnc/library/connection.h"
+#include "qnc/library/families.h"
+#include "runtime/logger/logger.h"
+#include "runtime/terminal/terminal.h"
+#include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+namespace qnc {
+
+namespace {
+
+thread_local int connections = 0;
+
+constexpr int control_c = 3, control_d = 4, backspace = 8, erase = 127;
+
+struct console_of_run {
+    std::string typed; // and not read yet
+    bool has_ended = false;
+    bool was_return = false; // clients send "\r\n" or "\r\0" for Enter
+    int in_vain = 0;
+};
+
+console_of_run &own(const qnc_call &call) {
+    return call.belongings.get<console_of_run>();
+}
+
+void count_lost(const qnc_call &call) {
+    constexpr int patience = 100;
+    if (connections == 0 || ++own(call).in_vain < patience) return;
+    log_printf(LOG_DEBUG, "QNCSTUB: %.*s ends, its connection is lost\n",
+               static_cast<int>(call.file.size()), call.file.data());
+    throw qnc_exit{};
+}
+
+void echo(std::string_view text) {
+    std::FILE *const output = OS_THREAD_STDOUT_GET();
+    if (output == nullptr) return;
+    std::fwrite(text.data(), 1, text.size(), output);
+    std::fflush(output);
+}
+
+// A key of an operator, however long he takes; EOF when he is gone or silent for 15 minutes. The
+// debug port, which background scripts have in place of a console, gives zeros for ever.
+int wait_for_key(const qnc_call &call) {
+    constexpr std::uint32_t patience_ms = 900'000;
+    constexpr int shortest_nap_ms = 10, longest_nap_ms = 200, most_zeros = 16;
+    const std::uint32_t deadline = timer_deadline(patience_ms);
+    int nap = shortest_nap_ms;
+    for (int zeros = 0; zeros < most_zeros;) {
+        const int key = tn_getc();
+        if (key == control_c) throw qnc_fault{QNC_INTERRUPTED, call.place};
+        if (key > 0) return key;
+        if (key == 0) ++zeros;
+        if (key == 0) continue;
+        if (key == tn_gone || timer_deadline_passed(deadline)) return EOF;
+        timer_sleep_ticks(nap);
+        nap = std::min(nap + 1, longest_nap_ms);
+    }
+    return EOF;
+}
+
+bool read_line(const qnc_call &call, console_of_run &console) {
+    constexpr std::size_t longest = 1000;
+    std::string line;
+    for (;;) {
+        const int key = wait_for_key(call);
+        const bool is_rest_of_enter = key == '\n' && std::exchange(console.was_return, false);
+        if (is_rest_of_enter) continue;
+        if (key == EOF || (key == control_d && line.empty())) return false;
+        console.was_return = key == '\r';
+        if (key == '\r' || key == '\n') {
+            echo("\r\n");
+            console.typed = line + '\n';
+            return true;
+        }
+        if (key == backspace || key == erase) {
+            if (!line.empty()) echo("\b \b");
+            if (!line.empty()) line.pop_back();
+        } else if (line.size() < longest) {
+            line += static_cast<char>(key);
+            echo({&line.back(), 1});
+        }
+    }
+}
+
+void flush() {
+    if (std::FILE *const output = OS_THREAD_STDOUT_GET()) std::fflush(output);
+}
+
+// What has come on the connection; with a socket that doesn't wait EOF may only mean "not yet".
+int get_from_peer(const qnc_call &call) {
+    const int key = tn_getc();
+    if (key >= 0) return key;
+    own(call).has_ended = key == tn_gone;
+    if (key == tn_gone) count_lost(call);
+    return EOF;
+}
+
+int take_typed(console_of_run &console) {
+    const auto character = static_cast<unsigned char>(console.typed.front());
+    console.typed.erase(0, 1);
+    return character;
+}
+
+// ---------------------------------------------------------------- functions
+
+qnc_result print_text(const qnc_call &call) {
+    bool is_out = true;
+    const int count =
+        print(call, 0, [&](std::string_view text) { is_out = console_put(call, text) && is_out; });
+    return is_out ? count : EOF;
+}
+
+qnc_result scan_text(const qnc_call &call) {
+    console_source input(call);
+    return scan(call, 0, input);
+}
+
+qnc_result put_character(const qnc_call &call) {
+    const char character = static_cast<char>(call.integer(0));
+    return console_put(call, {&character, 1}) ? static_cast<unsigned char>(character) : EOF;
+}
+
+qnc_result put_line(const qnc_call &call) {
+    return console_put(call, call.text(0)) && console_put(call, "\n") ? 0 : EOF;
+}
+
+// Without the line's end, and without a limit but that of the script's memory.
+qnc_result get_line(const qnc_call &call) {
+    qnc_address target = call.address(0);
+    int character = console_get(call);
+    if (character == EOF) return qnc_result::of_pointer(0, QNC_CHAR);
+    for (; character != EOF && character != '\n'; character = console_get(call))
+        call.memory.write(target++, 1)[0] = static_cast<std::uint8_t>(character);
+    call.memory.write(target, 1)[0] = 0;
+    return qnc_result::of_pointer(call.address(0), QNC_CHAR);
+}
+
+// At once, and unseen.
+qnc_result get_key(const qnc_call &call) {
+    console_of_run &console = own(call);
+    if (!console.typed.empty()) return take_typed(console);
+    flush();
+    return connections > 0 ? get_from_peer(call) : wait_for_key(call);
+}
+
+qnc_result clear_screen(const qnc_call &call) {
+    console_put(call, "\x1b[2J\x1b[H");
+    return 0;
+}
+
+qnc_result move_cursor(const qnc_call &call) {
+    vt_goto(static_cast<std::uint16_t>(call.integer(0)),
+            static_cast<std::uint16_t>(call.integer(1)));
+    return 0;
+}
+
+constexpr qnc_builtin rows[] = {
+    {"printf", 2, "p*", print_text, true},
+    {"cprintf", 3, "p*", print_text, true},
+    {"scanf", 1, "p*", scan_text, true},
+    {"getchar", 55, "", [](const qnc_call &call) -> qnc_result { return console_get(call); }, true},
+    {"putchar", 56, "i", put_character, true},
+    {"gets", 57, "p", get_line, true},
+    {"puts", 58, "p", put_line, true},
+    {"getch", 59, "", get_key, true},
+    {"putch", 60, "i", put_character, true},
+    {"clrscr", 61, "", clear_screen, true},
+    {"cursor", 62, "ii", move_cursor, true}, // column, row
+};
+
+} // namespace
+
+int console_get(const qnc_call &call) {
+    console_of_run &console = own(call);
+    if (!console.typed.empty()) return take_typed(console);
+    flush();
+    if (connections > 0) return get_from_peer(call);
+    if (!console.has_ended) console.has_ended = !read_line(call, console);
+    return console.typed.empty() ? EOF : take_typed(console);
+}
+
+void console_unget(const qnc_call &call, int character) {
+    own(call).typed.insert(0, 1, static_cast<char>(character));
+}
+
+bool console_put(const qnc_call &call, std::string_view text, std::int32_t stream) {
+    std::FILE *const output =
+        stream == CONSOLE_ERROR ? OS_THREAD_STDERR_GET() : OS_THREAD_STDOUT_GET();
+    if (output == nullptr) return false;
+    const bool is_out = std::fwrite(text.data(), 1, text.size(), output) == text.size();
+    if (std::ferror(output) != 0) count_lost(call);
+    return is_out;
+}
+
+bool console_has_ended(const qnc_call &call) {
+    return own(call).has_ended && own(call).typed.empty();
+}
+
+void console_begin_anew(const qnc_call &call) {
+    own(call).has_ended = false;
+}
+
+int console_source::peek() {
+    const int next = console_get(call_);
+    if (next != EOF) console_unget(call_, next);
+    return next;
+}
+
+constinit const functions console_functions = rows;
+
+} // namespace qnc
+
+qnc_connection::qnc_connection() {
+    ++qnc::connections;
+}
+
+qnc_connection::~qnc_connection() {
+    --qnc::connections;
+}

@@ -1,0 +1,77 @@
+#include "qnc/library/files.h"
+
+#include "fs/posix/posix.h"
+
+#include <algorithm>
+
+namespace qnc {
+
+namespace {
+
+constexpr std::int32_t stream_handles = 0x10000000; // no script's memory lies there
+
+} // namespace
+
+open_files::~open_files() {
+    for (open_file &each : files_)
+        if (each.fd >= 0) close(each);
+}
+
+open_file *open_files::free_place() {
+    const auto place = std::ranges::find(files_, -1, &open_file::fd);
+    return place != files_.end() ? &*place : nullptr;
+}
+
+int open_files::add(int fd) {
+    open_file *const place = free_place();
+    if (place == nullptr) return -1;
+    place->fd = fd;
+    return descriptor_of(*place);
+}
+
+std::int32_t open_files::add_stream(int fd, const char *mode, const std::string &temporary) {
+    const auto streams =
+        std::ranges::count_if(files_, [](const open_file &each) { return each.stream != nullptr; });
+    open_file *const place = free_place();
+    if (streams >= most_streams || place == nullptr) return 0;
+    std::FILE *const stream = posix::fdopen(fd, mode);
+    if (stream == nullptr) return 0;
+    last_stream_ = last_stream_ % (stream_handles - 1) + 1;
+    *place = {fd, stream, stream_handles + last_stream_, temporary};
+    return place->handle;
+}
+
+open_file *open_files::find(int descriptor) {
+    if (descriptor < first || descriptor >= first + static_cast<int>(files_.size())) return nullptr;
+    open_file &file = files_[static_cast<std::size_t>(descriptor - first)];
+    return file.fd >= 0 ? &file : nullptr;
+}
+
+open_file *open_files::find_stream(std::int32_t handle) {
+    if (handle < stream_handles) return nullptr;
+    const auto found = std::ranges::find(files_, handle, &open_file::handle);
+    return found != files_.end() ? &*found : nullptr;
+}
+
+int open_files::descriptor_of(const open_file &file) const {
+    return first + static_cast<int>(&file - files_.data());
+}
+
+int open_files::close(open_file &file) {
+    const int result = file.stream != nullptr ? std::fclose(file.stream) : posix::close(file.fd);
+    if (!file.temporary.empty()) posix::unlink(file.temporary.c_str());
+    file = {};
+    return result == 0 ? 0 : -1;
+}
+
+int flags_of_mode(std::string_view mode) {
+    const bool updates = mode.find('+') != std::string_view::npos;
+    switch (mode.empty() ? '\0' : mode.front()) {
+    case 'r': return updates ? posix::RDWR : posix::RDONLY;
+    case 'w': return (updates ? posix::RDWR : posix::WRONLY) | posix::CREAT | posix::TRUNC;
+    case 'a': return (updates ? posix::RDWR : posix::WRONLY) | posix::CREAT | posix::APPEND;
+    default: return 0;
+    }
+}
+
+} // namespace qnc
