@@ -1,5 +1,9 @@
 #include "basic/devices/devices.h"
 
+#include "basic/errors/errors.h"
+#include "basic/lines/scan.h"
+#include "basic/processes/statements.h"
+
 #include <array>
 
 namespace {
@@ -11,4 +15,13 @@ std::array<bas_device, bas_devices> devices;
 bas_device *bas_device_find(int number) {
     return number >= 0 && number < bas_devices ? &devices[static_cast<std::size_t>(number)]
                                                : nullptr;
+}
+
+std::optional<int> bas_device_argument(bas_statement_run &run, const char *statement) {
+    skip_blanks(run.text, run.position);
+    if (bas_at(run.text, run.position) != '#') return {};
+    ++run.position;
+    const int number = bas_integer(bas_exp(run.text, run.position));
+    if (!bas_comma(run)) bas_error("in %s(): no comma after #n", statement);
+    return number;
 }

@@ -8,6 +8,7 @@
 
 #include <cstdio>
 #include <memory>
+#include <optional>
 #include <string>
 
 enum bas_device_mode : int {
@@ -30,3 +31,7 @@ struct bas_device {
 inline constexpr int bas_devices = 32;
 
 bas_device *bas_device_find(int number); // null outside 0 to 31
+
+// "#n," before what a statement prints or reads; none when it is the console. `statement` stands in
+// the text of the error.
+std::optional<int> bas_device_argument(bas_statement_run &run, const char *statement);

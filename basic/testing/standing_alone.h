@@ -2,6 +2,7 @@
 // program prints is dropped.
 #pragma once
 
+#include "basic/console/console.h"
 #include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
 #include "basic/processes/statements.h"
@@ -27,5 +28,9 @@ __attribute__((weak)) bool bas_comma(bas_statement_run &run) {
 }
 __attribute__((weak)) void bas_comma_or_fail(bas_statement_run &run) {
     bas_comma(run);
+}
+__attribute__((weak)) void bas_console_ask(bas_process &,
+                                           std::function<void(std::string_view line)> take) {
+    take("1,2");
 }
 #endif

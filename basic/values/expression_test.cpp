@@ -1,38 +1,9 @@
-#include "basic/errors/errors.h"
-#include "basic/testing/standing_alone.h"
-#include "basic/values/values.h"
-#include "runtime/text/text.h"
+#include "basic/testing/evaluated.h"
+#include "tests/support/in_task.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-// "5 %", "2.5 !", "HI $" or an error's text.
-std::string shown(const bas_value &value) {
-    switch (value.type) {
-    case '$': return value.text + " $";
-    case '%': return std::to_string(value.integer) + " %";
-    default: return str_printf("%.*f %c", prn_precision(value), value.real, value.type);
-    }
-}
-
-template <typename Evaluate> std::string result_of(Evaluate evaluate) {
-    try {
-        return shown(evaluate());
-    } catch (const bas_fault &fault) {
-        return fault.text;
-    }
-}
-
-std::string evaluated(std::string_view text, bool assigns = false) {
-    std::size_t position = 0;
-    return result_of([&] { return bas_exp(text, position, assigns); });
-}
-
-struct example {
-    const char *text;
-    const char *result;
-};
 
 class Expressions : public testing::Test {
   protected:
@@ -135,7 +106,11 @@ TEST_F(Expressions, StoreAtTheFirstEqualsSign) {
 
 TEST_F(Expressions, OfOthersChangeNothing) {
     const auto asked = [](const char *text) {
-        return result_of([&] { return bas_exp_for_others(text); });
+        try {
+            return shown(bas_exp_for_others(text));
+        } catch (const bas_fault &fault) {
+            return fault.text;
+        }
     };
     EXPECT_EQ(asked("A+GHOST"), "3 %");
     EXPECT_EQ(asked("GHOST$"), " $");
@@ -147,18 +122,24 @@ TEST_F(Expressions, OfOthersChangeNothing) {
     EXPECT_EQ(var_known("OTHER"), nullptr);
 }
 
-// However deep brackets go, a thread of 256 KiB has room for them.
+// However deep brackets go, the stack of a task has room for them.
 TEST_F(Expressions, NestWithinTheStack) {
     const auto nested = [](const std::string &open, int depth) {
         std::string text;
         for (int each = 0; each < depth; ++each) text += open;
         return text + "1" + std::string(static_cast<std::size_t>(depth), ')');
     };
-    EXPECT_EQ(evaluated(nested("(", 62)), "1 %");
-    for (const char *open : {"(", "LEN(", "A(", "-("})
-        EXPECT_EQ(evaluated(nested(open, 5000)),
-                  "in inc_esc(): Maximum expression stack exceeded <64>");
-    EXPECT_EQ(evaluated(nested("(", 62)), "1 %"); // nothing is left of the others
+    int evaluated_all = 0;
+    in_task([&] {
+        EXPECT_EQ(evaluated(nested("(", 62)), "1 %");
+        EXPECT_EQ(evaluated(nested("LEN(", 62)), "2 %");
+        for (const char *open : {"(", "LEN(", "A(", "-("})
+            EXPECT_EQ(evaluated(nested(open, 5000)),
+                      "in inc_esc(): Maximum expression stack exceeded <64>");
+        EXPECT_EQ(evaluated(nested("(", 62)), "1 %"); // nothing is left of the others
+        ++evaluated_all;
+    });
+    EXPECT_EQ(evaluated_all, 1);
 }
 
 } // namespace

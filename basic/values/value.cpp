@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::size_t longest_text = 255;
-
 std::int32_t nearest_integer(double value) {
     using limits = std::numeric_limits<std::int32_t>;
     if (std::isnan(value)) return 0;
@@ -60,7 +58,7 @@ bas_value bas_value::of_double(double value) {
 }
 
 bas_value bas_value::of_text(std::string_view value) {
-    return {'$', 0, 0, std::string(value.substr(0, longest_text))};
+    return {'$', 0, 0, std::string(value.substr(0, bas_longest_text))};
 }
 
 std::int32_t bas_integer(const bas_value &value) {

@@ -16,6 +16,8 @@
 
 // ---------------------------------------------------------------- values
 
+inline constexpr std::size_t bas_longest_text = 255;
+
 // '%' integer, '!' single, '#' double, '$' string of up to 255 bytes of any kind.
 struct bas_value {
     char type = '%';

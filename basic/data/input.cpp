@@ -1,0 +1,118 @@
+// INPUT and LINE INPUT. From the console a process waits for its line; devices are read at once.
+#include "basic/console/console.h"
+#include "basic/data/assign.h"
+#include "basic/data/data.h"
+#include "basic/data/stream.h"
+#include "basic/devices/devices.h"
+#include "basic/errors/errors.h"
+#include "basic/lines/scan.h"
+#include "basic/processes/statements.h"
+
+namespace {
+
+// The device that "#n," names; null for the console.
+bas_device *device_to_read(bas_statement_run &run) {
+    const std::optional<int> number = bas_device_argument(run, "bas_input");
+    if (!number) return nullptr;
+    bas_device *const device = bas_device_find(*number);
+    if (device == nullptr) bas_error("in bas_input(): Requested device number is out if range.");
+    if (device->mode == BAS_DEVICE_FREE || device->mode == BAS_DEVICE_DROPS)
+        bas_error("in bas_input(): Requested device number is not open.");
+    if (device->mode != BAS_DEVICE_INPUT && device->mode != BAS_DEVICE_BUFFERED)
+        bas_error("in bas_input(): Requested device is not open for INPUT.");
+    if (!device->stream) bas_error(BAS_DEVICE);
+    return device;
+}
+
+// A text in quotes that the line gives, without them.
+std::string prompt_of(bas_statement_run &run) {
+    skip_blanks(run.text, run.position);
+    if (bas_at(run.text, run.position) != '"') return {};
+    const std::string quoted = next_element(run.text, run.position);
+    return quoted.substr(1, quoted.size() - 1 - (quoted.size() > 1 && quoted.ends_with('"')));
+}
+
+// "NAME"; prints "NAME? ", "NAME", only "NAME". A comma before everything prints nothing.
+void ask(bas_statement_run &run) {
+    if (bas_comma(run)) return;
+    skip_separators(run.text, run.position);
+    const std::string prompt = prompt_of(run);
+    const bool asks = !bas_comma(run);
+    prn_puts(asks ? prompt + "? " : prompt);
+    skip_separators(run.text, run.position);
+}
+
+void assign_reply(std::string_view variables, std::string_view reply) {
+    for (std::size_t position = 0, next = 0; next != std::string_view::npos;) {
+        skip_separators(variables, position);
+        if (bas_ends_statement(bas_at(variables, position))) break;
+        const bas_element variable = var_scan_element(variables, position);
+        next = reply.find(',');
+        assign_item(variable, reply.substr(0, next));
+        if (next != std::string_view::npos) reply.remove_prefix(next + 1);
+    }
+}
+
+void assign_from(bas_device &device, bas_statement_run &run) {
+    const std::shared_ptr<std::FILE> stream = device.stream;
+    while (skip_separators(run.text, run.position), bas_has_more(run)) {
+        const bas_element variable = var_scan_element(run.text, run.position);
+        assign_item(variable,
+                    variable.variable->type == '$' ? stream_text(*stream) : stream_number(*stream));
+    }
+}
+
+// The rest of the statement, which the reply fills.
+std::string_view rest_of(bas_statement_run &run) {
+    const std::size_t begin = run.position;
+    bool is_quoted = false;
+    for (char each; !bas_ends_line(each = bas_at(run.text, run.position)); ++run.position) {
+        if (each == '"') is_quoted = !is_quoted;
+        if (each == ':' && !is_quoted) break;
+    }
+    return run.text.substr(begin, run.position - begin);
+}
+
+std::string line_from(bas_device &device) {
+    if (device.mode != BAS_DEVICE_BUFFERED) {
+        const std::shared_ptr<std::FILE> stream = device.stream;
+        return stream_line(*stream);
+    }
+    const std::string bytes = device.gathered.substr(0, bas_longest_text);
+    device.gathered.erase(0, bytes.size());
+    return bytes;
+}
+
+} // namespace
+
+bas_flow bas_input(bas_statement_run &run) {
+    if (bas_device *const device = device_to_read(run)) {
+        assign_from(*device, run);
+        return bas_flow::next;
+    }
+    ask(run);
+    const std::string_view variables = rest_of(run);
+    bas_console_ask(run.process, [line = run.line, variables](std::string_view reply) {
+        assign_reply(variables, reply);
+    });
+    return bas_flow::next;
+}
+
+bas_flow bas_line_input(bas_statement_run &run) {
+    if (str_upper(next_element(run.text, run.position)) != "INPUT") bas_error(BAS_SYNTAX);
+    skip_blanks(run.text, run.position);
+    if (bas_at(run.text, run.position) == ';') ++run.position;
+    bas_device *const device = device_to_read(run);
+    bas_comma(run);
+    if (const std::string prompt = prompt_of(run); !prompt.empty()) prn_puts(prompt);
+    skip_separators(run.text, run.position);
+    const bas_element variable = var_scan_element(run.text, run.position);
+    if (variable.variable->type != '$') bas_error("in bas_line(): String variable required");
+    if (device != nullptr)
+        variable.set(bas_value::of_text(line_from(*device)));
+    else
+        bas_console_ask(run.process, [variable](std::string_view reply) {
+            variable.set(bas_value::of_text(reply));
+        });
+    return bas_flow::next;
+}
