@@ -39,12 +39,18 @@ struct qnc_result {
     int pointer_level = 0;
     std::int32_t integer = 0;
     double real = 0;
+    const char *tag = nullptr; // "tm": of the script's own struct, when it declares one
 
     qnc_result() = default;
     qnc_result(std::int32_t value) : integer(value) {}
     static qnc_result of_double(double value);
     static qnc_result of_long(std::int32_t value);
     static qnc_result of_pointer(qnc_address address, qnc_type to = QNC_VOID); // fits every pointer
+    static qnc_result of_struct(qnc_address address, const char *tag_name) {
+        qnc_result result = of_pointer(address);
+        result.tag = tag_name;
+        return result;
+    }
 };
 
 // What a run holds for its functions: open files, its random numbers, its "strtok". Each family of
