@@ -131,6 +131,12 @@ TEST_F(Gps, OnlyWholeSentencesKeepAPosition) {
 }
 
 TEST_F(Gps, TheClockFollows) {
+    set_sysvar("gps_sync_on_startup", "1");
+    set_sysvar("gps_sync_on_startup_tout", "5000000"); // the kernel's clock begins late
+    timer_set_wall_seconds(begin + 100);
+    for (int second = 0; second < 5; ++second) drive();
+    EXPECT_EQ(seconds_behind(), 0);
+
     set_sysvar("gps_update_frequency", "10");
     timer_set_wall_seconds(begin - 100);
     for (int second = 0; second < 15; ++second) drive();
