@@ -12,6 +12,7 @@ A scenario plugs them in and pulls them out:
     mouse.report(bytes([1, 5, 0, 0]))
     usb.pull("1-2")
 """
+import contextlib
 import queue
 import socket
 import struct
@@ -111,7 +112,8 @@ class Server:
         if successor:
             self.plug(bus_id, successor)
         if link:
-            link.shutdown(socket.SHUT_RDWR)
+            with contextlib.suppress(OSError):  # the unit has hung up
+                link.shutdown(socket.SHUT_RDWR)
 
     def _accept(self):
         while True:
