@@ -158,7 +158,6 @@ constexpr startup_step steps[] = {
     {"hardware phase 4", hardware_phase<4>},
     {"I/O expanders", panel_start},
     {"relays", relays_start},
-    {"Modbus"},
     {"alarms", start_alarms},
     {"analytics", start_analytics},
     {"motion detection", vmd_start},

@@ -20,8 +20,10 @@ template <typename Record> class handle_table {
   public:
     using pointer = std::shared_ptr<Record>;
 
-    handle_table(const char *name, handle_kind kind, std::size_t most)
-        : entries_(name), first_(static_cast<std::uint32_t>(kind) << kind_shift), most_(most) {}
+    // `parts` bits of the number are left to what belongs to the record.
+    handle_table(const char *name, handle_kind kind, std::size_t most, unsigned parts = 0)
+        : entries_(name), first_(static_cast<std::uint32_t>(kind) << kind_shift), most_(most),
+          parts_(parts) {}
 
     // 0 when there is no room. `owner` goes when the run ends.
     std::int32_t add(pointer record, std::weak_ptr<void> owner) {
@@ -29,16 +31,16 @@ template <typename Record> class handle_table {
         const auto table = entries_.lock();
         if (table->known.size() >= most_ && !(leftover = take_leftover(*table))) return 0;
         do {
-            table->last = table->last % last_number + 1;
+            table->last = table->last % ((1U << (kind_shift - parts_)) - 1) + 1;
         } while (table->known.contains(table->last));
         table->known[table->last] = {std::move(record), std::move(owner), ++table->uses};
-        return static_cast<std::int32_t>(first_ + table->last);
+        return static_cast<std::int32_t>(first_ + (table->last << parts_));
     }
 
     // Null for a number that nothing has. What is found lives as long as the caller holds it.
     pointer find(std::int32_t handle) {
         const auto table = entries_.lock();
-        const auto found = table->known.find(static_cast<std::uint32_t>(handle) - first_);
+        const auto found = table->known.find(number_of(handle));
         if (found == table->known.end()) return nullptr;
         found->second.used = ++table->uses;
         return found->second.record;
@@ -46,7 +48,7 @@ template <typename Record> class handle_table {
 
     pointer remove(std::int32_t handle) {
         const auto table = entries_.lock();
-        const auto found = table->known.find(static_cast<std::uint32_t>(handle) - first_);
+        const auto found = table->known.find(number_of(handle));
         if (found == table->known.end()) return nullptr;
         pointer record = std::move(found->second.record);
         table->known.erase(found);
@@ -55,7 +57,10 @@ template <typename Record> class handle_table {
 
   private:
     static constexpr unsigned kind_shift = 28;
-    static constexpr std::uint32_t last_number = (1U << kind_shift) - 1;
+
+    std::uint32_t number_of(std::int32_t handle) const {
+        return (static_cast<std::uint32_t>(handle) - first_) >> parts_;
+    }
 
     struct entry {
         pointer record;
@@ -83,6 +88,7 @@ template <typename Record> class handle_table {
     os_guarded<entries> entries_;
     const std::uint32_t first_;
     const std::size_t most_;
+    const unsigned parts_;
 };
 
 // Lives as long as the run.

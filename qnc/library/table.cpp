@@ -20,7 +20,7 @@ struct function_table {
               qnc::time_functions, qnc::maths_functions, qnc::system_functions,
               qnc::setting_functions, qnc::event_functions, qnc::alarm_functions,
               qnc::picture_functions, qnc::telemetry_functions, qnc::network_functions,
-              qnc::ftp_functions, qnc::file_functions})
+              qnc::ftp_functions, qnc::file_functions, qnc::xml_functions, qnc::modbus_functions})
             for (const qnc_builtin &each : family) {
                 by_name.push_back(&each);
                 by_number.at(static_cast<std::size_t>(each.number)) = &each;

@@ -1,0 +1,158 @@
+#include "qnc/library/connection.h"
+#include "qnc/testing/script_caller.h"
+
+#include "fs/posix/posix.h"
+#include "fs/testing/memfs.h"
+#include "sysvars/forms/forms.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/in_task.h"
+#include "tests/support/tcp_pair.h"
+
+#include <atomic>
+#include <optional>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Services, SettingsOfScriptsOutliveThem) {
+    ASSERT_EQ(memfs::mount("/SAFE_UPD") + memfs::mount("/appdrive"), 0);
+    memfs::the_volume().nodes["/frm_data/master.sfm"] =
+        std::make_shared<memfs::node>(memfs::node{"gate_count=7\r\n", false, 0});
+    sv_load_master();
+
+    script_caller first, second;
+    const int group = first.number("create_sysvar_group", {"GATES"});
+    const int place = first.number("sv_create_numeric", {group, "gate_count", 1});
+    ASSERT_NE(place, 0);
+    const auto address = static_cast<qnc_address>(place);
+    EXPECT_EQ(first.memory->word(address), 7U); // from before the restart
+    first.memory->set_word(address, 8);
+    first.memory->settle();
+    EXPECT_EQ(second.number("sv_create_numeric", {group, "gate_count", 1}), place);
+    EXPECT_EQ(second.memory->word(address), 8U);
+    const qnc_address text = second.place("", 20);
+    EXPECT_EQ(second.number("getsysvar", {"gate_count", text}), 0);
+    EXPECT_EQ(second.memory->text(text), "8");
+    EXPECT_EQ(second.number("getsysvar", {"gate_cuont", text}), -1);
+
+    EXPECT_EQ(second.number("sv_create_numeric", {group, "gate_count", 2}), 0);
+    EXPECT_EQ(second.number("sv_create_string", {group, "gate_count", 4}), 0);
+    EXPECT_EQ(second.number("sv_create_string", {group, "a=1\r\nb", 4}), 0);
+    EXPECT_EQ(second.number("sv_create_string", {group, "huge", INT32_MAX}), 0);
+
+    const auto names = static_cast<qnc_address>(
+        second.number("sv_create_string_array_v", {group, "gate_names", 10, 3}));
+    ASSERT_NE(names, 0U);
+    second.memory->set_text(second.memory->word(names + 4), "north");
+    second.memory->settle();
+    std::array<char, 10> value{};
+    sv_sysvar_value("gate_names[1]", value.data(), value.size());
+    EXPECT_STREQ(value.data(), "north");
+}
+
+TEST(Services, ScriptsWaitForEachOther) {
+    script_caller giver;
+    const int semaphore = giver.number("create_semaphore", {"gate", 1});
+    const int events = giver.number("create_events", {"gate"});
+    std::optional<int> first, second, bits, deleted;
+    in_task([&] {
+        script_caller taker; // which knows the numbers as text
+        const qnc_address result = taker.place("", 4);
+        first = taker.number("obtain_semaphore", {semaphore, 0});
+        second = taker.number("obtain_semaphore", {semaphore, 5});
+        if (taker.number("retrieve_events", {events, 6, result, -1}) == 1)
+            bits = static_cast<int>(taker.memory->word(result));
+        deleted = taker.number("obtain_semaphore", {semaphore, -1});
+    });
+    EXPECT_EQ(first, 1);
+    EXPECT_FALSE(second);
+    kernel::advance(60);
+    EXPECT_EQ(second, 0);
+    giver.call("set_events", {events, 5});
+    kernel::settle();
+    EXPECT_EQ(bits, 4);
+    EXPECT_EQ(giver.number("delete_semaphore", {semaphore}), 0);
+    kernel::settle();
+    EXPECT_EQ(deleted, -1); // whoever waited doesn't for ever
+    EXPECT_EQ(giver.number("delete_semaphore", {semaphore}), -1);
+    EXPECT_EQ(giver.number("delete_semaphore", {events}), -1); // it's no semaphore
+}
+
+// A script that polls a file for years, and never deletes what it read.
+TEST(Services, XmlIsReadInConstantMemory) {
+    std::string text = "<gates>";
+    for (int i = 0; i < 200; ++i) text += "<gate id='" + std::to_string(i) + "'>open</gate>";
+    text += "</gates>";
+    constexpr int rounds = 2000;
+    for (int i = 0; i < rounds; ++i) {
+        script_caller run;
+        const qnc_address source = run.place(text);
+        for (int again = 0; again < 3; ++again) {
+            const int document = run.number("xml_doc_from_buffer", {source, 0});
+            ASSERT_NE(document, 0) << i;
+            int gate = run.number("xml_doc_get_child", {document, "gate"});
+            gate = run.number("xml_doc_get_next_node", {gate});
+            EXPECT_EQ(run.text("xml_doc_get_attr", {gate, "id"}), "1");
+            EXPECT_EQ(run.text("xml_doc_get_text", {gate}), "open");
+            if (i % 2 == 0) run.number("xml_doc_delete", {document});
+        }
+    }
+}
+
+TEST(Services, XmlDocumentsAreChanged) {
+    script_caller run;
+    const int document = run.number("xml_doc_create", {"site"});
+    const int gate = run.number("xml_doc_add_child", {document, "gate", "a < b"});
+    EXPECT_EQ(run.number("xml_doc_set_attr", {gate, "id", "1"}), 0);
+    const int inner = run.number("xml_doc_add_child", {gate, "light"});
+    EXPECT_EQ(run.text("xml_doc_to_string", {document}),
+              R"(<site><gate id="1">a &lt; b<light/></gate></site>)");
+    EXPECT_EQ(run.text("xml_doc_get_attr", {gate, "name"}), "(null)");
+    EXPECT_EQ(run.number("xml_doc_remove_node", {gate}), 0);
+    EXPECT_EQ(run.text("xml_doc_get_node_name", {inner}), "(null)"); // it went, too
+    EXPECT_EQ(run.number("xml_doc_remove_node", {document}), -1);
+    // Nothing lasts for ever: its texts are replaced, again and again.
+    for (int i = 0; i < 100; ++i)
+        ASSERT_EQ(run.number("xml_doc_set_text", {document, std::string(50'000, 'x').c_str()}), 0);
+    EXPECT_EQ(run.number("xml_doc_release", {document}), 0);
+    EXPECT_EQ(run.text("xml_doc_get_node_name", {document}), "(null)");
+
+    std::string deep;
+    for (int i = 0; i < 100'000; ++i) deep += "<a>";
+    for (int i = 0; i < 100'000; ++i) deep += "</a>";
+    EXPECT_EQ(run.number("xml_doc_parse", {deep.c_str()}), 0);
+    EXPECT_EQ(run.number("xml_doc_parse", {"<a><b></a>"}), 0);
+}
+
+TEST(Services, AScriptEndsWithItsConnection) {
+    const auto [listener, port] = listen_locally();
+    close(connect_locally(port)); // a client that vanishes
+    const int socket = accept(listener, nullptr, nullptr);
+    std::atomic<int> reads{0};
+    std::atomic<bool> has_exited{false}, goes_on{false};
+    in_task([&] {
+        const std::string path = "/tool/telnet/" + std::to_string(socket);
+        OS_THREAD_STDIN_SET(posix::fopen(path.c_str(), "rb"));
+        OS_THREAD_STDOUT_SET(posix::fopen(path.c_str(), "w"));
+        {
+            script_caller run;
+            const qnc_connection answers;
+            try {
+                for (; reads < 1000; ++reads) run.number("getchar", {});
+            } catch (const qnc_exit &) {
+                has_exited = true;
+            }
+        }
+        script_caller started_elsewhere;
+        for (int i = 0; i < 200; ++i) started_elsewhere.number("getchar", {});
+        goes_on = true;
+    });
+    EXPECT_TRUE(has_exited);
+    EXPECT_EQ(reads, 99);
+    EXPECT_TRUE(goes_on);
+    close(socket);
+    close(listener);
+}
+
+} // namespace
