@@ -6,6 +6,7 @@
 #include "usb/host/plugged.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 // ---------------------------------------------------------------- results
@@ -78,10 +79,10 @@ class port {
     }
 
   private:
-    // False when it doesn't tell what it is.
+    // False when it doesn't tell what it is, although it is there.
     bool serve(usb_line line) {
         usb_stay stay(std::move(line), number_, all_drivers);
-        if (!stay.works()) return false;
+        if (!stay.works()) return !answers(*stay.device());
         set_fault(false);
         const std::string &name = stay.device()->identity.name;
         tell(usb_event::device_attaching, hub + number_, name);
@@ -90,6 +91,12 @@ class port {
         log_printf(LOG_DEBUG, "USB: port %d, the device is gone\n", number_);
         tell(usb_event::device_gone, hub + number_);
         return true;
+    }
+    // Anything but that it was pulled out in the middle of its descriptors.
+    static bool answers(usb_device &device) {
+        constexpr std::uint8_t get_status = 0;
+        std::array<std::uint8_t, 2> status;
+        return usb_ask(device, {0, get_status, 0, 0}, status).result != USB_NO_DEVICE;
     }
     void set_fault(bool is_fault) {
         if (std::exchange(has_fault_, is_fault) == is_fault) return;
