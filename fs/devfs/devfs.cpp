@@ -18,6 +18,12 @@ std::int64_t advance(fte &file, std::int64_t moved) {
     return moved;
 }
 
+// Whoever opens a file hands over plain bytes, as scripts do. These records hold more than that.
+bool is_for_program(std::uint32_t code) {
+    return code == FS_DEV_READ_CONFIG || code == FS_DEV_WRITE_CONFIG || code == FS_DEV_DIAGNOSE ||
+           code == FS_CD_CUE_SHEET;
+}
+
 constexpr fs_file_ops file_ops{
     .read = [](fte &file, void *buffer, std::size_t length) -> std::int64_t {
         if ((file.open_flags & posix::RDONLY) == 0) return -OS_EACCES;
@@ -33,8 +39,11 @@ constexpr fs_file_ops file_ops{
         if (whence != 0 && whence != 1) return -OS_EINVAL;
         return file.position = whence == 1 ? file.position + offset : offset;
     },
-    .ioctl = [](fte &file, std::uint32_t code,
-                void *argument) { return fs_device_ioctl(device_of(file), code, argument); },
+    .ioctl =
+        [](fte &file, std::uint32_t code, void *argument) {
+            if (is_for_program(code)) return -OS_ENOTSUP;
+            return fs_device_ioctl(device_of(file), code, argument);
+        },
     .fstat = [](fte &, posix::stat_record &) { return -OS_EINVAL; },
     .close = [](fte &file) { return fs_device_close(device_of(file)); },
 };
