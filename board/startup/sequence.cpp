@@ -31,6 +31,7 @@
 #include "net/snmp/snmp.h"
 #include "net/url/url.h"
 #include "runtime/interrupts/interrupts.h"
+#include "qnc/loader/loader.h"
 #include "store/profiles/profiles.h"
 #include "streams/audio/audio.h"
 #include "sysvars/clock/clock.h"
@@ -137,6 +138,7 @@ constexpr startup_step steps[] = {
     {"audio driver", start_sound_chip},
     {"GPS settings", gps_settings_init},
     {"SMS settings", sms_settings_init},
+    {"script settings", qnc_startup_init},
     {"stored settings",
      [] {
          keep_settings_of_missing_services();
@@ -144,7 +146,6 @@ constexpr startup_step steps[] = {
      }},
     {"telemetry", start_telemetry},
     {"BASIC"},
-    {"scripts"},
     {"peripheral bus", cbus_start},
     {"start-up script", run_startup_script},
     {"late settings", sv_load_late},
@@ -172,7 +173,7 @@ constexpr startup_step steps[] = {
     {"text capture", start_text_capture},
     {"databases", sqlite_query_init},
     {"serial text server", rs_init},
-    {"default script"},
+    {"default script", qnc_start},
     {"start-up log", append_start_log},
     {"user activity log", note_start_for_users},
     {"LED control"},

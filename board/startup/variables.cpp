@@ -117,8 +117,6 @@ constexpr kept_variable kept_variables[] = {
 
     {"hide_mouse_cursor", number, 4, 1, "1: no cursor on the monitors"},
     {"language", text, 32, 1, "Language of the pages"},
-    {"script_language", text, 32, 1, "Language of the scripts"},
-    {"script_disable", number, 4, 1, "1: no scripts at the start"},
     {"RESPONSE", text | SV_NO_STORE, 64, 1, "Answer to the last form"},
     {"pan_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},
     {"tilt_speed", number | SV_NO_STORE, 4, 1, "0 to 15"},

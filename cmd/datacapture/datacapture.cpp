@@ -13,7 +13,6 @@ constexpr int longest_packet = 1 << 20;
 
 // Null: the section can work.
 const char *fault_in(const daemon_entry &entry) {
-    if (!entry.cscript.empty()) return "this unit runs no scripts";
     if (entry.total_field_size < 1) return "total_field_size has to be at least 1";
     if (entry.total_field_size > longest_packet) return "total_field_size is too large";
     return nullptr;
@@ -31,6 +30,10 @@ void keep_fields_within(daemon_entry &entry) {
 } // namespace
 
 void data_capture_prepare(daemon_entry &entry) {
+    if (!entry.cscript.empty()) {
+        entry.handler = script_server;
+        return;
+    }
     if (const char *fault = fault_in(entry)) {
         log_printf(LOG_ERROR, "DAEMON: %s isn't started: %s\n", entry.name.c_str(), fault);
         return;

@@ -1,6 +1,6 @@
 // Services for equipment that delivers its data over TCP: readers at gates, scales, tills. Each is
 // a section of "etc/daemons.ini", which says how packets look and where they go: to a file or a
-// pipe, and into the text of a picture.
+// pipe, and into the text of a picture; or which script answers.
 #pragma once
 
 #include "cmd/daemons/daemons.h"

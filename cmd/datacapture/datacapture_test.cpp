@@ -113,8 +113,7 @@ TEST_F(DataCapture, BringsPacketsWhereTheSectionSays) {
 }
 
 TEST_F(DataCapture, SectionsThatCannotWorkAreNotStarted) {
-    for (const char *lines : {"", "total_field_size=-5\n", "total_field_size=2000000000\n",
-                              "total_field_size=8\ncscript=report.c\n"})
+    for (const char *lines : {"", "total_field_size=-5\n", "total_field_size=2000000000\n"})
         EXPECT_EQ(section(lines).handler, nullptr) << lines;
 }
 

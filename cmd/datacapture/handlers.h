@@ -10,6 +10,8 @@
 void path_server(int socket, const daemon_entry &entry);
 // Messages go to one path, and what another path holds goes back to the client.
 void xml_server(int socket, const daemon_entry &entry);
+// A script answers the client: what it reads and prints goes over the connection.
+void script_server(int socket, const daemon_entry &entry);
 
 // A path's content from now on; a pipe gets it as one message. False when it didn't take that; the
 // log says why unless it `knows`.

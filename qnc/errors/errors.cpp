@@ -1,6 +1,5 @@
 #include "qnc/errors/errors.h"
 
-#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
@@ -154,5 +153,4 @@ void qnc_report(const qnc_fault &fault, const std::vector<std::string> &files) {
                    file.c_str(), fault.place.line);
     show(std::string(utf8_cut("Lumetra: " + text, longest)));
     log_printf(LOG_DEBUG, "QINTERP: %s\n", text.c_str());
-    OS_SLEEP(2); // a script that is started again and again leaves the log its time
 }

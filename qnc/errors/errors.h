@@ -15,6 +15,7 @@ enum qnc_error_number : int {
     QNC_NOT_A_STRUCT_POINTER = 5,
     QNC_MISSING_BRACE = 6,
     QNC_UNKNOWN_IDENTIFIER = 7,
+    QNC_FILE = 8,
     QNC_MISSING_OPEN_BRACE = 9,
     QNC_LEXICAL = 10,
     QNC_NEED_LVALUE = 12,

@@ -27,7 +27,6 @@
 
 struct qnc_function {
     std::uint32_t symbol = 0;
-    int builtin = 0; // its number among the unit's own functions; 0: not one of them
     bool is_main = false;
     // What follows its name where its body is: the '(' of the parameters. 0 for a function that is
     // only declared.

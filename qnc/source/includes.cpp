@@ -3,6 +3,7 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/tree/tree.h"
 #include "qnc/errors/errors.h"
+#include "qnc/library/headers.h"
 #include "qnc/source/internal.h"
 #include "qnc/source/source.h"
 #include "runtime/logger/logger.h"
@@ -49,6 +50,7 @@ std::optional<qnc_include> qnc_find_include(std::string_view quoted, const std::
         if (auto found = read(name)) return found;
     }
     if (auto found = read(qnc_folder() + "include/" + name)) return found;
+    if (const char *const own = qnc_header(name)) return qnc_include{name, own};
     log_printf(LOG_DEBUG, "PREPROC: failed stat %s\n", name.c_str());
     return {};
 }

@@ -148,11 +148,13 @@ TEST(Preprocessor, FindsIncludeFiles) {
     put("/qnc/gate.h", "#define GATE 4\ngate\n");
     put("/qnc/include/till.h", "\n#include \"shop.h\"\ntill\n");
     put("/qnc/include/shop.h", "shop\n");
+    put("/qnc/include/time.h", "ours\n");
     put("/qnc/include/self.h", "#include <self.h>\n");
     put("/qnc/include/bad.h", "\n\n#define\n");
     expect_each({
         {"#include \"gate.h\" // ours\nGATE\n#include <till.h>\n#include \"gate.h\"\nend\n",
          "1:2 gate\n0:2 4\n3:1 shop\n2:3 till\n1:2 gate\n0:5 end"},
+        {"#include <time.h>\n", "1:1 ours"},
         {"#include <self.h>\n", "error 95 in 1:1"},
         {"\n#include \"bad.h\"\n", "error 33 in 1:3"},
     });

@@ -282,9 +282,3 @@ void qnc_scan_script(qnc_program &program, const std::string &path, std::string_
     const std::string source = qnc_preprocess(program.files, text);
     scanner(program, source).run();
 }
-
-std::uint32_t qnc_scan_more(qnc_program &program, std::string_view text) {
-    const auto begin = static_cast<std::uint32_t>(program.code.size());
-    scanner(program, text).run();
-    return begin;
-}

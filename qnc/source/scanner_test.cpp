@@ -10,14 +10,14 @@
 namespace {
 
 // As a list: "Y1 L= I2", with '=' for an assigning operator and "@0:12" for a line.
-std::string shown(const qnc_program &program, std::size_t from = 0) {
+std::string shown(const qnc_program &program) {
     const std::vector<std::uint8_t> &code = program.code;
     std::string text;
     const auto word = [&](std::size_t at) {
         return std::to_string(static_cast<std::int32_t>(code[at] | code[at + 1] << 8 |
                                                         code[at + 2] << 16 | code[at + 3] << 24));
     };
-    for (std::size_t i = from; i < code.size();) {
+    for (std::size_t i = 0; i < code.size();) {
         const char token = static_cast<char>(code[i] & 0x7f);
         if (!text.empty()) text += ' ';
         text += token;
@@ -69,17 +69,17 @@ TEST(Scanner, TurnsTextIntoTokens) {
         {"a=b", "Y1 = Y2"},
         {"a-->b->c", "Y1 m > Y2 _ Y3"},
         {"0x1F 017 10L 10U 4294967295 08", "I31   I15   J10   I10   I-1   I8"},
-        {"1e3 .5 1.5e-1f 2.", "F1000.0   F0.5000   F0.1500   F2.0000"},
-        {"\"ab\"\n\"cd\"", "Sabcd"},
+        {"1e3,.5,1.5e-1f,2.", "F1000.0 , F0.5000 , F0.1500 , F2.0000"},
+        {"\"ab\"\n\"cd\"\n;", "Sabcd @0:3 ;"},
         {R"("\"\x41\101\n\q")", "S\"AA\nq"},
-        {R"('\'' '\0' '\xff')", "C39   C0   C-1"},
+        {R"('\'' '\0' '\xff')", "C39 C0 C-1"},
         {"while(a)a.b;", "w ( Y1 ) Y1 . Y2 ;"},
         {"int f(char*s,...);", "2   A1 ( 1 * Y2 , s ) ;"},
     };
     for (const auto &each : cases) {
         qnc_program program;
-        qnc_scan_more(program, each.text);
-        EXPECT_EQ(shown(program), each.tokens) << each.text;
+        qnc_scan_script(program, "a.c", std::string(each.text) + "\n");
+        EXPECT_EQ(shown(program), std::string("@0:1 ") + each.tokens) << each.text;
     }
 }
 

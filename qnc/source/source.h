@@ -12,7 +12,3 @@ std::string qnc_folder();
 // Both stages. `path` is the script's own name, beside which quoted include files are sought, too.
 // Throws qnc_fault; what `program.files` holds by then names the place.
 void qnc_scan_script(qnc_program &program, const std::string &path, std::string_view text);
-
-// Tokens of a piece of text behind the program's own, for the call of "main". Returns where they
-// begin.
-std::uint32_t qnc_scan_more(qnc_program &program, std::string_view text);

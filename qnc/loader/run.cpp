@@ -1,0 +1,142 @@
+#include "qnc/loader/loader.h"
+
+#include "qnc/loader/internal.h"
+#include "qnc/run/run.h"
+#include "qnc/source/source.h"
+#include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
+#include "runtime/threads/threads.h"
+#include "runtime/turn/turn.h"
+
+#include <atomic>
+#include <cstdio>
+#include <utility>
+
+namespace qnc {
+
+namespace {
+
+struct failure {
+    qnc_fault fault;
+    std::vector<std::string> files;
+};
+
+void flush_output() {
+    if (std::FILE *const output = OS_THREAD_STDOUT_GET()) std::fflush(output);
+}
+
+void tell(const failure &failed) {
+    const auto &[fault, files] = failed;
+    qnc_report(fault, files);
+    std::FILE *const output = OS_THREAD_STDOUT_GET();
+    if (output == nullptr) return;
+    const std::string file = fault.place.file < files.size() ? files[fault.place.file] : "";
+    if (!fault.text.empty()) std::fprintf(output, "%s: ", fault.text.c_str());
+    std::fprintf(output, "%s %s Line %d: \r\n", qnc_error_text(fault.number), file.c_str(),
+                 fault.place.line);
+}
+
+std::shared_ptr<const qnc_program> make_program(const script &from,
+                                                std::optional<failure> &failed) {
+    auto made = std::make_shared<qnc_program>();
+    try {
+        made->files = {from.path};
+        if (from.is_image)
+            read_image(*made, from.text);
+        else
+            qnc_scan_script(*made, from.path, from.text);
+    } catch (const qnc_fault &fault) {
+        failed = {fault, made->files};
+        return nullptr;
+    }
+    cache_write(cache_name(from.path), made);
+    return made;
+}
+
+thread_local bool runs_script = false;
+
+void run(const script &which, const std::vector<std::string> &arguments) {
+    const bool ran_before = std::exchange(runs_script, true);
+    std::optional<failure> failed;
+    std::shared_ptr<const qnc_program> program = which.program;
+    if (program == nullptr) {
+        const program_turn turn;
+        program = make_program(which, failed);
+    }
+    if (program != nullptr) {
+        const qnc_outcome outcome = qnc_execute(*program, arguments);
+        if (outcome.fault) failed = {*outcome.fault, program->files};
+    }
+    runs_script = ran_before;
+    if (failed) tell(*failed);
+    flush_output();
+}
+
+// ---------------------------------------------------------------- in the background
+
+std::atomic<int> tasks{0};
+
+// The last places are for those that an alarm, a setting or an operator starts: a script that
+// starts itself again and again doesn't take them.
+bool may_start() {
+    constexpr int most = 64, most_by_scripts = 32;
+    return tasks < (runs_script ? most_by_scripts : most);
+}
+
+struct background_run {
+    script which;
+    std::vector<std::string> arguments;
+
+    background_run(script &&of, const std::vector<std::string> &with)
+        : which(std::move(of)), arguments(with) {
+        ++tasks;
+    }
+    ~background_run() { --tasks; }
+    background_run(const background_run &) = delete;
+    background_run &operator=(const background_run &) = delete;
+};
+
+void run_in_background(std::intptr_t, void *argument) {
+    const std::unique_ptr<background_run> own(static_cast<background_run *>(argument));
+    run(own->which, own->arguments);
+}
+
+// "QNC:startup"
+std::string task_name(const std::string &path) {
+    if (path.find('/') == std::string::npos) return "QNC";
+    const std::string file = path.substr(path.rfind('/') + 1);
+    return ("QNC:" + file.substr(0, file.find('.'))).substr(0, os_name_size - 1);
+}
+
+} // namespace
+
+} // namespace qnc
+
+int qnc_run(const std::string &path, const std::vector<std::string> &arguments) {
+    log_printf(LOG_DEBUG, "QNCSTUB: qnc_run(%s)\n", path.c_str());
+    const std::optional<qnc::script> found = qnc::find_script(path);
+    if (!found) return -1;
+    qnc::run(*found, arguments);
+    return 0;
+}
+
+int qnc_exec_file(const std::string &path, const std::vector<std::string> &arguments,
+                  std::size_t stack_size) {
+    constexpr int priority = 10;
+    if (!qnc::may_start()) {
+        log_printf(LOG_ERROR, "QNCSTUB: %s isn't started, too many scripts are running\n",
+                   path.c_str());
+        return -1;
+    }
+    std::optional<qnc::script> found = qnc::find_script(path);
+    if (!found) {
+        log_printf(LOG_DEBUG, "QNCSTUB: Failed to open source file %s\r\n", path.c_str());
+        return -1;
+    }
+    auto own = std::make_unique<qnc::background_run>(std::move(*found), arguments);
+    if (create_task(qnc::task_name(path).c_str(), qnc::run_in_background, 0, own.get(), stack_size,
+                    priority) == nullptr)
+        return -1;
+    static_cast<void>(own.release()); // the task's own from now on
+    return 0;
+}
