@@ -3,16 +3,18 @@
 #include "basic/functions/defined.h"
 #include "basic/lines/scan.h"
 
-#include <algorithm>
+#include <unordered_map>
 
 namespace {
 
 const bas_function *find_builtin(std::string_view name) {
-    const std::string word = first_word(name);
-    const std::span<const bas_function> table = bas_function_table();
-    const auto found = std::find_if(table.begin(), table.end(),
-                                    [&](const bas_function &each) { return word == each.name; });
-    return found == table.end() ? nullptr : &*found;
+    static const auto functions = [] {
+        std::unordered_map<std::string_view, const bas_function *> by_name;
+        for (const bas_function &each : bas_function_table()) by_name.emplace(each.name, &each);
+        return by_name;
+    }();
+    const auto found = functions.find(first_word(name));
+    return found == functions.end() ? nullptr : found->second;
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <climits>
+#include <unordered_map>
 
 namespace {
 
@@ -116,11 +117,17 @@ std::string first_word(std::string_view text) {
 }
 
 int stmt_lookup(std::string_view text) {
-    const std::string word = first_word(text);
-    const std::span<const bas_statement> table = bas_statement_table();
-    const auto found = std::find_if(table.begin(), table.end(),
-                                    [&](const bas_statement &each) { return word == each.name; });
-    return found == table.end() ? -1 : static_cast<int>(found - table.begin());
+    // Expressions end at the name of a statement, so this is asked at each of their words.
+    static const auto numbers = [] {
+        std::unordered_map<std::string_view, int> by_name;
+        int number = 0;
+        for (const bas_statement &each : bas_statement_table())
+            by_name.emplace(each.name, number++);
+        return by_name;
+    }();
+    if (!is_letter(bas_at(text, 0))) return -1;
+    const auto found = numbers.find(first_word(text));
+    return found == numbers.end() ? -1 : found->second;
 }
 
 bas_scan line_scan(std::string_view text, std::size_t position) {

@@ -36,6 +36,7 @@ struct element {
     bas_operator operation = bas_operator::none;
     bas_value value;
     bas_element variable; // of a plain one, which may be assigned to
+    int level = -1;       // of an operator
 };
 
 bool is_digit_of(char character, int base) {
@@ -150,9 +151,8 @@ class expression {
 bool expression::ends_here() const {
     const char first = next();
     if (bas_ends_statement(first) || first == ',' || first == ';') return true;
-    const std::string_view rest = text_.substr(position_);
-    const std::string word = first_word(rest);
-    return word == "THEN" || word == "ELSE" || stmt_lookup(word) >= 0;
+    const std::string word = first_word(text_.substr(position_));
+    return !word.empty() && (word == "THEN" || word == "ELSE" || stmt_lookup(word) >= 0);
 }
 
 // A sign before digits belongs to them, so that -2147483648 is an integer.
@@ -174,7 +174,9 @@ element &expression::add_element() {
 void expression::scan_operator(bas_operator operation, std::size_t length) {
     if (operation == bas_operator::equal && std::exchange(assigns_, false))
         operation = bas_operator::assign;
-    add_element().operation = operation;
+    element &added = add_element();
+    added.operation = operation;
+    added.level = level_of(operation);
     position_ += length;
 }
 
@@ -279,10 +281,9 @@ bas_value expression::evaluate() {
 
     for (int level = 0; level <= highest_level; ++level)
         for (std::size_t place = 0; place < elements_.size();) {
-            const bas_operator operation = elements_[place].operation;
-            if (operation == bas_operator::none || level_of(operation) != level)
+            if (elements_[place].level != level)
                 ++place;
-            else if (operation == bas_operator::complement)
+            else if (elements_[place].operation == bas_operator::complement)
                 complement_at(place++);
             else
                 apply_at(place);
