@@ -42,6 +42,7 @@ class printer {
 
   private:
     void put(std::string_view text) {
+        if (text.empty()) return;
         take_(text);
         count_ += text.size();
     }

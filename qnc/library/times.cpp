@@ -70,7 +70,7 @@ template <bool is_local> qnc_result break_down(const qnc_call &call, qnc_address
     std::tm time{};
     if (target == 0 || gmtime_r(&seconds, &time) == nullptr) return qnc_result::of_pointer(0);
     write_time(call, target, time);
-    return qnc_result::of_pointer(target);
+    return qnc_result::of_struct(target, "tm");
 }
 
 template <bool is_local> qnc_result break_down_own(const qnc_call &call) {

@@ -155,7 +155,8 @@ std::string_view qnc_memory::text(qnc_address address, std::size_t limit) const 
 
 void qnc_memory::set_text(qnc_address address, std::string_view text) {
     const std::span<std::uint8_t> there = write(address, text.size() + 1);
-    std::memmove(there.data(), text.data(), text.size()); // it may stand in the same memory
+    // It may stand in the same memory.
+    if (!text.empty()) std::memmove(there.data(), text.data(), text.size());
     there[text.size()] = 0;
 }
 

@@ -18,7 +18,7 @@ os_guarded<std::array<virtual_device, 32>> virtual_devices("CBUS_VIRTUAL");
 
 constexpr int first_tamper = 1000; // device 1001 is that of panel board 1
 constexpr bool is_tamper(int device) {
-    return is_panel_board(device - first_tamper);
+    return device > first_tamper && is_panel_board(device - first_tamper);
 }
 
 // A board that nobody has heard of may still be starting.
