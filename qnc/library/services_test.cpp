@@ -148,9 +148,9 @@ TEST(Services, AScriptEndsWithItsConnection) {
         for (int i = 0; i < 200; ++i) started_elsewhere.number("getchar", {});
         goes_on = true;
     });
+    while (!goes_on) kernel::advance(1); // a socket's wait looks like the end
     EXPECT_TRUE(has_exited);
     EXPECT_EQ(reads, 99);
-    EXPECT_TRUE(goes_on);
     close(socket);
     close(listener);
 }

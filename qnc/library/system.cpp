@@ -14,12 +14,6 @@
 #include <string>
 #include <vector>
 
-// Until the loader is there.
-__attribute__((weak)) int qnc_exec_file(const std::string &, const std::vector<std::string> &,
-                                        std::size_t) {
-    return -1;
-}
-
 namespace qnc {
 
 namespace {
