@@ -6,6 +6,7 @@
 #pragma once
 
 #include "basic/processes/process.h"
+#include "runtime/turn/turn.h"
 
 #include <cstdio>
 
@@ -21,14 +22,25 @@ class bas_guard {
 // take long. Nothing of the program may be touched meanwhile that isn't held.
 class bas_pause {
   public:
-    bas_pause();
-    ~bas_pause();
+    bas_pause() = default;
     bas_pause(const bas_pause &) = delete;
     bas_pause &operator=(const bas_pause &) = delete;
+
+  private:
+    // Who takes them again waits for the processor first, and for the lock only then.
+    struct unlocked {
+        unlocked();
+        ~unlocked();
+        int depth;
+    };
+    unlocked lock_;
+    turn_pause turn_;
 };
 
 bool bas_is_running(); // a program, not only a typed command
+int bas_line_now();    // the number of the line that runs, for messages
 
+void bas_settings_init(); // before the stored ones are read
 // The task "ZUDADU" with its console pipes. After "telemetry" in the start sequence.
 void bas_start();
 

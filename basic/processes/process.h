@@ -26,6 +26,7 @@ enum bas_wait_state : int {
     BAS_WAITS_IOCTL = 8,
     BAS_WAITS_HOOK = 9,
     BAS_WAITS_SLEEP = 10,
+    BAS_WAITS_CONSOLE = 11, // INPUT
 };
 
 struct bas_wait {
@@ -35,7 +36,8 @@ struct bas_wait {
     std::function<bool()> is_over;
     // Milliseconds of the kernel's clock, which no change of the unit's clock moves; 0 for none.
     std::int64_t gives_up_at = 0;
-    bas_line_ref on_timeout; // null: the process ends
+    bas_line_ref on_timeout = nullptr; // null: the process ends
+    bool at_once = false;    // within its line
 };
 
 struct bas_loop {
@@ -48,16 +50,19 @@ struct bas_process {
     int number = 0; // -1 for typed commands, 0 for the program's first
     bool in_use = false;
     bas_place place;
+    bool is_within_line = false; // until its end the others wait
     bas_wait wait;
+    std::vector<bas_place> execs;  // what follows the EXECs whose texts run; 64 at most
     std::vector<bas_place> gosubs; // 35 at most
     std::vector<bas_loop> fors;    // 35
     std::vector<bas_loop> whiles;  // 36
     bas_locals locals;
+    bas_memory memory;
     std::int64_t wakes = 0; // seconds since 1970, for PROCS
 };
 
-// The current process waits from the end of this line on, unless `at_once`: then the rest of the
-// line waits, too.
+// The process waits from the end of its line on, unless `at_once`: then the rest of the line waits,
+// too.
 void bas_process_wait(bas_process &process, bas_wait wait, bool at_once = false);
 
 // A new process at a line. `value` becomes its local N@ with the value's type character.

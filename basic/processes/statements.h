@@ -21,7 +21,8 @@ struct bas_statement_run {
 enum class bas_flow {
     next,   // whatever follows on the line, then the next line
     skip,   // the next line
-    jumped, // to the place that the process now has
+    jumped, // to the place that the process now has, once the others had their turn
+    inside, // the same within this line, such as an IF's part: nobody else runs before
     ended,  // the process's flow is over
 };
 
@@ -39,6 +40,7 @@ bas_flow bas_jump(bas_process &process, int line_number); // "Line number %d not
 
 // Arguments, as most statements take them.
 int bas_integer_argument(bas_statement_run &run);
+bas_line_ref bas_line_argument(bas_statement_run &run); // "Line number %d not found"
 std::string bas_text_argument(bas_statement_run &run, const char *refusal); // for a number
 bool bas_comma(bas_statement_run &run);          // steps over one, with blanks around it
 void bas_comma_or_fail(bas_statement_run &run);  // "Syntax error"

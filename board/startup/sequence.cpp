@@ -13,6 +13,7 @@
 #include "alarms/status/status.h"
 #include "analytics/privmask/privmask.h"
 #include "analytics/vmd/vmd.h"
+#include "basic/processes/interpreter.h"
 #include "board/dma/dma.h"
 #include "board/phases/phases.h"
 #include "cameras/camfail/camfail.h"
@@ -137,6 +138,7 @@ constexpr startup_step steps[] = {
     {"motion detection settings", vmd_settings_init},
     {"audio driver", start_sound_chip},
     {"GPS settings", gps_settings_init},
+    {"BASIC settings", bas_settings_init},
     {"SMS settings", sms_settings_init},
     {"script settings", qnc_startup_init},
     {"stored settings",
@@ -145,7 +147,7 @@ constexpr startup_step steps[] = {
          sv_load_master(); // the scripts below work with them
      }},
     {"telemetry", start_telemetry},
-    {"BASIC"},
+    {"BASIC", bas_start},
     {"peripheral bus", cbus_start},
     {"start-up script", run_startup_script},
     {"late settings", sv_load_late},

@@ -1,5 +1,6 @@
 #include "cmd/builtin/builtin.h"
 
+#include "basic/processes/interpreter.h"
 #include "cmd/builtin/commands.h"
 #include "cmd/filecmd/filecmd.h"
 #include "fs/api/api.h"
@@ -47,6 +48,8 @@ constexpr tn_fixed_command fixed_commands[] = {
     {"TCP SOCKETS", print_sockets, "Number of available sockets\r\n"},
     {"USER EVENTS", print_user_dbase_file,
      "Print the list of video data requested by user for download\r\n"},
+    {"PROCS", bas_procs_dump, "list all Zudadu processes\r\n"},
+    {"VARS", bas_vars_dump, "list all current Zudadu variables\r\n"},
 };
 
 struct command {
@@ -57,6 +60,7 @@ struct command {
 
 // With arguments behind the name.
 constexpr command commands[] = {
+    {"ZUDADU", open_basic_prompt, "Zudadu command prompt\r\n"},
     {"SHUTDOWN", restart_later,
      "<delay> mark the system down, stop recording and restart after <delay> seconds\r\n"},
     {"DEBUG", switch_log, "<on/off> Switches on/off output to the debug port\r\n"},

@@ -35,6 +35,9 @@ void print_version(std::FILE *output);
 
 // ---------------------------------------------------------------- with arguments behind it
 
+// basic.cpp
+int open_basic_prompt(tn_session *session);
+
 // drives.cpp
 void stop_recording(const char *reason); // until the unit starts again
 int check_drive(tn_session *session);

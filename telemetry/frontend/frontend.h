@@ -25,6 +25,8 @@ int telem_new_keyboard();
 
 // Of the local keyboard: 0 to 15.
 void telem_speed_set(int speed);
+// The camera that the local keyboard has selected, from 1.
+int telem_selected_camera();
 
 // For scripts on units that steer nothing. Always 1.
 int telem_unsupported();

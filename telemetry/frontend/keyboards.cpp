@@ -6,6 +6,7 @@
 #include "telemetry/lines/lines.h"
 #include "telemetry/manager/manager.h"
 
+#include <atomic>
 #include <cstdio>
 #include <string>
 
@@ -23,10 +24,13 @@ struct keyboard {
 // The unit's own, and the network's, which may be very many.
 peer_table<keyboard> own_keyboards, network_keyboards;
 
+constexpr int local_client = 0x103;
+std::atomic<int> selected_camera{1}; // by it
+
 // The low byte is the priority: alarms come before the unit's own guards, and those before the
 // network's.
 int client_of(std::uint32_t address, int port, int number) {
-    if (address == 0 && port == TELEM_LOCAL) return 0x103;
+    if (address == 0 && port == TELEM_LOCAL) return local_client;
     if (address == 0 && port == TELEM_ALARMS) return 0x104;
     return number * 256 + (address == 0 ? 0x203 : 0x101);
 }
@@ -85,6 +89,7 @@ void select_camera(keyboard &from, int camera) {
     }
     if (from.camera != camera - 1) let_go(from);
     from.camera = camera - 1;
+    if (from.client == local_client) selected_camera = camera;
 }
 
 // ---------------------------------------------------------------- everything else
@@ -194,3 +199,7 @@ void run_keys(std::intptr_t, void *) {
 }
 
 } // namespace telemetry_frontend
+
+int telem_selected_camera() {
+    return telemetry_frontend::selected_camera;
+}

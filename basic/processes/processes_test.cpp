@@ -1,0 +1,132 @@
+// Programs as an installer types them, and what they print.
+#include "basic/console/internal.h"
+#include "basic/processes/interpreter.h"
+#include "basic/processes/processes.h"
+#include "basic/processes/scheduler.h"
+#include "board/eeprom/eeprom.h"
+#include "board/rtc/rtc.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
+#include "platform/kernel/kernel.h"
+#include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+
+#include <array>
+#include <cstring>
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// One interpreter for all tests. Its console is nobody's, so that it shows no prompts.
+class Programs : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        timer_init();
+        ASSERT_EQ(memfs::mount("/HDD0"), 0);
+        std::strcpy(eeprom_boot.appdrive, "hdd0");
+        bas_start();
+        kernel::settle();
+        keys = posix::open(console_input_pipe, posix::WRONLY);
+        screen = posix::open(console_output_pipe, posix::RDONLY);
+    }
+    void SetUp() override { enter("END\nNEW\n"); }
+
+    // What is printed until the interpreter has nothing to do for now.
+    static std::string enter(const std::string &lines, int ms = 500) {
+        posix::write(keys, lines.data(), lines.size());
+        kernel::advance(ms);
+        return printed();
+    }
+    static std::string printed() {
+        std::string text;
+        std::array<char, 4096> portion;
+        int count = 0;
+        while ((count = posix::read(screen, portion.data(), portion.size())) > 0)
+            text.append(portion.data(), static_cast<std::size_t>(count));
+        return text;
+    }
+    static std::string run(const std::string &lines) { return enter("NEW\n" + lines + "\nRUN\n"); }
+
+    static int keys, screen;
+};
+int Programs::keys = -1, Programs::screen = -1;
+
+struct program {
+    const char *lines, *printed;
+};
+
+TEST_F(Programs, LinesRunInTheOrderThatStatementsSay) {
+    for (const auto &[lines, printed] : std::initializer_list<program>{
+             {"20 PRINT 2\n10 PRINT 1: PRINT \"a\"\n20 PRINT 3", " 1\na\n 3\n"},
+             {"10 print 1\n  20 REM x: PRINT 2\n\n30 :: PRINT 3", " 1\n 3\n"},
+             {"10 GOTO 30\n20 PRINT 2\n30 PRINT 3", " 3\n"},
+             {"10 GOSUB 100: PRINT 1\n20 END\n100 PRINT 9\n110 RETURN", " 9\n 1\n"},
+             {"10 IF 1 THEN PRINT 1: PRINT 2 ELSE PRINT 3", " 1\n 2\n"},
+             {"10 IF 0 THEN PRINT 1: PRINT 2 ELSE PRINT 3: PRINT 4", " 3\n 4\n"},
+             {"10 IF 2 THEN 30\n20 PRINT 2\n30 PRINT 3", " 3\n"},
+             {"10 IF 0\n20 PRINT 2", " 2\n"},
+             {"10 IF 1 THEN PRINT \"NO ELSE HERE\"", "NO ELSE HERE\n"},
+             {"10 IF 1 THEN IF 0 THEN PRINT 1 ELSE PRINT 2 ELSE PRINT 3", " 2\n"},
+             // From a THEN part a subroutine comes back to the next line.
+             {"10 IF 1 THEN GOSUB 40: PRINT 1\n20 PRINT 2\n30 END\n40 RETURN", " 2\n"},
+             {"10 FOR I=10 TO 1 STEP -3: PRINT I;: NEXT I: PRINT", " 10 7 4 1\n"},
+             {"10 FOR I=1 TO 0\n20 PRINT I\n30 NEXT I", " 1\n"},
+             {"10 FOR I=1 TO 2\n20 FOR J=1 TO 2\n30 PRINT I;J;\n40 NEXT J\n50 NEXT I",
+              " 1 1 1 2 2 1 2 2"},
+             {"10 A=1\n20 WHILE A<3\n30 PRINT A\n40 A=A+1\n50 WEND\n60 PRINT 9", " 1\n 2\n 9\n"},
+             {"10 WHILE 2\n20 PRINT 1\n30 WEND\n40 PRINT 2", " 2\n"},
+             {"10 A=2: ON A GOTO 20,30\n20 PRINT 1\n30 PRINT 2", " 2\n"},
+             {"10 ON 1 GOSUB 40\n20 PRINT 2\n30 END\n40 PRINT 1\n50 RETURN", " 1\n 2\n"},
+             {"10 EXEC \"PRINT 1: PRINT 2\": PRINT 3", " 1\n 2\n 3\n"},
+             {"10 EXEC \"FOR I=1 TO 2\"\n20 PRINT I\n30 NEXT I", " 1\n 2\n"},
+             {"10 EXEC \"GOTO 30\": PRINT 1\n20 PRINT 2\n30 PRINT 3", " 3\n"},
+         })
+        EXPECT_EQ(run(lines), printed) << lines;
+}
+
+TEST_F(Programs, ErrorsNameTheirLine) {
+    for (const auto &[lines, error] : std::initializer_list<program>{
+             {"10 GOTO 99", "10: Line number 99 not found"},
+             {"10 GOTO", "10: No line number"},
+             {"20 FROB", "20: Unknown command"},
+             {"10 IF 1", "10: IF without THEN"},
+             {"10 IF 1 THEN FROB", "10: Unknown command"},
+             {"10 GOSUB 10", "10: Maximum GOSUB levels exceeded."},
+             {"10 FOR I=1 TO 2: GOTO 10", "10: Maximum FOR levels exceeded."},
+             {"10 WHILE 1\n20 GOTO 10\n30 WEND", "10: Maximum WHILE levels exceeded."},
+             {"10 A$=\"EXEC A$\": EXEC A$", "10: Maximum EXEC levels exceeded."},
+             {"10 NEXT I", "10: NEXT without FOR"},
+             {"10 FOR I=1 TO 2\n20 NEXT J", "20: NEXT has invalid variable"},
+             {"10 WEND", "10: in bas_wend(): WEND without WHILE"},
+             {"10 WHILE 0", "10: WHILE without WEND"},
+             {"10 RETURN", "10: in bas_return(): current_proc->bas_gssc <0>"},
+             {"10 ON 3 GOTO 10,10", "10: Value is out of range"},
+             {"10 ERROR 13", "10: Type mismatch"},
+             {"10 START 20: START 20\n20 END", "10: Process already waiting"},
+             {"10 START 10\n20 SLEEP 100\n30 GOTO 10", "10: Failed to find memory"},
+         })
+        EXPECT_EQ(run(lines), "\nERROR in line " + std::string(error) + "\n") << lines;
+}
+
+TEST_F(Programs, ProcessesTakeTurnsBetweenLines) {
+    for (const auto &[lines, printed] : std::initializer_list<program>{
+             {"10 START 50\n20 PRINT 1: PRINT 2\n30 PRINT 3\n40 END\n50 PRINT 9: PRINT PROCESS()",
+              " 1\n 2\n 9\n 1\n 3\n"},
+             // The wait begins behind its line, and a lock lasts for eleven.
+             {"10 START 40\n20 SLEEP 5: PRINT 1\n30 END\n40 PRINT 9", " 1\n 9\n"},
+             {"10 S=0: START 60\n20 SEMAPHORE S\n30 PRINT S\n40 SLEEP 0\n50 RELEASE S: STOP\n"
+              "60 SEMAPHORE S\n70 PRINT 9",
+              " 1\n 9\n"},
+             {"10 SEMAPHORE DBASE\n20 START 50\n30 PRINT 1\n40 RELEASE DBASE: STOP\n"
+              "50 SEMAPHORE DBASE\n60 PRINT 2",
+              " 1\n 2\n"},
+             {"10 START 40\n20 VARWAIT X,-2\n30 PRINT X: STOP\n40 X=7", " 7\n"},
+             {"10 VAREVENT 40,X,2,\"a\"\n20 X=2: SLEEP 0\n30 X=1: X=2: SLEEP 0: STOP\n40 PRINT N@$",
+              "a\n"},
+         })
+        EXPECT_EQ(run(lines), printed) << lines;
+}
+
+} // namespace

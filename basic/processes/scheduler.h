@@ -1,0 +1,28 @@
+// Whose turn it is, and what the interpreter does besides.
+#pragma once
+
+#include "basic/errors/errors.h"
+#include "basic/processes/interpreter_state.h"
+
+#include <string_view>
+
+// One statement, and whoever comes next. False when nobody has anything to do for now.
+bool program_round();
+
+// A command that somebody typed. It runs before anybody else does.
+void program_type(std::string_view command);
+
+// All processes end. The variables stay.
+void program_stop();
+
+// ---------------------------------------------------------------- after errors
+
+// Prints it. An error of a program ends this, and brings it back later.
+void program_report(const bas_fault &fault, bool is_typed);
+// Loads and starts the unit's program.
+void program_start_stored();
+// To be called while no program runs.
+void program_look_for_reload();
+// Somebody works at the program: the stored one doesn't replace it.
+void program_keep_typed();
+void program_forget_errors(); // somebody typed RUN
