@@ -35,6 +35,7 @@ bas_flow bas_rem(bas_statement_run &run);
 bas_flow bas_shutdown(bas_statement_run &run);
 bas_flow bas_troff(bas_statement_run &run);
 bas_flow bas_tron(bas_statement_run &run);
+bas_flow bas_vars(bas_statement_run &run);
 bas_flow bas_version(bas_statement_run &run);
 bas_flow bas_watchdog(bas_statement_run &run);
 bas_value fnc_erl(bas_arguments arguments);

@@ -53,6 +53,11 @@ bas_flow bas_procs(bas_statement_run &) {
     return bas_flow::next;
 }
 
+bas_flow bas_vars(bas_statement_run &) {
+    bas_vars_dump(OS_THREAD_STDOUT_GET());
+    return bas_flow::next;
+}
+
 bas_flow bas_randomize(bas_statement_run &run) {
     const int seed = std::atoi(next_element(run.text, run.position).c_str());
     std::srand(static_cast<unsigned>(seed != 0 ? seed : 1));

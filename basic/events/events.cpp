@@ -2,6 +2,7 @@
 
 #include "basic/errors/errors.h"
 #include "basic/events/bus.h"
+#include "basic/lines/scan.h"
 #include "basic/processes/process.h"
 
 #include <algorithm>
@@ -32,7 +33,8 @@ bas_flow set_or_remove(int line, bas_event_entry &event) {
 
 void event_set(bas_event_entry event) {
     event.memory.set(sizeof event);
-    std::erase_if(events, [&](const bas_event_entry &each) { return each.watched == event.watched; });
+    std::erase_if(events,
+                  [&](const bas_event_entry &each) { return each.watched == event.watched; });
     events.push_back(std::move(event));
 }
 
@@ -85,6 +87,7 @@ bas_flow bas_varevent(bas_statement_run &run) {
     if (line != 0) event.line = line_find_or_fail(line);
     bas_comma_or_fail(run);
     if (!bas_has_more(run)) bas_error("in bas_varevent(): failed to find variable");
+    skip_blanks(run.text, run.position);
     const bas_element variable = var_scan_element(run.text, run.position);
     if (variable.variable->type != '%')
         bas_error("in bas_varevent(): assignment must be to INTEGER variable");

@@ -89,8 +89,7 @@ bas_flow bas_on(bas_statement_run &run) {
         if (!bas_has_more(run)) break;
         lines.push_back(std::atoi(next_element(run.text, run.position).c_str()));
     }
-    if (choice < 1 || static_cast<std::size_t>(choice) > lines.size())
-        bas_error(BAS_OUT_OF_RANGE);
+    if (choice < 1 || static_cast<std::size_t>(choice) > lines.size()) bas_error(BAS_OUT_OF_RANGE);
     const int target = lines[static_cast<std::size_t>(choice) - 1];
     return calls ? call(run, target, false) : bas_jump(run.process, target);
 }

@@ -74,10 +74,9 @@ bas_flow bas_for(bas_statement_run &run) {
     const std::size_t first = run.position + 1;
     const for_parts parts = find_parts(run.text, first);
     assign(loop.variable, integer_within(run.text, first, parts.to));
-    loop.limit = integer_within(run.text, parts.to + to.size(),
-                                parts.step != 0 ? parts.step : parts.end);
-    if (parts.step != 0)
-        loop.step = integer_within(run.text, parts.step + step.size(), parts.end);
+    loop.limit =
+        integer_within(run.text, parts.to + to.size(), parts.step != 0 ? parts.step : parts.end);
+    if (parts.step != 0) loop.step = integer_within(run.text, parts.step + step.size(), parts.end);
     run.position = parts.end;
     loop.start = {run.line, run.position};
     run.process.fors.push_back(std::move(loop));
@@ -87,15 +86,13 @@ bas_flow bas_for(bas_statement_run &run) {
 bas_flow bas_next(bas_statement_run &run) {
     std::vector<bas_loop> &loops = run.process.fors;
     if (loops.empty()) bas_error(BAS_NEXT_WITHOUT_FOR);
-    if (!bas_has_more(run))
-        bas_error("at line %d: NEXT: no variable specified.", run.line->number);
+    if (!bas_has_more(run)) bas_error("at line %d: NEXT: no variable specified.", run.line->number);
     const std::string name = next_element(run.text, run.position);
     const auto found = std::find_if(loops.rbegin(), loops.rend(), [&](const bas_loop &each) {
         return each.variable.variable->name == name;
     });
     if (found == loops.rend()) bas_error("NEXT has invalid variable");
-    const std::int64_t value =
-        std::int64_t{bas_integer(found->variable.get())} + found->step;
+    const std::int64_t value = std::int64_t{bas_integer(found->variable.get())} + found->step;
     const bool is_over = found->step > 0 ? value > found->limit : value < found->limit;
     assign(found->variable, static_cast<std::int32_t>(value));
     if (is_over) {

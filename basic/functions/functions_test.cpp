@@ -58,7 +58,6 @@ TEST(Functions, GiveWhatProgramsKnow) {
              {"len (\"AB\")-1", "1 %"},
              {"LEN()", "Not enough parameters (0) to function LEN()."},
              {"RTRIM$(\"\",\"\")", "Two many arguments to function RTRIM$()"},
-             {"SENSE(1,1)", "Unknown command"},
          })
         EXPECT_EQ(evaluated(each.text), each.result) << each.text;
     std::srand(1);

@@ -22,11 +22,10 @@ struct constant {
 };
 // Programs name devices, zones and kinds of signals by them.
 constexpr constant constants[] = {
-    {"RESTART", 3},     {"GROUP1", 4},       {"GROUP2", 5},      {"GROUP3", 6},
-    {"LOCAL_ALARM", 1}, {"LOCAL_RELAY", 1},  {"ASYS", 2},        {"LED", 2},
-    {"RELAY", 3},       {"ALARM1", 4},       {"ALARM2", 5},      {"ALARM3", 6},
-    {"TONE", 7},        {"MSG", 8},          {"STU", 9},         {"AUXOUT", 10},
-    {"AUXIN", 11},      {"EXMASK", 0},       {"EXCHGD", 0},      {"GPS_EVENT", 0},
+    {"RESTART", 3},      {"GROUP1", 4}, {"GROUP2", 5}, {"GROUP3", 6}, {"LOCAL_ALARM", 1},
+    {"LOCAL_RELAY", 1},  {"ASYS", 2},   {"LED", 2},    {"RELAY", 3},  {"ALARM1", 4},
+    {"ALARM2", 5},       {"ALARM3", 6}, {"TONE", 7},   {"MSG", 8},    {"STU", 9},
+    {"AUXOUT", 10},      {"AUXIN", 11}, {"EXMASK", 0}, {"EXCHGD", 0}, {"GPS_EVENT", 0},
     {"PLAYBACKMASK", 0}, {"POWER", 0},
 };
 

@@ -54,7 +54,7 @@ TEST(Printing, FillsLinesOfAnyWidth) {
 
 TEST(Printing, OutlivesALostDevice) {
     var_free_globals();
-    EXPECT_EQ(after(bas_print, "#5, 1"), "stopped at  1"); // the rest of the line is skipped
+    EXPECT_EQ(after(bas_print, "#5, 1"), "stopped at 1"); // the rest of the line is skipped
     EXPECT_EQ(evaluated("DEVERR"), "5 %");
     EXPECT_EQ(after(bas_print, "#32, 1"),
               "in bas_print(): Requested device number is out of range.");

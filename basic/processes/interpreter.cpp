@@ -41,7 +41,8 @@ bool work() {
         {
             const bas_guard hold;
             if (!program_round())
-                return std::ranges::any_of(proc_all(), [](const auto &each) { return each->in_use; });
+                return std::ranges::any_of(proc_all(),
+                                           [](const auto &each) { return each->in_use; });
         }
         turn_share();
     }
@@ -114,11 +115,11 @@ void bas_procs_dump(std::FILE *stream) {
         std::fputs("Status of processes available \r\n", text);
         for (const auto &each : proc_all()) {
             if (!each->in_use) continue;
-            std::fprintf(text,
-                         "Proc: %d Status : %s Line no : %d Sleep : %lld Waiting: %d Channel %d\r\n",
-                         each->number, each->number == bas_process_now() ? "RUNNING" : "PAUSED",
-                         each->place.line != nullptr ? each->place.line->number : bas_last_line + 1,
-                         static_cast<long long>(each->wakes), each->wait.state, each->wait.channel);
+            std::fprintf(
+                text, "Proc: %d Status : %s Line no : %d Sleep : %lld Waiting: %d Channel %d\r\n",
+                each->number, each->number == bas_process_now() ? "RUNNING" : "PAUSED",
+                each->place.line != nullptr ? each->place.line->number : bas_last_line + 1,
+                static_cast<long long>(each->wakes), each->wait.state, each->wait.channel);
         }
         const std::uint32_t now = timer_wall_seconds();
         std::fprintf(text, "Current process : %d\r\n", bas_process_now());

@@ -37,7 +37,7 @@ struct bas_wait {
     // Milliseconds of the kernel's clock, which no change of the unit's clock moves; 0 for none.
     std::int64_t gives_up_at = 0;
     bas_line_ref on_timeout = nullptr; // null: the process ends
-    bool at_once = false;    // within its line
+    bool at_once = false;              // within its line
 };
 
 struct bas_loop {

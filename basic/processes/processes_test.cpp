@@ -5,8 +5,10 @@
 #include "basic/processes/scheduler.h"
 #include "board/eeprom/eeprom.h"
 #include "board/rtc/rtc.h"
+#include "fs/api/api.h"
 #include "fs/testing/memfs.h"
 #include "fs/tree/tree.h"
+#include "fs/update/update.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
@@ -25,6 +27,7 @@ class Programs : public testing::Test {
     static void SetUpTestSuite() {
         timer_init();
         ASSERT_EQ(memfs::mount("/HDD0"), 0);
+        ASSERT_EQ(update_fs_register() + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
         std::strcpy(eeprom_boot.appdrive, "hdd0");
         bas_start();
         kernel::settle();
@@ -47,7 +50,9 @@ class Programs : public testing::Test {
             text.append(portion.data(), static_cast<std::size_t>(count));
         return text;
     }
-    static std::string run(const std::string &lines) { return enter("NEW\n" + lines + "\nRUN\n"); }
+    static std::string run(const std::string &lines) {
+        return enter("END\nNEW\n" + lines + "\nRUN\n", 6000);
+    }
 
     static int keys, screen;
 };
@@ -113,20 +118,52 @@ TEST_F(Programs, ErrorsNameTheirLine) {
 TEST_F(Programs, ProcessesTakeTurnsBetweenLines) {
     for (const auto &[lines, printed] : std::initializer_list<program>{
              {"10 START 50\n20 PRINT 1: PRINT 2\n30 PRINT 3\n40 END\n50 PRINT 9: PRINT PROCESS()",
-              " 1\n 2\n 9\n 1\n 3\n"},
+              " 9\n 1\n 1\n 2\n 3\n"},
              // The wait begins behind its line, and a lock lasts for eleven.
-             {"10 START 40\n20 SLEEP 5: PRINT 1\n30 END\n40 PRINT 9", " 1\n 9\n"},
-             {"10 S=0: START 60\n20 SEMAPHORE S\n30 PRINT S\n40 SLEEP 0\n50 RELEASE S: STOP\n"
-              "60 SEMAPHORE S\n70 PRINT 9",
+             {"10 START 40\n20 SLEEP 5: PRINT 1\n30 END\n40 PRINT 9", " 9\n 1\n"},
+             {"10 START 40\n20 SEMAPHORE S\n30 PRINT 9: STOP\n"
+              "40 SEMAPHORE S\n50 PRINT S\n60 SLEEP 0\n70 RELEASE S",
               " 1\n 9\n"},
              {"10 SEMAPHORE DBASE\n20 START 50\n30 PRINT 1\n40 RELEASE DBASE: STOP\n"
               "50 SEMAPHORE DBASE\n60 PRINT 2",
               " 1\n 2\n"},
-             {"10 START 40\n20 VARWAIT X,-2\n30 PRINT X: STOP\n40 X=7", " 7\n"},
+             {"10 START 40\n20 VARWAIT X,-2\n30 PRINT X: STOP\n40 SLEEP 0\n50 X=7", " 7\n"},
              {"10 VAREVENT 40,X,2,\"a\"\n20 X=2: SLEEP 0\n30 X=1: X=2: SLEEP 0: STOP\n40 PRINT N@$",
               "a\n"},
          })
         EXPECT_EQ(run(lines), printed) << lines;
+}
+
+TEST_F(Programs, AProgramWaitsWithoutLosingItsTime) {
+    const std::string lines = "10 SLEEP 5\n20 PRINT 1\n30 WAIT 96,1,7,10,50\n40 END\n50 PRINT 2";
+    EXPECT_EQ(enter("END\nNEW\n" + lines + "\nRUN\n", 4900), "");
+    EXPECT_EQ(enter("", 500), " 1\n");
+    EXPECT_EQ(enter("", 9400), "");
+    EXPECT_EQ(enter("", 600), " 2\n");
+}
+
+TEST_F(Programs, TheUnitsOwnProgramComesBackFiveTimes) {
+    EXPECT_EQ(enter("10 PRINT 1: FROB\nSAVE \"system\"\nNEW\nRUN \"SYSTEM\"\n"),
+              " 1\n\nERROR in line 10: Unknown command\n");
+    for (int reload = 1; reload <= 5; ++reload) {
+        EXPECT_EQ(enter("", 29'000), "") << reload;
+        EXPECT_EQ(enter("PRINT 5\n", 1'000), " 5\n\r\nReloading \"/hdd0/BASIC/SYSTEM.BAS\"\r\n 1\n"
+                                             "\nERROR in line 10: Unknown command\n")
+            << reload;
+    }
+    EXPECT_EQ(enter("", 1'000'000), "");
+}
+
+// Whoever mends a program after its error isn't interrupted by the old one.
+TEST_F(Programs, WhatIsTypedStays) {
+    enter("10 FROB\nSAVE \"SYSTEM\"\nRUN\n");
+    enter("10 PRINT 2\n");
+    EXPECT_EQ(enter("", 60'000), "");
+    EXPECT_EQ(enter("FROB\n", 60'000), "\nERROR in line -1: Unknown command\n");
+    EXPECT_EQ(enter("LIST\n"), "10 PRINT 2\n");
+    // A file that isn't there takes nothing away.
+    EXPECT_EQ(enter("LOAD \"gone\"\nLIST\n"),
+              "\nERROR in line -1: Failed to open file GONE\n10 PRINT 2\n");
 }
 
 } // namespace

@@ -5,8 +5,8 @@
 #include "basic/processes/processes.h"
 #include "basic/processes/statements.h"
 
-#include <cstdio>
 #include "basic/processes/interpreter.h"
+#include <cstdio>
 
 namespace {
 

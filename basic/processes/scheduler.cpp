@@ -118,7 +118,8 @@ bool look_outside() {
 bool take_turn() {
     const bool looks_outside = look_outside();
     bas_process &process = *proc_all()[current];
-    const bool runs = process.in_use && process.wait.state == BAS_RUNS;
+    // A wait begins behind its line.
+    const bool runs = process.in_use && (process.is_within_line || process.wait.state == BAS_RUNS);
     if (runs) run_statement(process);
     if (is_within_line()) return true;
     acting = 0;

@@ -4,7 +4,8 @@
 #include "basic/errors/errors.h"
 #include "basic/processes/process.h"
 #include "basic/processes/statements.h"
-#include "basic/testing/standing_alone.h"
+#include "basic/lines/scan.h"
+#include "basic/processes/statements.h"
 #include "basic/values/values.h"
 #include "runtime/text/text.h"
 

@@ -1,7 +1,7 @@
 // TSLEEP: until the clock on the wall shows a time.
 #include "basic/errors/errors.h"
-#include "basic/processes/statements.h"
 #include "basic/processes/process.h"
+#include "basic/processes/statements.h"
 #include "basic/values/values.h"
 #include "basic/waits/waits.h"
 #include "runtime/times/times.h"

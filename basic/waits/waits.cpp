@@ -21,6 +21,7 @@ std::int64_t ms_from_now(int seconds) {
 
 bas_element integer_variable(bas_statement_run &run, const char *missing, const char *refusal) {
     if (!bas_has_more(run)) bas_error("%s", missing);
+    skip_blanks(run.text, run.position);
     bas_element variable = var_scan_element(run.text, run.position);
     if (variable.variable->type != '%') bas_error("%s", refusal);
     return variable;
@@ -47,10 +48,10 @@ bas_flow bas_start_process(bas_statement_run &run) {
 bas_flow bas_sleep(bas_statement_run &run) {
     const int seconds = bas_integer_argument(run);
     run.process.wakes = static_cast<std::int64_t>(timer_wall_seconds()) + seconds;
-    bas_process_wait(run.process, {.state = BAS_WAITS_SLEEP,
-                                   .is_over = [until = ms_from_now(seconds)] {
-                                       return kernel::now_ms() >= until;
-                                   }});
+    bas_process_wait(run.process,
+                     {.state = BAS_WAITS_SLEEP, .is_over = [until = ms_from_now(seconds)] {
+                          return kernel::now_ms() >= until;
+                      }});
     return bas_flow::next;
 }
 
@@ -96,9 +97,8 @@ bas_flow bas_varwait(bas_statement_run &run) {
 
 bas_flow bas_semaphore(bas_statement_run &run) {
     if (bas_hook *const hook = named_hook(run)) {
-        bas_process_wait(run.process, {.state = BAS_WAITS_HOOK, .is_over = [hook] {
-                                           return hook_take(*hook) == 0;
-                                       }});
+        bas_process_wait(run.process, {.state = BAS_WAITS_HOOK,
+                                       .is_over = [hook] { return hook_take(*hook) == 0; }});
         return bas_flow::next;
     }
     const bas_element variable =
