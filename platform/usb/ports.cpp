@@ -4,6 +4,7 @@
 #include "platform/usb/exported.h"
 #include "platform/usb/wire.h"
 
+#include <cerrno>
 #include <memory>
 #include <string>
 
@@ -41,8 +42,9 @@ int call(const addrinfo &address) {
     pollfd connected{socket, POLLOUT, 0};
     int error = 0;
     socklen_t size = sizeof error;
-    ::connect(socket, address.ai_addr, address.ai_addrlen);
-    if (poll(&connected, 1, patience_ms) == 1 &&
+    const bool is_refused =
+        ::connect(socket, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS;
+    if (!is_refused && poll(&connected, 1, patience_ms) == 1 &&
         getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0 &&
         fcntl(socket, F_SETFL, 0) == 0)
         return socket;

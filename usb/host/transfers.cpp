@@ -82,7 +82,7 @@ usb_moved usb_device::transfer(const std::shared_ptr<usbport::transfer> &wanted,
 
 namespace {
 
-usb_moved move(usb_device &device, std::shared_ptr<usbport::transfer> wanted,
+usb_moved move(usb_device &device, const std::shared_ptr<usbport::transfer> &wanted,
                std::span<std::uint8_t> answer, std::span<const std::uint8_t> data,
                int patience_ms) {
     wanted->data.assign(data.begin(), data.end());
@@ -97,13 +97,13 @@ usb_moved control(usb_device &device, const usb_request &request, std::span<std:
                   std::span<const std::uint8_t> data, int patience_ms) {
     const std::size_t length = answer.size() + data.size();
     if (length > 0xFFFF) return {USB_INVALID, 0};
-    auto wanted = std::make_shared<usbport::transfer>();
+    const auto wanted = std::make_shared<usbport::transfer>();
     const auto low = [](std::size_t word) { return static_cast<std::uint8_t>(word); };
     const auto high = [](std::size_t word) { return static_cast<std::uint8_t>(word >> 8); };
     wanted->setup = {request.type,        request.request,    low(request.value),
                      high(request.value), low(request.index), high(request.index),
                      low(length),         high(length)};
-    return move(device, std::move(wanted), answer, data, patience_ms);
+    return move(device, wanted, answer, data, patience_ms);
 }
 
 std::shared_ptr<usbport::transfer> transfer_for(const usb_endpoint &endpoint) {

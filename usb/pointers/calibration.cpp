@@ -61,7 +61,7 @@ std::optional<pointer_calibration> solve_calibration(std::span<const pointer_poi
                      static_cast<double>(points[i].screen.y)};
     }
     if (!check_valid_triangle(raw) || !check_valid_triangle(screen)) return {};
-    const auto &[a, b, c] = raw;
+    const place a = raw[0], b = raw[1], c = raw[2];
     const double determinant = (a.x - c.x) * (b.y - c.y) - (b.x - c.x) * (a.y - c.y);
     if (std::abs(determinant) < 1) return {};
     // Of one coordinate of the screen: what x and y contribute, and where it begins.
