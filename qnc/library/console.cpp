@@ -22,7 +22,8 @@ constexpr int control_c = 3, control_d = 4, backspace = 8, erase = 127;
 struct console_of_run {
     std::string typed; // and not read yet
     bool has_ended = false;
-    bool was_return = false; // clients send "\r\n" or "\r\0" for Enter
+    // Clients send "\r\n" or "\r\0" for Enter, also for the one that started the script.
+    bool was_return = true;
     int in_vain = 0;
 };
 
@@ -54,6 +55,9 @@ int wait_for_key(const qnc_call &call) {
     int nap = shortest_nap_ms;
     for (int zeros = 0; zeros < most_zeros;) {
         const int key = tn_getc();
+        const bool is_rest_of_enter = key == '\n' && own(call).was_return;
+        if (key > 0) own(call).was_return = key == '\r';
+        if (is_rest_of_enter) continue;
         if (key == control_c) throw qnc_fault{QNC_INTERRUPTED, call.place};
         if (key > 0) return key;
         if (key == 0) ++zeros;
@@ -70,10 +74,7 @@ bool read_line(const qnc_call &call, console_of_run &console) {
     std::string line;
     for (;;) {
         const int key = wait_for_key(call);
-        const bool is_rest_of_enter = key == '\n' && std::exchange(console.was_return, false);
-        if (is_rest_of_enter) continue;
         if (key == EOF || (key == control_d && line.empty())) return false;
-        console.was_return = key == '\r';
         if (key == '\r' || key == '\n') {
             echo("\r\n");
             console.typed = line + '\n';

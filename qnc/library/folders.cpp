@@ -59,11 +59,12 @@ struct search {
     search(const search &) = delete;
     search &operator=(const search &) = delete;
 
-    // Hidden files, those of the system and folders are only for those who ask for them.
+    // Folders are only for those who ask for them.
     bool is_wanted() const {
-        constexpr int special = 0x02 | 0x04 | 0x10;
-        return (fs_mode_to_attrib(record.mode) & special & ~attributes) == 0;
+        return (record.mode & posix::MODE_DIR) == 0 || (attributes & folder) != 0;
     }
+
+    static constexpr int folder = 0x10;
 };
 
 // Those that a run hasn't finished, which end with it.
