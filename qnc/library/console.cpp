@@ -17,6 +17,7 @@ namespace {
 
 thread_local int connections = 0;
 
+constexpr std::size_t longest_line = 1000;
 constexpr int control_c = 3, control_d = 4, backspace = 8, erase = 127;
 
 struct console_of_run {
@@ -70,7 +71,6 @@ int wait_for_key(const qnc_call &call) {
 }
 
 bool read_line(const qnc_call &call, console_of_run &console) {
-    constexpr std::size_t longest = 1000;
     std::string line;
     for (;;) {
         const int key = wait_for_key(call);
@@ -83,7 +83,7 @@ bool read_line(const qnc_call &call, console_of_run &console) {
         if (key == backspace || key == erase) {
             if (!line.empty()) echo("\b \b");
             if (!line.empty()) line.pop_back();
-        } else if (line.size() < longest) {
+        } else if (line.size() < longest_line) {
             line += static_cast<char>(key);
             echo({&line.back(), 1});
         }
@@ -187,8 +187,10 @@ int console_get(const qnc_call &call) {
     return console.typed.empty() ? EOF : take_typed(console);
 }
 
-void console_unget(const qnc_call &call, int character) {
+int console_unget(const qnc_call &call, int character) {
+    if (own(call).typed.size() > longest_line) return EOF;
     own(call).typed.insert(0, 1, static_cast<char>(character));
+    return static_cast<unsigned char>(character);
 }
 
 bool console_put(const qnc_call &call, std::string_view text, std::int32_t stream) {

@@ -14,7 +14,7 @@ enum console_stream : std::int32_t { CONSOLE_IN = 0, CONSOLE_OUT = 1, CONSOLE_ER
 // On a console the operator types a line, sees it and may correct it, and Enter hands it on. EOF
 // when nobody types any more.
 int console_get(const qnc_call &call);
-void console_unget(const qnc_call &call, int character);
+int console_unget(const qnc_call &call, int character); // EOF when too many were given back
 // The whole text, or false.
 bool console_put(const qnc_call &call, std::string_view text, std::int32_t stream = CONSOLE_OUT);
 bool console_has_ended(const qnc_call &call);

@@ -37,7 +37,7 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
     std::FILE *const stream = posix::fdopen(fd, mode);
     if (stream == nullptr) return 0;
     last_stream_ = last_stream_ % (stream_handles - 1) + 1;
-    *place = {fd, stream, stream_handles + last_stream_, temporary};
+    *place = {fd, stream, stream_handles + last_stream_, temporary, false};
     return place->handle;
 }
 

@@ -18,6 +18,8 @@ struct open_file {
     std::FILE *stream = nullptr;
     std::int32_t handle = 0; // of the stream, as the script has it
     std::string temporary;   // the path of a file that goes when it's closed
+    // "ungetc" gave a character back that wasn't read since. The C library would take any number.
+    bool has_returned = false;
 };
 
 class open_files {

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -49,8 +49,18 @@ struct shape {
 struct created_setting {
     const sysvar_entry *variable = nullptr;
     shape kind;
-    qnc_address address = 0;                     // in every run
-    std::vector<std::uint32_t> *texts = nullptr; // of an array of texts: their addresses
+    qnc_address address = 0; // in every run
+    // Of an array of texts: where each lies. They stay, as the setting does.
+    std::span<std::uint32_t> texts;
+    qnc_address first_text = 0;
+
+    // Whatever a script has written in their place.
+    void restore_texts() const {
+        const sv_guard guard;
+        for (std::size_t i = 0; i < texts.size(); ++i)
+            texts[i] =
+                first_text + static_cast<qnc_address>(i) * static_cast<qnc_address>(kind.size);
+    }
 };
 
 struct created_settings {
@@ -80,17 +90,16 @@ void create_texts(int group, const char *name, created_setting &made, int no_sto
     char **const texts =
         sv_create_string_array_ns(group, name, made.kind.count, made.kind.size, no_store);
     if (texts == nullptr) return;
-    const qnc_address first = qnc_memory_share(bytes_of(texts[0], made.kind.count, made.kind.size));
-    if (first == 0) return;
-    auto addresses = std::make_unique<std::vector<std::uint32_t>>();
-    for (int i = 0; i < made.kind.count; ++i)
-        addresses->push_back(first + static_cast<qnc_address>(i * made.kind.size));
-    made.address = qnc_memory_share(bytes_of(addresses->data(), made.kind.count));
-    if (made.address != 0) made.texts = addresses.release(); // stays, as the setting does
+    made.first_text = qnc_memory_share(bytes_of(texts[0], made.kind.count, made.kind.size));
+    if (made.first_text == 0) return;
+    const auto count = static_cast<std::size_t>(made.kind.count);
+    made.texts = {new std::uint32_t[count], count};
+    made.address = qnc_memory_share(bytes_of(made.texts.data(), made.kind.count));
 }
 
 created_setting create(int group, const std::string &name, const shape &kind) {
-    created_setting made{.kind = kind};
+    created_setting made;
+    made.kind = kind;
     const int no_store = kind.flags & SV_NO_STORE;
     if ((kind.flags & SV_INDEXED) != 0 && (kind.flags & SV_TYPE_MASK) == SV_STRING) {
         create_texts(group, name.c_str(), made, no_store);
@@ -114,11 +123,14 @@ qnc_address storage_of(int group, const std::string &name, const shape &kind) {
     const auto known = created().lock();
     if (const sysvar_entry *const variable = find_sysvar(name.c_str())) {
         const auto earlier = std::ranges::find(known->all, variable, &created_setting::variable);
-        return earlier != known->all.end() && earlier->kind == kind ? earlier->address : 0;
+        if (earlier == known->all.end() || earlier->kind != kind) return 0;
+        earlier->restore_texts();
+        return earlier->address;
     }
     if (known->all.size() >= most_settings || known->bytes + bytes > most_bytes) return 0;
     const created_setting made = create(group, name, kind);
     if (made.variable == nullptr) return 0;
+    made.restore_texts();
     known->all.push_back(made);
     known->bytes += bytes;
     // The form was read before there was anybody to take the value.

@@ -12,6 +12,7 @@
 #include <array>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 namespace qnc {
 
@@ -33,19 +34,24 @@ bool is_console(const qnc_call &call, std::size_t index) {
 
 class file_source final : public character_source {
   public:
-    explicit file_source(std::FILE *stream) : stream_(stream) {}
-    int peek() override { return std::ungetc(std::getc(stream_), stream_); }
-    void skip() override { std::getc(stream_); }
+    explicit file_source(open_file &file) : file_(file) {}
+    int peek() override { return std::ungetc(std::getc(file_.stream), file_.stream); }
+    void skip() override {
+        std::getc(file_.stream);
+        file_.has_returned = false;
+    }
 
   private:
-    std::FILE *stream_;
+    open_file &file_;
 };
 
 // From wherever the argument says; EOF for a stream that isn't open.
 int get(const qnc_call &call, std::size_t index) {
     if (call.integer(index) == CONSOLE_IN) return console_get(call);
-    const open_file *const file = file_of(call, index);
-    return file != nullptr ? std::getc(file->stream) : EOF;
+    open_file *const file = file_of(call, index);
+    if (file == nullptr) return EOF;
+    file->has_returned = false;
+    return std::getc(file->stream);
 }
 
 bool put(const qnc_call &call, std::size_t index, std::string_view text) {
@@ -131,12 +137,10 @@ qnc_result get_line(const qnc_call &call) {
 qnc_result unget(const qnc_call &call) {
     const int character = call.integer(0);
     if (character == EOF) return EOF;
-    if (call.integer(1) == CONSOLE_IN) {
-        console_unget(call, character);
-        return static_cast<unsigned char>(character);
-    }
-    const open_file *const file = file_of(call, 1);
-    return file != nullptr ? std::ungetc(character, file->stream) : EOF;
+    if (call.integer(1) == CONSOLE_IN) return console_unget(call, character);
+    open_file *const file = file_of(call, 1);
+    if (file == nullptr || std::exchange(file->has_returned, true)) return EOF;
+    return std::ungetc(character, file->stream);
 }
 
 qnc_result scan_stream(const qnc_call &call) {
@@ -144,9 +148,9 @@ qnc_result scan_stream(const qnc_call &call) {
         console_source input(call);
         return scan(call, 1, input);
     }
-    const open_file *const file = file_of(call, 0);
+    open_file *const file = file_of(call, 0);
     if (file == nullptr) return EOF;
-    file_source input(file->stream);
+    file_source input(*file);
     return scan(call, 1, input);
 }
 
@@ -161,9 +165,10 @@ qnc_result read_items(const qnc_call &call) {
     const items wanted(call);
     if (wanted.all == 0) return 0;
     std::uint64_t count = 0;
-    if (const open_file *const file = file_of(call, 3)) {
+    if (open_file *const file = file_of(call, 3)) {
         const auto room = call.memory.touch(call.address(0), wanted.all);
         count = std::fread(room.data(), 1, room.size(), file->stream);
+        if (count > 0) file->has_returned = false;
         if (count == room.size() && count < wanted.all &&
             std::ungetc(std::getc(file->stream), file->stream) != EOF)
             call.memory.write(call.address(0), wanted.all); // there is more than room for it
