@@ -1,5 +1,6 @@
 #include "basic/functions/functions.h"
 #include "basic/testing/evaluated.h"
+#include "tests/support/in_task.h"
 
 #include <cmath>
 
@@ -54,6 +55,8 @@ TEST(Functions, GiveWhatProgramsKnow) {
              {"INT(-2.5)", "-3 !"},
              {"SGN(-0.001)", "-1 %"},
              {"ABS(-3)", "3 !"},
+             // the unit
+             {"DRIVEINFO(\"/nowhere\",1)", "0 %"},
              // how they are called
              {"len (\"AB\")-1", "1 %"},
              {"LEN()", "Not enough parameters (0) to function LEN()."},
@@ -62,6 +65,13 @@ TEST(Functions, GiveWhatProgramsKnow) {
         EXPECT_EQ(evaluated(each.text), each.result) << each.text;
     std::srand(1);
     for (int each = 0; each < 1000; ++each) EXPECT_EQ(evaluated("RND<1 AND RND>=0"), "1 %");
+}
+
+// The last word of what the command answers.
+TEST(Functions, RunMachineCommands) {
+    std::string answer;
+    in_task([&] { answer = evaluated("MCI$(\"m\\enquire\\arc_port\")"); });
+    EXPECT_EQ(answer, "P\\ARC_PORT\\0 $");
 }
 
 TEST(Functions, AreDefinedByPrograms) {
