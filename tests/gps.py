@@ -54,6 +54,15 @@ for number, (way, send) in enumerate(ways.items()):
     unit.expect_soon(lambda: age() is None, f"the last position by {way} stays")
     unit.expect(5 < time.monotonic() - before < 9, f"it stays for {time.monotonic() - before} seconds")
 
+# Somebody else in the network, whose place and time don't count. Nor does he fill the log.
+stranger = gps.line_to(udp_port, sender="127.0.0.2")
+stranger(gps.sentences(time.time()).encode())
+ways["UDP"](b"$" * 60000)
+unit.wait_for("sentences from 127.0.0.2 don't count")
+time.sleep(0.5)
+unit.expect(age() is None, "a stranger says where the unit is")
+unit.expect("to big for buffer" not in unit.text, "long datagrams fill the log")
+
 # Ten sentences a second, with noise between them and on the other lines.
 send = ways["UDP"]
 receivers = [gps.Receiver(send, pause=0.1)] + [

@@ -47,11 +47,12 @@ def sentences(moment, talker="GP", status="A"):
         f"{time.strftime('%d%m%y', now)},,,A")
 
 
-def line_to(target):
+def line_to(target, sender="127.0.0.1"):
     """Sends to a UDP port of this machine, or on the serial line of that path."""
     if not str(target).isdigit():
         return open(target, "wb", buffering=0).write
     line = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    line.bind((sender, 0))
     line.connect(("127.0.0.1", int(target)))
 
     def send(data):

@@ -35,8 +35,8 @@ const sv_definition table[] = {
      "Metres from the way between two waypoints that still belong to it"},
 
     {"gps_mcast_ip_address", SV_IP_STRING, multicast_group.data(), 4, 1, multicast_changed,
-     "Sentences also come from the network: the multicast group, or any other address for what is "
-     "sent to the unit itself"},
+     "Sentences also come from the network: the multicast group, or the address of the one machine "
+     "that sends them to the unit"},
     {"gps_mcast_port_no", SV_SIGNED, &settings.mcast_port, 4, 1, multicast_changed,
      "The UDP port for that, 0 for none"},
     {"gps_mcast_ttl", SV_SIGNED, &settings.mcast_ttl, 4, 1, multicast_changed,

@@ -36,8 +36,7 @@ void append(const char *name, const std::string &text) {
     std::fclose(file);
 }
 
-void back_up_if_large(const char *name, const char *backup) {
-    constexpr std::uint64_t largest = 20480;
+void back_up_if_large(const char *name, const char *backup, std::uint64_t largest) {
     const std::string path = path_of(name);
     posix::stat_record record;
     if (posix::stat(path.c_str(), &record) != 0 || record.size <= largest) return;
@@ -48,6 +47,11 @@ void back_up_if_large(const char *name, const char *backup) {
     posix::rename(path.c_str(), older.c_str());
 }
 
+void add_to_sent(const std::string &entry) {
+    back_up_if_large("sms.txt", "sms_old.txt", 1024 * 1024);
+    append("sms.txt", entry);
+}
+
 } // namespace
 
 void log_sent(const char *way, const std::string &to, const std::string &text,
@@ -55,16 +59,16 @@ void log_sent(const char *way, const std::string &to, const std::string &text,
     std::string entry = "\n" + std::string(separator) + time_line();
     entry += str_printf("%s to:       %s\nSMS message:  %s\n", way, to.c_str(), text.c_str());
     if (!response.empty()) entry += "SMS response: " + response + "\n";
-    append("sms.txt", entry);
+    add_to_sent(entry);
 }
 
 void log_waiting(const std::string &to, const std::string &text) {
-    append("sms.txt", str_printf("SMS to:      %s\nSMS message: %s\nSMS service not configured\n",
-                                 to.c_str(), text.c_str()));
+    add_to_sent(str_printf("SMS to:      %s\nSMS message: %s\nSMS service not configured\n",
+                           to.c_str(), text.c_str()));
 }
 
 void log_received(int location, const std::vector<std::string> &lines) {
-    back_up_if_large("sms_srv.txt", "sms_bak.txt");
+    back_up_if_large("sms_srv.txt", "sms_bak.txt", 20480);
     std::string entry(separator);
     entry += str_printf("SMS message received into location %d\n", location) + time_line();
     for (const std::string &each : lines) entry += each + "\n";
