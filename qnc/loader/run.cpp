@@ -76,24 +76,31 @@ void run(const script &which, const std::vector<std::string> &arguments) {
 
 std::atomic<int> tasks{0};
 
-// The last places are for those that an alarm, a setting or an operator starts: a script that
-// starts itself again and again doesn't take them.
-bool may_start() {
-    constexpr int most = 64, most_by_scripts = 32;
-    return tasks < (runs_script ? most_by_scripts : most);
-}
+// One of the places for background scripts. The last ones are for those that an alarm, a setting or
+// an operator starts: a script that starts itself again and again doesn't take them.
+class place {
+  public:
+    place() {
+        constexpr int most = 64, most_by_scripts = 32;
+        const int limit = runs_script ? most_by_scripts : most;
+        for (int now = tasks; now < limit && !is_taken_;)
+            is_taken_ = tasks.compare_exchange_weak(now, now + 1);
+    }
+    ~place() {
+        if (is_taken_) --tasks;
+    }
+    place(place &&other) noexcept : is_taken_(std::exchange(other.is_taken_, false)) {}
+    place &operator=(place &&) = delete;
+    explicit operator bool() const { return is_taken_; }
+
+  private:
+    bool is_taken_ = false;
+};
 
 struct background_run {
+    place own;
     script which;
     std::vector<std::string> arguments;
-
-    background_run(script &&of, const std::vector<std::string> &with)
-        : which(std::move(of)), arguments(with) {
-        ++tasks;
-    }
-    ~background_run() { --tasks; }
-    background_run(const background_run &) = delete;
-    background_run &operator=(const background_run &) = delete;
 };
 
 void run_in_background(std::intptr_t, void *argument) {
@@ -123,7 +130,8 @@ int qnc_run(const std::string &path, const std::vector<std::string> &arguments) 
 int qnc_exec_file(const std::string &path, const std::vector<std::string> &arguments,
                   std::size_t stack_size) {
     constexpr int priority = 10;
-    if (!qnc::may_start()) {
+    qnc::place own;
+    if (!own) {
         log_printf(LOG_ERROR, "QNCSTUB: %s isn't started, too many scripts are running\n",
                    path.c_str());
         return -1;
@@ -133,10 +141,11 @@ int qnc_exec_file(const std::string &path, const std::vector<std::string> &argum
         log_printf(LOG_DEBUG, "QNCSTUB: Failed to open source file %s\r\n", path.c_str());
         return -1;
     }
-    auto own = std::make_unique<qnc::background_run>(std::move(*found), arguments);
-    if (create_task(qnc::task_name(path).c_str(), qnc::run_in_background, 0, own.get(), stack_size,
+    std::unique_ptr<qnc::background_run> run(
+        new qnc::background_run{std::move(own), std::move(*found), arguments});
+    if (create_task(qnc::task_name(path).c_str(), qnc::run_in_background, 0, run.get(), stack_size,
                     priority) == nullptr)
         return -1;
-    static_cast<void>(own.release()); // the task's own from now on
+    static_cast<void>(run.release()); // the task's own from now on
     return 0;
 }
