@@ -54,7 +54,7 @@ void assign_reply(std::string_view variables, std::string_view reply) {
 }
 
 void assign_from(bas_device &device, bas_statement_run &run) {
-    const std::shared_ptr<std::FILE> stream = device.stream;
+    const std::shared_ptr<std::FILE> stream = bas_device_input(device);
     while (skip_separators(run.text, run.position), bas_has_more(run)) {
         const bas_element variable = var_scan_element(run.text, run.position);
         assign_item(variable,
@@ -75,7 +75,7 @@ std::string_view rest_of(bas_statement_run &run) {
 
 std::string line_from(bas_device &device) {
     if (device.mode != BAS_DEVICE_BUFFERED) {
-        const std::shared_ptr<std::FILE> stream = device.stream;
+        const std::shared_ptr<std::FILE> stream = bas_device_input(device);
         return stream_line(*stream);
     }
     const std::string bytes = device.gathered.substr(0, bas_longest_text);

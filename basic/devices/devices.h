@@ -25,7 +25,22 @@ struct bas_device {
     int mode = BAS_DEVICE_FREE;
     prn_line line{.width = 128};
     std::shared_ptr<std::FILE> stream;
-    std::string gathered; // of buffered input, not yet read
+    std::string name; // as the drives know it
+    // Pipes, lines and connections have no end: what comes later can be read then.
+    bool is_live = false;
+    int socket = -1; // of a connection that is written to: what comes from there is dropped
+
+    // Random access.
+    std::shared_ptr<bas_record> record;
+    int next_record = 1;
+    bool has_moved = false;
+
+    // Buffered input.
+    std::string gathered; // not yet read
+    bool ends_at_character = false;
+    char end_character = '\n';
+
+    bool is_open() const { return mode != BAS_DEVICE_FREE && mode != BAS_DEVICE_DROPS; }
 };
 
 inline constexpr int bas_devices = 32;
@@ -35,3 +50,26 @@ bas_device *bas_device_find(int number); // null outside 0 to 31
 // "#n," before what a statement prints or reads; none when it is the console. `statement` stands in
 // the text of the error.
 std::optional<int> bas_device_argument(bas_statement_run &run, const char *statement);
+
+// For statements that read from the device: it may have news since its end was seen.
+std::shared_ptr<std::FILE> bas_device_input(bas_device &device);
+
+void bas_devices_close(); // all of them: a program begins
+void bas_devices_look();  // once in a while: drops what nobody reads
+
+bas_flow bas_bclr(bas_statement_run &run);
+bas_flow bas_bset(bas_statement_run &run);
+bas_flow bas_close(bas_statement_run &run);
+bas_flow bas_field(bas_statement_run &run);
+bas_flow bas_get(bas_statement_run &run);
+bas_flow bas_ioctl(bas_statement_run &run);
+bas_flow bas_lset(bas_statement_run &run);
+bas_flow bas_open(bas_statement_run &run);
+bas_flow bas_put(bas_statement_run &run);
+bas_flow bas_rset(bas_statement_run &run);
+
+bas_value fnc_btest(bas_arguments arguments);
+bas_value fnc_eof(bas_arguments arguments);
+bas_value fnc_ioctl(bas_arguments arguments);
+bas_value fnc_loc(bas_arguments arguments);
+bas_value fnc_lof(bas_arguments arguments);

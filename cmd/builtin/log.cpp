@@ -3,14 +3,13 @@
 
 #include "board/eeprom/eeprom.h"
 #include "cmd/filecmd/filecmd.h"
-#include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/errlog/errlog.h"
 
-#include <array>
 #include <string>
 
 int switch_log(tn_session *session) {
@@ -27,34 +26,13 @@ int add_to_log(tn_session *session) {
     return 0;
 }
 
-namespace {
-
-// The recent lines, up to this call.
-std::string recent_log() {
-    log_reader *const reader = logger_attach(LOG_ERROR | LOG_DEBUG);
-    if (reader == nullptr) return {};
-    constexpr std::size_t longest = 4 << 20; // the log goes on meanwhile
-    std::string text;
-    std::array<char, 4096> part{};
-    log_printf(LOG_DEBUG, "TN_CMD: saving the debug buffer\n"); // so that something comes
-    int count = logger_read(reader, part.data(), part.size());
-    while (count > 0 && text.size() < longest) {
-        text.append(part.data(), static_cast<std::size_t>(count));
-        count = logger_try_read(reader, part.data(), part.size());
-    }
-    logger_detach(reader);
-    return text;
-}
-
-} // namespace
-
 int save_log(tn_session *session) {
     const auto words = split_words(session->line);
     const std::string name = words.size() > 1 ? words[1] : "tn_log.txt";
     const std::string drive = words.size() > 2 ? words[2] : eeprom_boot.logdrive;
     tn_printf("Please wait while debug buffer is saved ...\r\n");
     const std::string path = path_join(drive.c_str(), ("/logs/" + name).c_str());
-    const bool is_saved = fs_store_text(path, recent_log()) == 0;
+    const bool is_saved = errlog_debug_to_file(path) == 0;
     tn_printf(is_saved ? "Debug buffer saved to %s\r\n" : "Failed to save debug buffer to %s\r\n",
               path.c_str());
     return 0;

@@ -76,9 +76,14 @@ int connect_to(const std::string &host, int port) {
                    std::strerror(errno));
         return -1;
     }
+    // Linux would try for more than two minutes. It limits a connection's beginning by this, too.
+    const timeval patience{.tv_sec = 75, .tv_usec = 0}, unlimited{};
+    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     kernel::outside_kernel connecting;
-    if (connect(socket, reinterpret_cast<const sockaddr *>(&place), sizeof place) == 0)
+    if (connect(socket, reinterpret_cast<const sockaddr *>(&place), sizeof place) == 0) {
+        setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &unlimited, sizeof unlimited);
         return socket;
+    }
     log_printf(LOG_DEBUG, "TN_DRV: connection failed to %s (%d/%s)\n", host.c_str(), errno,
                std::strerror(errno));
     ::close(socket);

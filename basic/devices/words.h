@@ -1,0 +1,13 @@
+// Statements with words between their arguments: OPEN "x" FOR INPUT AS #1, NAME "a" AS "b".
+#pragma once
+
+#include "basic/processes/statements.h"
+#include "basic/values/values.h"
+
+#include <initializer_list>
+#include <string>
+
+// The value that stands before one of the words; one that none follows ends with its statement.
+bas_value value_before_word(bas_statement_run &run, std::initializer_list<const char *> words);
+// The letters that come next, in capitals.
+std::string take_word(bas_statement_run &run);

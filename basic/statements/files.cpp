@@ -1,0 +1,175 @@
+// Files and folders. What names accounts, hosts and their kin is kept from programs.
+#include "basic/statements/statements.h"
+
+#include "basic/errors/errors.h"
+#include "basic/lines/scan.h"
+#include "basic/processes/interpreter.h"
+#include "board/eeprom/eeprom.h"
+#include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
+#include "runtime/nuke/nuke.h"
+#include "runtime/pathnames/pathnames.h"
+#include "runtime/text/text.h"
+#include "sysvars/errlog/errlog.h"
+#include "telemetry/cbus/cbus.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+
+namespace {
+
+std::string path_argument(bas_statement_run &run) {
+    const bas_value path = bas_exp(run.text, run.position);
+    if (!path.is_text()) bas_error(BAS_STRING_EXPECTED);
+    return path_fix_slashes(path.text);
+}
+
+// [, line]: where to go on when something fails. 0 without one, also for one that isn't there.
+int line_on_failure(bas_statement_run &run) {
+    if (!bas_comma(run)) return 0;
+    const int line = bas_integer_argument(run);
+    return line_find(line) != nullptr ? line : 0;
+}
+
+bas_flow refuse(bas_statement_run &run, int line, const std::string &path) {
+    if (line != 0) return bas_jump(run.process, line);
+    bas_error("illegal access to device <%s>", path.c_str());
+}
+
+template <typename Operation>
+bas_flow attempt(bas_statement_run &run, int line, Operation &&operation) {
+    bool is_done = false;
+    {
+        const bas_pause pause;
+        is_done = operation() >= 0;
+    }
+    if (is_done) return bas_flow::next;
+    if (line != 0) return bas_jump(run.process, line);
+    bas_error(BAS_SYSTEM_COMMAND);
+}
+
+// A path as the drives read it: "ETC" doesn't hide in a name with dots or behind links.
+bool is_protected(const std::string &path) {
+    return str_upper(path).find("ETC") != std::string::npos;
+}
+
+bool is_protected_name(const std::string &path) {
+    constexpr std::array kept = {"USERS", "HOSTS", "PROFILES", "WEBUSER", "SMBCONF"};
+    const std::string upper = str_upper(path);
+    return upper.find("ETC/") != std::string::npos &&
+           std::ranges::any_of(
+               kept, [&](const char *each) { return upper.find(each) != std::string::npos; });
+}
+
+} // namespace
+
+bas_flow bas_files(bas_statement_run &run) {
+    std::string path;
+    if (bas_has_more(run)) {
+        const bas_value given = bas_exp(run.text, run.position);
+        if (given.is_text()) path = path_fix_slashes(given.text);
+    }
+    const bas_pause pause;
+    list_dir(path.c_str(), bas_output());
+    return bas_flow::next;
+}
+
+bas_flow bas_chdir(bas_statement_run &run) {
+    const std::string path = str_upper(path_argument(run));
+    const int line = line_on_failure(run);
+    if (is_protected(path)) return refuse(run, line, path);
+    return attempt(run, line, [&] { return posix::chdir(path.c_str()); });
+}
+
+bas_flow bas_mkdir(bas_statement_run &run) {
+    const std::string path = path_argument(run);
+    const int line = line_on_failure(run);
+    return attempt(run, line, [&] { return build_tree(path.c_str()); });
+}
+
+bas_flow bas_rmdir(bas_statement_run &run) {
+    const std::string path = str_upper(path_argument(run));
+    const int line = line_on_failure(run);
+    if (is_protected(path)) return refuse(run, line, path);
+    return attempt(run, line, [&] { return fs_deltree(path.c_str()); });
+}
+
+bas_flow bas_kill(bas_statement_run &run) {
+    const std::string path = path_argument(run);
+    const int line = line_on_failure(run);
+    return attempt(run, line, [&] { return posix::unlink(path.c_str()); });
+}
+
+bas_flow bas_name(bas_statement_run &run) {
+    const std::string from = str_upper(path_argument(run));
+    if (str_upper(next_element(run.text, run.position)) != "AS") bas_error(BAS_SYNTAX);
+    const std::string to = str_upper(path_argument(run));
+    const int line = line_on_failure(run);
+    for (const std::string &each : {from, to})
+        if (is_protected_name(each)) return refuse(run, line, each);
+    return attempt(run, line, [&] { return posix::rename(from.c_str(), to.c_str()); });
+}
+
+bas_flow bas_cbusfile(bas_statement_run &run) {
+    const std::string path = path_argument(run);
+    const bas_pause pause;
+    cbus_log_to_file(path.c_str());
+    return bas_flow::next;
+}
+
+bas_flow bas_engfile(bas_statement_run &run) {
+    const std::string name = path_argument(run);
+    const bas_pause pause;
+    errlog_debug_to_file(path_join(eeprom_boot.logdrive, ("/logs/" + name).c_str()));
+    return bas_flow::next;
+}
+
+// ---------------------------------------------------------------- DFILE
+
+namespace {
+
+// "name=value", as web forms leave it.
+void take_line(std::string_view line) {
+    if (line.empty() || std::isalnum(static_cast<unsigned char>(line[0])) == 0) return;
+    const std::size_t sign = line.find('=');
+    if (sign == std::string_view::npos) return;
+    const std::string name(line.substr(0, sign));
+    std::string value(line.substr(sign + 1));
+    std::size_t position = 0;
+    const bas_element variable = var_scan_element(name, position);
+    switch (variable.variable->type) {
+    case '$':
+        std::ranges::replace(value, '+', ' ');
+        variable.set(bas_value::of_text(value));
+        break;
+    case '!': variable.set(bas_value::of_single(bas_number_in(value))); break;
+    default: variable.set(bas_value::of_integer(bas_integer_in(value)));
+    }
+}
+
+std::string form_name(bas_statement_run &run) {
+    skip_blanks(run.text, run.position);
+    if (bas_at(run.text, run.position) != '"') return next_element(run.text, run.position);
+    return bas_text(bas_exp(run.text, run.position));
+}
+
+} // namespace
+
+bas_flow bas_dfile(bas_statement_run &run) {
+    const std::string name = form_name(run);
+    const int line = bas_comma(run) ? bas_integer_argument(run) : 0;
+    const std::string path = str_printf("/%s/frm_data/%s.frm", eeprom_boot.appdrive, name.c_str());
+    std::optional<std::string> text;
+    {
+        const bas_pause pause;
+        text = fs_read_text(path.c_str());
+    }
+    if (!text) return line != 0 ? bas_jump(run.process, line) : bas_flow::next;
+    for (std::string_view rest = *text; !rest.empty();) {
+        const std::size_t end = std::min(rest.find('\n'), rest.size());
+        take_line(str_trim_right_set(rest.substr(0, end), "\r"));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return bas_flow::next;
+}
