@@ -1,16 +1,13 @@
 // The built-in functions. Their order is that of FNCS.
 #include "basic/commands/commands.h"
 #include "basic/errors/errors.h"
+#include "basic/statements/statements.h"
+#include "basic/devices/devices.h"
 #include "basic/events/bus.h"
 #include "basic/functions/builtins.h"
 #include "basic/printing/printing.h"
 
 namespace {
-
-// In the row of a function whose service isn't there.
-bas_value not_yet(bas_arguments) {
-    bas_error(BAS_UNKNOWN_COMMAND);
-}
 
 constexpr bas_function table[] = {
     {"ABS", '#', fnc_abs},
@@ -18,8 +15,8 @@ constexpr bas_function table[] = {
     {"ATN", '#', fnc_atn},
     {"BASERR$", '$', fnc_baserr},
     {"BASVER$", '$', fnc_basver},
-    {"BTEST", '%', not_yet},
-    {"CAMFAIL", '!', not_yet},
+    {"BTEST", '%', fnc_btest},
+    {"CAMFAIL", '!', fnc_camfail},
     {"CHANGED", '!', fnc_changed, true},
     {"CHR$", '#', fnc_chr},
     {"CINT", '!', fnc_cint},
@@ -28,27 +25,27 @@ constexpr bas_function table[] = {
     {"CVD", '#', fnc_cvd},
     {"CVI", '%', fnc_cvi},
     {"CVS", '!', fnc_cvs},
-    {"DATE$", '$', not_yet},
-    {"DAY", '%', not_yet},
+    {"DATE$", '$', fnc_date},
+    {"DAY", '%', fnc_day},
     {"DIFFARRAY", '%', fnc_diffarray},
     {"DRIVEINFO", '%', fnc_driveinfo},
     {"ENVIRON$", '$', fnc_environ},
-    {"EOF", '#', not_yet},
+    {"EOF", '#', fnc_eof},
     {"ERL", '%', fnc_erl},
     {"ERR", '%', fnc_err},
     {"EXP", '!', fnc_exp},
-    {"GMTSTR$", '$', not_yet},
+    {"GMTSTR$", '$', fnc_gmtstr},
     {"HEX$", '$', fnc_hex},
     {"INARRAY", '%', fnc_inarray},
     {"INSTR", '%', fnc_instr},
     {"INT", '#', fnc_int},
     {"INTEGRITY", '!', fnc_integrity},
-    {"IOCTL$", '$', not_yet},
-    {"JULIAN", '%', not_yet},
+    {"IOCTL$", '$', fnc_ioctl},
+    {"JULIAN", '%', fnc_julian},
     {"LEFT$", '$', fnc_left},
     {"LEN", '%', fnc_len},
-    {"LOC", '%', not_yet},
-    {"LOF", '#', not_yet},
+    {"LOC", '%', fnc_loc},
+    {"LOF", '#', fnc_lof},
     {"LOG", '#', fnc_log},
     {"MCI$", '$', fnc_mci, true},
     {"MEMORY", '%', fnc_memory, true},
@@ -57,18 +54,18 @@ constexpr bas_function table[] = {
     {"MKI$", '$', fnc_mki},
     {"MKS$", '$', fnc_mks},
     {"OCT$", '$', fnc_oct},
-    {"PING", '%', not_yet, true},
-    {"PIXEL", '!', not_yet},
-    {"PORTIP$", '$', not_yet},
+    {"PING", '%', fnc_ping, true},
+    {"PIXEL", '!', fnc_pixel},
+    {"PORTIP$", '$', fnc_portip},
     {"POS", '%', fnc_pos},
     {"PROCESS", '!', fnc_process},
-    {"PSTAT$", '$', not_yet},
-    {"RECINDEX", '%', not_yet},
+    {"PSTAT$", '$', fnc_pstat},
+    {"RECINDEX", '%', fnc_recindex},
     {"RIGHT$", '$', fnc_right},
     {"RND", '#', fnc_rnd},
     {"RTRIM$", '$', fnc_rtrim},
     {"SENSE", '!', fnc_sense},
-    {"SGET", '%', not_yet},
+    {"SGET", '%', fnc_sget},
     {"SGN", '#', fnc_sgn},
     {"SIN", '#', fnc_sin},
     {"SPACE$", '$', fnc_space},
@@ -81,15 +78,15 @@ constexpr bas_function table[] = {
     {"SYSVER$", '$', fnc_sysver},
     {"TAB", '$', fnc_tab},
     {"TAN", '#', fnc_tan},
-    {"TDIFF", '%', not_yet},
-    {"TIME$", '$', not_yet},
+    {"TDIFF", '%', fnc_tdiff},
+    {"TIME$", '$', fnc_time},
     {"TIMER", '!', fnc_timer},
-    {"TIMESTR$", '$', not_yet},
+    {"TIMESTR$", '$', fnc_timestr},
     {"TOSTRING$", '$', fnc_tostring},
     {"VAL", '%', fnc_val},
-    {"VARGET$", '$', not_yet, true},
-    {"VMDSENSE", '!', not_yet},
-    {"VMDZONE", '!', not_yet},
+    {"VARGET$", '$', fnc_varget, true},
+    {"VMDSENSE", '!', fnc_vmdsense, true},
+    {"VMDZONE", '!', fnc_vmdzone, true},
 };
 static_assert(std::size(table) == 77);
 

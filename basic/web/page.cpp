@@ -7,11 +7,14 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/text/text.h"
+#include "sysvars/core/core.h"
 #include "web/http/http.h"
+#include "web/realms/realms.h"
 #include "web/server/pagetext.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <optional>
 
 namespace {
@@ -99,7 +102,18 @@ void send_page(const http_request &request) {
         refuse(request);
 }
 
+// The program's variables tell where something moves, which isn't for everybody.
+bool may_ask(const http_request &request) {
+    if (str_upper_copy(request.value("value")).find("VMD_ALARM") == std::string::npos) return true;
+    const realm_visit visit(request.realm, request.user);
+    return std::countr_one(visit.cameras(camera_kind::live)) >= sys_camera_count();
+}
+
 void send_value(const http_request &request) {
+    if (!may_ask(request)) {
+        static_cast<void>(http_send_response_code(request.socket, HTTP_FORBIDDEN));
+        return;
+    }
     answers coming("exp", request.socket);
     // Blanks would end it.
     const std::string expression = http_url_encode(request.value("value"));
