@@ -32,9 +32,16 @@ std::string path_of(const std::string &name) {
     return is_there(name.substr(0, name.find('/', 1))) ? name : drive + name;
 }
 
+// Names are stored in capitals. Where small letters make another file, as on the flash, one of the
+// name as it was typed comes first.
+std::string stored_path(const std::string &name) {
+    const std::string own = path_of(name);
+    return is_there(own) ? own : path_of(str_upper(name));
+}
+
 std::string file_argument(bas_statement_run &run, const char *refusal) {
     if (!bas_has_more(run)) bas_error(BAS_NO_FILE_NAME);
-    return str_upper(bas_text_argument(run, refusal));
+    return bas_text_argument(run, refusal);
 }
 
 bas_range range_argument(const bas_statement_run &run) {
@@ -57,9 +64,9 @@ void program_load(const std::string &name) {
     std::optional<std::string> text;
     {
         const bas_pause pause;
-        text = fs_read_text(path_of(name).c_str());
+        text = fs_read_text(stored_path(name).c_str());
     }
-    if (!text) bas_error(bas_error_text(BAS_FILE_NOT_OPENED), name.c_str());
+    if (!text) bas_error(bas_error_text(BAS_FILE_NOT_OPENED), str_upper(name).c_str());
     lines_clear();
     bas_program.on_error = 0;
     for (std::string_view rest = *text; !rest.empty();) {
@@ -86,9 +93,9 @@ bas_flow bas_save(bas_statement_run &run) {
     {
         const bas_pause pause;
         // After a power cut the old program is there, or the new one.
-        status = fs_store_text("/SAFE_UPD" + path_of(name), text);
+        status = fs_store_text("/SAFE_UPD" + stored_path(name), text);
     }
-    if (status != 0) bas_error(bas_error_text(BAS_FILE_NOT_OPENED), name.c_str());
+    if (status != 0) bas_error(bas_error_text(BAS_FILE_NOT_OPENED), str_upper(name).c_str());
     return bas_flow::next;
 }
 

@@ -1,4 +1,5 @@
 #include "basic/commands/commands.h"
+#include "basic/devices/devices.h"
 #include "basic/errors/errors.h"
 #include "basic/lines/scan.h"
 #include "basic/outside/outside.h"
@@ -12,6 +13,7 @@
 void program_begin(const bas_line_ref &first) {
     program_stop();
     program_keep_typed(); // it runs already
+    bas_devices_close();
     var_free_globals();
     outside_begin();
     program_set_drives();
@@ -35,7 +37,7 @@ bas_flow bas_run(bas_statement_run &run) {
     if (bas_has_more(run)) {
         const bas_value from = bas_exp(run.text, run.position);
         if (from.is_text())
-            program_load(str_upper(from.text));
+            program_load(from.text);
         else
             first = line_find_or_fail(bas_integer(from));
     }

@@ -44,5 +44,7 @@ std::string take_word(bas_statement_run &run) {
     skip_blanks(run.text, run.position);
     const std::size_t begin = run.position;
     while (is_letter(bas_at(run.text, run.position))) ++run.position;
-    return str_upper(run.text.substr(begin, run.position - begin));
+    std::string word = str_upper(run.text.substr(begin, run.position - begin));
+    skip_blanks(run.text, run.position);
+    return word;
 }

@@ -9,5 +9,5 @@
 
 // The value that stands before one of the words; one that none follows ends with its statement.
 bas_value value_before_word(bas_statement_run &run, std::initializer_list<const char *> words);
-// The letters that come next, in capitals.
+// The letters that come next, in capitals. Passes the blanks behind them, too.
 std::string take_word(bas_statement_run &run);

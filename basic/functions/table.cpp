@@ -1,11 +1,11 @@
 // The built-in functions. Their order is that of FNCS.
 #include "basic/commands/commands.h"
-#include "basic/errors/errors.h"
-#include "basic/statements/statements.h"
 #include "basic/devices/devices.h"
+#include "basic/errors/errors.h"
 #include "basic/events/bus.h"
 #include "basic/functions/builtins.h"
 #include "basic/printing/printing.h"
+#include "basic/statements/statements.h"
 
 namespace {
 

@@ -1,11 +1,13 @@
 #include "basic/processes/scheduler.h"
 
 #include "basic/console/internal.h"
+#include "basic/devices/devices.h"
 #include "basic/events/events.h"
 #include "basic/lines/scan.h"
 #include "basic/outside/outside.h"
 #include "basic/processes/interpreter.h"
 #include "basic/processes/processes.h"
+#include "basic/web/web.h"
 #include "board/watchdog/watchdog.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -108,10 +110,13 @@ bool look_outside() {
     next_look = now + look_every_ms;
     acting = 0;
     console_look();
-    if (bas_program.is_running)
+    if (bas_program.is_running) {
         outside_look();
-    else if (!typed().in_use)
+        forms_look();
+        bas_devices_look();
+    } else if (!typed().in_use) {
         program_look_for_reload();
+    }
     return true;
 }
 
@@ -177,6 +182,7 @@ void program_stop() {
     interrupted.reset();
     proc_end_all();
     events_clear();
+    forms_end();
     hooks_release_all();
     bas_program.is_running = bas_program.is_locked = false;
     bas_program.on_error = 0;

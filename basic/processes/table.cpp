@@ -5,8 +5,8 @@
 #include "basic/events/events.h"
 #include "basic/flow/flow.h"
 #include "basic/printing/printing.h"
-#include "basic/values/values.h"
 #include "basic/statements/statements.h"
+#include "basic/values/values.h"
 #include "basic/waits/waits.h"
 #include "basic/web/web.h"
 

@@ -1,6 +1,7 @@
 // Files and folders. What names accounts, hosts and their kin is kept from programs.
 #include "basic/statements/statements.h"
 
+#include "basic/devices/words.h"
 #include "basic/errors/errors.h"
 #include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
@@ -34,7 +35,7 @@ int line_on_failure(bas_statement_run &run) {
 
 bas_flow refuse(bas_statement_run &run, int line, const std::string &path) {
     if (line != 0) return bas_jump(run.process, line);
-    bas_error("illegal access to device <%s>", path.c_str());
+    bas_error("illegal access to device <%s>", str_upper(path).c_str());
 }
 
 template <typename Operation>
@@ -49,7 +50,6 @@ bas_flow attempt(bas_statement_run &run, int line, Operation &&operation) {
     bas_error(BAS_SYSTEM_COMMAND);
 }
 
-// A path as the drives read it: "ETC" doesn't hide in a name with dots or behind links.
 bool is_protected(const std::string &path) {
     return str_upper(path).find("ETC") != std::string::npos;
 }
@@ -76,7 +76,7 @@ bas_flow bas_files(bas_statement_run &run) {
 }
 
 bas_flow bas_chdir(bas_statement_run &run) {
-    const std::string path = str_upper(path_argument(run));
+    const std::string path = path_argument(run);
     const int line = line_on_failure(run);
     if (is_protected(path)) return refuse(run, line, path);
     return attempt(run, line, [&] { return posix::chdir(path.c_str()); });
@@ -89,7 +89,7 @@ bas_flow bas_mkdir(bas_statement_run &run) {
 }
 
 bas_flow bas_rmdir(bas_statement_run &run) {
-    const std::string path = str_upper(path_argument(run));
+    const std::string path = path_argument(run);
     const int line = line_on_failure(run);
     if (is_protected(path)) return refuse(run, line, path);
     return attempt(run, line, [&] { return fs_deltree(path.c_str()); });
@@ -102,9 +102,11 @@ bas_flow bas_kill(bas_statement_run &run) {
 }
 
 bas_flow bas_name(bas_statement_run &run) {
-    const std::string from = str_upper(path_argument(run));
-    if (str_upper(next_element(run.text, run.position)) != "AS") bas_error(BAS_SYNTAX);
-    const std::string to = str_upper(path_argument(run));
+    const bas_value old = value_before_word(run, {"AS"});
+    if (!old.is_text()) bas_error(BAS_STRING_EXPECTED);
+    if (take_word(run) != "AS") bas_error(BAS_SYNTAX);
+    const std::string from = path_fix_slashes(old.text);
+    const std::string to = path_argument(run);
     const int line = line_on_failure(run);
     for (const std::string &each : {from, to})
         if (is_protected_name(each)) return refuse(run, line, each);

@@ -2,9 +2,8 @@
 #pragma once
 
 #include "basic/errors/errors.h"
-#include "basic/processes/process.h"
-#include "basic/processes/statements.h"
 #include "basic/lines/scan.h"
+#include "basic/processes/process.h"
 #include "basic/processes/statements.h"
 #include "basic/values/values.h"
 #include "runtime/text/text.h"

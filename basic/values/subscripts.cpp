@@ -64,6 +64,7 @@ std::vector<int> scan_subscripts(std::string_view text, std::size_t &position) {
 }
 
 bas_element var_scan_element(std::string_view text, std::size_t &position) {
+    skip_blanks(text, position);
     const bas_variable_ref variable = var_find(var_scan_ident(text, position));
     if (variable->is_scalar() && bas_at(text, position) != '(') return {variable, 0};
     const std::vector<int> subscripts = scan_subscripts(text, position);

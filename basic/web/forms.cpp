@@ -37,14 +37,13 @@ class request_pipe {
   public:
     explicit request_pipe(const char *path) : path_(path) {}
 
-    void open() {
-        pipe_ = posix::descriptor(path_, posix::RDONLY);
+    void close() {
+        pipe_.close();
         text_.clear();
-        if (!pipe_) log_printf(LOG_DEBUG, "BAS_CMD: failed to open %s for reading\n", path_);
     }
-    void close() { pipe_.close(); }
 
     std::vector<std::string> lines() {
+        if (!pipe_) pipe_ = posix::descriptor(path_, posix::RDONLY);
         std::array<char, 1025> part;
         int count = 0;
         while (pipe_ && text_.size() < most &&
@@ -53,7 +52,7 @@ class request_pipe {
         std::vector<std::string> found;
         for (std::size_t end; (end = text_.find('\n')) != std::string::npos;
              text_.erase(0, end + 1))
-            found.emplace_back(str_trim(std::string_view(text_).substr(0, end)));
+            found.emplace_back(str_trim_right(std::string_view(text_).substr(0, end)));
         if (text_.size() >= most) text_.clear(); // no line
         return found;
     }
@@ -165,13 +164,6 @@ void form_check_timeouts() {
 }
 
 } // namespace
-
-void forms_begin() {
-    for (request_pipe *each : {&form_requests, &expression_requests, &continuations}) {
-        each->close();
-        each->open();
-    }
-}
 
 void forms_look() {
     for (const std::string &line : form_requests.lines()) bas_form(line);

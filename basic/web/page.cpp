@@ -57,10 +57,13 @@ class answers {
     std::string text_;
 };
 
-bool ask(const char *pipe, const std::string &what, int connection) {
-    const posix::descriptor out(pipe, posix::WRONLY);
+// Open until the answer has come: a program that has just begun finds the request then.
+posix::descriptor ask(const char *pipe, const std::string &what, int connection) {
+    posix::descriptor out(pipe, posix::WRONLY);
     const std::string line = str_printf("%s %d\n", what.c_str(), connection);
-    return out && posix::write(out.fd(), line.data(), line.size()) == static_cast<int>(line.size());
+    if (out && posix::write(out.fd(), line.data(), line.size()) != static_cast<int>(line.size()))
+        out.close();
+    return out;
 }
 
 void refuse(const http_request &request) {
@@ -80,7 +83,8 @@ std::string file_text(const http_request &viewer, const std::string &name) {
 
 std::optional<std::string> page_for(const http_request &request) {
     answers coming("frm", request.socket);
-    if (!ask("/tool/pipe/frm_req", request.value("form"), request.socket)) return std::nullopt;
+    const auto asked = ask("/tool/pipe/frm_req", request.value("form"), request.socket);
+    if (!asked) return std::nullopt;
     std::string page;
     while (const std::optional<std::string> line = coming.next()) {
         page += page_take(request.socket);
@@ -117,8 +121,8 @@ void send_value(const http_request &request) {
     answers coming("exp", request.socket);
     // Blanks would end it.
     const std::string expression = http_url_encode(request.value("value"));
-    const bool is_asked = ask("/tool/pipe/exp_req", expression, request.socket);
-    const std::optional<std::string> value = is_asked ? coming.next() : std::nullopt;
+    const auto asked = ask("/tool/pipe/exp_req", expression, request.socket);
+    const std::optional<std::string> value = asked ? coming.next() : std::nullopt;
     if (value)
         http_respond(request.socket, http_text_type("text/plain"), *value + "\n");
     else

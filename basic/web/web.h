@@ -15,9 +15,8 @@
 
 void basic_cgi_add();
 
-void forms_begin(); // a program begins
-void forms_look();  // once in 10 ms while it runs
-void forms_end();   // whoever waits for a page gets none
+void forms_look(); // once in 10 ms while a program runs
+void forms_end();  // it has ended: whoever waits for a page gets none
 
 // Of "/tool/form/7", in any case.
 bool form_is_pending(const std::string &path);

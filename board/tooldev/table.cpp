@@ -1,5 +1,6 @@
 #include "board/tooldev/tooldev.h"
 
+#include "basic/web/web.h"
 #include "board/tooldev/logdev.h"
 #include "board/uart/uart.h"
 #include "net/udp/udp.h"
@@ -90,6 +91,10 @@ constexpr tool_device device_table[] = {
      .open = log_session_open,
      .close = log_session_close,
      .read = log_session_read,
+     .kind = tool_kind::stream},
+    {.name = "FORM",
+     .open = form_device_open,
+     .write = form_device_write,
      .kind = tool_kind::stream},
     {.name = "REPLAY_PIC", .open = refuse_open, .kind = tool_kind::stream},
 };

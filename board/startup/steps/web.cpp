@@ -1,6 +1,7 @@
 #include "board/startup/steps/steps.h"
 
 #include "analytics/privmask/privmask.h"
+#include "basic/web/web.h"
 #include "drives/setup/setup.h"
 #include "net/firewall/firewall.h"
 #include "sysvars/forms/forms.h"
@@ -27,6 +28,7 @@ void start_access_control() {
     realm_register_variables();
     web_server_init();
     activity_cgi_add();
+    basic_cgi_add();
     aoe_cgi_add();
     arp_table_cgi_add();
     snmp_cgi_add();
