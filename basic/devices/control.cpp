@@ -1,5 +1,6 @@
 // What programs ask of their devices, input that is gathered until a character comes, and bits.
 #include "basic/devices/devices.h"
+#include "basic/devices/words.h"
 #include "basic/errors/errors.h"
 #include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
@@ -72,8 +73,7 @@ bas_flow await_input(bas_statement_run &run, bas_device &device, int number) {
 } // namespace
 
 bas_flow bas_ioctl(bas_statement_run &run) {
-    skip_blanks(run.text, run.position);
-    if (bas_at(run.text, run.position) == '#') ++run.position;
+    skip_hash(run);
     const bas_value given = bas_exp(run.text, run.position);
     if (given.is_text()) bas_error("String where integer was expected for device number");
     const int number = bas_integer(given);

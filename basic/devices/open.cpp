@@ -201,11 +201,6 @@ int mode_of(const std::string &word) {
     bas_error("in bas_open(): Invalid device i/o mode specified");
 }
 
-void skip_hash(bas_statement_run &run) {
-    skip_blanks(run.text, run.position);
-    if (bas_at(run.text, run.position) == '#') ++run.position;
-}
-
 int device_number(const bas_value &value) {
     if (value.is_text()) bas_error("String where integer was expected for device number");
     return bas_integer(value);

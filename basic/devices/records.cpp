@@ -10,11 +10,6 @@
 
 namespace {
 
-void skip_hash(bas_statement_run &run) {
-    skip_blanks(run.text, run.position);
-    if (bas_at(run.text, run.position) == '#') ++run.position;
-}
-
 bas_device &open_device(const bas_value &number, const char *statement) {
     if (number.is_text()) bas_error("in %s(): Integer was expected for device number", statement);
     bas_device *const device = bas_device_find(bas_integer(number));

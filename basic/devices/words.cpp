@@ -48,3 +48,8 @@ std::string take_word(bas_statement_run &run) {
     skip_blanks(run.text, run.position);
     return word;
 }
+
+void skip_hash(bas_statement_run &run) {
+    skip_blanks(run.text, run.position);
+    if (bas_at(run.text, run.position) == '#') ++run.position;
+}

@@ -11,3 +11,5 @@
 bas_value value_before_word(bas_statement_run &run, std::initializer_list<const char *> words);
 // The letters that come next, in capitals. Passes the blanks behind them, too.
 std::string take_word(bas_statement_run &run);
+// "#" before a device's number may be left out everywhere.
+void skip_hash(bas_statement_run &run);
