@@ -164,10 +164,12 @@ TEST_F(Gps, NoOddSentenceSetsTheClock) {
     odd("010125"); // a damaged one whose checksum fits by chance
     end_unit();
     EXPECT_EQ(seconds_behind(), 0);
-    for (int n = 0; n < 3; ++n) odd("230394");
-    EXPECT_EQ(value("gps_clock_diff"), "0");
-    end_unit();
-    EXPECT_EQ(seconds_behind(), 0);
+    for (const char *const date : {"230394", "180507"}) {
+        for (int n = 0; n < 3; ++n) odd(date);
+        EXPECT_EQ(value("gps_clock_diff"), "0") << date;
+        end_unit();
+        EXPECT_EQ(seconds_behind(), 0) << date;
+    }
 
     timer_set_wall_seconds(begin - 100);
     for (int n = 0; n < 3; ++n) drive();
