@@ -90,7 +90,7 @@ void mail_news(watched_drive &drive) {
     const std::string subject = "Disk " + drive.name + " " + news;
     const std::string body =
         "Site-Id: " + html_escape(site) + "<br>\r\n" + html_escape(subject) + ".";
-    if (drive_calls.send_mail(address, name, subject, body) == 0) drive.mailed ^= changed;
+    if (drive_calls.send_mail.load()(address, name, subject, body) == 0) drive.mailed ^= changed;
 }
 
 // It lasts while any drive has a reason for it.
@@ -104,7 +104,7 @@ void raise_alarm() {
     if (std::exchange(was_failing, is_failing) != is_failing)
         log_printf(LOG_DEBUG,
                    is_failing ? "DRIVE_MGR: New Disk failure\n" : "DRIVE_MGR: Disk restored\n");
-    drive_calls.disk_failure(is_failing); // each time: the alarms may have started since
+    drive_calls.disk_failure.load()(is_failing); // each time: the alarms may have started since
 }
 
 // ---------------------------------------------------------------- "drvmgr"

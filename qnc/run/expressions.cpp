@@ -87,8 +87,14 @@ void machine::take_operand() {
     case TOKEN_NAME:
     case TOKEN_KNOWN_FUNCTION:
     case TOKEN_DEFINED_FUNCTION: return take_name(code_.symbol(token));
-    case TOKEN_INT_CONSTANT: push(number(code_.word())); break;
-    case TOKEN_LONG_CONSTANT: push({.type = types_.of(QNC_LONG), .integer = code_.word()}); break;
+    case TOKEN_INT_CONSTANT:
+    case TOKEN_LONG_CONSTANT: {
+        // What exceeds int has no sign: "0x80000000".
+        const std::int32_t given = code_.word();
+        const qnc_type code = token == TOKEN_LONG_CONSTANT ? QNC_LONG : QNC_INT;
+        push({.type = types_.of(code, given < 0), .integer = given});
+        break;
+    }
     case TOKEN_DOUBLE_CONSTANT: push({.type = types_.of(QNC_DOUBLE), .real = code_.real()}); break;
     case TOKEN_CHARACTER: push({.type = types_.of(QNC_CHAR), .integer = code_.character()}); break;
     case TOKEN_STRING: {

@@ -275,6 +275,9 @@ value machine::unary(std::uint8_t operation, value right) {
         if (operation == '-') right.real = -right.real;
         return right;
     }
+    // "-2147483648" is the smallest int, though the number behind its sign is none.
+    if (operation == '-' && right.integer == std::numeric_limits<std::int32_t>::min())
+        return number(right.integer);
     return binary(operation, number(0), right);
 }
 

@@ -36,7 +36,8 @@ int main() {
                                     "}\n"
                                     "return 0;\n"
                                     "}\n");
-    std::printf("%.3f %.3f\n", additions, calls);
+    bench::at_most("script_million_additions_s", additions, 0.5);
+    bench::at_most("script_million_calls_s", calls, 0.7);
     std::fflush(stdout);
     std::_Exit(0);
 }

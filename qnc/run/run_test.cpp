@@ -1,8 +1,6 @@
-#include "qnc/run/run.h"
+#include "qnc/testing/shown.h"
 
-#include "qnc/source/source.h"
-#include "tests/support/in_task.h"
-#include "tests/support/printed.h"
+#include "platform/kernel/kernel.h"
 
 #include <string>
 
@@ -10,30 +8,10 @@
 
 namespace {
 
-// What the script prints; behind it the result of "main" in brackets, unless it is 0, or the error
-// and its line. A text without a function is the inside of "main".
-std::string run(std::string text, const std::vector<std::string> &arguments = {}) {
-    if (text.find("main") == text.npos) text = "int main(void) {" + text + "\nreturn 0; }";
-    qnc_program program;
-    qnc_outcome outcome;
-    std::string shown = printed([&](std::FILE *stream) {
-        in_task([&] {
-            OS_THREAD_STDOUT_SET(stream);
-            try {
-                qnc_scan_script(program, "test.c", text + "\n");
-                outcome = qnc_execute(program, arguments);
-            } catch (const qnc_fault &fault) {
-                outcome.fault = fault;
-            }
-            OS_THREAD_STDOUT_SET(nullptr);
-        });
-    });
-    if (outcome.fault)
-        shown += "error " + std::to_string(outcome.fault->number) + " in " +
-                 std::to_string(outcome.fault->place.line);
-    else if (outcome.result != 0)
-        shown += "[" + std::to_string(outcome.result) + "]";
-    return shown;
+// A text without a function is the inside of "main".
+std::string run(const std::string &text) {
+    return shown(text.find("main") != text.npos ? text
+                                                : "int main(void) {" + text + "\nreturn 0; }");
 }
 
 struct script {
@@ -61,6 +39,8 @@ TEST(Expressions, AreThoseOfC) {
         {"unsigned u = 1, v = 0x80000000; printf(\"%d %d %u %u\", u > -1, v / 2 > 0, v >> 4, "
          "v % 7);",
          "0 1 134217728 2"},
+        {"int f = 0x80000000; printf(\"%d %d\", (f & 0x80000000) >> 31, -2147483648 / -1);",
+         "1 -2147483648"},
         {"unsigned char c = 250; unsigned short s = 65535; c += 10; s++; "
          "printf(\"%d %d %d\", c, s, (unsigned char)1 > -1);",
          "4 0 1"},
@@ -227,7 +207,7 @@ TEST(Functions, GetAndReturnWhatTheyDeclare) {
     const char *const echo =
         "int main(int argc, char **argv) { int i; for (i = 0; i < argc; i++) printf(\"%s,\", "
         "argv[i]); return argv == 0; }";
-    EXPECT_EQ(run(echo, {"one", "", "three"}), "one,,three,");
+    EXPECT_EQ(shown(echo, {"one", "", "three"}), "one,,three,");
     EXPECT_EQ(run(echo), "[1]");
 }
 
@@ -243,6 +223,15 @@ TEST(Jumps, LeadBackIntoRunningFunctionsOnly) {
         {"int env[37]; longjmp(env, 1);", "error 58 in 1"},
     };
     expect(scripts);
+}
+
+TEST(Limits, EndlessLoopsEndWithTheirThread) {
+    static qnc_program program;
+    qnc_scan_script(program, "test.c", "int main(void) { for (;;) ; }\n");
+    kernel::thread *const endless = kernel::thread_create(
+        "endless", [](void *) { qnc_execute(program, {}); }, nullptr, 0, 10);
+    kernel::thread_cancel(endless);
+    EXPECT_TRUE(kernel::thread_join(endless));
 }
 
 TEST(Limits, EndTheScriptAndNothingElse) {
