@@ -189,7 +189,7 @@ void connection_feed::play(const aud_header &sound, std::span<const std::uint8_t
     for (const vout_route &each : connection_routes(connection_)) monitors.insert(each.monitor);
     const std::uint32_t due = is_replay_ ? pacing_.timestamp(sound) : 0;
     if (vout_sound_calls.play != nullptr)
-        for (const int monitor : monitors) vout_sound_calls.play(monitor, sound, coded, due);
+        for (const int monitor : monitors) vout_sound_calls.play.load()(monitor, sound, coded, due);
     if (!is_replay_) record_audio(sound, coded);
 }
 

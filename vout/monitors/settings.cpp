@@ -190,7 +190,7 @@ void apply_sound() {
         }();
         if (source == no_address) source.clear();
         std::string &before = heard.at(static_cast<std::size_t>(output));
-        if (std::exchange(before, source) != source) vout_sound_calls.listen(output, source);
+        if (std::exchange(before, source) != source) vout_sound_calls.listen.load()(output, source);
     }
 }
 
