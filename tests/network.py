@@ -2,9 +2,10 @@
 """The unit on a network: the machine's own stays as it is, whatever is typed or set; an interface of the
 unit's own gets a lease at every start and follows when it is plugged in elsewhere."""
 import re
+import socket
 import sys
 
-from support import networks
+from support import gps, networks
 from support.telnet import start_console
 from support.unit import SMALL_MACHINE, Unit
 
@@ -55,9 +56,16 @@ console.run("remote_dbg nobody.site")
 unit.wait_for("TN_DRV: Host nobody.site not known")
 networks.run("ip address del 10.1.0.9/24 dev lan0")
 wait_for_setting("dhcp_ip_str", "0.0.0.0")
+console.choose(gps_mcast_ip_address="239.7.7.7", gps_mcast_port_no=5005)  # no group can be joined yet
+unit.wait_for("gps_multicast_task, opening udp/5005/239.7.7.7")
 networks.run("ip address add 10.1.0.8/24 dev lan0")
 networks.run("ip route add default via 10.1.0.1")
 wait_for_setting("dhcp_ip_str", "10.1.0.8")
+neighbour = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+neighbour.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_IF, socket.inet_aton("10.1.0.8"))
+receiver = gps.Receiver(lambda text: neighbour.sendto(text, ("239.7.7.7", 5005)))
+unit.expect_soon(lambda: "0:OK" in console.run("svars GPS"), "no positions from a group", 30)
+receiver.switch_off()
 unit.end()
 
 # ---------------------------------------------------------------- a network of the unit's own

@@ -61,10 +61,9 @@ bool receive_on(const plan &wanted, int socket) {
                    std::strerror(errno));
         return false;
     }
-    if (joins)
-        option(wanted, socket, IPPROTO_IP, IP_ADD_MEMBERSHIP, "IP_ADD_MEMBERSHIP",
-               ip_mreq{own.sin_addr, {}});
-    return true;
+    // Without a network it's for later.
+    return !joins || option(wanted, socket, IPPROTO_IP, IP_ADD_MEMBERSHIP, "IP_ADD_MEMBERSHIP",
+                            ip_mreq{own.sin_addr, {}});
 }
 
 bool connect_to(const plan &wanted, int socket, const sockaddr_in &peer) {

@@ -51,7 +51,7 @@ class sender_check {
 
 // All that has come: some receivers send ten sentences a second. False when the network fails.
 bool pass_on(int socket, int pipe, std::vector<char> &datagram, sender_check &check) {
-    for (;;) {
+    while (!has_changed) { // a flood can be switched off
         const int count = udp_read(socket, datagram.data(), datagram.size());
         if (count > 0) {
             if (check.admits(socket))
@@ -62,16 +62,18 @@ bool pass_on(int socket, int pipe, std::vector<char> &datagram, sender_check &ch
         log_printf(LOG_DEBUG, "GPS_DRV: read returns %d\n", os_error());
         return false;
     }
+    return true;
 }
 
 void serve(const std::string &address, int pipe) {
+    constexpr int pause_ms = 10'000; // a bus may be without a network for days
     const std::string path =
         str_printf("udp/%d/%s", static_cast<int>(settings.mcast_port), address.c_str());
     log_printf(LOG_DEBUG, "GPS_DRV: gps_multicast_task, opening %s\n", path.c_str());
     const int socket = udp_mcast_open(path.c_str(), posix::RDONLY);
     if (socket < 0) {
         log_printf(LOG_DEBUG, "GPS_DRV: Failed to open %s for reading\n", path.c_str());
-        changed.wait(1000);
+        changed.wait(pause_ms);
         return;
     }
     int ttl = std::max<int>(settings.mcast_ttl, 1);
