@@ -78,8 +78,10 @@ void inbox::sms_poll_received(modem &from, const settings &now) {
     const answer list = ask_for_texts(from.line(), "AT+CMGL=\"ALL\"");
     std::vector<received> found = messages_in(list.lines);
     if (list.end == ending::silent && !found.empty()) found.pop_back(); // it may not be complete
+    // Only a whole list shows what has gone.
     std::erase_if(undeleted_, [&](const std::string &name) {
-        return std::ranges::find(found, name, &received::name) == found.end();
+        return list.end == ending::ok &&
+               std::ranges::find(found, name, &received::name) == found.end();
     });
     // The others' turn comes with the next list.
     if (found.size() > most) found.resize(most);

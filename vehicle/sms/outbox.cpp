@@ -34,10 +34,18 @@ bool sms_send_network(const std::string &text, const std::string &server) {
 
 outbox::outbox() : pipe_(pipe_path, posix::RDONLY) {}
 
-// The oldest of those that were refused, when there are too many.
+// When there are too many, as after days without a modem: the oldest regular report goes, since an
+// alarm may come; else the oldest of those that were refused.
 bool outbox::make_room() {
     constexpr std::size_t most_waiting = 100;
     if (waiting_.size() < most_waiting) return true;
+    const auto report = std::ranges::find_if(
+        waiting_, [](const message &each) { return each.text.starts_with("TIMED"); });
+    if (report != waiting_.end()) {
+        log_printf(LOG_DEBUG, "SMS_DRV: given up: %s\n", report->text.c_str());
+        waiting_.erase(report);
+        return true;
+    }
     const auto refused =
         std::ranges::find_if(waiting_, [](const message &each) { return each.not_before_ms != 0; });
     if (refused == waiting_.end()) return false;

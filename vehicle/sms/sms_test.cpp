@@ -1,6 +1,8 @@
 #include "vehicle/sms/internal.h"
 
+#include "board/eeprom/eeprom.h"
 #include "board/tooldev/tooldev.h"
+#include "fs/testing/memfs.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -31,7 +33,7 @@ TEST(MessageTexts, NumbersAndHosts) {
              {"", ""}})
         EXPECT_EQ(phone_number(text), number) << text;
     EXPECT_TRUE(is_host("centre-2.example.com"));
-    for (const char *text : {"", "../..", "a/b", "a b"}) EXPECT_FALSE(is_host(text)) << text;
+    for (const char *text : {"", "..", "../..", "a/b", "a b"}) EXPECT_FALSE(is_host(text)) << text;
 }
 
 TEST(MessageTexts, LogsLearnNoPassword) {
@@ -123,6 +125,7 @@ class Messages : public testing::Test {
         }
         if (is("AT+CSCA?")) return answer("+CSCA: \"+4411\",145" + ok);
         if (is("AT+CSQ")) return answer("+CSQ: 15,3" + ok);
+        if (is("AT+CMGL") && lists_nothing) return answer("ERROR");
         if (is("AT+CMGL")) {
             std::string list;
             for (const auto &[place, text] : texts)
@@ -157,6 +160,7 @@ class Messages : public testing::Test {
     static inline std::map<int, std::string> texts;
     static inline std::string pin;
     static inline bool keeps_texts = false;
+    static inline bool lists_nothing = false;
     static inline bool is_pulled_at_text = false;
 };
 
@@ -204,6 +208,34 @@ TEST_F(Messages, WaitForTheModemAndHoldUpNobody) {
     EXPECT_EQ(sent.size(), 5u);
 }
 
+// A weekend in the garage.
+TEST_F(Messages, RegularReportsLeaveRoomForAlarms) {
+    plug(false);
+    ASSERT_EQ(send_line("33", "ALARM?Door&2"), 0);
+    for (int n = 0; n < 400; ++n) {
+        ASSERT_EQ(send_line("33", str_printf("TIMED?%03d", n) + std::string(140, 'x')), 0) << n;
+        kernel::advance(1000);
+    }
+    plug(true);
+    pass(180'000);
+    ASSERT_GT(sent.size(), 90u);
+    EXPECT_EQ(sent.front(), "\"33\",129 ALARM?Door&2");
+    EXPECT_NE(sent.back().find("TIMED?399"), std::string::npos);
+}
+
+TEST_F(Messages, LogsStaySmall) {
+    const auto size = [](const char *name) {
+        posix::stat_record record;
+        const std::string path = "/" + std::string(eeprom_boot.datadrive) + "/logs/" + name;
+        return posix::stat(path.c_str(), &record) == 0 ? record.size : 0;
+    };
+    eeprom_default_boot(&eeprom_boot);
+    memfs::mount(("/" + std::string(eeprom_boot.datadrive)).c_str());
+    for (int n = 0; n < 30; ++n) log_sent("SMS", "33", std::string(100'000, 'x'), "OK");
+    EXPECT_LT(size("sms.txt") + size("sms_old.txt"), 2'300'000u);
+    EXPECT_GT(size("sms_old.txt"), 1'000'000u);
+}
+
 TEST_F(Messages, AreRunOnceEach) {
     pass(10'000);
     texts = {{1, "POSITION?secret&"},
@@ -222,6 +254,11 @@ TEST_F(Messages, AreRunOnceEach) {
     texts = {{1, "POSITION?secret&"}};
     pass(30'000);
     EXPECT_EQ(sent.size(), 1u);
+    lists_nothing = true; // the card is busy for a moment
+    pass(3000);
+    lists_nothing = false;
+    pass(30'000);
+    EXPECT_EQ(sent.size(), 1u) << "run again";
     keeps_texts = false;
     pass(5000);
     texts = {{1, "POSITION?secret&"}};

@@ -24,8 +24,9 @@ std::string phone_number(std::string_view text) {
 }
 
 bool is_host(std::string_view text) {
-    return !text.empty() && std::ranges::all_of(text, [](unsigned char each) {
-        return std::isalnum(each) != 0 || each == '.' || each == '-';
+    const auto is_letter = [](unsigned char each) { return std::isalnum(each) != 0; };
+    return !text.empty() && is_letter(text.front()) && std::ranges::all_of(text, [&](char each) {
+        return is_letter(each) || each == '.' || each == '-';
     });
 }
 
