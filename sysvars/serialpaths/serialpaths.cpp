@@ -27,14 +27,17 @@ bool is_ours(int port) {
 // Whole lines, so that those of two ports don't mix.
 class line_writer {
   public:
-    explicit line_writer(int port)
-        : port_(port), file_(paths[static_cast<std::size_t>(port)],
-                             posix::WRONLY | posix::CREAT | posix::APPEND) {
-        if (!file_)
-            log_printf(LOG_ERROR, "SERIAL: COM%d: %s can't be opened\n", port + 1,
-                       paths[static_cast<std::size_t>(port)].c_str());
+    explicit line_writer(int port) : port_(port) {}
+
+    // The drive may come later; the log is told once.
+    bool open() {
+        const std::string &path = paths[static_cast<std::size_t>(port_)];
+        file_ = posix::descriptor(path, posix::WRONLY | posix::CREAT | posix::APPEND);
+        if (!file_ && !has_failed_)
+            log_printf(LOG_ERROR, "SERIAL: COM%d: %s can't be opened\n", port_ + 1, path.c_str());
+        has_failed_ = !file_;
+        return static_cast<bool>(file_);
     }
-    bool is_open() const { return static_cast<bool>(file_); }
 
     void take(std::string_view bytes) {
         constexpr std::size_t longest = 1024;
@@ -46,13 +49,15 @@ class line_writer {
     }
 
   private:
+    bool write() const { return file_ && posix::write(file_.fd(), line_.data(), line_.size()) > 0; }
+    // A drive that was taken out and is back needs the file opened again.
     void finish() {
         line_ += '\n';
-        const bool fails = posix::write(file_.fd(), line_.data(), line_.size()) <= 0;
-        if (fails && !has_failed_)
+        const bool had_failed = has_failed_;
+        has_failed_ = !write() && !(open() && write());
+        if (has_failed_ && !had_failed)
             log_printf(LOG_DEBUG, "SERIAL: nobody takes the lines of COM%d, they are lost\n",
                        port_ + 1);
-        has_failed_ = fails;
         line_.clear();
     }
 
@@ -62,11 +67,10 @@ class line_writer {
     bool has_failed_ = false;
 };
 
-void serve(int port) {
+void serve(int port, line_writer &writer) {
     constexpr int longest_nap = 20; // ticks
     posix::descriptor line("/tool/COM" + std::to_string(port + 1), posix::RDONLY);
-    line_writer writer(port);
-    if (!line || !writer.is_open()) return;
+    if (!line || !writer.open()) return;
     ser_set_port(port);
     std::array<char, 512> bytes{};
     for (int nap = 1; is_ours(port);) {
@@ -84,10 +88,11 @@ void serve(int port) {
 void path_task(std::intptr_t number, void *) {
     constexpr int pause_seconds = 2;
     const int port = static_cast<int>(number);
+    line_writer writer(port);
     for (;; OS_SLEEP(pause_seconds * os_ticks_per_second())) {
         if (!is_ours(port) || ser_claim(port, serial_owner::paths) != serial_owner::nobody)
             continue;
-        serve(port);
+        serve(port, writer);
         ser_release(port);
     }
 }

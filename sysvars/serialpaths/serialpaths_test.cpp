@@ -48,6 +48,15 @@ TEST(SerialPaths, LinesGoWhereTheFileSays) {
     set_sysvar("port_type", "5");
     EXPECT_EQ(arrived(), "");
     EXPECT_EQ(ser_owner(0), serial_owner::paths);
+
+    fs_store_text("/appdrive/etc/paths.ini", "[COM3]\npath1=/appdrive/till.txt\n");
+    serial_paths_start();
+    kernel::advance(1000);
+    memfs::the_volume().writes_left = 0; // its drive is taken out, and is back
+    memfs::the_volume().fails_once = true;
+    ends[2]->give("four\n");
+    kernel::advance(1000);
+    EXPECT_EQ(fs_read_text("/appdrive/till.txt"), "four\n");
 }
 
 } // namespace
