@@ -95,12 +95,12 @@ void console_open() {
     console_open_output();
 }
 
-void console_look() {
-    if (is_asking()) return;
+bool console_look() {
+    if (is_asking()) return false;
     for (;;) {
         show_prompt(bas_is_running() ? "}}" : ">>");
         const std::optional<std::string> typed = take_line();
-        if (!typed) return;
+        if (!typed) return false;
         if (line_is_numbered(*typed)) {
             line_add(*typed);
             program_keep_typed();
@@ -108,7 +108,7 @@ void console_look() {
         }
         if (str_upper(*typed) == "RUN") program_forget_errors();
         program_type(*typed);
-        return;
+        return true;
     }
 }
 

@@ -89,6 +89,7 @@ void converse(int socket, const posix::descriptor &output, const posix::descript
         // A full pipe takes nothing: the interpreter is busy.
         if (!typed.empty() && posix::write(input.fd(), typed.data(), typed.size()) > 0) {
             typed.clear();
+            bas_wake();
             nap = shortest_nap_ms;
         }
         if (typed.empty())

@@ -34,31 +34,43 @@ bool may_start_programs() {
     return safe_mode == SAFE_MODE_NONE && std::atoi(disabled) == 0;
 }
 
-// Runs whoever has something to do. Whether somebody waits for something.
-bool work() {
+// What lines ran, and who waits.
+struct work_done {
+    bool has_run = false;
+    bool somebody_waits = false;
+};
+
+work_done work() {
     const program_turn turn;
-    for (;;) {
+    program_look_at_once();
+    for (work_done done;; done.has_run = true) {
         {
             const bas_guard hold;
-            if (!program_round())
-                return std::ranges::any_of(proc_all(),
-                                           [](const auto &each) { return each->in_use; });
+            if (!program_round()) {
+                done.somebody_waits =
+                    std::ranges::any_of(proc_all(), [](const auto &each) { return each->in_use; });
+                return done;
+            }
         }
         turn_share();
     }
 }
 
+kernel::semaphore something_came;
+
 void interpret(std::intptr_t, void *) {
-    constexpr int shortest_nap_ms = 10, longest_nap_ms = 200;
     {
         const bas_guard hold;
         console_open();
         OS_THREAD_STDOUT_SET(bas_output());
         if (may_start_programs()) program_start_stored();
     }
-    for (int nap = shortest_nap_ms;; nap = std::min(nap + 1, longest_nap_ms)) {
-        if (work()) nap = shortest_nap_ms;
-        kernel::thread_sleep(nap);
+    // A program that only waits isn't worth a hundred looks a second.
+    constexpr int shortest_nap_ms = 10, longest_nap_ms = 50, idle_nap_ms = 200;
+    for (int nap = shortest_nap_ms;;) {
+        const work_done done = work();
+        nap = done.has_run ? shortest_nap_ms : std::min(2 * nap, longest_nap_ms);
+        something_came.wait(done.somebody_waits ? nap : idle_nap_ms);
     }
 }
 
@@ -108,6 +120,10 @@ void bas_settings_init() {
 void bas_start() {
     bas_hook_register("DBASE", take_database, release_database, 0);
     create_task("ZUDADU", interpret, 0, nullptr, 0x10000, 10);
+}
+
+void bas_wake() {
+    something_came.post();
 }
 
 void bas_procs_dump(std::FILE *stream) {

@@ -44,6 +44,10 @@ void bas_settings_init(); // before the stored ones are read
 // The task "ZUDADU" with its console pipes. After "telemetry" in the start sequence.
 void bas_start();
 
+// Somebody wrote into a pipe that the interpreter reads: it looks at once, and not up to 200 ms
+// later.
+void bas_wake();
+
 // The prompt on somebody's console, until Ctrl-D or the end of its connection.
 void bas_shell(int socket);
 

@@ -107,9 +107,9 @@ bool is_anybody_there() {
 bool look_outside() {
     const std::int64_t now = kernel::now_ms();
     if (now < next_look || (is_within_line() && now - line_began < longest_line_ms)) return false;
-    next_look = now + look_every_ms;
     acting = 0;
-    console_look();
+    // Behind a command there may be another one.
+    next_look = console_look() ? now : now + look_every_ms;
     if (bas_program.is_running) {
         outside_look();
         forms_look();
@@ -148,6 +148,10 @@ void fail(const bas_fault &fault) {
 }
 
 } // namespace
+
+void program_look_at_once() {
+    next_look = 0;
+}
 
 bool program_round() {
     try {

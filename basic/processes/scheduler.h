@@ -9,6 +9,9 @@
 // One statement, and whoever comes next. False when nobody has anything to do for now.
 bool program_round();
 
+// The next round looks at the unit and the console, and not only once in 10 ms.
+void program_look_at_once();
+
 // A command that somebody typed. It runs before anybody else does.
 void program_type(std::string_view command);
 
