@@ -7,7 +7,6 @@
 #include "basic/values/values.h"
 #include "board/eeprom/eeprom.h"
 #include "fs/tree/tree.h"
-#include "runtime/threads/threads.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -55,7 +54,7 @@ template <typename Print> void print_lines(bas_statement_run &run, Print print) 
     if (first != 0) line_find_or_fail(first);
     for (const bas_line_ref &each : lines_all())
         if (each->number >= first && each->number <= last) print(*each);
-    std::fflush(OS_THREAD_STDOUT_GET());
+    std::fflush(bas_output());
 }
 
 } // namespace
@@ -107,14 +106,14 @@ bas_flow bas_new(bas_statement_run &run) {
 
 bas_flow bas_list(bas_statement_run &run) {
     print_lines(run, [](const bas_line &line) {
-        std::fprintf(OS_THREAD_STDOUT_GET(), "%s\n", line.text.c_str());
+        std::fprintf(bas_output(), "%s\n", line.text.c_str());
     });
     return bas_flow::skip;
 }
 
 bas_flow bas_dlist(bas_statement_run &run) {
     print_lines(run, [](const bas_line &line) {
-        std::fprintf(OS_THREAD_STDOUT_GET(), "<%p><%d>%s\n",
+        std::fprintf(bas_output(), "<%p><%d>%s\n",
                      static_cast<const void *>(line.text.data()), line.number, line.text.c_str());
     });
     return bas_flow::skip;

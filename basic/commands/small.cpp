@@ -6,15 +6,14 @@
 #include "basic/processes/interpreter_state.h"
 #include "basic/values/values.h"
 #include "board/watchdog/watchdog.h"
-#include "runtime/threads/threads.h"
 
 #include <cstdlib>
 
 namespace {
 
 bas_flow print(const char *text) {
-    std::fputs(text, OS_THREAD_STDOUT_GET());
-    std::fflush(OS_THREAD_STDOUT_GET());
+    std::fputs(text, bas_output());
+    std::fflush(bas_output());
     return bas_flow::next;
 }
 
@@ -49,12 +48,12 @@ bas_flow bas_merge(bas_statement_run &) {
 }
 
 bas_flow bas_procs(bas_statement_run &) {
-    bas_procs_dump(OS_THREAD_STDOUT_GET());
+    bas_procs_dump(bas_output());
     return bas_flow::next;
 }
 
 bas_flow bas_vars(bas_statement_run &) {
-    bas_vars_dump(OS_THREAD_STDOUT_GET());
+    bas_vars_dump(bas_output());
     return bas_flow::next;
 }
 

@@ -4,7 +4,6 @@
 #include "basic/console/internal.h"
 #include "basic/processes/processes.h"
 #include "basic/processes/scheduler.h"
-#include "basic/processes/settings.h"
 #include "board/hwconfig/hwconfig.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -105,12 +104,12 @@ template <typename Print> void print_at_once(std::FILE *stream, Print print) {
 
 } // namespace
 
-bool has_program_name() {
+bool program_is_chosen() {
     return program_name[0] != '\0';
 }
 
-std::string basic_program_name() {
-    return has_program_name() ? program_name : "SYSTEM";
+std::string bas_program_name() {
+    return program_is_chosen() ? program_name : "SYSTEM";
 }
 
 void bas_settings_init() {

@@ -9,6 +9,7 @@
 #include "runtime/turn/turn.h"
 
 #include <cstdio>
+#include <string>
 
 class bas_guard {
   public:
@@ -41,6 +42,8 @@ bool bas_is_running(); // a program, not only a typed command
 int bas_line_now();    // the number of the line that runs, for messages
 
 void bas_settings_init(); // before the stored ones are read
+// What runs from the start: the setting "basic_program", or "SYSTEM".
+std::string bas_program_name();
 // The task "ZUDADU" with its console pipes. After "telemetry" in the start sequence.
 void bas_start();
 

@@ -42,8 +42,9 @@ std::span<const std::unique_ptr<bas_process>> proc_all() {
 }
 
 bas_process *proc_find(int number) {
-    const auto place = static_cast<std::size_t>(number + 1);
-    return number >= -1 && place < processes().size() ? processes()[place].get() : nullptr;
+    const process_list &all = processes();
+    if (number < -1 || number > all.back()->number) return nullptr;
+    return all[static_cast<std::size_t>(number + 1)].get();
 }
 
 bas_process &proc_start(const bas_line_ref &line, const bas_value *value) {

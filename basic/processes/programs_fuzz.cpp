@@ -1,6 +1,8 @@
 // Programs of random words: lines are typed, changed and deleted while twenty processes run. Errors
 // end a program, and nothing else does.
+#include "basic/console/internal.h"
 #include "basic/lines/program.h"
+#include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
 #include "basic/processes/processes.h"
 #include "basic/processes/scheduler.h"
@@ -39,7 +41,7 @@ bool start() {
     log_set_direct_output([](const char *, std::size_t) {});
     timer_init();
     std::strcpy(eeprom_boot.appdrive, "hdd0");
-    OS_THREAD_STDOUT_SET(std::fopen("/dev/null", "w"));
+    console_open();
     return memfs::mount("/HDD0") == 0;
 }
 

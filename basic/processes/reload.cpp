@@ -3,7 +3,6 @@
 #include "basic/commands/commands.h"
 #include "basic/processes/interpreter.h"
 #include "basic/processes/scheduler.h"
-#include "basic/processes/settings.h"
 #include "board/eeprom/eeprom.h"
 #include "board/rtc/rtc.h"
 #include "board/watchdog/watchdog.h"
@@ -38,7 +37,7 @@ void count_error() {
 }
 
 std::string stored_program() {
-    return "/" + std::string(eeprom_boot.appdrive) + "/BASIC/" + basic_program_name() + ".BAS";
+    return "/" + std::string(eeprom_boot.appdrive) + "/BASIC/" + bas_program_name() + ".BAS";
 }
 
 } // namespace
@@ -59,7 +58,7 @@ void program_report(const bas_fault &fault, bool is_typed) {
 
 void program_start_stored() {
     // Most units have none, and nothing to say about it.
-    if (!has_program_name() && fs_is_missing(stored_program().c_str())) return;
+    if (!program_is_chosen() && fs_is_missing(stored_program().c_str())) return;
     try {
         program_load(stored_program());
         program_begin(line_after(0));

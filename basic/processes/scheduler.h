@@ -24,6 +24,7 @@ void program_stop();
 void program_report(const bas_fault &fault, bool is_typed);
 // Loads and starts the unit's program.
 void program_start_stored();
+bool program_is_chosen(); // by the setting
 // To be called while no program runs.
 void program_look_for_reload();
 // Somebody works at the program: the stored one doesn't replace it.

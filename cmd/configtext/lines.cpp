@@ -2,6 +2,7 @@
 // a service that comes fills in its own.
 #include "cmd/configtext/internal.h"
 
+#include "basic/processes/interpreter.h"
 #include "board/contacts/contacts.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
@@ -142,8 +143,8 @@ constexpr config_line lines[] = {
     {"Framestore card collects audio", no},
 
     {nullptr, [] { return heading("Custom scripts"); }},
-    {"ZUdadu scripting supported & script loaded", no},
-    {"Default ZUdadu script name", nothing},
+    {"ZUdadu scripting supported & script loaded", [] { return yes_no(bas_is_running()); }},
+    {"Default ZUdadu script name", bas_program_name},
     {"Lumetra supported", no},
 
     {nullptr, [] { return heading("Optional Hardware"); }},
