@@ -37,6 +37,7 @@ value machine::jump_back(qnc_address buffer, std::int32_t result) {
         std::ranges::find(jumps_, memory_.load<std::uint32_t>(buffer + 4), &jump::number);
     if (memory_.load<std::uint32_t>(buffer) != buffer_mark || found == jumps_.end())
         fail(QNC_LONGJMP);
+    look_around();
     const jump to = *found;
     while (frames_.back().serial != to.frame) {
         scopes_.close_frame(frames_.back().scope);

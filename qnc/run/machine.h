@@ -146,6 +146,7 @@ class machine {
     void copy_text(const element &target);
 
     // statements.cpp
+    void look_around();
     void take_statement();
     void take_keyword(std::uint8_t token);
     void finish_statement();
@@ -255,7 +256,7 @@ class machine {
     std::uint32_t jumps_set_ = 0;
     int sizing_ = 0;    // within "sizeof": only types matter
     int constants_ = 0; // within a constant expression
-    std::uint32_t statements_ = 0;
+    std::uint32_t steps_ = 0;
 };
 
 } // namespace qnc

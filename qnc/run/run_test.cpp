@@ -226,12 +226,15 @@ TEST(Jumps, LeadBackIntoRunningFunctionsOnly) {
 }
 
 TEST(Limits, EndlessLoopsEndWithTheirThread) {
-    static qnc_program program;
-    qnc_scan_script(program, "test.c", "int main(void) { for (;;) ; }\n");
-    kernel::thread *const endless = kernel::thread_create(
-        "endless", [](void *) { qnc_execute(program, {}); }, nullptr, 0, 10);
-    kernel::thread_cancel(endless);
-    EXPECT_TRUE(kernel::thread_join(endless));
+    for (const char *loop : {"for (;;) ;", "int j[37]; setjmp(j), longjmp(j, 1);"}) {
+        static qnc_program program;
+        program = {};
+        qnc_scan_script(program, "test.c", "int main(void) {" + std::string(loop) + "}\n");
+        kernel::thread *const endless = kernel::thread_create(
+            "endless", [](void *) { qnc_execute(program, {}); }, nullptr, 0, 10);
+        kernel::thread_cancel(endless);
+        EXPECT_TRUE(kernel::thread_join(endless)) << loop;
+    }
 }
 
 TEST(Limits, EndTheScriptAndNothingElse) {

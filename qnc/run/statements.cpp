@@ -6,12 +6,17 @@
 
 namespace qnc {
 
-void machine::take_statement() {
+// Whatever a script repeats comes by here: others want to run theirs, and the thread may have to
+// end.
+void machine::look_around() {
     constexpr std::uint32_t between_looks = 64;
-    if (++statements_ % between_looks == 0) {
-        turn_share();
-        kernel::thread_test_cancel();
-    }
+    if (++steps_ % between_looks != 0) return;
+    turn_share();
+    kernel::thread_test_cancel();
+}
+
+void machine::take_statement() {
+    look_around();
     if (blocks_.back().may_declare) {
         if (declarations_.is_next()) return declare(declarations_.read_specifiers());
         blocks_.back().may_declare = false;
