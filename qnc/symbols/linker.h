@@ -7,7 +7,6 @@ namespace qnc {
 
 struct function {
     prototype shape;
-    bool is_declared = false;
     std::uint32_t body = 0; // its '{'; 0 for none
     const qnc_builtin *builtin = nullptr;
 };
