@@ -65,7 +65,9 @@ int call(const socket_place &place) {
     addrinfo *found = nullptr;
     if (getaddrinfo(place.server.c_str(), place.port.c_str(), &wanted, &found) != 0) return -1;
     const std::unique_ptr<addrinfo, void (*)(addrinfo *)> addresses(found, freeaddrinfo);
-    return call(*found);
+    for (const addrinfo *each = found; each != nullptr; each = each->ai_next)
+        if (const int socket = call(*each); socket >= 0) return socket;
+    return -1;
 }
 
 } // namespace

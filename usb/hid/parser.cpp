@@ -5,6 +5,7 @@
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -119,6 +120,7 @@ class parser {
 
     const char *const name_;
     const bool debug_;
+    bool has_told_ = false; // of an item that nobody knows; there may be thousands
     globals now_;
     std::vector<globals> pushed_;
     std::vector<int> open_; // collections
@@ -150,10 +152,10 @@ bool parser::run(std::span<const std::uint8_t> descriptor) {
 
 bool parser::take(std::uint8_t kind, const item_data &data) {
     const char *const item = item_name(kind);
-    if (item == nullptr)
+    if (item == nullptr && (debug_ || !std::exchange(has_told_, true)))
         log_printf(LOG_DEBUG, "HID_PARSE: device %s, unrecognised item, type = 0x%X, value = %u\n",
                    name_, kind, data.value);
-    else if (debug_)
+    else if (item != nullptr && debug_)
         log_printf(LOG_DEBUG, "HID_PARSE: device %s, %s = 0x%X\n", name_, item, data.value);
     switch (kind >> 2 & 3) {
     case MAIN: {

@@ -54,7 +54,7 @@ void read_hid(std::span<const std::uint8_t> each, usb_interface &interface) {
 } // namespace
 
 std::optional<std::vector<usb_interface>> usb_read_interfaces(std::span<const std::uint8_t> all) {
-    constexpr std::size_t interface_size = 9, endpoint_size = 7;
+    constexpr std::size_t interface_size = 9, endpoint_size = 7, most_interfaces = 32;
     std::vector<usb_interface> found;
     bool is_alternative = false; // another setting of the interface before, which isn't used
     while (!all.empty()) {
@@ -64,7 +64,7 @@ std::optional<std::vector<usb_interface>> usb_read_interfaces(std::span<const st
         all = all.subspan(length);
         switch (each[1]) {
         case INTERFACE:
-            if (length < interface_size) return {};
+            if (length < interface_size || found.size() == most_interfaces) return {};
             is_alternative = each[3] != 0;
             if (!is_alternative) found.push_back(read_interface(each));
             break;

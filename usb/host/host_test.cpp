@@ -37,7 +37,7 @@ constexpr std::array drivers = {
     usb_driver{"module", probe<USB_MATCH_PRODUCT, 0xFE>, attach},
 };
 
-played_device::description with_interfaces(std::initializer_list<std::uint8_t> classes) {
+played_device::description with_interfaces(const std::vector<std::uint8_t> &classes) {
     played_device::description own;
     for (const std::uint8_t each : classes)
         own.interfaces.push_back({each, 0, 0, {{0x81, 3, 8}, {0x02, 2, 64}}});
@@ -55,6 +55,16 @@ TEST(UsbHost, EachInterfaceGoesToTheDriverThatSuitsItBest) {
     first.reset();
     const usb_stay third(whole.plug_in(), 1, drivers); // its driver gets all interfaces
     EXPECT_EQ(attached_device::now, (names{"mouse1", "module0"}));
+}
+
+TEST(UsbHost, ADeviceLeavesNumbersForThoseAtOtherPorts) {
+    played_device greedy(with_interfaces(std::vector<std::uint8_t>(32, 3))),
+        honest(with_interfaces({3}));
+    std::vector<std::unique_ptr<usb_stay>> stays;
+    for (int port = 1; port < 4; ++port)
+        stays.push_back(std::make_unique<usb_stay>(greedy.plug_in(), port, drivers));
+    const usb_stay last(honest.plug_in(), 4, drivers);
+    EXPECT_EQ(attached_device::now.back(), "mouse24");
 }
 
 TEST(UsbHost, BrokenDescriptorsAreRefused) {

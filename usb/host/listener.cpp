@@ -15,6 +15,7 @@ struct usb_listener::state : std::enable_shared_from_this<usb_listener::state> {
     std::shared_ptr<usbport::transfer> packet = std::make_shared<usbport::transfer>();
     std::shared_ptr<usbport::transfer> clearing = std::make_shared<usbport::transfer>();
     int errors = 0; // in a row
+    bool has_told = false;
     std::atomic<bool> is_unwanted{false};
     kernel::semaphore ended;
 
@@ -55,8 +56,9 @@ bool usb_listener::state::goes_on(usb_result result) {
         log_printf(LOG_ERROR, "%s: too many errors on interrupt pipe\n", log_name);
         return false;
     }
-    log_printf(LOG_DEBUG, "%s: restarting interrupt pipe after %s\n", log_name,
-               usb_result_text(result));
+    if (!std::exchange(has_told, true)) // a bad cable would fill the log
+        log_printf(LOG_DEBUG, "%s: restarting interrupt pipe after %s\n", log_name,
+                   usb_result_text(result));
     return true;
 }
 

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr int unit_count = 32; // of a driver
+
 // The numbers that a driver's devices have, bit by bit.
 os_guarded<std::map<std::string, std::uint32_t>> &units() {
     static os_guarded<std::map<std::string, std::uint32_t>> taken("USB_UNITS");
@@ -20,7 +22,7 @@ int take_unit(const std::string &driver) {
     const auto taken = units().lock();
     std::uint32_t &mask = (*taken)[driver];
     const int unit = std::countr_one(mask);
-    if (unit == 32) return -1;
+    if (unit == unit_count) return -1;
     mask |= std::uint32_t{1} << unit;
     return unit;
 }
@@ -73,6 +75,9 @@ usb_stay::usb_stay(usb_line line, int port, std::span<const usb_driver> drivers)
 }
 
 void usb_stay::attach(const usb_interface &interface, const usb_driver &driver) {
+    // Every port has its share of the numbers, whatever a device at another one claims to be.
+    constexpr std::size_t most = unit_count / usbport::port_count;
+    if (attached_.size() == most) return;
     const int unit = take_unit(driver.name);
     if (unit < 0) {
         log_printf(LOG_ERROR, "USB: no free number for another %s\n", driver.name);

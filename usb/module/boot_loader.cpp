@@ -13,7 +13,9 @@
 #include "usb/module/module.h"
 #include "usb/node/node.h"
 
+#include <algorithm>
 #include <array>
+#include <optional>
 
 namespace {
 
@@ -35,6 +37,7 @@ constexpr std::array states = {"appIDLE",          "appDETACH",   "dfuIDLE",
                                "dfuMANIFEST-SYNC", "dfuMANIFEST", "dfuMANIFEST-WAIT-RESET",
                                "dfuUPLOAD-IDLE",   "dfuERROR"};
 constexpr std::uint8_t state_busy = 4;
+constexpr std::int64_t longest_ms = 30'000; // that a command may take, such as erasing everything
 
 struct dfu_status {
     std::uint8_t status = 0;
@@ -79,59 +82,74 @@ class boot_loader : public usb_node {
                 .request = number,
                 .index = interface_.number};
     }
-    bool send(std::span<const std::uint8_t> command, const char *on_failure) {
-        const usb_moved sent = usb_tell(*device_, request(dfu_download), command);
-        if (!sent) tell(str_printf(on_failure, usb_result_text(sent.result)));
-        return bool(sent);
+    // A piece of firmware, or a command that looks like one.
+    usb_moved download(std::span<const std::uint8_t> piece) {
+        usb_request brings = request(dfu_download);
+        brings.value = next_piece_++;
+        return usb_tell(*device_, brings, piece, longest_ms);
+    }
+    usb_result send(std::span<const std::uint8_t> command, const char *on_failure) {
+        const usb_result sent = download(command).result;
+        if (sent != USB_DONE) tell(str_printf(on_failure, usb_result_text(sent)));
+        return sent;
     }
 
-    // What came of the last command. While the device is busy with it, its time is waited for.
-    bool get_status(dfu_status &found) {
-        constexpr int longest_ms = 30'000;
+    std::optional<dfu_status> get_status(int patience_ms = usb_usual_patience_ms) {
+        std::array<std::uint8_t, 6> answer{};
+        usb_request asks = request(dfu_get_status);
+        asks.type |= USB_FROM_DEVICE;
+        const usb_moved got = usb_ask(*device_, asks, answer, patience_ms);
+        if (!got || got.count != answer.size()) return {};
+        return dfu_status{.status = answer[0],
+                          .poll_ms = bytes::load_le32(answer.data()) >> 8,
+                          .state = answer[4],
+                          .text = answer[5]};
+    }
+    // What came of the last command. A busy device wants to be left alone for as long as it says:
+    // asked too early it gives up.
+    std::optional<dfu_status> await_status() {
         const std::int64_t until = kernel::now_ms() + longest_ms;
         for (;;) {
-            std::array<std::uint8_t, 6> answer{};
-            usb_request asks = request(dfu_get_status);
-            asks.type |= USB_FROM_DEVICE;
-            const usb_moved got = usb_ask(*device_, asks, answer);
-            if (!got || got.count != answer.size()) return false;
-            found = {.status = answer[0],
-                     .poll_ms = bytes::load_le32(answer.data()) >> 8,
-                     .state = answer[4],
-                     .text = answer[5]};
-            if (found.state != state_busy || kernel::now_ms() >= until) return true;
-            kernel::thread_sleep(std::clamp<std::int64_t>(found.poll_ms, 10, 1000));
+            const auto found = get_status(longest_ms);
+            if (!found || found->state != state_busy) return found;
+            const std::int64_t next = kernel::now_ms() + std::max<std::int64_t>(found->poll_ms, 10);
+            if (next > until) break;
+            while (kernel::now_ms() < next && usb_is_plugged_in(*device_))
+                kernel::thread_sleep(std::min<std::int64_t>(next - kernel::now_ms(), 500));
         }
+        tell("ATBOOT: the device is busy for too long\n");
+        return {};
     }
-    bool print_status() {
-        dfu_status found;
-        if (!get_status(found)) {
+    static bool print(const std::optional<dfu_status> &found) {
+        if (!found) {
             tell("ATBOOT: the device doesn't tell its status\n");
             return false;
         }
         tell("==============================\n");
-        tell(str_printf("status.bStatus: %s (0x%02x)\n", found.status_name(), found.status));
-        tell(str_printf("status->bwPollTimeout: 0x%04x\n", found.poll_ms));
-        tell(str_printf("status->bState: %s (0x%02x)\n", found.state_name(), found.state));
-        tell(str_printf("status->iString: 0x%02x\n", found.text));
+        tell(str_printf("status.bStatus: %s (0x%02x)\n", found->status_name(), found->status));
+        tell(str_printf("status->bwPollTimeout: 0x%04x\n", found->poll_ms));
+        tell(str_printf("status->bState: %s (0x%02x)\n", found->state_name(), found->state));
+        tell(str_printf("status->iString: 0x%02x\n", found->text));
         tell("------------------------------\n");
-        return found.status == 0;
+        return found->status == 0;
+    }
+    bool carry_out(std::span<const std::uint8_t> command, const char *on_failure) {
+        return send(command, on_failure) == USB_DONE && print(await_status());
     }
 
     bool run(std::string_view command) {
         log_printf(LOG_DEBUG, "ATBOOT: jatboot_prog_cmd, cmd=%.*s\n",
                    static_cast<int>(command.size()), command.data());
-        if (command == "STATUS") return print_status();
+        if (command == "STATUS") return print(get_status());
         if (command == "CLEAR")
             return clear(dfu_clear, "ATBOOT: unable to clear DEVICE STATUS => %s\n");
         if (command == "ABORT")
             return clear(dfu_abort, "ATBOOT: unable to set DEVICE ABORT => %s\n");
-        if (command == "ERASE")
-            return send(erase, "ATBOOT: unable to RESET DEVICE => %s\n") && print_status();
+        if (command == "ERASE") return carry_out(erase, "ATBOOT: unable to RESET DEVICE => %s\n");
         if (command == "BLANK") {
             constexpr std::array<std::uint8_t, 6> check = {
                 3, 1, 0, 0, (module_program_size - 1) >> 8, (module_program_size - 1) & 0xFF};
-            return send(check, "ATBOOT: unable to BLANK CHECK DEVICE => %s\n") && print_status();
+            return carry_out(check, "ATBOOT: unable to BLANK CHECK DEVICE => %s\n");
         }
         if (command == "START") return start();
         if (command == "FLASH") return flash();
@@ -147,9 +165,9 @@ class boot_loader : public usb_node {
     bool start() {
         constexpr std::array<std::uint8_t, 5> command = {4, 3, 1, 0, 0};
         tell("ATBOOT: Restart Application\n");
-        if (!send(command, "ATBOOT: unable to START APP => %s\n")) return false;
+        if (send(command, "ATBOOT: unable to START APP => %s\n") != USB_DONE) return false;
         // An empty piece ends what is brought, and the device leaves; without a program it stays.
-        static_cast<void>(usb_tell(*device_, request(dfu_download)));
+        static_cast<void>(download({}));
         return true;
     }
 
@@ -167,36 +185,37 @@ class boot_loader : public usb_node {
             return false;
         }
         tell("ATBOOT: Hexfile loaded.\n");
-        if (erase_and_program(hex_blocks(program))) {
+        const usb_result result = erase_and_program(hex_blocks(program));
+        if (result == USB_DONE) {
             tell("ATBOOT: Device flashed.\n");
             return true;
         }
+        tell(str_printf("ATBOOT: Error while flashing. => %s\n", usb_result_text(result)));
         clear(dfu_clear, "ATBOOT: unable to clear DEVICE STATUS => %s\n");
-        print_status();
+        print(get_status());
         return false;
     }
-    bool erase_and_program(const std::vector<program_block> &blocks) {
+    usb_result erase_and_program(const std::vector<program_block> &blocks) {
         constexpr std::array<std::uint8_t, 4> first_page = {6, 3, 0, 0};
         tell("ATBOOT: Erasing device first.\n");
-        dfu_status erased;
-        if (!send(erase, "ATBOOT: unable to Erase davice => %s\n")) return false;
-        if (!get_status(erased) || erased.status != 0) {
-            tell(str_printf("ATBOOT: Error while flashing. => %s\n", erased.status_name()));
-            return false;
-        }
-        if (!send(first_page, "ATBOOT: Error selecting page => %s\n")) return false;
+        usb_result result = send(erase, "ATBOOT: unable to Erase davice => %s\n");
+        if (result != USB_DONE) return result;
+        const auto erased = await_status();
+        if (!erased || erased->status != 0) return USB_ERROR;
+        result = send(first_page, "ATBOOT: Error selecting page => %s\n");
         std::size_t written = 0, all = 0;
         for (const program_block &each : blocks) all += each.bytes.size();
         for (const program_block &each : blocks) {
-            if (!program_one(each)) return false;
+            if (result == USB_DONE) result = program_one(each);
+            if (result != USB_DONE) return result;
             written += each.bytes.size();
             tell(str_printf("ATBOOT: write %zu/%zu bytes\n", written, all));
         }
-        return true;
+        return USB_DONE;
     }
     // The command, its first and last address, zeros up to where the data lies in the device's own
     // buffer of 32 bytes, the data, and the sixteen bytes that end every piece of firmware.
-    bool program_one(const program_block &block) {
+    usb_result program_one(const program_block &block) {
         constexpr std::uint32_t header = 32;
         const std::uint32_t last = block.first + static_cast<std::uint32_t>(block.bytes.size()) - 1;
         std::vector<std::uint8_t> piece(header + block.first % header);
@@ -210,22 +229,21 @@ class boot_loader : public usb_node {
         bytes::store_le32(sum.data(), ~crc32_buf(piece.data(), piece.size()));
         piece.insert(piece.end(), sum.begin(), sum.end());
 
-        const usb_moved sent = usb_tell(*device_, request(dfu_download), piece);
-        dfu_status result;
-        const bool is_known = get_status(result);
-        if (!sent && is_known && result.status == 3) {
+        const usb_moved sent = download(piece);
+        const auto status = await_status();
+        if (!sent && status && status->status == 3) {
             tell("ATBOOT: atmel_flash_block Device is write protected.\n");
         } else if (!sent) {
             tell(str_printf("ATBOOT: atmel_flash_block dfu_download failed. %d\n", sent.result));
-        } else if (!is_known) {
+        } else if (!status) {
             tell("ATBOOT: atmel_flash_block dfu_get_status failed.\n");
-        } else if (result.status != 0) {
+        } else if (status->status != 0) {
             tell(str_printf("ATBOOT: atmel_flash_block status(%s) was not OK.\n",
-                            result.status_name()));
+                            status->status_name()));
         } else {
-            return true;
+            return USB_DONE;
         }
-        return false;
+        return sent ? USB_ERROR : sent.result;
     }
 
     static constexpr std::array<std::uint8_t, 3> erase = {4, 0, 0xFF};
@@ -233,6 +251,7 @@ class boot_loader : public usb_node {
     const usb_device_ref device_;
     const usb_interface &interface_; // the device's
     os_mutex lock_{"UJATBOOT"};      // one command at a time
+    std::uint16_t next_piece_ = 0;
 };
 
 int probe(usb_device &device, const usb_interface &interface) {

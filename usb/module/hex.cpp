@@ -31,6 +31,8 @@ std::vector<std::uint8_t> read_line(std::string_view line) {
     }
     if (bytes.size() < frame || bytes.size() != frame + bytes[0]) return {};
     if (std::accumulate(bytes.begin(), bytes.end(), 0U) % 256 != 0) return {};
+    const bool is_extension = bytes[3] == segment_address || bytes[3] == linear_address;
+    if (is_extension && bytes[0] != 2) return {};
     return bytes;
 }
 
@@ -52,11 +54,14 @@ module_program hex_read(std::string_view text, std::string &fault) {
         }
         const std::span content(record.begin() + 4, record.end() - 1);
         const std::uint32_t offset = record[1] * 256U + record[2];
-        const std::uint64_t extension = content.size() == 2 ? content[0] * 256U + content[1] : 0;
+        const auto extension = [&]() -> std::uint64_t { return content[0] * 256U + content[1]; };
         switch (record[3]) {
-        case end_of_file: return program;
-        case segment_address: base = extension * 16; continue;
-        case linear_address: base = extension << 16; continue;
+        case end_of_file:
+            if (std::ranges::any_of(program, [](int each) { return each >= 0; })) return program;
+            fault = "ATBOOT: There is no program in the file.\n"; // to erase the old one for
+            return {};
+        case segment_address: base = extension() * 16; continue;
+        case linear_address: base = extension() << 16; continue;
         case segment_start:
         case linear_start: continue;
         case data: break;
@@ -89,5 +94,6 @@ std::vector<program_block> hex_blocks(const module_program &program) {
             block.bytes.push_back(static_cast<std::uint8_t>(program[at]));
         blocks.push_back(std::move(block));
     }
+    if (!blocks.empty()) std::ranges::rotate(blocks, blocks.begin() + 1);
     return blocks;
 }

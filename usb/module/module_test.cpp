@@ -23,6 +23,7 @@ std::string record(std::vector<std::uint8_t> bytes) {
     for (const int each : bytes) line += str_printf("%02X", static_cast<unsigned>(each));
     return line + "\r\n";
 }
+std::int64_t expected = 0; // of a thread's command
 const std::string end_record = record({0, 0, 0, 1});
 
 TEST(ModuleProgram, IsReadWholeOrNotAtAll) {
@@ -41,6 +42,8 @@ TEST(ModuleProgram, IsReadWholeOrNotAtAll) {
         {"into it", record({2, 0xDF, 0xFF, 0, 1, 2}) + end_record, "@ (0xE000)"},
         {"far behind it", record({2, 0, 0, 4, 0, 1}) + good + end_record, "@ (0x11000)"},
         {"nothing", "", "cut off"},
+        {"an end alone", end_record, "no program"},
+        {"half an extension", record({1, 0, 0, 4, 1}) + good + end_record, "Error parsing"},
     };
     for (const auto &each : cases) {
         std::string fault;
@@ -57,7 +60,7 @@ TEST(ModuleProgram, IsSentInBlocksWithoutGaps) {
     std::vector<std::pair<std::uint32_t, std::size_t>> blocks;
     for (const program_block &each : hex_blocks(program))
         blocks.emplace_back(each.first, each.bytes.size());
-    EXPECT_EQ(blocks, (decltype(blocks){{100, 1948}, {2048, 952}, {0xDFFF, 1}}));
+    EXPECT_EQ(blocks, (decltype(blocks){{2048, 952}, {0xDFFF, 1}, {100, 1948}}));
 }
 
 TEST(VehicleModule, ReportsComeAndMessagesGo) {
@@ -119,6 +122,44 @@ TEST(BootLoader, ErasesOnlyForAWholeProgram) {
     EXPECT_EQ(command("FLASH"), 5);
     EXPECT_EQ(erased, 1);
     EXPECT_EQ(blocks, 1);
+}
+
+// Asked before its time is over, it fails.
+TEST(BootLoader, ABusyDeviceIsLeftAloneUntilItIsDone) {
+    played_device played({.vendor = 0x03EB, .product = 1, .interfaces = {{0xFE, 1, 2, {}}}});
+    constexpr std::int64_t step_ms = 4000;
+    std::int64_t next = 0;
+    int steps = 0;
+    bool has_failed = false;
+    played.on_request = [&](const played_device::request &asked, data &answer) {
+        if (asked.number != 3) return 0;
+        has_failed |= kernel::now_ms() < next;
+        next = kernel::now_ms() + step_ms;
+        const bool is_busy = --steps > 0;
+        answer = {has_failed,
+                  step_ms & 0xFF,
+                  step_ms >> 8,
+                  0,
+                  is_busy ? data::value_type{4} : data::value_type{2},
+                  0};
+        return 0;
+    };
+    const usb_stay stay(played.plug_in(), 1, drivers);
+    const fs_open_device device(fs_device_open("UATB0"));
+    const auto erase = [](void *loader) {
+        const std::int64_t result = fs_device_write(static_cast<dte *>(loader), 0, 5, "ERASE");
+        EXPECT_EQ(result, expected);
+    };
+    for (const auto &[its_steps, result] : {std::pair(3, 5), std::pair(100, -OS_EIO)}) {
+        steps = its_steps;
+        next = 0;
+        expected = result;
+        kernel::thread *const operating =
+            kernel::thread_create("operator", erase, device.get(), 0, 20);
+        for (int i = 0; i < 40; ++i) kernel::advance(1000);
+        kernel::thread_join(operating);
+        EXPECT_FALSE(has_failed);
+    }
 }
 
 } // namespace

@@ -21,6 +21,7 @@ void microbus_codes::add(std::span<const std::uint8_t> bytes, std::int64_t now,
 
 void microbus_codes::take(std::uint16_t code, std::uint16_t value, const telling &tell) {
     if (shows_codes) log_printf(LOG_DEBUG, "MICROBUS: mouse_code = %d\n", code);
+    if (!is_heard) return;
     switch (code) {
     case 1:
         if (value != 0) tell(POINTER_MOVED, value);

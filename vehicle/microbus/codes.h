@@ -10,6 +10,7 @@ class microbus_codes {
   public:
     using telling = std::function<void(int event, std::uint32_t value)>;
     bool shows_codes = false; // in the log
+    bool is_heard = true;     // else codes are forgotten, so that the next one tells its place anew
     // `now` in milliseconds: a code that a pause breaks off has lost a byte, and a new one begins.
     void add(std::span<const std::uint8_t> bytes, std::int64_t now, const telling &tell);
 

@@ -72,6 +72,7 @@ void microbus_task(std::intptr_t port, void *) {
         }
         const auto arrived = std::span(bytes).first(static_cast<std::size_t>(count));
         codes.shows_codes = raw_output != 0;
+        codes.is_heard = *reader().lock() != nullptr;
         codes.add(arrived, kernel::now_ms(), tell);
     }
 }
