@@ -63,6 +63,7 @@ posix::descriptor ask(const char *pipe, const std::string &what, int connection)
     const std::string line = str_printf("%s %d\n", what.c_str(), connection);
     if (out && posix::write(out.fd(), line.data(), line.size()) != static_cast<int>(line.size()))
         out.close();
+    bas_wake();
     return out;
 }
 
