@@ -10,8 +10,10 @@
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
 #include "platform/kernel/kernel.h"
-#include "runtime/text/text.h"
+#include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
+#include "runtime/times/times.h"
+#include "sysvars/clock/clock.h"
 
 #include <array>
 #include <cstring>
@@ -25,7 +27,14 @@ namespace {
 class Programs : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        log_set_direct_output([](const char *, std::size_t) {});
         timer_init();
+        static constexpr rtc_ops no_chip{.init = [] { return -1; },
+                                         .set = [](int, int, int, int, int, int) {},
+                                         .get = [](int *, int *, int *, int *, int *, int *) {}};
+        rtc_install_ops(&no_chip);
+        clock_start();
+        clock_zone_init();
         ASSERT_EQ(memfs::mount("/HDD0"), 0);
         ASSERT_EQ(update_fs_register() + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
         std::strcpy(eeprom_boot.appdrive, "hdd0");
@@ -142,6 +151,27 @@ TEST_F(Programs, AProgramWaitsWithoutLosingItsTime) {
     EXPECT_EQ(enter("", 600), " 2\n");
 }
 
+// At its time on the wall, though summer time begins or ends meanwhile.
+TEST_F(Programs, ATimeOfDayFollowsTheClock) {
+    constexpr int hour = 3600, minute = 60;
+    sys_set_zone(hour, "");
+    const auto sleep_until = [](std::int64_t local) {
+        enter("END\nNEW\n10 TSLEEP \"" + time_text(local, "%H:%M") + "\"\n20 PRINT 1\nRUN\n");
+    };
+    const std::int64_t now = local_time_now(hour);
+    sleep_until(now + 2 * minute);
+    EXPECT_EQ(enter("", 2 * minute * 1000), " 1\n");
+    sleep_until(now + hour + 2 * minute);
+    EXPECT_EQ(enter("", 1000), "");
+    sys_set_zone(2 * hour, "");
+    EXPECT_EQ(enter("", 1000), " 1\n");
+    sleep_until(now + hour + 4 * minute);
+    sys_set_zone(hour, "");
+    EXPECT_EQ(enter("", 3 * minute * 1000), "");
+    sys_set_zone(2 * hour, "");
+    EXPECT_EQ(enter("", 1000), " 1\n");
+}
+
 TEST_F(Programs, TheUnitsOwnProgramComesBackFiveTimes) {
     EXPECT_EQ(enter("10 PRINT 1: FROB\nSAVE \"system\"\nNEW\nRUN \"SYSTEM\"\n"),
               " 1\n\nERROR in line 10: Unknown command\n");
@@ -152,6 +182,14 @@ TEST_F(Programs, TheUnitsOwnProgramComesBackFiveTimes) {
             << reload;
     }
     EXPECT_EQ(enter("", 1'000'000), "");
+}
+
+TEST_F(Programs, ATypedGotoLeavesTheConsoleOpen) {
+    enter("10 I=I+1: SLEEP 1\n20 GOTO 10\nI=0: GOTO 10\n");
+    EXPECT_EQ(enter("PRINT I\n", 1000), " 1\n");
+    EXPECT_EQ(enter("FROB\nPRINT I\n"), "\nERROR in line -1: Unknown command\n 2\n");
+    enter("END\nI=0\n", 3000);
+    EXPECT_EQ(enter("PRINT I\n"), " 0\n");
 }
 
 // Whoever mends a program after its error isn't interrupted by the old one.
