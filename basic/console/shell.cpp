@@ -82,16 +82,16 @@ void converse(int socket, const posix::descriptor &output, const posix::descript
         }
         int key = tn_nothing;
         while (typed.size() < 1024 && (key = tn_getc()) >= 0) {
-            if (key == end_of_text) return;
+            if (key == end_of_text) break;
             typed += keys.translate(key);
         }
-        if (key == tn_gone) return;
         // A full pipe takes nothing: the interpreter is busy.
         if (!typed.empty() && posix::write(input.fd(), typed.data(), typed.size()) > 0) {
             typed.clear();
             bas_wake();
             nap = shortest_nap_ms;
         }
+        if (key == end_of_text || key == tn_gone) return;
         if (typed.empty())
             tn_wait_input(socket, nap);
         else
