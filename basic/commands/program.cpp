@@ -105,16 +105,15 @@ bas_flow bas_new(bas_statement_run &run) {
 }
 
 bas_flow bas_list(bas_statement_run &run) {
-    print_lines(run, [](const bas_line &line) {
-        std::fprintf(bas_output(), "%s\n", line.text.c_str());
-    });
+    print_lines(
+        run, [](const bas_line &line) { std::fprintf(bas_output(), "%s\n", line.text.c_str()); });
     return bas_flow::skip;
 }
 
 bas_flow bas_dlist(bas_statement_run &run) {
     print_lines(run, [](const bas_line &line) {
-        std::fprintf(bas_output(), "<%p><%d>%s\n",
-                     static_cast<const void *>(line.text.data()), line.number, line.text.c_str());
+        std::fprintf(bas_output(), "<%p><%d>%s\n", static_cast<const void *>(line.text.data()),
+                     line.number, line.text.c_str());
     });
     return bas_flow::skip;
 }
