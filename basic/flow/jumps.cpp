@@ -94,15 +94,24 @@ bas_flow bas_on(bas_statement_run &run) {
     return calls ? call(run, target, false) : bas_jump(run.process, target);
 }
 
-// Both parts reach to the end of the line. With several, the first THEN and the last ELSE are this
-// IF's, and those between them another one's.
+// Both parts reach to the end of the line. An ELSE belongs to the nearest IF that has none, so that
+// ELSE IF goes through one case after the other; where there are too few, the first IF has the
+// last.
 bas_flow bas_if(bas_statement_run &run) {
     const bool is_true = bas_integer(bas_exp(run.text, run.position)) != 0;
     std::size_t then_part = 0;
     std::size_t else_word = 0;
-    for (bas_words words(run.text, run.position); words.next();) {
-        if (then_part == 0 && words.is("THEN")) then_part = words.end();
-        if (then_part != 0 && words.is("ELSE")) else_word = words.begin();
+    int others = 0; // IFs of the THEN part that may still have an ELSE
+    for (bas_words words(run.text, run.position); others >= 0 && words.next();) {
+        if (words.is("THEN")) {
+            if (then_part == 0)
+                then_part = words.end();
+            else
+                ++others;
+        } else if (then_part != 0 && words.is("ELSE")) {
+            else_word = words.begin();
+            --others;
+        }
     }
     std::string_view part;
     if (is_true) {

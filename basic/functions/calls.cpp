@@ -7,13 +7,14 @@
 
 namespace {
 
+// By the whole name: STATE1 and DAY% are variables.
 const bas_function *find_builtin(std::string_view name) {
     static const auto functions = [] {
         std::unordered_map<std::string_view, const bas_function *> by_name;
         for (const bas_function &each : bas_function_table()) by_name.emplace(each.name, &each);
         return by_name;
     }();
-    const auto found = functions.find(first_word(name));
+    const auto found = functions.find(str_upper(name));
     return found == functions.end() ? nullptr : found->second;
 }
 

@@ -24,6 +24,7 @@ TEST(Functions, GiveWhatProgramsKnow) {
              {"INSTR(\"HELLO\",\"L\")", "3 %"},
              {"INSTR(4,\"HELLO\",\"L\")", "4 %"},
              {"INSTR(-4,\"HELLO\",\"Z\")", "0 %"},
+             {"INSTR(256,STRING$(255,65),\"A\")", "0 %"}, // so that a search for all of them ends
              {"MID$(\"HELLO\",2,3)", "ELL $"},
              {"MID$(\"HELLO\",6)+MID$(\"HELLO\",0)+MID$(\"HELLO\",2,-1)", " $"},
              {"LEFT$(\"HELLO\",2)+RIGHT$(\"HELLO\",2)", "HELO $"},
@@ -59,6 +60,7 @@ TEST(Functions, GiveWhatProgramsKnow) {
              {"DRIVEINFO(\"/nowhere\",1)", "0 %"},
              // how they are called
              {"len (\"AB\")-1", "1 %"},
+             {"STATE1+DAY%", "0 %"}, // variables
              {"LEN()", "Not enough parameters (0) to function LEN()."},
              {"RTRIM$(\"\",\"\")", "Two many arguments to function RTRIM$()"},
          })

@@ -28,8 +28,8 @@ bas_value fnc_len(bas_arguments arguments) {
 
 bas_value fnc_instr(bas_arguments arguments) {
     fnc_check_count(arguments, 2, 3, "INSTR");
-    const std::size_t begin =
-        arguments.size() == 3 ? std::max<std::size_t>(count_of(arguments[0]), 1) : 1;
+    const auto begin = static_cast<std::size_t>(
+        arguments.size() == 3 ? std::max(bas_integer(arguments[0]), 1) : 1);
     const std::string text = bas_text(arguments[arguments.size() - 2]);
     const std::size_t place = text.find(bas_text(arguments.back()), begin - 1);
     return bas_value::of_integer(place == std::string::npos ? 0 : static_cast<int>(place) + 1);

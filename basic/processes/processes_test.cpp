@@ -83,6 +83,9 @@ TEST_F(Programs, LinesRunInTheOrderThatStatementsSay) {
              {"10 IF 0\n20 PRINT 2", " 2\n"},
              {"10 IF 1 THEN PRINT \"NO ELSE HERE\"", "NO ELSE HERE\n"},
              {"10 IF 1 THEN IF 0 THEN PRINT 1 ELSE PRINT 2 ELSE PRINT 3", " 2\n"},
+             {"10 IF 1 THEN IF 0 THEN PRINT 1 ELSE PRINT 2", ""}, // the only ELSE is the first IF's
+             {"10 IF 1 THEN PRINT 1 ELSE IF 1 THEN PRINT 2 ELSE PRINT 3", " 1\n"},
+             {"10 IF 0 THEN PRINT 1 ELSE IF 1 THEN PRINT 2 ELSE PRINT 3", " 2\n"},
              // From a THEN part a subroutine comes back to the next line.
              {"10 IF 1 THEN GOSUB 40: PRINT 1\n20 PRINT 2\n30 END\n40 RETURN", " 2\n"},
              {"10 FOR I=10 TO 1 STEP -3: PRINT I;: NEXT I: PRINT", " 10 7 4 1\n"},

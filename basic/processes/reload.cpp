@@ -1,6 +1,7 @@
 // A program that ended with an error comes back half a minute later, but not for ever: after six
 // errors within half an hour it stays at the prompt.
 #include "basic/commands/commands.h"
+#include "basic/printing/printing.h"
 #include "basic/processes/interpreter.h"
 #include "basic/processes/scheduler.h"
 #include "board/eeprom/eeprom.h"
@@ -53,6 +54,7 @@ void program_report(const bas_fault &fault, bool is_typed) {
     }
     std::fprintf(bas_output(), "\nERROR in line %d: %s\n", bas_program.line, fault.text.c_str());
     std::fflush(bas_output());
+    prn_console().column = 1;
     if (!is_typed) count_error();
 }
 
