@@ -68,12 +68,11 @@ int check_version(const char *path, std::span<const std::uint8_t> block, std::ui
     const auto word = [&](std::size_t at) { return bytes::load_be32(&block[at]); };
     const auto expected = static_cast<std::uint32_t>((size - binary_at) / 4);
     if (word(0) == magic && word(8) == binary_at && word(12) == expected) return 0;
-    log_printf(LOG_DEBUG,
-               "OXU310x: file %s VersionInfoBlock invalid\n"
-               "OXU310x: magicNumber 0x%8.8X (expecting 0x%8.8X)\n"
-               "OXU310x: startOfBinary 0x%8.8X (expecting 0x%8.8X)\n"
-               "OXU310x: count %u (expecting %u)\n",
-               path, word(0), magic, word(8), binary_at, word(12), expected);
+    log_printf(LOG_DEBUG, "OXU310x: file %s VersionInfoBlock invalid\n", path);
+    log_printf(LOG_DEBUG, "OXU310x: magicNumber 0x%8.8X (expecting 0x%8.8X)\n", word(0), magic);
+    log_printf(LOG_DEBUG, "OXU310x: startOfBinary 0x%8.8X (expecting 0x%8.8X)\n", word(8),
+               binary_at);
+    log_printf(LOG_DEBUG, "OXU310x: count %u (expecting %u)\n", word(12), expected);
     return OS_EBADFORMAT;
 }
 

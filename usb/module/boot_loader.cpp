@@ -37,7 +37,7 @@ constexpr std::array states = {"appIDLE",          "appDETACH",   "dfuIDLE",
                                "dfuMANIFEST-SYNC", "dfuMANIFEST", "dfuMANIFEST-WAIT-RESET",
                                "dfuUPLOAD-IDLE",   "dfuERROR"};
 constexpr std::uint8_t state_busy = 4;
-constexpr std::int64_t longest_ms = 30'000; // that a command may take, such as erasing everything
+constexpr int longest_ms = 30'000; // that a command may take, such as erasing everything
 
 struct dfu_status {
     std::uint8_t status = 0;
@@ -83,10 +83,10 @@ class boot_loader : public usb_node {
                 .index = interface_.number};
     }
     // A piece of firmware, or a command that looks like one.
-    usb_moved download(std::span<const std::uint8_t> piece) {
+    usb_moved download(std::span<const std::uint8_t> piece, int patience_ms = longest_ms) {
         usb_request brings = request(dfu_download);
         brings.value = next_piece_++;
-        return usb_tell(*device_, brings, piece, longest_ms);
+        return usb_tell(*device_, brings, piece, patience_ms);
     }
     usb_result send(std::span<const std::uint8_t> command, const char *on_failure) {
         const usb_result sent = download(command).result;
@@ -167,7 +167,7 @@ class boot_loader : public usb_node {
         tell("ATBOOT: Restart Application\n");
         if (send(command, "ATBOOT: unable to START APP => %s\n") != USB_DONE) return false;
         // An empty piece ends what is brought, and the device leaves; without a program it stays.
-        static_cast<void>(download({}));
+        static_cast<void>(download({}, usb_usual_patience_ms));
         return true;
     }
 
