@@ -114,8 +114,9 @@ class boot_loader : public usb_node {
             if (!found || found->state != state_busy) return found;
             const std::int64_t next = kernel::now_ms() + std::max<std::int64_t>(found->poll_ms, 10);
             if (next > until) break;
-            while (kernel::now_ms() < next && usb_is_plugged_in(*device_))
-                kernel::thread_sleep(std::min<std::int64_t>(next - kernel::now_ms(), 500));
+            for (std::int64_t left = 0;
+                 (left = next - kernel::now_ms()) > 0 && usb_is_plugged_in(*device_);)
+                kernel::thread_sleep(std::min<std::int64_t>(left, 500));
         }
         tell("ATBOOT: the device is busy for too long\n");
         return {};
