@@ -20,7 +20,10 @@ class Data : public testing::Test {
         std::FILE *const stream = std::tmpfile();
         std::fputs(text, stream);
         std::rewind(stream);
-        *bas_device_find(2) = {mode, {}, {stream, std::fclose}, text};
+        bas_device &device = *bas_device_find(2) = {};
+        device.mode = mode;
+        device.stream = {stream, std::fclose};
+        device.gathered = mode == BAS_DEVICE_BUFFERED ? text : "";
     }
 };
 

@@ -25,6 +25,11 @@ struct writer {
     void blanks_until(int column) {
         while (line.column < std::min(column, line.width)) put(' ');
     }
+    // Where a line has no more of them, the first one of the next line.
+    void next_zone() {
+        if (line.width < zone) return blanks_until(line.width);
+        while (line.column % zone != 0) put(' ');
+    }
     void target(int column) {
         if (column < line.column) put('\n');
         blanks_until(column);
@@ -42,7 +47,7 @@ std::string prn_line::laid_out(std::string_view output) {
         } else if (each == tab_mark) {
             wants_target = true;
         } else if (each == '\t') {
-            to.blanks_until((column + zone - 1) / zone * zone);
+            to.next_zone();
         } else {
             to.put(each == '\'' ? '"' : each);
         }

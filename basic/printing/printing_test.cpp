@@ -47,6 +47,7 @@ TEST(Printing, WritesItemsAsTold) {
 
 TEST(Printing, FillsLinesOfAnyWidth) {
     EXPECT_EQ(written(bas_print, "\"abcdefghijkl\"", 10), "abcdefghi\njkl\n");
+    EXPECT_EQ(written(bas_print, "1,2,3", 20), " 1            2    \n              3\n");
     // Columns that a line doesn't have.
     EXPECT_EQ(written(bas_print, "\"a\",\"b\";TAB(200);\"c\"", 5), "a   \nb   \nc\n");
     EXPECT_EQ(written(bas_print, "\"ab\",TAB(9)", 1), "\na\nb\n\n");
@@ -59,7 +60,8 @@ TEST(Printing, OutlivesALostDevice) {
     EXPECT_EQ(after(bas_print, "#32, 1"),
               "in bas_print(): Requested device number is out of range.");
 
-    *bas_device_find(4) = {BAS_DEVICE_OUTPUT, {}, {std::fopen("/dev/full", "w"), std::fclose}, {}};
+    bas_device_find(4)->mode = BAS_DEVICE_OUTPUT;
+    bas_device_find(4)->stream = {std::fopen("/dev/full", "w"), std::fclose};
     EXPECT_EQ(after(bas_print, "#4, 1"), "");
     EXPECT_EQ(evaluated("DEVERR"), "4 %");
     *bas_device_find(4) = {};
