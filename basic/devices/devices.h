@@ -41,6 +41,12 @@ struct bas_device {
     char end_character = '\n';
 
     bool is_open() const { return mode != BAS_DEVICE_FREE && mode != BAS_DEVICE_DROPS; }
+    // Its WIDTH stays: programs set it once, and open and close the device ever again.
+    void reset() {
+        const int width = line.width;
+        *this = {};
+        line.width = width;
+    }
 };
 
 inline constexpr int bas_devices = 32;

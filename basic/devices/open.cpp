@@ -140,7 +140,7 @@ std::shared_ptr<opening> begin_to_open(const wanted_device &wanted, bool is_type
 
 void install(const wanted_device &wanted, const opening &opened) {
     bas_device &device = *bas_device_find(wanted.number);
-    device = {};
+    device.reset();
     device.mode = wanted.mode;
     device.name = wanted.name;
     device.stream = opened.stream;
@@ -176,7 +176,7 @@ bool await_open(bas_process &process, const wanted_device &wanted, const opening
         return true;
     }
     if (!begun.is_done && kernel::now_ms() < gives_up_at) return false;
-    device = {};
+    device.reset();
     if (begins(wanted.name, "/tool/form")) form_terminate(wanted.name);
     if (!begun.is_done) {
         log_printf(LOG_DEBUG, "BAS_CMD: timed out on WAIT_OPEN\n");
@@ -298,7 +298,8 @@ namespace {
 // Whoever prints to a connection may have to wait for its last bytes.
 void close_device(bas_device &device) {
     if (begins(device.name, "/tool/form")) form_terminate(device.name);
-    std::shared_ptr<std::FILE> stream = std::exchange(device, {}).stream;
+    std::shared_ptr<std::FILE> stream = std::move(device.stream);
+    device.reset();
     const bas_pause pause;
     stream.reset();
 }

@@ -103,6 +103,13 @@ TEST_F(Programs, LinesRunInTheOrderThatStatementsSay) {
         EXPECT_EQ(run(lines), printed) << lines;
 }
 
+TEST_F(Programs, ADeviceKeepsItsWidth) {
+    EXPECT_EQ(run("10 WIDTH #1,200: OPEN \"/hdd0/W\" FOR OUTPUT AS #1: PRINT #1,STRING$(150,65): "
+                  "CLOSE #1\n"
+                  "20 OPEN \"/hdd0/W\" FOR INPUT AS #1: LINE INPUT #1,A$: PRINT LEN(A$)"),
+              " 150\n");
+}
+
 TEST_F(Programs, ErrorsNameTheirLine) {
     for (const auto &[lines, error] : std::initializer_list<program>{
              {"10 GOTO 99", "10: Line number 99 not found"},
