@@ -34,7 +34,7 @@ std::string read_all(const posix::descriptor &pipe) {
 void show(std::string_view text) {
     std::string lines;
     for (const char each : text)
-        if (each != '\r') lines += each == '\n' ? "\r\n" : std::string(1, each);
+        if (each != '\r' && each != '\0') lines += each == '\n' ? "\r\n" : std::string(1, each);
     if (!lines.empty()) vt_puts(lines.c_str());
 }
 

@@ -10,6 +10,7 @@
 #include <array>
 #include <cstdint>
 
+#include <poll.h>
 #include <sys/socket.h>
 
 namespace {
@@ -27,12 +28,22 @@ std::shared_ptr<std::FILE> bas_device_input(bas_device &device) {
     return device.stream;
 }
 
+bool bas_device_has_room(const bas_device &device) {
+    pollfd room{device.socket, POLLOUT, 0};
+    return device.socket < 0 || poll(&room, 1, 0) != 0;
+}
+
+void bas_device_cut(const bas_device &device) {
+    shutdown(device.socket, SHUT_RDWR);
+}
+
 void bas_devices_look() {
-    std::array<char, 512> dropped;
+    std::array<char, 4096> dropped;
     for (int number = 0; number < bas_devices; ++number) {
         const bas_device &device = *bas_device_find(number);
         if (device.socket < 0 || device.stream == nullptr) continue;
-        while (recv(device.socket, dropped.data(), dropped.size(), MSG_DONTWAIT) > 0) continue;
+        // Once a look: a peer that never stops would hold up the program.
+        static_cast<void>(recv(device.socket, dropped.data(), dropped.size(), MSG_DONTWAIT));
     }
 }
 
@@ -44,7 +55,8 @@ constexpr std::size_t most_gathered = 65536;
 
 // Takes what has come. Whether the program can go on with it: a whole line, or anything at all.
 bool gather(bas_device &device, bool ends_at_character, char end) {
-    const std::shared_ptr<std::FILE> stream = bas_device_input(device);
+    const std::shared_ptr<std::FILE> stream = device.stream;
+    std::clearerr(stream.get()); // a file may have grown
     for (int each;
          device.gathered.size() < most_gathered && (each = std::getc(stream.get())) != EOF;) {
         device.gathered += static_cast<char>(each);

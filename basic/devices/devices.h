@@ -29,6 +29,7 @@ struct bas_device {
     // Pipes, lines and connections have no end: what comes later can be read then.
     bool is_live = false;
     int socket = -1; // of a connection that is written to: what comes from there is dropped
+    const void *taken_by = nullptr; // an OPEN that isn't over
 
     // Random access.
     std::shared_ptr<bas_record> record;
@@ -59,6 +60,11 @@ std::optional<int> bas_device_argument(bas_statement_run &run, const char *state
 
 // For statements that read from the device: it may have news since its end was seen.
 std::shared_ptr<std::FILE> bas_device_input(bas_device &device);
+
+// What is printed can go out at once. Only a connection whose other end doesn't read has no room.
+bool bas_device_has_room(const bas_device &device);
+// Ends a connection that had none for too long, or each line would wait for it.
+void bas_device_cut(const bas_device &device);
 
 void bas_devices_close(); // all of them: a program begins
 void bas_devices_look();  // once in a while: drops what nobody reads

@@ -58,6 +58,23 @@ TEST(Devices, FieldsKeepTheirLength) {
     EXPECT_EQ(evaluated("N$"), "12345 $");
 }
 
+TEST(Devices, FieldsPartTheRecord) {
+    bas_device &file = *bas_device_find(1);
+    file.mode = BAS_DEVICE_RANDOM;
+    file.stream = {std::tmpfile(), std::fclose};
+    file.record = std::make_shared<bas_record>("0123456789");
+    EXPECT_EQ(after(bas_dim, "F$(5)"), "");
+    evaluated("F$(4)=STRING$(200,\"x\")", true);
+    EXPECT_EQ(after(bas_field, "#1, 4 AS F$(2), 6 AS F$(3)"), "");
+    EXPECT_EQ(evaluated("F$(2)+\"|\"+F$(3)"), "0123|456789 $");
+    EXPECT_EQ(after(bas_lset, "F$(3)=\"ab\""), "");
+    EXPECT_EQ(after(bas_rset, "F$(4)=STRING$(200,\"y\")"), ""); // is no field
+    EXPECT_EQ(file.record->bytes, "0123ab6789");
+    EXPECT_EQ(after(bas_field, "#1, 4 AS F$(2), 7 AS F$(3)"),
+              "in bas_field(): record length exceeded");
+    file = {};
+}
+
 TEST(Devices, TheClockIsToldAndSet) {
     timer_init();
     clock_zone_init();

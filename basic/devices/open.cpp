@@ -138,6 +138,28 @@ std::shared_ptr<opening> begin_to_open(const wanted_device &wanted, bool is_type
 
 // ---------------------------------------------------------------- the process
 
+// A device's number while it is being opened. Somebody may close it meanwhile, and open it anew;
+// with the process it is free again.
+class taken_number {
+  public:
+    explicit taken_number(const wanted_device &wanted) : device_(*bas_device_find(wanted.number)) {
+        device_ = {};
+        device_.mode = wanted.mode;
+        device_.name = wanted.name;
+        device_.taken_by = this;
+    }
+    ~taken_number() {
+        if (is_ours()) device_ = {};
+    }
+    taken_number(const taken_number &) = delete;
+    taken_number &operator=(const taken_number &) = delete;
+
+    bool is_ours() const { return device_.taken_by == this; }
+
+  private:
+    bas_device &device_;
+};
+
 void install(const wanted_device &wanted, const opening &opened) {
     bas_device &device = *bas_device_find(wanted.number);
     device.reset();
@@ -282,11 +304,11 @@ bas_flow bas_open(bas_statement_run &run) {
     wanted.name = path_of(wanted.name);
     check(wanted);
     const auto begun = begin_to_open(wanted, run.process.number < 0);
-    bas_device_find(wanted.number)->mode = wanted.mode; // nobody else's
+    const auto number = std::make_shared<const taken_number>(wanted);
     if (begins(wanted.name, "/tool/form")) form_opened(wanted.name, wanted.number);
-    const auto is_over = [&process = run.process, wanted, begun, line = run.line->number,
+    const auto is_over = [&process = run.process, wanted, begun, number, line = run.line->number,
                           until = kernel::now_ms() + patience_ms] {
-        return await_open(process, wanted, *begun, line, until);
+        return !number->is_ours() || await_open(process, wanted, *begun, line, until);
     };
     bas_process_wait(run.process,
                      {.state = BAS_WAITS_OPEN, .channel = wanted.number, .is_over = is_over}, true);

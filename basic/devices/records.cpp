@@ -102,9 +102,7 @@ bas_flow bas_field(bas_statement_run &run) {
         const auto size = static_cast<std::size_t>(bas_integer(width));
         if (size > bas_longest_text) bas_error(BAS_OUT_OF_RANGE);
         if (offset + size > length) bas_error("in bas_field(): record length exceeded");
-        part.variable->field = device.record;
-        part.variable->field_offset = offset;
-        part.variable->field_width = size;
+        part.variable->fields[part.index] = {device.record, offset, size};
         offset += size;
     }
     return bas_flow::next;
@@ -127,9 +125,9 @@ bas_flow put_into(bas_statement_run &run, bool at_its_end) {
     const std::size_t count = std::min(value.size(), text.size());
     const std::size_t begin = at_its_end ? text.size() - count : 0;
     text.replace(begin, count, value, 0, count);
-    if (const auto &record = variable.variable->field; record != nullptr)
-        std::ranges::copy(text, record->bytes.begin() +
-                                    static_cast<std::ptrdiff_t>(variable.variable->field_offset));
+    const auto &fields = variable.variable->fields;
+    if (const auto field = fields.find(variable.index); field != fields.end())
+        field->second.record->bytes.replace(field->second.offset, text.size(), text);
     else
         variable.set(bas_value::of_text(text));
     return bas_flow::next;

@@ -2,13 +2,16 @@
 
 #include "basic/errors/errors.h"
 #include "basic/processes/interpreter.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 
 namespace {
 
+// A line that couldn't go out counts as written to stdio: only the stream's mark tells.
 bool write(std::FILE *stream, const std::string &text) {
+    std::clearerr(stream);
     return std::fwrite(text.data(), 1, text.size(), stream) == text.size() &&
-           std::fflush(stream) == 0;
+           std::fflush(stream) == 0 && std::ferror(stream) == 0;
 }
 
 void write_to_device(int number, const std::shared_ptr<std::FILE> &stream,
@@ -19,6 +22,22 @@ void write_to_device(int number, const std::shared_ptr<std::FILE> &stream,
         is_written = stream != nullptr && write(stream.get(), text);
     }
     if (!is_written) var_set_int("DEVERR", number);
+}
+
+// The process waits for a slow reader, and the others go on.
+void write_when_there_is_room(bas_process &process, int number, const bas_device &device,
+                              const std::string &text) {
+    constexpr std::int64_t patience_ms = 30'000;
+    const auto is_over = [number, device, text, until = kernel::now_ms() + patience_ms] {
+        if (!bas_device_has_room(device)) {
+            if (kernel::now_ms() < until) return false;
+            bas_device_cut(device);
+        }
+        write_to_device(number, device.stream, text);
+        return true;
+    };
+    bas_process_wait(process, {.state = BAS_WAITS_OUTPUT, .channel = number, .is_over = is_over},
+                     true);
 }
 
 // True when the device takes no output, and the rest of the line is to be skipped.
@@ -64,8 +83,11 @@ bas_flow prn_to_output(bas_statement_run &run, const char *statement,
     if (drops_output(*device, *number)) return bas_flow::skip;
     if (device->mode != BAS_DEVICE_OUTPUT && device->mode != BAS_DEVICE_APPEND)
         bas_error("in %s(): Requested device is not open for OUTPUT.", statement);
-    print_and_write(device->line, print, [&, stream = device->stream](const std::string &text) {
-        write_to_device(*number, stream, text);
+    print_and_write(device->line, print, [&](const std::string &text) {
+        if (bas_device_has_room(*device))
+            write_to_device(*number, device->stream, text);
+        else
+            write_when_there_is_room(run.process, *number, *device, text);
     });
     return bas_flow::next;
 }

@@ -27,6 +27,7 @@ enum bas_wait_state : int {
     BAS_WAITS_HOOK = 9,
     BAS_WAITS_SLEEP = 10,
     BAS_WAITS_CONSOLE = 11, // INPUT
+    BAS_WAITS_OUTPUT = 12,  // PRINT to somebody who doesn't read
 };
 
 struct bas_wait {

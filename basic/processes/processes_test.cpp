@@ -153,6 +153,35 @@ TEST_F(Programs, ProcessesTakeTurnsBetweenLines) {
         EXPECT_EQ(run(lines), printed) << lines;
 }
 
+TEST_F(Programs, DevicesServeAllProcesses) {
+    for (const auto &[lines, printed] : std::initializer_list<program>{
+             // Whoever was opening it is gone.
+             {"10 START 50\n20 OPEN \"/hdd0/a\" FOR OUTPUT AS #1\n30 STOP\n50 REM\n"
+              "60 STOP 0: OPEN \"/hdd0/b\" FOR OUTPUT AS #1: PRINT 2",
+              " 2\n"},
+             // It was closed before it was open, and is another one's by now.
+             {"10 START 50\n20 OPEN \"/hdd0/a\" FOR OUTPUT AS #1\n30 PRINT #1,\"a\": STOP\n50 REM\n"
+              "60 CLOSE #1: OPEN \"/hdd0/b\" FOR OUTPUT AS #1\n70 OPEN \"/hdd0/a\" AS #2\n"
+              "80 PRINT LOF(2)",
+              " 0\n"},
+             {"10 OPEN \"/tool/pipe/full\" FOR OUTPUT AS #1: T$=STRING$(120,\"x\")\n"
+              "20 FOR I=1 TO 400: PRINT #1,T$: NEXT I\n30 PRINT DEVERR: CLOSE #1",
+              " 1\n"},
+             // What another process writes arrives, though the file had ended.
+             {"10 OPEN \"/hdd0/log\" FOR OUTPUT AS #1: START 50\n"
+              "20 OPEN \"/hdd0/log\" FOR INPUT AS #2: IOCTL #2,\"LBUF\": IOCTL #2,\"WAIT\",9,40\n"
+              "30 PRINT IOCTL$(2): STOP\n40 PRINT \"none\": STOP\n50 SLEEP 1\n60 PRINT #1,\"b\"",
+              "3\n"},
+             // A browser's form sets variables, and does nothing else.
+             {"10 DIM A(5): MKDIR \"/hdd0/frm_data\"\n"
+              "20 OPEN \"/hdd0/frm_data/gate.frm\" FOR OUTPUT AS #1\n"
+              "30 PRINT #1,\"A(2)=7\": PRINT #1,\"A(9)=1\": PRINT #1,\"A(1+2)=9\"\n"
+              "40 PRINT #1,\"T$=two+words\": CLOSE #1: DFILE \"gate\": PRINT A(2);A(3);T$",
+              " 7 0two words\n"},
+         })
+        EXPECT_EQ(run(lines), printed) << lines;
+}
+
 TEST_F(Programs, AProgramWaitsWithoutLosingItsTime) {
     const std::string lines = "10 SLEEP 5\n20 PRINT 1\n30 WAIT 96,1,7,10,50\n40 END\n50 PRINT 2";
     EXPECT_EQ(enter("END\nNEW\n" + lines + "\nRUN\n", 4900), "");

@@ -8,6 +8,7 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
 #include "runtime/nuke/nuke.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
@@ -131,13 +132,7 @@ bas_flow bas_engfile(bas_statement_run &run) {
 
 namespace {
 
-// "name=value", as web forms leave it.
-void take_line(std::string_view line) {
-    if (line.empty() || std::isalnum(static_cast<unsigned char>(line[0])) == 0) return;
-    const std::size_t sign = line.find('=');
-    if (sign == std::string_view::npos) return;
-    const std::string name(line.substr(0, sign));
-    std::string value(line.substr(sign + 1));
+void assign(const std::string &name, std::string value) {
     std::size_t position = 0;
     const bas_element variable = var_scan_element(name, position);
     switch (variable.variable->type) {
@@ -147,6 +142,22 @@ void take_line(std::string_view line) {
         break;
     case '!': variable.set(bas_value::of_single(bas_number_in(value))); break;
     default: variable.set(bas_value::of_integer(bas_integer_in(value)));
+    }
+}
+
+// "name=value", as browsers leave it, who may write anything: a subscript is a number and nothing
+// that would have to be evaluated, and what can't be stored doesn't end the program.
+void take_line(std::string_view line) {
+    if (line.empty() || std::isalnum(static_cast<unsigned char>(line[0])) == 0) return;
+    const std::size_t sign = line.find('=');
+    if (sign == std::string_view::npos) return;
+    const std::string name(line.substr(0, sign));
+    const std::size_t bracket = std::min(name.find('('), name.size() - 1);
+    if (name.find_first_not_of("0123456789, )", bracket + 1) != std::string::npos) return;
+    try {
+        assign(name, std::string(line.substr(sign + 1)));
+    } catch (const bas_fault &fault) {
+        log_printf(LOG_DEBUG, "BAS_CMD: a form's %s\n", fault.text.c_str());
     }
 }
 

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -59,9 +60,13 @@ class bas_memory {
     std::size_t bytes_ = 0;
 };
 
-// What a FIELD binds a string variable to, and random-access devices read and write.
+// What a FIELD binds strings to, and random-access devices read and write.
 struct bas_record {
     std::string bytes;
+};
+struct bas_record_part {
+    std::shared_ptr<bas_record> record;
+    std::size_t offset = 0, width = 0;
 };
 
 struct bas_variable {
@@ -74,9 +79,7 @@ struct bas_variable {
     std::vector<double> doubles;
     std::vector<std::string> texts;
     bas_memory memory;
-    // A FIELD's place in the record of its device, in place of the first text.
-    std::shared_ptr<bas_record> field;
-    std::size_t field_offset = 0, field_width = 0;
+    std::map<std::size_t, bas_record_part> fields; // in place of the texts of these elements
 
     bool is_scalar() const { return sizes.size() == 1 && sizes[0] == 1; }
     std::size_t elements() const; // all dimensions

@@ -81,10 +81,10 @@ bas_value bas_element::get() const {
     const bool is_there = index < from.elements();
     switch (from.type) {
     case '$':
-        if (from.field && index == 0) {
-            const std::string_view record = from.field->bytes;
-            return bas_value::of_text(
-                record.substr(std::min(from.field_offset, record.size()), from.field_width));
+        if (const auto field = from.fields.find(index); field != from.fields.end()) {
+            const auto &[record, offset, width] = field->second;
+            const std::string_view bytes = record->bytes;
+            return bas_value::of_text(bytes.substr(std::min(offset, bytes.size()), width));
         }
         return bas_value::of_text(is_there ? from.texts[index] : "");
     case '%': return bas_value::of_integer(is_there ? from.integers[index] : 0);
@@ -102,7 +102,7 @@ void bas_element::set(const bas_value &value) const {
         converted.text.shrink_to_fit();
         to.memory.set(to.memory.size() - memory_of(to.texts[index]) + memory_of(converted.text));
         to.texts[index] = std::move(converted.text);
-        if (index == 0) to.field.reset();
+        to.fields.erase(index);
         break;
     case '%': to.integers[index] = converted.integer; break;
     case '!': to.singles[index] = static_cast<float>(converted.real); break;
@@ -155,7 +155,7 @@ void var_clear(bas_variable &variable) {
         variable.memory.set(variable.memory.size() - memory_of(text));
         std::string().swap(text);
     }
-    variable.field.reset();
+    variable.fields.clear();
 }
 
 void var_set_locals(bas_locals *locals) {

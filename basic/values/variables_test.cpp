@@ -91,10 +91,7 @@ TEST_F(Variables, BelongToTheirProcess) {
 
 TEST_F(Variables, ReadTheRecordOfTheirField) {
     const auto record = std::make_shared<bas_record>("abcdef");
-    const bas_variable_ref field = var_find("F$");
-    field->field = record;
-    field->field_offset = 2;
-    field->field_width = 3;
+    var_find("F$")->fields[0] = {record, 2, 3};
     EXPECT_EQ(evaluated("F$"), "cde $");
     record->bytes = "abx"; // a shorter one in its place
     EXPECT_EQ(evaluated("F$"), "x $");
