@@ -172,6 +172,10 @@ TEST_F(Programs, DevicesServeAllProcesses) {
               "20 OPEN \"/hdd0/log\" FOR INPUT AS #2: IOCTL #2,\"LBUF\": IOCTL #2,\"WAIT\",9,40\n"
               "30 PRINT IOCTL$(2): STOP\n40 PRINT \"none\": STOP\n50 SLEEP 1\n60 PRINT #1,\"b\"",
               "3\n"},
+             {"10 MKDIR \"/hdd0/x\": CHDIR \"/hdd0/x\": OPEN \"q\" FOR OUTPUT AS #1\n"
+              "20 PRINT #1,\"a\": CLOSE #1: CHDIR \"/hdd0\": OPEN \"x/q\" FOR INPUT AS #1\n"
+              "30 PRINT LOF(1)",
+              " 2\n"},
              // A browser's form sets variables, and does nothing else.
              {"10 DIM A(5): MKDIR \"/hdd0/frm_data\"\n"
               "20 OPEN \"/hdd0/frm_data/gate.frm\" FOR OUTPUT AS #1\n"
