@@ -85,7 +85,7 @@ unit.expect(page.find("from a file") > page.find("Gate") and page.find("behind")
             f"the page's parts are in disorder: {page!r}")
 for wrong in ("1/0", "A$%2B1", "SYSBOOT", "((((", "MCI$(%22M%22)", "VARGET$(%22sys_unit_name%22)"):
     unit.expect(ask("value=" + wrong) == "\n", f"{wrong} has an answer")
-for wrong in ("form=NEW", "form=T$", "form=X%207", "form="):
+for wrong in ("form=NEW", "form=COUNT", "form=T$", "form=X%207", "form="):
     unit.expect(ask(wrong) in (503, "\n"), f"{wrong} gets a page")
 unit.expect(value("COUNT=3") == "0" and value("COUNT") == "41", "a stranger has changed a variable")
 unit.expect("Gate" in str(ask("form=X")), "there is no second page")

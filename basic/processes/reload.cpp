@@ -9,6 +9,7 @@
 #include "board/watchdog/watchdog.h"
 #include "fs/tree/tree.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/logger/logger.h"
 
 #include <cstdio>
 #include <optional>
@@ -55,7 +56,10 @@ void program_report(const bas_fault &fault, bool is_typed) {
     std::fprintf(bas_output(), "\nERROR in line %d: %s\n", bas_program.line, fault.text.c_str());
     std::fflush(bas_output());
     prn_console().column = 1;
-    if (!is_typed) count_error();
+    if (is_typed) return;
+    // The console may have lost it by the time somebody looks.
+    log_printf(LOG_ERROR, "BASIC: ERROR in line %d: %s\n", bas_program.line, fault.text.c_str());
+    count_error();
 }
 
 void program_start_stored() {

@@ -3,6 +3,7 @@
 
 #include "basic/devices/devices.h"
 #include "basic/errors/errors.h"
+#include "basic/lines/program.h"
 #include "basic/lines/scan.h"
 #include "basic/processes/process.h"
 #include "basic/values/values.h"
@@ -99,9 +100,41 @@ request read_request(const std::string &line) {
 
 // ---------------------------------------------------------------- requests
 
+// As a whole word, also between quotes, where functions find it.
+bool names_variable(std::string_view text, std::string_view variable) {
+    for (std::size_t position = 0; position < text.size();) {
+        const std::string word = var_scan_ident(text, position);
+        if (word == variable) return true;
+        if (word.empty()) ++position;
+    }
+    return false;
+}
+
+// Whether the program takes requests by this variable: it waits for it, or opens its page with it.
+// By any other one a stranger could open the gate.
+bool is_for_pages(std::string_view variable) {
+    for (const bas_line_ref &line : lines_all()) {
+        const std::string text = str_upper(line->text);
+        for (const std::string_view sign : {"VAREVENT", "VARWAIT", "/FORM/", "\\FORM\\"}) {
+            const std::size_t found = text.find(sign);
+            if (found == std::string::npos) continue;
+            const std::size_t behind = found + sign.size();
+            const std::size_t end = std::min(text.find(':', behind), text.size());
+            if (names_variable(std::string_view(text).substr(behind, end - behind), variable))
+                return true;
+        }
+    }
+    return false;
+}
+
 void bas_form(const std::string &line) {
     log_printf(LOG_DEBUG, "BAS_FORM: %s\n", line.c_str());
     const request asked = read_request(line);
+    if (!is_for_pages(asked.what)) {
+        log_printf(LOG_DEBUG, "BAS_FORM: the program waits for no requests by this variable\n");
+        answer("frm", asked.connection, "-1\n");
+        return;
+    }
     const bas_variable_ref variable = var_known(asked.what);
     if (variable == nullptr || variable->type != '%' || !variable->is_scalar()) {
         log_printf(LOG_DEBUG, "BAS_FORM: variable must be an integer\n");

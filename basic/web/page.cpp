@@ -107,9 +107,15 @@ void send_page(const http_request &request) {
         refuse(request);
 }
 
-// The program's variables tell where something moves, which isn't for everybody.
+// The program's variables tell where something moves, which isn't for everybody. Some functions
+// take their names as texts, which may be put together.
 bool may_ask(const http_request &request) {
-    if (str_upper_copy(request.value("value")).find("VMD_ALARM") == std::string::npos) return true;
+    const std::string expression = str_upper_copy(request.value("value"));
+    const auto stands_there = [&](const char *word) {
+        return expression.find(word) != std::string::npos;
+    };
+    constexpr const char *telling[] = {"VMD_ALARM", "TOSTRING$", "INARRAY", "DIFFARRAY"};
+    if (std::ranges::none_of(telling, stands_there)) return true;
     const realm_visit visit(request.realm, request.user);
     return std::countr_one(visit.cameras(camera_kind::live)) >= sys_camera_count();
 }
