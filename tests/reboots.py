@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
-"""Fifteen starts, each within an hour of the last one, end in safe mode; the next is normal."""
+"""Fifteen starts, each within an hour of the last one, end in safe mode; the next is normal. A start-up
+script that restarts the unit leads there, too."""
 import sys
 
+from support.telnet import start_console
 from support.unit import Unit
 
 unit = Unit(sys.argv[1])
@@ -13,3 +15,12 @@ for start in range(17):
     # The first one comes long after the unit was made.
     unit.expect(safe == (start == 15), f"start {start}: safe mode is {safe}")
     unit.cut_power()
+
+console = start_console(unit)
+with open(unit.path("nvd0/startup.c"), "w") as script:
+    script.write("void main() { restart(); }\n")
+console.run("copy /nvd0/startup.c /appdrive/qnc/startup.c")
+place = len(unit.text)
+console.type("reset\r\n")
+for count in range(3):
+    place = unit.wait_for(f"BOOT_COUNT = {count}", after=place)

@@ -8,6 +8,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/threads/threads.h"
+#include "runtime/turn/turn.h"
 
 #include <atomic>
 #include <mutex>
@@ -42,6 +43,7 @@ struct {
     std::mutex lock;
     bool has_begun = false;
     bool is_waiting = false;
+    bool is_by_program = false;
     unit_end end = unit_end::restart;
     kernel::semaphore at_once;
 } way_down;
@@ -62,7 +64,11 @@ void go_down(std::intptr_t delay_seconds, void *) {
         return;
     }
     boot_word_write(BOOT_WORD_SHUTDOWN_CODE, was_shut_down);
+    // An orderly end is no fault. A customer's program that restarts the unit again and again is
+    // one: only safe mode lets somebody mend it.
+    const std::uint32_t quick_restarts = boot_word_read(BOOT_WORD_BOOT_COUNT);
     store_everything();
+    if (way_down.is_by_program) boot_word_write(BOOT_WORD_BOOT_COUNT, quick_restarts);
     if (is_ended_from_outside) return;
     log_direct("MAIN: restarting...\r\n"); // the logger would lose it
     os_restart();
@@ -82,6 +88,7 @@ bool unit_go_down(unit_end end, const char *reason, int delay_seconds) {
         }
         way_down.has_begun = true;
         way_down.is_waiting = delay_seconds > 0;
+        way_down.is_by_program = turn_is_program();
         way_down.end = end;
     }
     set_system_up_state(SYSTEM_STOPPING, reason);

@@ -19,6 +19,7 @@ bool is_taken = false;
 
 std::atomic<bool> somebody_waits{false};
 
+thread_local int programs = 0; // within each other
 thread_local bool holds_turn = false;
 thread_local real_clock::time_point since;
 
@@ -54,11 +55,17 @@ void give() {
 } // namespace
 
 program_turn::program_turn() : was_held_(holds_turn) {
+    ++programs;
     if (!was_held_) take();
 }
 
 program_turn::~program_turn() {
     if (!was_held_) give();
+    --programs;
+}
+
+bool turn_is_program() {
+    return programs > 0;
 }
 
 void turn_share() {

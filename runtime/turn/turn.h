@@ -17,6 +17,9 @@ class program_turn {
     bool was_held_;
 };
 
+// Whether the caller runs a program, also within a `turn_pause`.
+bool turn_is_program();
+
 // To be called often, between statements or lines: hands the turn on when it was held for 10 ms and
 // somebody waits for it. Costs next to nothing otherwise.
 void turn_share();
