@@ -101,7 +101,8 @@ void bas_element::set(const bas_value &value) const {
     case '$':
         converted.text.shrink_to_fit();
         to.memory.set(to.memory.size() - memory_of(to.texts[index]) + memory_of(converted.text));
-        to.texts[index] = std::move(converted.text);
+        // Moved into a longer one, a short text would leave that one's memory in use.
+        to.texts[index].swap(converted.text);
         to.fields.erase(index);
         break;
     case '%': to.integers[index] = converted.integer; break;

@@ -63,6 +63,12 @@ TEST_F(Variables, CountTheirTexts) {
     EXPECT_EQ(after(bas_clear, ""), "");
     EXPECT_EQ(evaluated("LEN(A$(1))"), "0 %");
     (bas_element{texts, filled}).set(bas_value::of_text(std::string(300, 'x')));
+
+    // Long and short ones by turns, for years.
+    for (int times = 0; times < 100; ++times) {
+        EXPECT_EQ(evaluated("B$=STRING$(99,65)", true), std::string(99, 'A') + " $");
+        EXPECT_EQ(evaluated("B$=\"\"", true), " $");
+    }
 }
 
 TEST_F(Variables, AreExchangedAndRedefined) {
