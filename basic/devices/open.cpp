@@ -148,13 +148,13 @@ std::shared_ptr<opening> begin_to_open(const wanted_device &wanted, bool is_type
 class taken_number {
   public:
     explicit taken_number(const wanted_device &wanted) : device_(*bas_device_find(wanted.number)) {
-        device_ = {};
+        device_.reset();
         device_.mode = wanted.mode;
         device_.name = wanted.name;
         device_.taken_by = this;
     }
     ~taken_number() {
-        if (is_ours()) device_ = {};
+        if (is_ours()) device_.reset();
     }
     taken_number(const taken_number &) = delete;
     taken_number &operator=(const taken_number &) = delete;
