@@ -295,8 +295,6 @@ void check(const wanted_device &wanted) {
         bas_error(BAS_OUT_OF_RANGE);
     if (str_upper(wanted.name).find("ETC/") != std::string::npos)
         bas_error("illegal access to device <%s>", wanted.name.c_str());
-    if (begins(wanted.name, "/tool/form") && !form_is_pending(wanted.name))
-        bas_error("Attempted to open device <%s> - illegal socket", wanted.name.c_str());
 }
 
 } // namespace
@@ -308,6 +306,11 @@ bas_flow bas_open(bas_statement_run &run) {
         bas_comma(run) ? read_short_form(run, first.text) : read_long_form(run, first.text);
     wanted.name = path_of(wanted.name);
     check(wanted);
+    if (begins(wanted.name, "/tool/form") && !form_is_pending(wanted.name)) {
+        // The browser may have been told by now that there is no page.
+        if (wanted.line_on_failure != 0) return bas_jump(run.process, wanted.line_on_failure);
+        bas_error("Attempted to open device <%s> - illegal socket", wanted.name.c_str());
+    }
     const auto begun = begin_to_open(wanted, run.process.number < 0);
     const auto number = std::make_shared<const taken_number>(wanted);
     if (begins(wanted.name, "/tool/form")) form_opened(wanted.name, wanted.number);

@@ -3,6 +3,7 @@
 #include "basic/processes/interpreter.h"
 #include "basic/processes/processes.h"
 #include "basic/processes/scheduler.h"
+#include "basic/web/pages.h"
 #include "board/eeprom/eeprom.h"
 #include "board/rtc/rtc.h"
 #include "fs/api/api.h"
@@ -184,6 +185,22 @@ TEST_F(Programs, DevicesServeAllProcesses) {
               " 7 0two words\n"},
          })
         EXPECT_EQ(run(lines), printed) << lines;
+}
+
+TEST_F(Programs, ABrowserThatGaveUpEndsNoProgram) {
+    page_begin(7);
+    EXPECT_EQ(enter("10 X=0: OPEN \"/tool/pipe/frm_req\" FOR OUTPUT AS #1\n"
+                    "20 PRINT #1,\"X 7\": VARWAIT X,7\n"
+                    "30 OPEN \"/tool/form/7\" FOR OUTPUT AS #2: SLEEP 121\n"
+                    "40 RESPOND #2,\"rest.htm\": PRINT DEVERR: CLOSE #2\n"
+                    "50 PRINT #1,\"X 8\": VARWAIT X,8\n"
+                    "60 SLEEP 31\n"
+                    "70 OPEN \"/tool/form/8\" FOR OUTPUT AS #2 FAIL=90\n"
+                    "80 END\n"
+                    "90 PRINT \"late\"\nRUN\n",
+                    160'000),
+              " 2\nlate\n");
+    page_end(7);
 }
 
 TEST_F(Programs, AProgramWaitsWithoutLosingItsTime) {

@@ -244,7 +244,13 @@ bas_flow bas_respond(bas_statement_run &run) {
     const std::string page =
         bas_text_argument(run, "in bas_respond(): number where string was expected for filename");
     const auto found = std::ranges::find(forms, *number, &form::device);
-    if (found == forms.end()) bas_error("in bas_respond(): Requested device number is not open.");
+    if (found == forms.end()) {
+        const bas_device *const device = bas_device_find(*number);
+        if (device == nullptr || !device->is_open())
+            bas_error("in bas_respond(): Requested device number is not open.");
+        var_set_int("DEVERR", *number); // the browser has waited for too long
+        return bas_flow::next;
+    }
     found->continues = false;
     const int connection = found->connection;
     answer("frm", connection, "2 " + page.substr(0, page.find_first_of("\r\n")) + "\n");

@@ -1,9 +1,8 @@
 // Pages and answers that a program gives to browsers.
 //
 // "basic.cgi?form=X" asks for a page: the program finds the connection's number in its variable X,
-// opens
-// "/tool/form/NUMBER", prints the page there and closes it. "basic.cgi?value=A%2B1" asks for a
-// value. Requests and answers pass through named pipes, where scripts may take part, too.
+// opens "/tool/form/NUMBER", prints the page there and closes it. "basic.cgi?value=A%2B1" asks for
+// a value. Requests and answers pass through named pipes, where scripts may take part, too.
 //
 // The interpreter's lock guards all but the device's and the page's own functions.
 #pragma once
