@@ -38,7 +38,10 @@ std::optional<std::string> read_whole(const char *path, bool ends_at_zero) {
 } // namespace
 
 std::optional<std::string> fs_read_text(const char *path) {
-    return read_whole(path, true);
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    std::optional<std::string> text = read_whole(path, true);
+    if (text && text->starts_with(mark)) text->erase(0, mark.size());
+    return text;
 }
 
 std::optional<std::string> fs_read_file(const char *path) {

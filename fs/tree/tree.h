@@ -11,8 +11,8 @@
 #include <string>
 #include <string_view>
 
-// A text of at most 4 MiB without the padding behind it, which begins with a zero byte; none when
-// the file can't be read.
+// A text of at most 4 MiB without the padding behind it, which begins with a zero byte, and without
+// the mark that some editors begin UTF-8 files with; none when the file can't be read.
 std::optional<std::string> fs_read_text(const char *path);
 // Every byte of a file, which has to be smaller than 4 MiB.
 std::optional<std::string> fs_read_file(const char *path);

@@ -26,6 +26,8 @@ TEST(Text, IsStoredWholeOrNotAtAll) {
     EXPECT_EQ(fs_store_text("/hdd1/a.txt", "a longer text"), 0);
     EXPECT_EQ(fs_store_text("/hdd1/a.txt", "a text"), 0);
     EXPECT_EQ(fs_read_text("/hdd1/a.txt"), "a text");
+    EXPECT_EQ(fs_store_text("/hdd1/c.txt", "\xEF\xBB\xBFtext"), 0);
+    EXPECT_EQ(fs_read_text("/hdd1/c.txt"), "text") << "as an editor of a PC stores it";
     EXPECT_EQ(fs_store_text("/hdd1/b.txt", std::string(5 << 20, 'b')), -1);
     fs_umount("/HDD1");
 }

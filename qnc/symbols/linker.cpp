@@ -73,7 +73,9 @@ class name_check {
         if (find(name) != nullptr || globals_.find(name) != nullptr) return;
         if (is_function(name)) return;
         log_printf(LOG_DEBUG, "LINKER: error function %s, token %c\n", function.c_str(), token);
-        fail(code_.peek() == '(' ? QNC_UNKNOWN_FUNCTION : QNC_UNKNOWN_IDENTIFIER);
+        throw qnc_fault{code_.peek() == '(' ? QNC_UNKNOWN_FUNCTION : QNC_UNKNOWN_IDENTIFIER,
+                        {},
+                        program_.names.name(name)};
     }
 
     void begin_declaration(bool is_typedef) {
