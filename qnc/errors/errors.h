@@ -113,7 +113,7 @@ struct qnc_place {
 struct qnc_fault {
     int number = 0;
     qnc_place place;
-    std::string text = {}; // of "#error", else empty
+    std::string text = {}; // what the console says before it: that of "#error", or a hint
 };
 
 // On the status line, where the same text stands once, and in the log. `files` are the names of the

@@ -1,4 +1,6 @@
-// Scripts that answer a connection. When their peer has gone, one that doesn't look for the end of
+// Who is on the other side of a script's standard streams.
+//
+// Scripts that answer a connection: when their peer has gone, one that doesn't look for the end of
 // its input would run on, and keep a place that the next client needs.
 #pragma once
 
@@ -11,4 +13,17 @@ class qnc_connection {
     ~qnc_connection();
     qnc_connection(const qnc_connection &) = delete;
     qnc_connection &operator=(const qnc_connection &) = delete;
+};
+
+// Around the run of a script that somebody started in a console. He sees at once what it prints,
+// and each line from the left. Ctrl-C ends the script; when he goes, it runs on.
+class qnc_operator {
+  public:
+    qnc_operator();
+    ~qnc_operator();
+    qnc_operator(const qnc_operator &) = delete;
+    qnc_operator &operator=(const qnc_operator &) = delete;
+
+    static bool is_there();    // of the calling thread
+    static bool has_stopped(); // he typed Ctrl-C; false without one. May be asked all the time.
 };

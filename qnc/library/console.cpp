@@ -15,10 +15,10 @@ namespace qnc {
 
 namespace {
 
-thread_local int connections = 0;
+thread_local int connections = 0, operators = 0;
 
 constexpr std::size_t longest_line = 1000;
-constexpr int control_c = 3, control_d = 4, backspace = 8, erase = 127;
+constexpr int control_d = 4, backspace = 8, erase = 127;
 
 struct console_of_run {
     std::string typed; // and not read yet
@@ -26,6 +26,7 @@ struct console_of_run {
     // Clients send "\r\n" or "\r\0" for Enter, also for the one that started the script.
     bool was_return = true;
     int in_vain = 0;
+    char last_shown = '\0';
 };
 
 console_of_run &own(const qnc_call &call) {
@@ -59,7 +60,7 @@ int wait_for_key(const qnc_call &call) {
         const bool is_rest_of_enter = key == '\n' && own(call).was_return;
         if (key > 0) own(call).was_return = key == '\r';
         if (is_rest_of_enter) continue;
-        if (key == control_c) throw qnc_fault{QNC_INTERRUPTED, call.place};
+        if (key == tn_stop) throw qnc_fault{QNC_INTERRUPTED, call.place};
         if (key > 0) return key;
         if (key == 0) ++zeros;
         if (key == 0) continue;
@@ -90,6 +91,16 @@ bool read_line(const qnc_call &call, console_of_run &console) {
     }
 }
 
+// Terminals go to the left of the next line only when they are told to.
+std::string from_the_left(std::string_view text, char &before) {
+    std::string shown;
+    for (const char each : text) {
+        if (each == '\n' && before != '\r') shown += '\r';
+        shown += before = each;
+    }
+    return shown;
+}
+
 void flush() {
     if (std::FILE *const output = OS_THREAD_STDOUT_GET()) std::fflush(output);
 }
@@ -115,6 +126,7 @@ qnc_result print_text(const qnc_call &call) {
     bool is_out = true;
     const int count =
         print(call, 0, [&](std::string_view text) { is_out = console_put(call, text) && is_out; });
+    console_show();
     return is_out ? count : EOF;
 }
 
@@ -125,7 +137,9 @@ qnc_result scan_text(const qnc_call &call) {
 
 qnc_result put_character(const qnc_call &call) {
     const char character = static_cast<char>(call.integer(0));
-    return console_put(call, {&character, 1}) ? static_cast<unsigned char>(character) : EOF;
+    const bool is_out = console_put(call, {&character, 1});
+    console_show();
+    return is_out ? static_cast<unsigned char>(character) : EOF;
 }
 
 qnc_result put_line(const qnc_call &call) {
@@ -143,16 +157,17 @@ qnc_result get_line(const qnc_call &call) {
     return qnc_result::of_pointer(call.address(0), QNC_CHAR);
 }
 
-// At once, and unseen.
+// At once, and unseen. What is left of a line that an operator typed before is no new key.
 qnc_result get_key(const qnc_call &call) {
     console_of_run &console = own(call);
-    if (!console.typed.empty()) return take_typed(console);
+    if (connections > 0 && !console.typed.empty()) return take_typed(console);
     flush();
     return connections > 0 ? get_from_peer(call) : wait_for_key(call);
 }
 
 qnc_result clear_screen(const qnc_call &call) {
     console_put(call, "\x1b[2J\x1b[H");
+    console_show();
     return 0;
 }
 
@@ -197,9 +212,15 @@ bool console_put(const qnc_call &call, std::string_view text, std::int32_t strea
     std::FILE *const output =
         stream == CONSOLE_ERROR ? OS_THREAD_STDERR_GET() : OS_THREAD_STDOUT_GET();
     if (output == nullptr) return false;
+    std::string with_returns;
+    if (operators > 0) text = with_returns = from_the_left(text, own(call).last_shown);
     const bool is_out = std::fwrite(text.data(), 1, text.size(), output) == text.size();
     if (std::ferror(output) != 0) count_lost(call);
     return is_out;
+}
+
+void console_show() {
+    if (operators > 0) flush();
 }
 
 bool console_has_ended(const qnc_call &call) {
@@ -226,4 +247,24 @@ qnc_connection::qnc_connection() {
 
 qnc_connection::~qnc_connection() {
     --qnc::connections;
+}
+
+qnc_operator::qnc_operator() {
+    ++qnc::operators;
+}
+
+qnc_operator::~qnc_operator() {
+    --qnc::operators;
+}
+
+bool qnc_operator::is_there() {
+    return qnc::operators > 0;
+}
+
+bool qnc_operator::has_stopped() {
+    constexpr std::uint32_t between_looks_ms = 100;
+    thread_local std::uint32_t last_look = 0;
+    if (!is_there() || timer_ticks_since(last_look) < between_looks_ms) return false;
+    last_look = timer_get_ticks();
+    return tn_look() == tn_stop;
 }

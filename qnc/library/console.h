@@ -17,6 +17,7 @@ int console_get(const qnc_call &call);
 int console_unget(const qnc_call &call, int character); // EOF when too many were given back
 // The whole text, or false.
 bool console_put(const qnc_call &call, std::string_view text, std::int32_t stream = CONSOLE_OUT);
+void console_show(); // whatever has no line's end yet, too, where an operator looks
 bool console_has_ended(const qnc_call &call);
 void console_begin_anew(const qnc_call &call); // forgets that it has
 

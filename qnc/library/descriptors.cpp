@@ -64,11 +64,12 @@ qnc_result write(const qnc_call &call) {
     const std::size_t length = static_cast<std::uint32_t>(call.integer(2));
     if (length == 0) return 0;
     const auto data = call.memory.read(call.address(1), length);
-    if (call.integer(0) == CONSOLE_OUT || call.integer(0) == CONSOLE_ERROR)
-        return console_put(call, {reinterpret_cast<const char *>(data.data()), data.size()},
-                           call.integer(0))
-                   ? call.integer(2)
-                   : -1;
+    if (call.integer(0) == CONSOLE_OUT || call.integer(0) == CONSOLE_ERROR) {
+        const std::string_view text(reinterpret_cast<const char *>(data.data()), data.size());
+        const bool is_out = console_put(call, text, call.integer(0));
+        console_show();
+        return is_out ? call.integer(2) : -1;
+    }
     const open_file *const file = file_of(call);
     return file != nullptr ? posix::write(file->fd, data.data(), data.size()) : -1;
 }

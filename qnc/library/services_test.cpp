@@ -3,6 +3,7 @@
 
 #include "fs/posix/posix.h"
 #include "fs/testing/memfs.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/in_task.h"
@@ -123,6 +124,36 @@ TEST(Services, XmlDocumentsAreChanged) {
     for (int i = 0; i < 100'000; ++i) deep += "</a>";
     EXPECT_EQ(run.number("xml_doc_parse", {deep.c_str()}), 0);
     EXPECT_EQ(run.number("xml_doc_parse", {"<a><b></a>"}), 0);
+}
+
+TEST(Services, AnOperatorSeesAndStopsHisScript) {
+    timer_init();
+    const tcp_pair line;
+    std::atomic<bool> has_ended{false};
+    std::string seen;
+    int key = 0, error = 0;
+    in_task([&] {
+        const std::string path = "/tool/telnet/" + std::to_string(line.server);
+        OS_THREAD_STDIN_SET(posix::fopen(path.c_str(), "rb"));
+        OS_THREAD_STDOUT_SET(posix::fopen(path.c_str(), "w"));
+        script_caller run;
+        const qnc_operator watches;
+        run.number("printf", {"Gate 7\r\nopen\nHow long? "});
+        seen = line.heard();
+        send(line.client, "42\rx\x03", 5, 0);
+        run.number("scanf", {"%d", run.place("", 4)});
+        key = run.number("getch", {});
+        try {
+            run.number("sleep", {30'000});
+        } catch (const qnc_fault &fault) {
+            error = fault.number;
+        }
+        has_ended = true;
+    });
+    while (!has_ended) kernel::advance(1);
+    EXPECT_EQ(seen, "Gate 7\r\nopen\r\nHow long? ");
+    EXPECT_EQ(key, 'x'); // not the rest of the line before
+    EXPECT_EQ(error, QNC_INTERRUPTED);
 }
 
 TEST(Services, AScriptEndsWithItsConnection) {

@@ -54,10 +54,16 @@ int get(const qnc_call &call, std::size_t index) {
     return std::getc(file->stream);
 }
 
-bool put(const qnc_call &call, std::size_t index, std::string_view text) {
+bool put_piece(const qnc_call &call, std::size_t index, std::string_view text) {
     if (is_console(call, index)) return console_put(call, text, call.integer(index));
     const open_file *const file = file_of(call, index);
     return file != nullptr && std::fwrite(text.data(), 1, text.size(), file->stream) == text.size();
+}
+
+bool put(const qnc_call &call, std::size_t index, std::string_view text) {
+    const bool is_out = put_piece(call, index, text);
+    if (is_console(call, index)) console_show();
+    return is_out;
 }
 
 // ---------------------------------------------------------------- opening and closing
@@ -114,7 +120,8 @@ qnc_result put_text(const qnc_call &call) {
 qnc_result print_text(const qnc_call &call) {
     bool is_out = true;
     const int count =
-        print(call, 1, [&](std::string_view text) { is_out = put(call, 0, text) && is_out; });
+        print(call, 1, [&](std::string_view text) { is_out = put_piece(call, 0, text) && is_out; });
+    if (is_console(call, 0)) console_show();
     return is_out ? count : EOF;
 }
 

@@ -1,4 +1,5 @@
 // The script itself, and the unit as a whole.
+#include "qnc/library/connection.h"
 #include "qnc/library/families.h"
 
 #include "board/rtc/rtc.h"
@@ -30,8 +31,25 @@ qnc_result file_name(const qnc_call &call) {
     return qnc_result::of_pointer(place, QNC_CHAR);
 }
 
+// An operator may stop the script in the middle of it.
+void sleep_watched(const qnc_call &call) {
+    constexpr int longest_nap = 20; // ticks
+    const std::uint64_t end =
+        timer_get_ticks64() + static_cast<std::uint64_t>(call.integer(0)) * kernel::ms_per_tick;
+    for (std::uint64_t now = 0; (now = timer_get_ticks64()) < end;) {
+        const std::uint64_t left = (end - now + kernel::ms_per_tick - 1) / kernel::ms_per_tick;
+        OS_SLEEP(static_cast<int>(std::min<std::uint64_t>(left, longest_nap)));
+        if (qnc_operator::has_stopped()) throw qnc_fault{QNC_INTERRUPTED, call.place};
+    }
+}
+
 qnc_result sleep(const qnc_call &call) {
-    if (call.integer(0) > 0) OS_SLEEP(call.integer(0));
+    if (call.integer(0) <= 0) return 0;
+    if (std::FILE *const output = OS_THREAD_STDOUT_GET()) std::fflush(output);
+    if (qnc_operator::is_there())
+        sleep_watched(call);
+    else
+        OS_SLEEP(call.integer(0));
     return 0;
 }
 

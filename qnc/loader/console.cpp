@@ -1,4 +1,5 @@
 // "QNC" runs a script in the console, "QNCEXEC" in the background.
+#include "qnc/library/connection.h"
 #include "qnc/loader/internal.h"
 #include "qnc/loader/loader.h"
 
@@ -35,8 +36,9 @@ int run_command(tn_session *session) {
     const bool in_background = stricmp(words[0], "QNCEXEC") == 0;
     if (in_background && qnc_exec_file(path, arguments, stack_size) != 0)
         tn_printf("Failed to run %s as a background task\r\n", path.c_str());
-    if (!in_background && qnc_run(path, arguments) != 0)
-        tn_printf("Failed to run %s \r\n", path.c_str());
+    if (in_background) return 0;
+    const qnc_operator watches;
+    if (qnc_run(path, arguments) != 0) tn_printf("Failed to run %s \r\n", path.c_str());
     return 0;
 }
 

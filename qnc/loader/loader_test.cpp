@@ -59,15 +59,17 @@ TEST_F(Loader, RunsScriptsOfTheConsole) {
                     "    for (i = 0; i < argc; ++i) printf(\"%s.\", argv[i]);\n"
                     "    return 0;\n}\n");
     put("/wrong.c", "main() {\n    int i;\n    i = 1\n    return i;\n}\n");
+    put("/cut.c", "main() {\n}");
     put("/asks.c", "\n#include \"asked.h\"\nmain() { return 0; }\n");
     put("/asked.h", "\n\n$\n");
     const std::string longest(1000, 'x');
     const std::pair<std::string, std::string> cases[] = {
-        {"QNC /hdd0/hello.c", "Hello\n"},
-        {"qnc hello", "Hello\n"},
+        {"QNC /hdd0/hello.c", "Hello\r\n"}, // as terminals want it
+        {"qnc hello", "Hello\r\n"},
         {"QNC words.c a " + longest + " b c", "a." + longest + ".b."},
         {"QNC words", ""},
         {"QNC wrong.c", "missing ';' /hdd0/wrong.c Line 4: \r\n"},
+        {"QNC cut.c", "Press Enter behind the last line: line too long /hdd0/cut.c Line 2: \r\n"},
         {"QNC asks.c", "lexical error /hdd0/asked.h Line 3: \r\n"},
         {"QNC", "Insufficient parameters\r\n"},
         {"QNC none", "Failed to run none \r\n"},

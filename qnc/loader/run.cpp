@@ -1,5 +1,6 @@
 #include "qnc/loader/loader.h"
 
+#include "qnc/library/connection.h"
 #include "qnc/loader/internal.h"
 #include "qnc/run/run.h"
 #include "qnc/source/source.h"
@@ -27,7 +28,8 @@ void flush_output() {
 
 void tell(const failure &failed) {
     const auto &[fault, files] = failed;
-    qnc_report(fault, files);
+    // Whoever has stopped a script knows it, and nobody has to see to it.
+    if (fault.number != QNC_INTERRUPTED) qnc_report(fault, files);
     std::FILE *const output = OS_THREAD_STDOUT_GET();
     if (output == nullptr) return;
     const std::string file = fault.place.file < files.size() ? files[fault.place.file] : "";
@@ -64,7 +66,7 @@ void run(const script &which, const std::vector<std::string> &arguments) {
         program = make_program(which, failed);
     }
     if (program != nullptr) {
-        const qnc_outcome outcome = qnc_execute(*program, arguments);
+        const qnc_outcome outcome = qnc_execute(*program, arguments, qnc_operator::has_stopped);
         if (outcome.fault) failed = {*outcome.fault, program->files};
     }
     runs_script = ran_before;

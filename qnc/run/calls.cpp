@@ -165,8 +165,11 @@ value machine::call_unit(const qnc_builtin &called, std::span<const value> argum
     if (called.run == nullptr) return call_own(called, call);
     qnc_result result;
     if (called.may_wait) {
-        const turn_pause pause;
-        result = called.run(call);
+        {
+            const turn_pause pause;
+            result = called.run(call);
+        }
+        ask_operator();
     } else {
         result = called.run(call);
     }

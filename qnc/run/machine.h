@@ -27,7 +27,7 @@ struct value {
 
 class machine {
   public:
-    explicit machine(const qnc_program &program);
+    explicit machine(const qnc_program &program, bool (*has_stopped)() = nullptr);
 
     // What "main" returns. Throws qnc_fault, without a place where it is where the script stands,
     // and qnc_exit.
@@ -147,6 +147,7 @@ class machine {
 
     // statements.cpp
     void look_around();
+    void ask_operator() const;
     void take_statement();
     void take_keyword(std::uint8_t token);
     void finish_statement();
@@ -228,6 +229,7 @@ class machine {
     value number(std::int32_t from) const { return {int_, false, false, from, 0}; }
 
     const qnc_program &program_;
+    bool (*const has_stopped_)();
     qnc::code code_;
     memory_block memory_;
     qnc::types types_;

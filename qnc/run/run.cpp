@@ -7,8 +7,9 @@
 
 namespace qnc {
 
-machine::machine(const qnc_program &program)
-    : program_(program), code_(program), memory_(program.code), scopes_(program.names.size()),
+machine::machine(const qnc_program &program, bool (*has_stopped)())
+    : program_(program), has_stopped_(has_stopped), code_(program), memory_(program.code),
+      scopes_(program.names.size()),
       declarations_(code_, types_, scopes_, [this] { return constant(); }),
       int_(types_.of(QNC_INT)), text_(types_.pointer_to(types_.of(QNC_CHAR))) {}
 
@@ -55,13 +56,14 @@ qnc_address machine::store_arguments(const std::vector<std::string> &arguments) 
 
 } // namespace qnc
 
-qnc_outcome qnc_execute(const qnc_program &program, const std::vector<std::string> &arguments) {
+qnc_outcome qnc_execute(const qnc_program &program, const std::vector<std::string> &arguments,
+                        bool (*has_stopped)()) {
     // What the script still has open is closed when others have the turn already.
     std::unique_ptr<qnc::machine> running;
     const program_turn turn;
     qnc_outcome outcome;
     try {
-        running = std::make_unique<qnc::machine>(program);
+        running = std::make_unique<qnc::machine>(program, has_stopped);
         outcome.result = running->run(arguments);
     } catch (const qnc_exit &ended) {
         outcome.result = ended.result;

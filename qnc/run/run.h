@@ -17,5 +17,7 @@ struct qnc_outcome {
     std::optional<qnc_fault> fault; // what ended it, not reported yet
 };
 
-// `arguments` are those of "main".
-qnc_outcome qnc_execute(const qnc_program &program, const std::vector<std::string> &arguments);
+// `arguments` are those of "main". `has_stopped` is asked again and again; yes ends the script with
+// QNC_INTERRUPTED.
+qnc_outcome qnc_execute(const qnc_program &program, const std::vector<std::string> &arguments,
+                        bool (*has_stopped)() = nullptr);

@@ -164,6 +164,7 @@ TEST(Statements, AreThoseOfC) {
         {"int i = 0; again: i++; if (i < 5) goto again; printf(\"%d\", i);", "5"},
         {"if (1) { if (0) printf(\"a\"); } else printf(\"b\"); if (0) ; else printf(\"c\");", "c"},
         {"if (0) do if (1) ; else ; while (0); else printf(\"x\");", "x"},
+        {"for (int i = 0; i < 3; i++) ;", "error 40 in 1"},
         {"break;", "error 29 in 1"},
         {"continue;", "error 30 in 1"},
         {"goto nowhere;", "error 77 in 1"},
@@ -235,6 +236,13 @@ TEST(Limits, EndlessLoopsEndWithTheirThread) {
         kernel::thread_cancel(endless);
         EXPECT_TRUE(kernel::thread_join(endless)) << loop;
     }
+}
+
+TEST(Limits, EndlessLoopsEndWhenTheirOperatorWants) {
+    qnc_program program;
+    qnc_scan_script(program, "test.c", "int main(void) { for (;;) ; }\n");
+    const qnc_outcome outcome = qnc_execute(program, {}, [] { return true; });
+    EXPECT_EQ(outcome.fault.value_or(qnc_fault{}).number, QNC_INTERRUPTED);
 }
 
 TEST(Limits, EndTheScriptAndNothingElse) {

@@ -13,6 +13,11 @@ void machine::look_around() {
     if (++steps_ % between_looks != 0) return;
     turn_share();
     kernel::thread_test_cancel();
+    ask_operator();
+}
+
+void machine::ask_operator() const {
+    if (has_stopped_ != nullptr && has_stopped_()) fail(QNC_INTERRUPTED);
 }
 
 void machine::take_statement() {

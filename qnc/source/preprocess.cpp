@@ -45,7 +45,7 @@ class preprocessor {
             log_printf(LOG_DEBUG, "PREPROC: len = %zu, lastchar = 0x%02x, line = \"%s\" \n",
                        rest_.size(), static_cast<unsigned char>(rest_.back()),
                        std::string(rest_).c_str());
-            throw qnc_fault{QNC_LINE_TOO_LONG, {}};
+            throw qnc_fault{QNC_LINE_TOO_LONG, {}, "Press Enter behind the last line"};
         }
         const std::string_view line = rest_.substr(0, length);
         rest_.remove_prefix(length + 1);

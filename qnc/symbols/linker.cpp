@@ -112,6 +112,10 @@ class name_check {
         case '.':
         case TOKEN_ARROW:
         case TOKEN_GOTO: skip_name(); break;
+        case TOKEN_FOR: // "for (int i = 0;": the unknown "i" is not what is wrong
+            if (code_.peek() == '(') take_other(code_.take());
+            if (is_one_of(code_.peek(), types, storages)) fail(QNC_MISPLACED_DECLARATION);
+            break;
         case TOKEN_ENUM: read_constants(); [[fallthrough]];
         default:
             if (token == TOKEN_STRUCT || token == TOKEN_UNION) skip_record();

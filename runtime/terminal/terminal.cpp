@@ -138,18 +138,17 @@ int tn_getc() {
     return key;
 }
 
-bool tn_interrupted() {
-    constexpr std::size_t most_typed_ahead = 64 * 1024; // a whole script may be behind
-    constexpr char control_c = 3;
+int tn_look() {
+    constexpr std::size_t most_typed_ahead = 64 * 1024;       // a whole script may be behind
     constexpr std::string_view telnet_interrupt = "\xff\xf4"; // what a telnet client makes of it
     for (;;) {
         const int key = read_key();
-        if (key < 0) return key == tn_gone;
+        if (key < 0) return key;
         typed_ahead += static_cast<char>(key);
-        if ((key == control_c && !ends_with_option(typed_ahead)) ||
+        if ((key == tn_stop && !ends_with_option(typed_ahead)) ||
             typed_ahead.ends_with(telnet_interrupt)) {
             typed_ahead.clear();
-            return true;
+            return tn_stop;
         }
         if (typed_ahead.size() > most_typed_ahead) typed_ahead.pop_back();
     }

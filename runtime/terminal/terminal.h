@@ -34,9 +34,13 @@ inline constexpr int tn_nothing = -1;
 inline constexpr int tn_gone = -2;
 int tn_getc();
 
-// For commands that may go on for ever: whether the operator typed Ctrl-C or is gone. Whatever else
-// he typed waits for tn_getc.
-bool tn_interrupted();
+// For commands that may go on for ever: tn_stop when the operator typed Ctrl-C, tn_gone when he is
+// gone, else tn_nothing. Whatever else he typed waits for tn_getc.
+inline constexpr int tn_stop = 3;
+int tn_look();
+inline bool tn_interrupted() {
+    return tn_look() != tn_nothing;
+}
 
 // Waits for input, but no longer than `ms`. A network peer's next character ends the wait at once.
 void tn_wait_input(int socket, int ms);
