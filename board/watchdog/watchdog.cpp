@@ -41,6 +41,7 @@ struct {
     std::int64_t counted_to = 0; // on the kernel's clock
     std::uint32_t reason = 0;
     bool ran_out = false;
+    bool is_restarting = false; // feeding the hardware now would put the restart off for ever
 } dog;
 
 void write_register(reg place, std::uint32_t value) {
@@ -73,7 +74,7 @@ void count_down() {
     const auto step = static_cast<std::int32_t>(std::min(now - dog.counted_to, longest_step_ms));
     dog.counted_to = now;
     dog.until_fed -= step;
-    if (dog.until_fed <= 0) {
+    if (dog.until_fed <= 0 && !dog.is_restarting) {
         dog.until_fed = feed_every_ms;
         write_register(count, twenty_seconds);
     }
@@ -164,6 +165,10 @@ int wdog_force_engmode() {
 }
 
 void hw_restart() {
+    {
+        kernel::interrupt_mask masked;
+        dog.is_restarting = true;
+    }
     write_register(control, turn_off); // a running count would end first
     write_register(count, 0);
     write_register(control, turn_on);
