@@ -252,6 +252,13 @@ TEST_F(Programs, ATypedGotoLeavesTheConsoleOpen) {
     EXPECT_EQ(enter("PRINT I\n"), " 0\n");
 }
 
+TEST_F(Programs, TypedCommandsWaitForTheirDevices) {
+    EXPECT_EQ(enter("CLOSE #3\nOPEN \"/hdd0/t\" FOR OUTPUT AS #3\nPRINT #3,\"a\"\nPRINT LOF(3)\n"
+                    "OPEN \"/hdd0/none\" FOR INPUT AS #4\nPRINT 5\n"),
+              "\nERROR in line -1: in bas_close(): Requested device number is not in use.\n 2\n"
+              "\nERROR in line -1: Failed to open device </hdd0/none>\n 5\n");
+}
+
 // Whoever mends a program after its error isn't interrupted by the old one.
 TEST_F(Programs, WhatIsTypedStays) {
     enter("10 FROB\nSAVE \"SYSTEM\"\nRUN\n");

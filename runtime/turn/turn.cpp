@@ -2,6 +2,7 @@
 
 #include "platform/kernel/kernel.h"
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <deque>
@@ -13,9 +14,27 @@ using real_clock =
     std::chrono::steady_clock; // processor time: a test that stops the clock still pays it
 constexpr std::chrono::milliseconds slice{10};
 
+// Who has something to do after a wait, and who had a whole slice and wants more. They take turns:
+// a program that opens a gate doesn't wait until dozens of endless ones had theirs.
+enum class waiter { comes, goes_on };
+
 std::mutex line_lock; // guards what follows
-std::deque<kernel::semaphore *> line;
+std::array<std::deque<kernel::semaphore *>, 2> lines;
+waiter served_last = waiter::goes_on;
 bool is_taken = false;
+
+bool is_anybody_waiting() {
+    return !lines[0].empty() || !lines[1].empty();
+}
+
+kernel::semaphore *take_next() {
+    const waiter other = served_last == waiter::comes ? waiter::goes_on : waiter::comes;
+    if (!lines[static_cast<std::size_t>(other)].empty()) served_last = other;
+    std::deque<kernel::semaphore *> &line = lines[static_cast<std::size_t>(served_last)];
+    kernel::semaphore *const next = line.front();
+    line.pop_front();
+    return next;
+}
 
 std::atomic<bool> somebody_waits{false};
 
@@ -23,15 +42,15 @@ thread_local int programs = 0; // within each other
 thread_local bool holds_turn = false;
 thread_local real_clock::time_point since;
 
-void take() {
+void take(waiter who) {
     kernel::semaphore served{0};
     bool must_wait = false;
     {
         const std::lock_guard hold(line_lock);
         must_wait = is_taken;
         is_taken = true;
-        if (must_wait) line.push_back(&served);
-        somebody_waits = !line.empty();
+        if (must_wait) lines[static_cast<std::size_t>(who)].push_back(&served);
+        somebody_waits = is_anybody_waiting();
     }
     // Destructors come here, too: a cancelled thread leaves at its next wait.
     if (must_wait) served.wait_uncancelled();
@@ -42,13 +61,12 @@ void take() {
 void give() {
     holds_turn = false;
     const std::lock_guard hold(line_lock);
-    if (line.empty()) {
+    if (!is_anybody_waiting()) {
         is_taken = false;
         return;
     }
-    kernel::semaphore *next = line.front();
-    line.pop_front();
-    somebody_waits = !line.empty();
+    kernel::semaphore *const next = take_next();
+    somebody_waits = is_anybody_waiting();
     next->post(); // the turn stays taken, and is his
 }
 
@@ -56,7 +74,7 @@ void give() {
 
 program_turn::program_turn() : was_held_(holds_turn) {
     ++programs;
-    if (!was_held_) take();
+    if (!was_held_) take(waiter::comes);
 }
 
 program_turn::~program_turn() {
@@ -71,7 +89,7 @@ bool turn_is_program() {
 void turn_share() {
     if (!somebody_waits || !holds_turn || real_clock::now() - since < slice) return;
     give();
-    take();
+    take(waiter::goes_on);
 }
 
 turn_pause::turn_pause() : was_held_(holds_turn) {
@@ -79,5 +97,5 @@ turn_pause::turn_pause() : was_held_(holds_turn) {
 }
 
 turn_pause::~turn_pause() {
-    if (was_held_) take();
+    if (was_held_) take(waiter::comes);
 }
