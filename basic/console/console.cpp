@@ -81,9 +81,11 @@ std::optional<std::string> take_line() {
     return std::exchange(line, {});
 }
 
+// What is typed is an answer, or a command that has to wait for the one before.
 bool is_asking() {
     return std::ranges::any_of(proc_all(), [](const auto &each) {
-        return each->in_use && each->wait.state == BAS_WAITS_CONSOLE;
+        return each->in_use &&
+               (each->wait.state == BAS_WAITS_CONSOLE || (each->number < 0 && each->wait.at_once));
     });
 }
 

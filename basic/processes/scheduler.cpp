@@ -47,14 +47,13 @@ void end_typed() {
     if (interrupted) typed() = std::move(*std::exchange(interrupted, {}));
 }
 
-// A command is over with its text, a process when it doesn't wait either.
+// A command is over with its text, unless that ends with OPEN or INPUT; a process when it doesn't
+// wait either.
 void end_if_over(int number) {
     bas_process &process = *proc_find(number);
     if (!process.in_use || process.place.line != nullptr) return;
-    if (number < 0)
-        end_typed();
-    else if (process.wait.state == BAS_RUNS)
-        proc_free(number);
+    if (number >= 0 && process.wait.state == BAS_RUNS) proc_free(number);
+    if (number < 0 && !process.wait.at_once) end_typed();
 }
 
 void run_statement(bas_process &process) {
@@ -170,7 +169,8 @@ bool program_round() {
 void program_type(std::string_view command) {
     if (!is_not_blank(command)) return;
     bas_process &process = typed();
-    const bool runs_program = process.in_use && process.place.line->number > 0;
+    const bool runs_program =
+        process.in_use && process.place.line != nullptr && process.place.line->number > 0;
     if (runs_program) interrupted = std::move(process);
     process = {};
     process.number = -1;

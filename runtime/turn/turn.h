@@ -1,7 +1,7 @@
 // One processor for all programs that customers write, scripts and BASIC alike, however many run:
 // whoever runs one holds the turn, and recording has the other processors.
 //
-// Threads only. Whoever comes first is served first.
+// Threads only. Whoever comes from a wait is served before most of those that compute all the time.
 #pragma once
 
 // While one exists the caller runs a program. Inside another one of the same thread it does

@@ -34,6 +34,37 @@ TEST(Turn, EndlessProgramsShareOneProcessor) {
     EXPECT_EQ(most, 1);
 }
 
+std::atomic<bool> is_enough{false};
+std::atomic<std::intptr_t> holder{0};
+std::atomic<int> slices{0}, slices_before_mine{0};
+
+void endless_program(std::intptr_t number, void *) {
+    const program_turn turn;
+    for (; !is_enough; turn_share())
+        if (holder.exchange(number) != number) ++slices;
+}
+
+void program_that_waits(std::intptr_t, void *) {
+    const program_turn turn;
+    while (slices < 12) turn_share(); // all of them have come
+    for (int i = 0; i < 5; ++i) {
+        int before = 0;
+        {
+            const turn_pause pause;
+            before = slices;
+        }
+        slices_before_mine += slices - before;
+    }
+    is_enough = true;
+}
+
+TEST(Turn, EndlessProgramsDontHoldUpOneThatWaits) {
+    for (int i = 1; i <= 12; ++i) create_task("endless", endless_program, i, nullptr, 16384, 10);
+    create_task("waits", program_that_waits, 0, nullptr, 16384, 10);
+    kernel::settle();
+    EXPECT_LE(slices_before_mine, 5 * 3); // not 5 * 12
+}
+
 kernel::semaphore gate{0};
 std::atomic<bool> has_run{false};
 
