@@ -1,5 +1,6 @@
 #include "qnc/loader/loader.h"
 
+#include "platform/kernel/kernel.h"
 #include "qnc/library/connection.h"
 #include "qnc/loader/internal.h"
 #include "qnc/run/run.h"
@@ -136,6 +137,8 @@ int qnc_exec_file(const std::string &path, const std::vector<std::string> &argum
     if (!own) {
         log_printf(LOG_ERROR, "QNCSTUB: %s isn't started, too many scripts are running\n",
                    path.c_str());
+        // Scripts that start each other without end would leave nothing else in the log.
+        if (qnc::runs_script) kernel::thread_sleep(1000);
         return -1;
     }
     std::optional<qnc::script> found = qnc::find_script(path);
