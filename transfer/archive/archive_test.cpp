@@ -36,6 +36,7 @@ class server : public archive_target {
   public:
     std::map<std::string, std::string> files;
     std::deque<put_result> answers; // to partition files; then all is well
+    put_result answer_to_log = put_result::done;
     std::function<void()> in_between;
     int sent = 0;
     bool has_every_name = false;
@@ -52,6 +53,7 @@ class server : public archive_target {
             answer = answers.front();
             answers.pop_front();
         }
+        if (place.find("/AUTO/") != place.npos) answer = answer_to_log;
         if (answer == put_result::done) sent += is_partition ? 1 : 0;
         if (answer != put_result::refused)
             files[place] = answer == put_result::done ? text : text.substr(0, text.size() / 2);
@@ -180,6 +182,17 @@ TEST_F(Archives, CountOnceEverythingIsThere) {
         EXPECT_EQ(there_.partitions(), each.files);
         EXPECT_EQ(waiting_events(false).size(), 0U);
     }
+}
+
+// Only the log tells where its files lie, and their watermarks.
+TEST_F(Archives, DontCountWithoutTheEventsLog) {
+    there_.answer_to_log = put_result::lost;
+    EXPECT_EQ(run(), RUN_INCOMPLETE);
+    EXPECT_FALSE(is_marked());
+    there_.answer_to_log = put_result::done;
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_TRUE(is_marked());
+    EXPECT_EQ(there_.sent, 2);
 }
 
 TEST_F(Archives, LeaveWhatLiesThere) {

@@ -63,7 +63,7 @@ class copier {
     std::string free_place(const std::string &wanted, int &number);
     std::uint64_t bytes_to_copy(const archive_event &event) const;
     void mark(const archive_event &event);
-    void complete(const archive_event &event);
+    copied complete(const archive_event &event);
 
     archive_target &target_;
     std::uint32_t options_;
@@ -185,25 +185,30 @@ void copier::mark(const archive_event &event) {
     if (!is_marked) ++errors_;
 }
 
-void copier::complete(const archive_event &event) {
+// The event's log belongs to it: only there the files' watermarks stand.
+copied copier::complete(const archive_event &event) {
     int number = 1;
     const std::string log = log_.end();
     const std::string place = log.empty() ? "" : free_place(log_.place(event), number);
-    if (!place.empty()) target_.put(log, place);
+    const put_result sent = place.empty() ? put_result::done : target_.put(log, place);
     log_.forget();
+    if (sent == put_result::failed || sent == put_result::lost) {
+        ++errors_;
+        log_printf(LOG_ERROR, "DOWNLOAD: error uploading the log of event %s\n",
+                   event.title().c_str());
+        return sent == put_result::lost ? copied::lost : copied::no;
+    }
     if (target_.is_burnt_later())
         to_be_burnt_.push_back(&event);
     else
         mark(event);
+    return copied::yes;
 }
 
 copied copier::copy_event(const archive_event &event) {
     log_.begin(event);
     const copied done = event.cameras == 0 ? copy_files(event) : copy_selected(event);
-    if (done == copied::yes) {
-        complete(event);
-        return done;
-    }
+    if (done == copied::yes) return complete(event);
     ++errors_;
     log_printf(LOG_ERROR, "DOWNLOAD: error uploading realms for event %s\n", event.title().c_str());
     log_.add_text("*** Error uploading realms for event " + event.title() + "\r\n");

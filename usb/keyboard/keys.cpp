@@ -55,8 +55,8 @@ void key_decoder::press_modifiers(std::uint8_t now) {
 void key_decoder::press(std::uint8_t usage, bool down) {
     const std::size_t place = usage - std::size_t{first_key};
     if (place >= key_codes.size()) {
-        log_printf(LOG_DEBUG, "Unknown key (scancode 0x%x) %s.\n", usage,
-                   down ? "pressed" : "released");
+        if (!unknown_.test(usage)) log_printf(LOG_DEBUG, "Unknown key (scancode 0x%x)\n", usage);
+        unknown_.set(usage);
         return;
     }
     tell_(key_codes[place] | flags_of(last_[0]) | (down ? 0 : released));

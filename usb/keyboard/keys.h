@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -21,4 +22,5 @@ class key_decoder {
 
     const telling tell_;
     std::array<std::uint8_t, report_size> last_{};
+    std::bitset<256> unknown_; // each is in the log once
 };

@@ -51,8 +51,11 @@ class own_keyboard : public usb_node {
         for (std::size_t at = 1; at + key_size <= std::min(report.size(), 1 + most * key_size);
              at += key_size) {
             const auto key = report.subspan(at, key_size);
-            if ((key[0] | key[1]) != 0 && !keys_.put(key))
+            if ((key[0] | key[1]) == 0) continue;
+            const bool is_lost = !keys_.put(key);
+            if (is_lost && !loses_keys_)
                 log_printf(LOG_DEBUG, "USB_JQVKBD: event (%02x%02x) failed\n", key[0], key[1]);
+            loses_keys_ = is_lost;
         }
     }
 
@@ -60,6 +63,7 @@ class own_keyboard : public usb_node {
     const usb_interface &interface_; // the device's
     const usb_endpoint endpoint_;
     usb_events keys_{key_size, 30, usb_events::overflow::loses_newest};
+    bool loses_keys_ = false; // which the log tells once
     std::optional<usb_listener> listener_;
 };
 
