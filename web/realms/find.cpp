@@ -177,6 +177,7 @@ class contest {
         if (best.match.result != access_result::allowed) return best.match;
         // A realm for certain parameters may ask for its own login, but opens nothing.
         for (const web_realm &realm : web_realms()) {
+            if (realm.covers_everything) continue;
             if (coverage(realm, asked, match_in::anywhere) <= best.count) continue;
             const auto also = check(realm);
             if (also && also->result != access_result::allowed) return *also;

@@ -305,6 +305,19 @@ TEST_F(Realms, PagesForEverybodyOpenNoSettings) {
             << path;
 }
 
+// Nobody has two logins in one request.
+TEST_F(Realms, RecordedVideoNeedsTheLoginOfReplaysAlone) {
+    parse_web_realm_access("Viewers", "object=replay_pic.cgi");
+    parse_web_realm_access("Operators", "object=root");
+    set_auth("Viewers", auth_type::basic);
+    set_auth("Operators", auth_type::basic);
+    ASSERT_TRUE(add_upw("Viewers", "ann = secret"));
+    const auto match =
+        realm_find(somebody, "/mdd0/video/DIR00000/VID00000.PAR", "YW5uOnNlY3JldA==");
+    EXPECT_EQ(match.realm, "Viewers");
+    EXPECT_EQ(match.result, access_result::allowed);
+}
+
 TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
     parse_web_realm_access("Settings", "object=*.frm");
     parse_web_realm_access("Guards", "object=eventadd.cgi");
