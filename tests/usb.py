@@ -47,11 +47,11 @@ def expect_touch(user, touched, seen):
     unit.expect(f"<8 {seen[0]}>" in heard, f"{touched} is seen at {heard}")
 
 
-readme = (pathlib.Path(__file__).parent.parent / "README.md").read_text()
-guard = start_script("keypad.c", re.search(r"^    void main\(\) {\n.*?KBD0.*?^    }\n", readme, re.M | re.S)[0])
+examples = (pathlib.Path(__file__).parent.parent / "docs/examples.md").read_text()
+guard = start_script("keypad.c", re.search(r"^    void main\(\) {\n(    .*\n)*?.*KBD0(.*\n)*?    }\n", examples, re.M)[0])
 unit.wait_for("Keyboard 0 opened")
 keypad.type("reset\n")
-guard.read_until(b"r\ne\ns\ne\nt\n")
+guard.read_until(b"r\r\ne\r\ns\r\ne\r\nt\r\n")
 console.run("version")  # it was no command there, or this connection would have ended
 usb.pull("1-2")
 guard.read_until(PROMPT)
@@ -63,7 +63,7 @@ user.read_until(b"ready")
 expect_touch(user, (0, 0), (0, 0))
 expect_touch(user, (65535, 65535), (16383, 16383))
 screen.touch(0, 0, False)
-user.read_until(b"<17 1>\n<17 0>")
+user.read_until(b"<17 1>\r\n<17 0>")
 start_script("calibrate.c", CALIBRATE).read_until(b"calibrated: 0")
 expect_touch(user, (0, 65535), (16383, 16383))
 unit.cut_power()
