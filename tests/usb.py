@@ -1,9 +1,11 @@
 #!/usr/bin/env python3
-"""Scripts hear what is typed on a keypad and where a screen is touched; a console doesn't. A screen that was
-calibrated stays so after a power cut, and whoever reads a device that is pulled out hears of it."""
+"""Scripts hear what is typed on a keypad and where a screen is touched; a console doesn't. Of two keypads the one
+at the lower port is the first, however slow it is. A screen that was calibrated stays so after a power cut, and
+whoever reads a device that is pulled out hears of it."""
 import pathlib
 import re
 import sys
+import time
 
 from support.telnet import PROMPT, Telnet, start_console
 from support.unit import SMALL_MACHINE, Unit
@@ -27,9 +29,18 @@ CALIBRATE = """void main() {
 }
 """
 
+
+class SlowKeyboard(Keyboard):
+    def answer(self, setup, data):
+        time.sleep(0.05)
+        return super().answer(setup, data)
+
+
 usb = Server()
-keypad, screen = usb.plug("1-2", Keyboard()), usb.plug("1-3", TouchScreen())
-unit = Unit(sys.argv[1], SMALL_MACHINE + f"[usb]\nport1 = {usb.address('1-2')}\nport2 = {usb.address('1-3')}\n")
+keypad, screen = usb.plug("1-2", SlowKeyboard()), usb.plug("1-3", TouchScreen())
+usb.plug("1-4", Keyboard())
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[usb]\n" + "".join(
+    f"port{port} = {usb.address(f'1-{port + 1}')}\n" for port in (1, 2, 3)))
 console = start_console(unit, 30)
 
 

@@ -64,6 +64,20 @@ std::span<const usb_driver> all_drivers;
 constexpr int bus = 1;
 constexpr int hub = 1;
 
+// A bit for each port that has looked once. The lower ports' devices get their numbers first, so that
+// of two keypads each has the same name after every start.
+kernel::flag_word &first_looks() {
+    static kernel::flag_word done;
+    return done;
+}
+
+std::uint32_t lower_ports(int number) {
+    std::uint32_t ports = 0;
+    for (int each = 1; each < number; ++each)
+        if (usbport::is_wired(each)) ports |= 1U << each;
+    return ports;
+}
+
 class port {
   public:
     explicit port(int number) : number_(number) {}
@@ -73,15 +87,28 @@ class port {
         constexpr int ms_between_looks = 2000, ms_after_fault = 30'000;
         usb_line line = usbport::connect(number_);
         const bool is_there = line != nullptr;
+        if (is_there)
+            await_lower_ports();
+        else
+            first_looks().set(1U << number_);
         const bool works = is_there && serve(std::move(line));
         set_fault(is_there && !works);
         return has_fault_ ? ms_after_fault : ms_between_looks;
     }
 
   private:
+    // A device that hardly answers keeps the others waiting once.
+    void await_lower_ports() const {
+        constexpr int patience_ms = 10'000;
+        const std::uint32_t lower = lower_ports(number_);
+        if (lower == 0) return;
+        first_looks().wait(lower, kernel::flag_word::mode::all, false, patience_ms);
+        first_looks().set(lower);
+    }
     // False when it doesn't tell what it is, although it is there.
     bool serve(usb_line line) {
         usb_stay stay(std::move(line), number_, all_drivers);
+        first_looks().set(1U << number_);
         if (!stay.works()) return !answers(*stay.device());
         set_fault(false);
         const std::string &name = stay.device()->identity.name;
