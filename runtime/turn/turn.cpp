@@ -14,13 +14,14 @@ using real_clock =
     std::chrono::steady_clock; // processor time: a test that stops the clock still pays it
 constexpr std::chrono::milliseconds slice{10};
 
-// Who has something to do after a wait, and who had a whole slice and wants more. They take turns:
-// a program that opens a gate doesn't wait until dozens of endless ones had theirs.
+// Who has something to do after a wait, and who had a whole slice and wants more. A program that
+// opens a gate doesn't wait until dozens of endless ones had theirs. Those that come go first,
+// until all of them together had a slice: most need next to nothing.
 enum class waiter { comes, goes_on };
 
 std::mutex line_lock; // guards what follows
 std::array<std::deque<kernel::semaphore *>, 2> lines;
-waiter served_last = waiter::goes_on;
+real_clock::duration had_by_comers{0}; // since one that goes on had its slice
 bool is_taken = false;
 
 bool is_anybody_waiting() {
@@ -28,9 +29,10 @@ bool is_anybody_waiting() {
 }
 
 kernel::semaphore *take_next() {
-    const waiter other = served_last == waiter::comes ? waiter::goes_on : waiter::comes;
-    if (!lines[static_cast<std::size_t>(other)].empty()) served_last = other;
-    std::deque<kernel::semaphore *> &line = lines[static_cast<std::size_t>(served_last)];
+    auto &[coming, going_on] = lines;
+    const bool is_turn_of_comers = going_on.empty() || (!coming.empty() && had_by_comers < slice);
+    if (!is_turn_of_comers) had_by_comers = {};
+    std::deque<kernel::semaphore *> &line = is_turn_of_comers ? coming : going_on;
     kernel::semaphore *const next = line.front();
     line.pop_front();
     return next;
@@ -40,6 +42,7 @@ std::atomic<bool> somebody_waits{false};
 
 thread_local int programs = 0; // within each other
 thread_local bool holds_turn = false;
+thread_local waiter came_as = waiter::comes;
 thread_local real_clock::time_point since;
 
 void take(waiter who) {
@@ -55,12 +58,14 @@ void take(waiter who) {
     // Destructors come here, too: a cancelled thread leaves at its next wait.
     if (must_wait) served.wait_uncancelled();
     holds_turn = true;
+    came_as = who;
     since = real_clock::now();
 }
 
 void give() {
     holds_turn = false;
     const std::lock_guard hold(line_lock);
+    if (came_as == waiter::comes) had_by_comers += real_clock::now() - since;
     if (!is_anybody_waiting()) {
         is_taken = false;
         return;

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,28 @@ TEST(Turn, EndlessProgramsDontHoldUpOneThatWaits) {
     create_task("waits", program_that_waits, 0, nullptr, 16384, 10);
     kernel::settle();
     EXPECT_LE(slices_before_mine, 5 * 3); // not 5 * 12
+}
+
+std::atomic<int> looked{0};
+
+void program_that_looks(std::intptr_t, void *) {
+    const program_turn turn;
+    for (int i = 0; i < 20; ++i) {
+        { const turn_pause pause; }
+        holder = 0;
+    }
+    is_enough = ++looked == 20;
+}
+
+TEST(Turn, ManyThatNeedLittleDontWaitForASliceEach) {
+    is_enough = false;
+    slices = 0;
+    holder = 0;
+    create_task("endless", endless_program, 1, nullptr, 16384, 10);
+    while (slices == 0) std::this_thread::yield(); // until it has its first one
+    for (int i = 0; i < 20; ++i) create_task("looks", program_that_looks, 0, nullptr, 16384, 10);
+    kernel::settle();
+    EXPECT_LT(slices, 100); // not 20 * 20
 }
 
 kernel::semaphore gate{0};
