@@ -192,6 +192,19 @@ bool check_network() {
                     ": expected \"own\" or \"none\", not \"" + dialled + "\"");
 }
 
+void check_usb() {
+    for (const auto &[key, value] : entries()) {
+        constexpr std::string_view port = "usb.port";
+        if (!key.starts_with("usb.")) continue;
+        const std::string number = key.starts_with(port) ? key.substr(port.size()) : "";
+        if (number.size() != 1 || number < "1" || number > "4")
+            complain("machine file: " + key + ": the ports are port1 to port4");
+        else if (value != "none" && value.find(' ') == value.npos)
+            complain("machine file: " + key + ": expected \"SERVER BUS-ID\" or \"none\", not \"" +
+                     value + "\"");
+    }
+}
+
 bool has_dialled_network() {
     return text(dialled_network) == "own";
 }

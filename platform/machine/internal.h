@@ -29,6 +29,7 @@ bool open_drives();
 bool check_cameras();
 bool check_monitor();
 bool check_network();
+void check_usb(); // only tells: a unit records without its keypad
 
 // Says on standard error why the unit can't start.
 bool complain(const std::string &what);

@@ -117,6 +117,7 @@ bool open(const options &chosen) {
     }
     if (!read_file(file)) return false;
     deliver_media();
+    check_usb();
     return read_label() && check_cameras() && check_monitor() && check_network() &&
            open_storage() && open_drives();
 }

@@ -64,8 +64,8 @@ std::span<const usb_driver> all_drivers;
 constexpr int bus = 1;
 constexpr int hub = 1;
 
-// A bit for each port that has looked once. The lower ports' devices get their numbers first, so that
-// of two keypads each has the same name after every start.
+// A bit for each port that has looked once. The lower ports' devices get their numbers first, so
+// that of two keypads each has the same name after every start.
 kernel::flag_word &first_looks() {
     static kernel::flag_word done;
     return done;
@@ -87,10 +87,14 @@ class port {
         constexpr int ms_between_looks = 2000, ms_after_fault = 30'000;
         usb_line line = usbport::connect(number_);
         const bool is_there = line != nullptr;
-        if (is_there)
+        const bool is_first_look = !std::exchange(has_looked_, true);
+        if (is_there) {
             await_lower_ports();
-        else
+        } else {
+            if (is_first_look)
+                log_printf(LOG_DEBUG, "USB: port %d, nobody exports its device yet\n", number_);
             first_looks().set(1U << number_);
+        }
         const bool works = is_there && serve(std::move(line));
         set_fault(is_there && !works);
         return has_fault_ ? ms_after_fault : ms_between_looks;
@@ -140,6 +144,7 @@ class port {
 
     const int number_;
     bool has_fault_ = false;
+    bool has_looked_ = false;
 };
 
 void port_task(std::intptr_t number, void *) {
