@@ -64,9 +64,9 @@ player.expect(200, "PLAY", 2)
 expect_whole_pictures("by TCP")
 
 # Its pictures say where they were taken, and not where this unit is.
-choose(source, gps_mcast_ip_address="10.1.0.1", gps_mcast_port_no=5005)
 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as line:
     line.connect(("10.1.0.1", 5005))
+    choose(source, gps_mcast_ip_address=line.getsockname()[0], gps_mcast_port_no=5005)
     receiver = gps.Receiver(line.send)
     unit.expect_soon(lambda: b"Lat: 51:30:" in unit.get("display_pic.cgi?cam=2&fields=1"), "no position")
     unit.expect(b"Lat:" not in unit.get("display_pic.cgi?cam=1&fields=1"), "this unit has a position")
