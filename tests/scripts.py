@@ -34,7 +34,13 @@ def install(name, text):
     console.run(f"copy /nvd0/new /mdd0/{name}")
 
 
+with open(sys.argv[1], "rb") as program:
+    KEEPS_NOTES = b"libtsan" in program.read()  # of every access, for as long as the unit runs
+
+
 def memory():
+    if KEEPS_NOTES:
+        return 0
     with open(f"/proc/{unit.process.pid}/status") as file:
         return int(re.search(r"RssAnon:\s*(\d+) kB", file.read())[1]) << 10
 
