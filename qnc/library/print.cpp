@@ -22,7 +22,7 @@ struct conversion {
     bool is_left() const { return flags.find('-') != std::string::npos; }
 
     // For the C library, which gets `kind` with `size` in front.
-    std::string specification(const char *size) const { return "%" + flags + "*.*" + size + kind; }
+    std::string in_c(const char *size) const { return "%" + flags + "*.*" + size + kind; }
 };
 
 class printer {
@@ -106,8 +106,7 @@ class printer {
         case 'G':
         case 'a':
         case 'A':
-            put(str_printf(how.specification("").c_str(), how.width, how.precision,
-                           call_.real(next_++)));
+            put(str_printf(how.in_c("").c_str(), how.width, how.precision, call_.real(next_++)));
             break;
         case 'c': {
             const char character = static_cast<char>(call_.integer(next_++));
@@ -130,7 +129,7 @@ class printer {
     }
 
     void put_number(const conversion &how, std::int64_t value) {
-        put(str_printf(how.specification("ll").c_str(), how.width, how.precision,
+        put(str_printf(how.in_c("ll").c_str(), how.width, how.precision,
                        static_cast<long long>(value)));
     }
 
