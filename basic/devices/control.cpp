@@ -9,6 +9,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -56,6 +57,8 @@ constexpr std::size_t most_gathered = 65536;
 // Takes what has come. Whether the program can go on with it: a whole line, or anything at all.
 bool gather(bas_device &device, bool ends_at_character, char end) {
     const std::shared_ptr<std::FILE> stream = device.stream;
+    std::optional<bas_pause> pause; // a file's drive may have to wake up; all else answers at once
+    if (!device.is_live) pause.emplace();
     std::clearerr(stream.get()); // a file may have grown
     for (int each;
          device.gathered.size() < most_gathered && (each = std::getc(stream.get())) != EOF;) {

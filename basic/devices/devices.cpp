@@ -3,6 +3,7 @@
 #include "basic/errors/errors.h"
 #include "basic/lines/scan.h"
 #include "basic/processes/statements.h"
+#include "fs/posix/posix.h"
 
 #include <array>
 
@@ -24,4 +25,11 @@ std::optional<int> bas_device_argument(bas_statement_run &run, const char *state
     const int number = bas_integer(bas_exp(run.text, run.position));
     if (!bas_comma(run)) bas_error("in %s(): no comma after #n", statement);
     return number;
+}
+
+std::string bas_path_from_folder(const std::string &path) {
+    if (path.starts_with('/')) return path;
+    std::array<char, 1024> folder{};
+    static_cast<void>(posix::getcwd(folder.data(), folder.size()));
+    return std::string(folder.data()) + "/" + path;
 }

@@ -66,6 +66,9 @@ bool bas_device_has_room(const bas_device &device);
 // Ends a connection that had none for too long, or each line would wait for it.
 void bas_device_cut(const bas_device &device);
 
+// For what another task opens: the folder of CHDIR is the interpreter's own.
+std::string bas_path_from_folder(const std::string &path);
+
 void bas_devices_close(); // all of them: a program begins
 void bas_devices_look();  // once in a while: drops what nobody reads
 

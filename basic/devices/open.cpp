@@ -17,7 +17,6 @@
 #include "runtime/threads/threads.h"
 #include "sysvars/errlog/errlog.h"
 
-#include <array>
 #include <atomic>
 #include <utility>
 
@@ -60,11 +59,7 @@ std::string path_of(const std::string &name) {
         if (name.starts_with('\\') && begins(name.substr(1), device))
             path =
                 "/tool/" + std::string(device) + path.substr(1 + std::string_view(device).size());
-    if (path.starts_with('/')) return path;
-    // The folder of CHDIR is the interpreter's, and not that of the task that opens.
-    std::array<char, 1024> folder{};
-    static_cast<void>(posix::getcwd(folder.data(), folder.size()));
-    return std::string(folder.data()) + "/" + path;
+    return bas_path_from_folder(path);
 }
 
 // ---------------------------------------------------------------- the task

@@ -1,6 +1,7 @@
 // Cameras: their titles and modes, pictures on demand, those that turn, and what is kept.
 #include "basic/statements/statements.h"
 
+#include "basic/devices/devices.h"
 #include "basic/errors/errors.h"
 #include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
@@ -8,6 +9,7 @@
 #include "cameras/camfail/camfail.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
 #include "store/protect/protect.h"
 #include "store/record/record.h"
 
@@ -135,7 +137,7 @@ bas_flow bas_alarmpic(bas_statement_run &run) {
     bas_comma_or_fail(run);
     const std::string title =
         bas_text_argument(run, "in bas_alarmpic(): expected string for alarm title");
-    picture_take({camera, file, resolution, title});
+    picture_take({camera, bas_path_from_folder(path_fix_slashes(file)), resolution, title});
     return bas_flow::next;
 }
 

@@ -30,7 +30,9 @@ void record_pic_task(std::intptr_t, void *) {
         }
         log_printf(LOG_DEBUG, "BAS_VID: record_pic_task: %d,%s,%s,%s\n", next.camera,
                    next.file.c_str(), next.resolution.c_str(), next.title.c_str());
-        record_alarm_pic_capture(next.camera, next.file, next.resolution, next.title);
+        if (record_alarm_pic_capture(next.camera, next.file, next.resolution, next.title) != 0)
+            log_printf(LOG_ERROR, "BAS_VID: no picture of camera %d in %s\n", next.camera,
+                       next.file.c_str());
     }
 }
 
