@@ -81,6 +81,25 @@ TEST(Formats, JpegPicturesComeAsFilesOrAsTheUnitHasThem) {
     EXPECT_EQ(block(sent({.format = jpeg, .mode = tx_mode::binary}, {img}), BLOCK_PICTURE), record);
 }
 
+// It is the camera's file, with its own comment, but what was recorded of it comes first.
+TEST(Formats, AFileOfANetworkCameraTellsWhenAndWhere) {
+    const img_ref img = picture(PIC_MODE_JPEG_411, "\xFF\xD8\xFF\xE0\0\2\xFF\xFE\0\5own\xFF\xD9"s);
+    img_header(const_cast<img_struct *>(img.get()))->type = 0;
+    const std::string part = sent({}, {img});
+    const std::string file = part.substr(part.find("\xFF\xD8"));
+    EXPECT_THAT(part, HasSubstr(str_printf("Content-length: %06zu", file.size())));
+    EXPECT_THAT(file, StartsWith("\xFF\xD8\xFF\xE0\0\2\xFF\xFE"s));
+    const auto texts =
+        jfif_comments({reinterpret_cast<const std::uint8_t *>(file.data()), file.size()});
+    ASSERT_EQ(texts.size(), 2U);
+    pic_struct told;
+    parse_jfif_text_header(texts[0], &told, nullptr);
+    EXPECT_EQ(told.time, 0x01020304U);
+    EXPECT_EQ(told.camera, 3);
+    EXPECT_THAT(std::string(texts[0]), HasSubstr("Note: x\r\n"));
+    EXPECT_EQ(texts[1], "own");
+}
+
 TEST(Formats, VideoBeginsWithTheHeadersThatDecodersNeed) {
     const img_ref key = picture(PIC_MODE_MPEG4_GOV_I, "\0\0\1\xB3key"s);
     const img_ref other = picture(PIC_MODE_MPEG4_P, "other");

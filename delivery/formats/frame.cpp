@@ -133,10 +133,23 @@ std::string_view back_of(const img_struct *img, wrapping wrapped) {
     return wrapped == wrapping::jfif && is_missing ? end_of_image : std::string_view();
 }
 
+// Whole files get their text somewhere in their beginning, which then stands in front.
+byte_view data_of(const img_struct *img, wrapping wrapped) {
+    return wrapped == wrapping::whole_jfif ? img->data.subspan(jfif_text_place(img->data))
+                                           : img->data;
+}
+
+std::string labelled_beginning(const img_struct *img) {
+    const std::size_t place = jfif_text_place(img->data);
+    if (place == 0) return {};
+    return std::string(bytes::as_text(img->data.first(place)))
+        .append(jfif_text_segment(*img->picture, img->comment));
+}
+
 std::string make_front(const img_struct *img, const request &what) {
     switch (what.wrapped) {
-    case wrapping::raw:
-    case wrapping::whole_jfif: return {};
+    case wrapping::raw: return {};
+    case wrapping::whole_jfif: return labelled_beginning(img);
     case wrapping::jfif: return jfif_header(img, what.how.mode != tx_mode::mimenv);
     case wrapping::record: return picture_header(img, missing_sequence_header(img));
     case wrapping::bare: return missing_sequence_header(img);
@@ -156,7 +169,8 @@ std::string make_shared(const img_struct *img, const void *context) {
         is_enciphered ? enciphered_picture(img, *how.cipher) : make_front(img, what);
     if (front.empty() && (is_enciphered || what.wrapped == wrapping::jfif)) return {};
     const std::size_t length =
-        front.size() + (is_enciphered ? 0 : img->data.size() + back_of(img, what.wrapped).size());
+        front.size() +
+        (is_enciphered ? 0 : data_of(img, what.wrapped).size() + back_of(img, what.wrapped).size());
     std::string header;
     if (what.wrapped != wrapping::raw)
         header = is_block_mode(how.mode)
@@ -185,6 +199,6 @@ picture_frame frame_picture(const img_struct *img, const framing &how) {
     const std::size_t header = bytes::load_le32(shared.data());
     return {.part_header = shared.substr(4, header),
             .front = shared.substr(4 + header),
-            .data = how.cipher != nullptr ? byte_view() : img->data,
+            .data = how.cipher != nullptr ? byte_view() : data_of(img, what.wrapped),
             .back = how.cipher != nullptr ? std::string_view() : back_of(img, what.wrapped)};
 }

@@ -34,10 +34,14 @@ int jfif_write_header_text(const pic_struct &picture, std::span<const std::uint8
                            std::span<std::uint8_t> output);
 // Without any text.
 int jfif_write_qtable_header(const pic_struct &picture, std::span<std::uint8_t> output);
-// A whole file: header, data and end mark. Data that is a file already stays as it is.
+// A whole file: header, data and end mark. Data that is a file already only gets the text.
 int jfif_make_image(const pic_struct &picture, std::span<const std::uint8_t> comment,
                     std::span<const std::uint8_t> data, std::span<std::uint8_t> output,
                     bool with_maker_segment);
+// The text as a segment for a file that came from elsewhere, and where in that it belongs: before
+// its own comments. 0 when it is no file.
+std::string jfif_text_segment(const pic_struct &picture, std::span<const std::uint8_t> comment);
+std::size_t jfif_text_place(std::span<const std::uint8_t> file);
 // A file without a picture, for its text.
 int jfif_write_text_picture(const pic_struct &picture, std::span<const std::uint8_t> comment,
                             std::span<std::uint8_t> output);

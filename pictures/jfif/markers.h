@@ -17,6 +17,10 @@ enum marker : std::uint8_t {
     comment_mark = 0xFE,
 };
 
+constexpr bool is_application(std::uint8_t mark) {
+    return (mark & 0xF0) == application_mark;
+}
+
 enum sampling : std::uint8_t { sampling_2x1 = 0x21, sampling_2x2 = 0x22 };
 
 } // namespace jfif

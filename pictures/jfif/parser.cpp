@@ -14,7 +14,6 @@ namespace {
 using byte_view = std::span<const std::uint8_t>;
 
 constexpr std::size_t table_size = 64;
-constexpr std::uint8_t last_application_mark = 0xEF;
 
 void read_frame(byte_view body, pic_struct &picture) {
     if (body.size() < 8) return;
@@ -49,8 +48,7 @@ void read_quantisation(byte_view body, pic_struct &picture, jfif_details &detail
 }
 
 bool is_passed_over(std::uint8_t mark) {
-    return mark == huffman_mark || mark == restart_mark ||
-           (mark >= application_mark && mark <= last_application_mark);
+    return mark == huffman_mark || mark == restart_mark || is_application(mark);
 }
 
 void tell_unknown(byte_view file, const segment &unknown) {

@@ -1,5 +1,6 @@
 #include "pictures/jfif/jfif.h"
 #include "pictures/jfif/markers.h"
+#include "pictures/jfif/segments.h"
 #include "pictures/jfif/text.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/times/times.h"
@@ -177,19 +178,38 @@ int jfif_write_qtable_header(const pic_struct &picture, std::span<byte> output) 
 int jfif_make_image(const pic_struct &picture, byte_view comment, byte_view data,
                     std::span<byte> output, bool with_maker_segment) {
     constexpr std::size_t end_range = 6;
-    const bool is_file = data.size() >= 2 && data[0] == 0xFF && data[1] == start_mark;
+    const std::size_t text_place = jfif_text_place(data);
     int header = 0;
-    if (!is_file) {
+    if (text_place == 0) {
         header = jfif_write_header_ext(picture, comment, output, with_maker_segment);
         if (header == 0) return 0;
     }
     writer file(output.subspan(static_cast<std::size_t>(header)));
-    file.put(data);
+    file.put(data.first(text_place));
+    if (text_place > 0) put_comment(file, picture, comment);
+    file.put(data.subspan(text_place));
     const auto tail = data.last(std::min(data.size(), end_range));
     if (std::search(tail.begin(), tail.end(), file_end.begin(), file_end.end()) == tail.end())
         file.put(file_end);
     const int rest = file.result();
     return rest > 0 ? header + rest : 0;
+}
+
+std::string jfif_text_segment(const pic_struct &picture, byte_view comment) {
+    std::string segment(comment.size() + jfif_header_room, '\0');
+    writer file({reinterpret_cast<byte *>(segment.data()), segment.size()});
+    put_comment(file, picture, comment);
+    segment.resize(static_cast<std::size_t>(file.result()));
+    return segment;
+}
+
+std::size_t jfif_text_place(byte_view file) {
+    if (file.size() < 2 || file[0] != 0xFF || file[1] != start_mark) return 0;
+    std::size_t place = 2;
+    segment_walk walk(file.subspan(place));
+    for (auto each = walk.next(); each && is_application(each->mark); each = walk.next())
+        place = file.size() - walk.rest().size();
+    return place;
 }
 
 int jfif_write_text_picture(const pic_struct &picture, byte_view comment, std::span<byte> output) {
