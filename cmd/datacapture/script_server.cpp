@@ -15,7 +15,7 @@ void script_server(int socket, const daemon_entry &entry) {
     std::FILE *const output = OS_THREAD_STDOUT_GET();
     if (t_server_open_streams(socket) != 0) return;
     {
-        const qnc_connection peer;
+        const qnc_connection peer(socket);
         const std::string path = qnc_path_of(entry.cscript);
         if (path.empty() || qnc_run(path, {entry.name}) != 0)
             log_printf(LOG_ERROR, "DAEMON: Failed to run %s \r\n", entry.cscript.c_str());

@@ -5,11 +5,11 @@
 #pragma once
 
 // Around the run of such a script, in its thread, whose standard streams lead to the peer. After
-// 100 reads and writes in vain the script ends as with "exit". Reads don't wait for input unless
-// the socket does.
+// 100 reads and writes in vain the script ends as with "exit"; each second of a wait without end
+// counts, too. Reads don't wait for input unless the socket does.
 class qnc_connection {
   public:
-    qnc_connection();
+    explicit qnc_connection(int socket);
     ~qnc_connection();
     qnc_connection(const qnc_connection &) = delete;
     qnc_connection &operator=(const qnc_connection &) = delete;

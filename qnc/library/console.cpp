@@ -1,5 +1,6 @@
 #include "qnc/library/console.h"
 
+#include "net/sockets/sockets.h"
 #include "qnc/library/connection.h"
 #include "qnc/library/families.h"
 #include "runtime/logger/logger.h"
@@ -15,7 +16,8 @@ namespace qnc {
 
 namespace {
 
-thread_local int connections = 0, operators = 0;
+thread_local int peer = -1; // the socket of a connection
+thread_local int operators = 0;
 
 constexpr std::size_t longest_line = 1000;
 constexpr int control_d = 4, backspace = 8, erase = 127;
@@ -35,7 +37,7 @@ console_of_run &own(const qnc_call &call) {
 
 void count_lost(const qnc_call &call) {
     constexpr int patience = 100;
-    if (connections == 0 || ++own(call).in_vain < patience) return;
+    if (peer < 0 || ++own(call).in_vain < patience) return;
     log_printf(LOG_DEBUG, "QNCSTUB: %.*s ends, its connection is lost\n",
                static_cast<int>(call.file.size()), call.file.data());
     throw qnc_exit{};
@@ -160,9 +162,9 @@ qnc_result get_line(const qnc_call &call) {
 // At once, and unseen. What is left of a line that an operator typed before is no new key.
 qnc_result get_key(const qnc_call &call) {
     console_of_run &console = own(call);
-    if (connections > 0 && !console.typed.empty()) return take_typed(console);
+    if (peer >= 0 && !console.typed.empty()) return take_typed(console);
     flush();
-    return connections > 0 ? get_from_peer(call) : wait_for_key(call);
+    return peer >= 0 ? get_from_peer(call) : wait_for_key(call);
 }
 
 qnc_result clear_screen(const qnc_call &call) {
@@ -197,7 +199,7 @@ int console_get(const qnc_call &call) {
     console_of_run &console = own(call);
     if (!console.typed.empty()) return take_typed(console);
     flush();
-    if (connections > 0) return get_from_peer(call);
+    if (peer >= 0) return get_from_peer(call);
     if (!console.has_ended) console.has_ended = !read_line(call, console);
     return console.typed.empty() ? EOF : take_typed(console);
 }
@@ -231,6 +233,16 @@ void console_begin_anew(const qnc_call &call) {
     own(call).has_ended = false;
 }
 
+bool console_is_served() {
+    return peer >= 0 || operators > 0;
+}
+
+void console_watch(const qnc_call &call) {
+    constexpr std::int64_t long_ago_ms = 60'000; // since something was sent
+    if (qnc_operator::has_stopped()) throw qnc_fault{QNC_INTERRUPTED, call.place};
+    if (peer >= 0 && sock_has_left(peer, long_ago_ms)) count_lost(call);
+}
+
 int console_source::peek() {
     const int next = console_get(call_);
     if (next != EOF) console_unget(call_, next);
@@ -241,12 +253,12 @@ constinit const functions console_functions = rows;
 
 } // namespace qnc
 
-qnc_connection::qnc_connection() {
-    ++qnc::connections;
+qnc_connection::qnc_connection(int socket) {
+    qnc::peer = socket;
 }
 
 qnc_connection::~qnc_connection() {
-    --qnc::connections;
+    qnc::peer = -1;
 }
 
 qnc_operator::qnc_operator() {

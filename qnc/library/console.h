@@ -21,6 +21,11 @@ void console_show(); // whatever has no line's end yet, too, where an operator l
 bool console_has_ended(const qnc_call &call);
 void console_begin_anew(const qnc_call &call); // forgets that it has
 
+// For waits without end: somebody on the other side may stop the script, or leave it. To be asked
+// once a second, and ends the script then.
+bool console_is_served();
+void console_watch(const qnc_call &call);
+
 class console_source final : public character_source {
   public:
     explicit console_source(const qnc_call &call) : call_(call) {}

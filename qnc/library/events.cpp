@@ -1,8 +1,10 @@
 // Semaphores and event groups. All scripts may share them, and hand their numbers on as text. They
 // stay until a script deletes them.
+#include "qnc/library/console.h"
 #include "qnc/library/families.h"
 #include "qnc/library/handles.h"
 
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 
@@ -38,6 +40,13 @@ std::weak_ptr<void> owner_of(const qnc_call &call) {
     return call.belongings.get<run_owner>().alive;
 }
 
+// `wait` gets a number of ticks, or less than 0 for no end. Whether it came.
+template <typename Wait> bool await(const qnc_call &call, int ticks, const Wait &wait) {
+    if (ticks >= 0 || !console_is_served()) return wait(ticks);
+    while (!wait(os_ticks_per_second())) console_watch(call);
+    return true;
+}
+
 // ---------------------------------------------------------------- semaphores
 
 qnc_result create_semaphore(const qnc_call &call) {
@@ -66,7 +75,9 @@ qnc_result delete_semaphore(const qnc_call &call) {
 qnc_result obtain_semaphore(const qnc_call &call) {
     const auto wanted = semaphores().find(call.integer(0));
     if (wanted == nullptr) return FAILED;
-    const bool came = os_sem_timedwait(&wanted->object, call.integer(1)) == 0;
+    const bool came = await(call, call.integer(1), [&](int ticks) {
+        return os_sem_timedwait(&wanted->object, ticks) == 0;
+    });
     if (!wanted->is_deleted) return came ? CAME : TIME_IS_UP;
     os_sem_post(&wanted->object);
     return FAILED;
@@ -119,8 +130,10 @@ qnc_result retrieve_events(const qnc_call &call) {
     const auto bits = static_cast<std::uint32_t>(call.integer(1));
     if (group == nullptr || bits == 0) return FAILED;
     std::uint32_t value = 0;
-    const bool came = OS_EVENT_FLAG_TIMEDWAIT(&group->object, bits, OS_EVENT_ANY | OS_EVENT_CONSUME,
-                                              &value, call.integer(3)) == 0;
+    const bool came = await(call, call.integer(3), [&](int ticks) {
+        return OS_EVENT_FLAG_TIMEDWAIT(&group->object, bits, OS_EVENT_ANY | OS_EVENT_CONSUME,
+                                       &value, ticks) == 0;
+    });
     if (group->is_deleted) {
         os_event_flag_set(&group->object, UINT32_MAX, OS_EVENT_OR);
         return FAILED;

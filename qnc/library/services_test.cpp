@@ -131,7 +131,8 @@ TEST(Services, AnOperatorSeesAndStopsHisScript) {
     const tcp_pair line;
     std::atomic<bool> has_ended{false};
     std::string seen;
-    int key = 0, error = 0;
+    int key = 0;
+    bool sleeps_on = true, waits_on = true;
     in_task([&] {
         const std::string path = "/tool/telnet/" + std::to_string(line.server);
         OS_THREAD_STDIN_SET(posix::fopen(path.c_str(), "rb"));
@@ -143,17 +144,24 @@ TEST(Services, AnOperatorSeesAndStopsHisScript) {
         send(line.client, "42\rx\x03", 5, 0);
         run.number("scanf", {"%d", run.place("", 4)});
         key = run.number("getch", {});
-        try {
-            run.number("sleep", {30'000});
-        } catch (const qnc_fault &fault) {
-            error = fault.number;
-        }
+        const auto is_stopped = [&](const char *wait, const std::vector<script_value> &values) {
+            try {
+                run.number(wait, values);
+            } catch (const qnc_fault &fault) {
+                return fault.number == QNC_INTERRUPTED;
+            }
+            return false;
+        };
+        sleeps_on = !is_stopped("sleep", {30'000});
+        send(line.client, "\x03", 1, 0);
+        const int never = run.number("create_semaphore", {"never", 0});
+        waits_on = !is_stopped("obtain_semaphore", {never, -1});
         has_ended = true;
     });
     while (!has_ended) kernel::advance(1);
     EXPECT_EQ(seen, "Gate 7\r\nopen\r\nHow long? ");
     EXPECT_EQ(key, 'x'); // not the rest of the line before
-    EXPECT_EQ(error, QNC_INTERRUPTED);
+    EXPECT_FALSE(sleeps_on || waits_on);
 }
 
 TEST(Services, AScriptEndsWithItsConnection) {
@@ -161,26 +169,33 @@ TEST(Services, AScriptEndsWithItsConnection) {
     close(connect_locally(port)); // a client that vanishes
     const int socket = accept(listener, nullptr, nullptr);
     std::atomic<int> reads{0};
-    std::atomic<bool> has_exited{false}, goes_on{false};
+    std::atomic<bool> has_exited{false}, has_stopped_waiting{false}, goes_on{false};
     in_task([&] {
         const std::string path = "/tool/telnet/" + std::to_string(socket);
         OS_THREAD_STDIN_SET(posix::fopen(path.c_str(), "rb"));
         OS_THREAD_STDOUT_SET(posix::fopen(path.c_str(), "w"));
         {
             script_caller run;
-            const qnc_connection answers;
+            const qnc_connection answers(socket);
             try {
                 for (; reads < 1000; ++reads) run.number("getchar", {});
             } catch (const qnc_exit &) {
                 has_exited = true;
+            }
+            script_caller waits;
+            try {
+                const int events = waits.number("create_events", {"alarms"});
+                waits.number("retrieve_events", {events, 1, 0, -1});
+            } catch (const qnc_exit &) {
+                has_stopped_waiting = true;
             }
         }
         script_caller started_elsewhere;
         for (int i = 0; i < 200; ++i) started_elsewhere.number("getchar", {});
         goes_on = true;
     });
-    while (!goes_on) kernel::advance(1); // a socket's wait looks like the end
-    EXPECT_TRUE(has_exited);
+    while (!goes_on) kernel::advance(100); // a socket's wait looks like the end
+    EXPECT_TRUE(has_exited && has_stopped_waiting);
     EXPECT_EQ(reads, 99);
     close(socket);
     close(listener);
