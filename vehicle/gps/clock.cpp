@@ -100,6 +100,7 @@ void keep_clock() {
         return;
     }
     const bool is_due = seconds_left == 1;
+    if (is_due && (present_warning() != NAV_OK || !gps_now())) return; // until there is a fix
     seconds_left = frequency;
     if (is_due) gps_time_sync(sync_reason::periodic);
 }

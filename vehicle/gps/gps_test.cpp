@@ -144,6 +144,14 @@ TEST_F(Gps, TheClockFollows) {
     for (int second = 0; second < 30; ++second) drive(); // and it isn't set twice
     EXPECT_EQ(seconds_behind(), 0);
 
+    set_sysvar("gps_update_frequency", "1000"); // but for the next time
+    timer_set_wall_seconds(timer_wall_seconds() - 100);
+    for (int second = 0; second < 12; ++second) drive("V");
+    EXPECT_EQ(seconds_behind(), 100);
+    for (int second = 0; second < 5; ++second) drive();
+    EXPECT_EQ(seconds_behind(), 0) << "it was due without a fix";
+    set_sysvar("gps_update_frequency", "10");
+
     timer_set_wall_seconds(timer_wall_seconds() + 50);
     for (int second = 0; second < 15; ++second) drive();
     EXPECT_EQ(seconds_behind(), -50); // not back, unless it may
