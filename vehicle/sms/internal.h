@@ -168,6 +168,15 @@ std::string position_text(bool in_words);
 // A report of another unit becomes a line for scripts. False when it's none.
 bool sms_csv_report(const std::string &text, const std::string &sender);
 
+// The pipe of those lines, which keeps what comes before a script reads it.
+class script_pipe {
+  public:
+    void look(const settings &now); // once a round
+
+  private:
+    posix::descriptor pipe_;
+};
+
 class report_timer {
   public:
     void look(const settings &now);

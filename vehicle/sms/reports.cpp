@@ -94,13 +94,24 @@ std::string whole_number(const std::string &text) {
 constexpr std::array places = {"STARTUP",  "SHUTDOWN", "DISTANCE", "TIMED", "REPORT",
                                "OFFTRACK", "ONTRACK",  "ZONECHG",  "VMD",   "CAMFAIL"};
 
+constexpr char script_pipe_name[] = "/tool/pipe/csv_sms";
+
 void write_for_scripts(const std::string &line) {
-    const posix::descriptor pipe("/tool/pipe/csv_sms", posix::WRONLY);
-    if (!pipe || posix::write(pipe.fd(), line.data(), line.size()) <= 0)
+    const posix::descriptor pipe(script_pipe_name, posix::WRONLY);
+    if (!pipe)
         log_printf(LOG_DEBUG, "SMS: failed to open SMS pipe for database report\n");
+    else if (posix::write(pipe.fd(), line.data(), line.size()) <= 0)
+        log_printf(LOG_ERROR, "SMS: no script reads %s, which is full: a report is lost\n",
+                   script_pipe_name);
 }
 
 } // namespace
+
+void script_pipe::look(const settings &now) {
+    const bool is_wanted = (now.enabled & TAKES_REPORTS) != 0;
+    if (is_wanted == static_cast<bool>(pipe_)) return;
+    pipe_ = is_wanted ? posix::descriptor(script_pipe_name, posix::RDONLY) : posix::descriptor();
+}
 
 bool sms_csv_report(const std::string &text, const std::string &sender) {
     constexpr std::size_t most_fields = 7;

@@ -38,9 +38,11 @@ void sms_task(std::intptr_t, void *) {
     modem own;
     inbox in;
     report_timer timer;
+    script_pipe for_scripts;
     for (std::uint64_t signal_due_ms = 0;; OS_SLEEP(os_ticks_per_second())) {
         const settings now = current();
         timer.look(now);
+        for_scripts.look(now);
         own.look(now);
         out.work(own, now);
         if (own.is_ready()) in.sms_poll_received(own, now);

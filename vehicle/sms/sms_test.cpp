@@ -131,7 +131,9 @@ class Messages : public testing::Test {
             for (const auto &[place, text] : texts)
                 list += str_printf("+CMGL: %d,\"REC READ\",\"+4422\",,\"27/01/01\"\r\n%s\r\n",
                                    place, text.c_str());
-            return answer(list + "\r\nOK");
+            answer(list + "\r\nOK");
+            if (rings) answer("RING");
+            return;
         }
         if (is("AT+CMGD=")) {
             if (keeps_texts) return answer("ERROR");
@@ -161,6 +163,7 @@ class Messages : public testing::Test {
     static inline std::string pin;
     static inline bool keeps_texts = false;
     static inline bool lists_nothing = false;
+    static inline bool rings = false;
     static inline bool is_pulled_at_text = false;
 };
 
@@ -266,13 +269,24 @@ TEST_F(Messages, AreRunOnceEach) {
     EXPECT_EQ(sent.size(), 2u) << "another one in its place";
 }
 
+TEST_F(Messages, LeaveWhileSomebodyPhones) {
+    pass(10'000);
+    rings = true;
+    pass(2000);
+    ASSERT_EQ(send_line("33", "ALARM?Door&2"), 0);
+    pass(3000);
+    EXPECT_EQ(sent.size(), 1u);
+    rings = false;
+    pass(10'000);
+}
+
 TEST_F(Messages, OfOtherUnitsGoToScripts) {
-    const posix::descriptor script("/tool/pipe/csv_sms", posix::RDONLY);
     set_sysvar("sms_enable", "1");
     texts = {{1, "TIMED?Bus \"7\"&1767225600&51.5&-0.1&12.0&90.0&Depot"},
              {2, "REPORT?Bus&1&nan&&&&"},
              {3, "ALARM?Door&4"}};
     pass(20'000);
+    const posix::descriptor script("/tool/pipe/csv_sms", posix::RDONLY); // which starts late
     std::array<char, 500> lines{};
     posix::read(script.fd(), lines.data(), lines.size());
     EXPECT_STREQ(lines.data(), "\"TIMED\",\"Bus  7\",1767225600,51.500000,-0.100000,12.000000,"

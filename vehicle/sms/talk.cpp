@@ -8,6 +8,10 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
+#include <algorithm>
+#include <array>
+#include <iterator>
+
 namespace sms {
 
 namespace {
@@ -43,7 +47,13 @@ ending ending_of(const std::string &line) {
     return is_refusal ? ending::refused : ending::silent;
 }
 
-// What follows within `doubt_ms` shows that the end wasn't one.
+// It says so by itself, at any time, and not as a part of an answer.
+bool is_call(const std::string &line) {
+    constexpr std::array names = {"RING", "NO CARRIER", "+CRING:", "+CMTI:", "+CREG:"};
+    return std::ranges::any_of(names, [&](const char *name) { return line.starts_with(name); });
+}
+
+// What follows within `doubt_ms` shows that the end wasn't one, unless it is a call.
 answer hear(int line, std::string echo, int wait_ms, int doubt_ms = 0) {
     answer heard;
     auto next = next_line(line, wait_ms);
@@ -59,12 +69,17 @@ answer hear(int line, std::string echo, int wait_ms, int doubt_ms = 0) {
             continue;
         }
         auto more = doubt_ms > 0 ? next_line(line, doubt_ms) : std::nullopt;
+        std::vector<std::string> calls;
+        for (; more && is_call(*more) && calls.size() < most_lines;
+             more = next_line(line, doubt_ms))
+            calls.push_back(std::move(*more));
         if (!more) {
             heard.end = ending_of(*next);
             heard.last = std::move(*next);
             return heard;
         }
         heard.lines.push_back(std::move(*next));
+        std::ranges::move(calls, std::back_inserter(heard.lines));
         next = std::move(more);
     }
     return heard;
