@@ -1,14 +1,19 @@
 #include "vehicle/radar/internal.h"
 
+#include "alarms/events/events.h"
+#include "board/eeprom/eeprom.h"
 #include "board/tooldev/tooldev.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "fs/testing/memfs.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"
 
+#include <cstring>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -75,6 +80,9 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     const test_home home;
     tool_mount();
     log_init("/tool/nil");
+    memfs::mount("/hdd0");
+    std::strcpy(eeprom_boot.dbasedrive, "hdd0");
+    dbase_start();
     far_end &end = *start_serial_ports()[0];
     ser_init();
     ASSERT_EQ(set_sysvar("port_type[0]", "12"), 0);
@@ -92,6 +100,12 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     EXPECT_EQ(radar_command(16), 0);
     kernel::settle();
     EXPECT_EQ(end.take(), "\x02");
+
+    shutdown_hooks_run(0);
+    kernel::settle();
+    stored_event last;
+    ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U) << "it drives on";
+    EXPECT_EQ(last.event.name, "Speed 100 > 60");
 
     kernel::advance(3000);
     EXPECT_EQ(shown(), "");

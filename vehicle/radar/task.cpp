@@ -6,6 +6,7 @@
 #include "fs/posix/descriptor.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
@@ -65,6 +66,18 @@ void log_status(const reading &now) {
     if (now.has(SPEED_ALARM)) log_printf(LOG_DEBUG, "RADAR: (Alarm)  Speed alarm\n");
 }
 
+os_guarded<speed_watch> &watch() {
+    static os_guarded<speed_watch> the_watch("radar speeds");
+    return the_watch;
+}
+
+// The next start knows nothing of whoever is still too fast.
+std::intptr_t end_overspeed(std::intptr_t value) {
+    const std::optional<overspeed> ended = watch().lock()->end(timer_get_ticks64());
+    if (ended) store(*ended);
+    return value;
+}
+
 class listener {
   public:
     void take(const reading &now) {
@@ -72,7 +85,8 @@ class listener {
         link().lock()->is_heard = true;
         if (is_debugging()) log_status(now);
         show(now);
-        finish(watch_.take(now.target, speed_limit(), heard_ms_));
+        const auto ended = watch().lock()->take(now.target, speed_limit(), heard_ms_);
+        finish(ended);
     }
     void look_at_silence() {
         if (heard_ms_ != 0 && timer_get_ticks64() - heard_ms_ > silence_ms) {
@@ -85,16 +99,16 @@ class listener {
         heard_ms_ = 0;
         link().lock()->is_heard = false;
         show_nothing();
-        finish(watch_.end(timer_get_ticks64()));
+        const auto ended = watch().lock()->end(timer_get_ticks64());
+        finish(ended);
     }
 
   private:
     void finish(const std::optional<overspeed> &ended) {
-        show_alarm(watch_.is_active());
+        show_alarm(watch().lock()->is_active());
         if (ended) store(*ended);
     }
 
-    speed_watch watch_;
     std::uint64_t heard_ms_ = 0;
 };
 
@@ -169,6 +183,7 @@ void radar_start() {
         log_printf(LOG_DEBUG, "RADAR: abort task, no port configured\n");
         return;
     }
+    shutdown_hook_add(end_overspeed);
     if (create_task("RADAR", run, port, nullptr, 8 * 1024, 10) == nullptr)
         log_printf(LOG_ERROR, "RADAR: Error creating radar_task\n");
 }
