@@ -54,7 +54,8 @@ TEST(Keyboard, KeysArePressedAndReleased) {
         {"left meta", {8, 0, 0, 0, 0, 0, 0, 0}, {125}},
         {"still", {8, 0, 0, 0, 0, 0, 0, 0}, {}},
         {"Enter on the keypad", {0, 0, 0x58, 0, 0, 0, 0, 0}, {125 | 0x80000000, 96}},
-        {"a key that no keyboard has", {0, 0, 0x58, 0xF0, 0, 0, 0, 0}, {}},
+        {"keys that no keyboard has", {0, 0, 0x58, 0xF0, 0x86, 0, 0, 0}, {}},
+        {"keys of other countries", {0, 0, 0x58, 0x87, 0x89, 0x94, 0, 0}, {89, 124, 85}},
         {"nothing at all", {}, {}},
     };
     for (const auto &each : cases) {

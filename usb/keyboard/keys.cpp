@@ -21,6 +21,21 @@ constexpr std::array<std::uint8_t, 112> key_codes = {
     86, 127, 116, 117, 183, 184, 185, 186, 187, 188, 189, 190, 191, 192, 193, 194,     // F13 to F24
 };
 
+// Those behind them, on keyboards of other countries; 0 for none.
+constexpr std::array<std::uint8_t, 33> further_codes = {
+    134, 138, 130, 132, 128, 129, 131, 137, 133, 135, 136, 113, 115, 114, // Open to Volume Down
+    0,   0,   0,   121, 0,                                                // the keypad's comma
+    89,  93,  124, 92,  94,  95,  0,   0,   0,                            // in Brazil and Japan
+    122, 123, 90,  91,  85, // those that change the writing
+};
+
+std::uint8_t code_of(std::uint8_t usage) {
+    std::size_t place = usage - std::size_t{first_key};
+    if (place < key_codes.size()) return key_codes[place];
+    place -= key_codes.size();
+    return place < further_codes.size() ? further_codes[place] : 0;
+}
+
 struct modifier {
     std::uint32_t flag; // in the events of other keys; a key without one has events of its own
     std::uint8_t code;
@@ -53,13 +68,13 @@ void key_decoder::press_modifiers(std::uint8_t now) {
 }
 
 void key_decoder::press(std::uint8_t usage, bool down) {
-    const std::size_t place = usage - std::size_t{first_key};
-    if (place >= key_codes.size()) {
+    const std::uint8_t code = code_of(usage);
+    if (code == 0) {
         if (!unknown_.test(usage)) log_printf(LOG_DEBUG, "Unknown key (scancode 0x%x)\n", usage);
         unknown_.set(usage);
         return;
     }
-    tell_(key_codes[place] | flags_of(last_[0]) | (down ? 0 : released));
+    tell_(code | flags_of(last_[0]) | (down ? 0 : released));
 }
 
 void key_decoder::decode(std::span<const std::uint8_t> report) {
