@@ -12,6 +12,7 @@ class Expressions : public testing::Test {
         var_set_str("A$", "HI");
         var_set_int("A", 3);
         var_set_int("DER", 2);
+        var_set_str("KEY$", {"1\0", 2}); // as IOCTL gathers it
     }
 };
 
@@ -65,6 +66,9 @@ TEST_F(Expressions, GiveWhatProgramsKnow) {
              {"A$<\"HO\"", "1 %"},
              {"A$+1", "in op_add(): Type mismatch in string addition."},
              {"A$=1", "in op_equals(): Type mismatch in string comparison."},
+             {"KEY$=\"1\"", "1 %"},
+             {"KEY$+KEY$", "11 $"},
+             {"LEN(KEY$)", "2 %"},
              {"A$-A$", "Strings cannot be subtracted."},
              {"-A$", "Strings cannot be subtracted."},
              // where they end

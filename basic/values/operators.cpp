@@ -78,9 +78,11 @@ bas_value on_texts(bas_operator operation, const bas_value &left, const bas_valu
         bas_error(operation == add     ? "in op_add(): Type mismatch in string addition."
                   : operation == equal ? "in op_equals(): Type mismatch in string comparison."
                                        : "Type mismatch in string comparison.");
-    if (operation == add) return bas_value::of_text(left.text + right.text);
+    // Keys that were read one by one have a byte 0 behind them.
+    const std::string a = left.text.c_str(), b = right.text.c_str();
+    if (operation == add) return bas_value::of_text(a + b);
     bool is_true = false;
-    compare(operation, left.text, right.text, is_true);
+    compare(operation, a, b, is_true);
     return bas_value::of_integer(is_true);
 }
 
