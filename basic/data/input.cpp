@@ -1,4 +1,5 @@
-// INPUT and LINE INPUT. From the console a process waits for its line; devices are read at once.
+// INPUT and LINE INPUT. A process waits for its line from the console, and from senders who bring
+// it in parts; other devices are read at once.
 #include "basic/console/console.h"
 #include "basic/data/assign.h"
 #include "basic/data/data.h"
@@ -6,7 +7,12 @@
 #include "basic/devices/devices.h"
 #include "basic/errors/errors.h"
 #include "basic/lines/scan.h"
+#include "basic/processes/process.h"
 #include "basic/processes/statements.h"
+#include "runtime/text/text.h"
+
+#include <functional>
+#include <memory>
 
 namespace {
 
@@ -62,6 +68,58 @@ void assign_from(bas_device &device, bas_statement_run &run) {
     }
 }
 
+// ---------------------------------------------------------------- lines that come in parts
+
+// What has come since the last item.
+struct arriving {
+    bas_device &device;
+    const std::shared_ptr<std::FILE> stream = device.stream;
+    std::string text;
+    bool is_all = false; // its sender is gone, or ends no line
+
+    // Takes the next line, or what has come of it. Whether it is whole, or nothing follows.
+    bool take_line(std::size_t most) {
+        std::clearerr(stream.get());
+        for (int each; text.size() < most && (each = bas_device_next(device, *stream)) != EOF;) {
+            text += static_cast<char>(each);
+            if (each == '\n') return true;
+        }
+        is_all = std::feof(stream.get()) != 0 || text.size() >= most;
+        return is_all;
+    }
+};
+
+// Assigns what has come. Whether all variables have their values.
+bool assign_what_came(arriving &from, std::string_view variables, std::size_t &position) {
+    constexpr std::size_t most = 65536;
+    while (skip_separators(variables, position), !bas_ends_statement(bas_at(variables, position))) {
+        std::size_t behind = position;
+        const bas_element variable = var_scan_element(variables, behind);
+        const bool is_text = variable.variable->type == '$';
+        std::optional<std::string> item;
+        while (!(item = text_item(from.text, is_text, !from.is_all)))
+            if (!from.take_line(most)) return false;
+        assign_item(variable, *item);
+        position = behind;
+    }
+    from.device.read_ahead.insert(0, from.text);
+    return true;
+}
+
+// Until `take` has what it needs, or the device is closed. `take` is asked at once.
+bas_flow await_device(bas_statement_run &run, bas_device &device,
+                      std::function<bool(arriving &)> take) {
+    const auto from = std::make_shared<arriving>(device);
+    if (take(*from)) return bas_flow::next;
+    const auto is_over = [from, line = run.line, take = std::move(take)] {
+        return from->device.stream != from->stream || take(*from);
+    };
+    const auto number = static_cast<int>(&device - bas_device_find(0));
+    bas_process_wait(run.process, {.state = BAS_WAITS_IOCTL, .channel = number, .is_over = is_over},
+                     true);
+    return bas_flow::next;
+}
+
 // The rest of the statement, which the reply fills.
 std::string_view rest_of(bas_statement_run &run) {
     const std::size_t begin = run.position;
@@ -87,6 +145,12 @@ std::string line_from(bas_device &device) {
 
 bas_flow bas_input(bas_statement_run &run) {
     if (bas_device *const device = device_to_read(run)) {
+        if (device->brings_parts)
+            return await_device(
+                run, *device,
+                [variables = rest_of(run), position = std::size_t{0}](arriving &from) mutable {
+                    return assign_what_came(from, variables, position);
+                });
         assign_from(*device, run);
         return bas_flow::next;
     }
@@ -108,6 +172,12 @@ bas_flow bas_line_input(bas_statement_run &run) {
     skip_separators(run.text, run.position);
     const bas_element variable = var_scan_element(run.text, run.position);
     if (variable.variable->type != '$') bas_error("in bas_line(): String variable required");
+    if (device != nullptr && device->brings_parts && device->mode != BAS_DEVICE_BUFFERED)
+        return await_device(run, *device, [variable](arriving &from) {
+            if (!from.take_line(bas_longest_line)) return false;
+            variable.set(bas_value::of_text(str_trim_right_set(from.text, "\r\n")));
+            return true;
+        });
     if (device != nullptr)
         variable.set(bas_value::of_text(line_from(*device)));
     else

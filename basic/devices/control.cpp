@@ -29,6 +29,13 @@ std::shared_ptr<std::FILE> bas_device_input(bas_device &device) {
     return device.stream;
 }
 
+int bas_device_next(bas_device &device, std::FILE &stream) {
+    if (device.read_ahead.empty()) return std::getc(&stream);
+    const char next = device.read_ahead.front();
+    device.read_ahead.erase(0, 1);
+    return static_cast<unsigned char>(next);
+}
+
 bool bas_device_has_room(const bas_device &device) {
     pollfd room{device.socket, POLLOUT, 0};
     return device.socket < 0 || poll(&room, 1, 0) != 0;
@@ -60,8 +67,8 @@ bool gather(bas_device &device, bool ends_at_character, char end) {
     std::optional<bas_pause> pause; // a file's drive may have to wake up; all else answers at once
     if (!device.is_live) pause.emplace();
     std::clearerr(stream.get()); // a file may have grown
-    for (int each;
-         device.gathered.size() < most_gathered && (each = std::getc(stream.get())) != EOF;) {
+    for (int each; device.gathered.size() < most_gathered &&
+                   (each = bas_device_next(device, *stream)) != EOF;) {
         device.gathered += static_cast<char>(each);
         if (ends_at_character && static_cast<char>(each) != end) continue;
         device.gathered += '\0';
@@ -124,7 +131,8 @@ bas_value fnc_ioctl(bas_arguments arguments) {
 bas_value fnc_eof(bas_arguments arguments) {
     fnc_check_count(arguments, 1, 1, "EOF");
     const bas_device &device = used_device(arguments[0]);
-    return bas_value::of_integer(device.stream != nullptr && std::feof(device.stream.get()) != 0);
+    return bas_value::of_integer(device.stream != nullptr && device.read_ahead.empty() &&
+                                 std::feof(device.stream.get()) != 0);
 }
 
 bas_value fnc_lof(bas_arguments arguments) {

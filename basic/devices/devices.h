@@ -28,7 +28,11 @@ struct bas_device {
     std::string name; // as the drives know it
     // Pipes, lines and connections have no end: what comes later can be read then.
     bool is_live = false;
-    int socket = -1; // of a connection that is written to: what comes from there is dropped
+    // Connections, and pipes that wait: a line may come in parts, and whoever reads one waits for
+    // the rest.
+    bool brings_parts = false;
+    std::string read_ahead; // of such a device: it came behind what INPUT has taken
+    int socket = -1;        // of a connection that is written to: what comes from there is dropped
     const void *taken_by = nullptr; // an OPEN that isn't over
 
     // Random access.
@@ -60,6 +64,9 @@ std::optional<int> bas_device_argument(bas_statement_run &run, const char *state
 
 // For statements that read from the device: it may have news since its end was seen.
 std::shared_ptr<std::FILE> bas_device_input(bas_device &device);
+
+// The next character that has come, or EOF.
+int bas_device_next(bas_device &device, std::FILE &stream);
 
 // What is printed can go out at once. Only a connection whose other end doesn't read has no room.
 bool bas_device_has_room(const bas_device &device);

@@ -1,6 +1,7 @@
 // Statements of devices, files and the unit, each in a line of its own.
 #include "basic/devices/devices.h"
 
+#include "analytics/settings/settings.h"
 #include "basic/statements/statements.h"
 #include "basic/testing/evaluated.h"
 #include "runtime/timers/timers.h"
@@ -38,6 +39,12 @@ TEST(Devices, RefuseWhatMakesNoSense) {
     };
     for (const auto &each : cases)
         EXPECT_EQ(after(each.statement, each.arguments), each.refusal) << each.arguments;
+}
+
+TEST(Devices, AnalyticsPauseAtOneCameraOrAtAll) {
+    EXPECT_EQ(after(bas_vapause, "0"), "");
+    EXPECT_EQ(after(bas_vapause, "2, 0"), "");
+    EXPECT_TRUE(va_is_paused(1) && !va_is_paused(2) && va_is_paused(3));
 }
 
 TEST(Devices, BitsCountFrom1) {
