@@ -64,3 +64,8 @@ console.type("zudadu\r\n")
 console.read_until(b"}}")
 console.type('END\r\nRUN "/nvd0/old.bas"\r\n')
 console.read_until(b"old\r\n 200\r\n")
+
+# ---------------------------------------------------------------- the night's restart
+place = len(unit.text)
+console.type("SYSBOOT\r\n")
+unit.wait_for("MAIN: * Product <", after=place)

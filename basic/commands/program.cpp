@@ -4,9 +4,11 @@
 #include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
 #include "basic/processes/interpreter_state.h"
+#include "basic/processes/scheduler.h"
 #include "basic/values/values.h"
 #include "board/eeprom/eeprom.h"
 #include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -59,6 +61,19 @@ template <typename Print> void print_lines(bas_statement_run &run, Print print) 
 
 } // namespace
 
+namespace {
+
+void tell_too_long(std::string_view line, const std::string &file) {
+    std::size_t position = 0;
+    const std::string number = next_element(line, position).substr(0, 9);
+    std::fprintf(bas_output(), "Line %s has more than %zu characters: left out\n", number.c_str(),
+                 bas_longest_line);
+    log_printf(LOG_ERROR, "BASIC: line %s of %s has more than %zu characters: left out\n",
+               number.c_str(), file.c_str(), bas_longest_line);
+}
+
+} // namespace
+
 void program_load(const std::string &name) {
     std::optional<std::string> text;
     {
@@ -67,10 +82,11 @@ void program_load(const std::string &name) {
     }
     if (!text) bas_error(bas_error_text(BAS_FILE_NOT_OPENED), str_upper(name).c_str());
     lines_clear();
+    program_is_stored();
     bas_program.on_error = 0;
     for (std::string_view rest = *text; !rest.empty();) {
         const std::size_t end = std::min(rest.find('\n'), rest.size());
-        line_add(rest.substr(0, end));
+        if (!line_add(rest.substr(0, end))) tell_too_long(rest.substr(0, end), name);
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
 }
@@ -95,6 +111,7 @@ bas_flow bas_save(bas_statement_run &run) {
         status = fs_store_text("/SAFE_UPD" + stored_path(name), text);
     }
     if (status != 0) bas_error(bas_error_text(BAS_FILE_NOT_OPENED), str_upper(name).c_str());
+    program_is_stored();
     return bas_flow::next;
 }
 
@@ -123,5 +140,6 @@ bas_flow bas_delete(bas_statement_run &run) {
     const bas_range range = range_argument(run);
     line_find_or_fail(range.first);
     if (range.first < range.last) lines_delete(range.first, range.last);
+    if (run.process.number < 0) program_lines_typed();
     return bas_flow::skip;
 }

@@ -12,12 +12,12 @@
 
 void program_begin(const bas_line_ref &first) {
     program_stop();
-    program_keep_typed(); // it runs already
+    program_cancel_reload();
     bas_devices_close();
     var_free_globals();
     outside_begin();
     program_set_drives();
-    proc_start(first);
+    if (first != nullptr) proc_start(first);
     bas_program.is_running = true;
 }
 
@@ -46,6 +46,7 @@ bas_flow bas_run(bas_statement_run &run) {
 }
 
 bas_flow bas_end(bas_statement_run &) {
+    wdog_set_countdown_900000();
     throw bas_program_end();
 }
 

@@ -9,6 +9,7 @@
 #include "basic/processes/scheduler.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <array>
@@ -38,6 +39,8 @@ void show_prompt(const char *wanted) {
 }
 
 void read_typed() {
+    constexpr std::size_t most = 65536;
+    if (typed_ahead.size() >= most) return; // the pipe keeps the rest
     std::array<char, 4096> text;
     const int count = posix::read(input, text.data(), text.size());
     if (count > 0) typed_ahead.append(text.data(), static_cast<std::size_t>(count));
@@ -81,12 +84,40 @@ std::optional<std::string> take_line() {
     return std::exchange(line, {});
 }
 
-// What is typed is an answer, or a command that has to wait for the one before.
+// What is typed is an answer.
 bool is_asking() {
     return std::ranges::any_of(proc_all(), [](const auto &each) {
-        return each->in_use &&
-               (each->wait.state == BAS_WAITS_CONSOLE || (each->number < 0 && each->wait.at_once));
+        return each->in_use && each->wait.state == BAS_WAITS_CONSOLE;
     });
+}
+
+// A typed command that isn't over, unless it went into the program.
+bool is_command_running() {
+    const bas_process &typed = *proc_find(-1);
+    return typed.in_use && (typed.place.line == nullptr || typed.place.line->number < 0);
+}
+
+// Where an END begins that is meant for the command that runs: the next line, or the last one, of
+// somebody who has typed others in vain.
+std::optional<std::size_t> typed_end() {
+    const std::string_view typed = typed_ahead;
+    const std::size_t behind = typed.rfind('\n');
+    if (behind == std::string_view::npos) return std::nullopt;
+    const std::size_t last = typed.substr(0, behind).rfind('\n') + 1;
+    for (const std::size_t begin : {std::size_t{0}, last})
+        if (str_upper(str_trim(typed.substr(begin, typed.find('\n', begin) - begin))) == "END")
+            return begin;
+    return std::nullopt;
+}
+
+// What is typed waits for the end of a command, so that one pasted behind it doesn't cut it off.
+// Only END does, and takes the place of what waits before it.
+bool has_to_wait() {
+    if (!is_command_running()) return false;
+    read_typed();
+    const std::optional<std::size_t> end = typed_end();
+    if (end) typed_ahead.erase(0, *end);
+    return !end;
 }
 
 } // namespace
@@ -98,14 +129,14 @@ void console_open() {
 }
 
 bool console_look() {
-    if (is_asking()) return false;
+    if (is_asking() || has_to_wait()) return false;
     for (;;) {
         show_prompt(bas_is_running() ? "}}" : ">>");
         const std::optional<std::string> typed = take_line();
         if (!typed) return false;
         if (line_is_numbered(*typed)) {
             line_add(*typed);
-            program_keep_typed();
+            program_lines_typed();
             continue;
         }
         if (str_upper(*typed) == "RUN") program_forget_errors();

@@ -60,7 +60,7 @@ TEST(Lines, AreStoredByNumber) {
     for (const char *line :
          {"20 B\r\n", "10 A", "199999 C", "0 D", "no number", "199998 E", "20 F"})
         line_add(line);
-    line_add("30 " + std::string(bas_longest_line, 'x'));
+    EXPECT_FALSE(line_add("30 " + std::string(bas_longest_line, 'x')));
     std::string all;
     for (const bas_line_ref &each : lines_all()) all += each->text + "|";
     EXPECT_EQ(all, "10 A|20 F|199998 E|");

@@ -28,19 +28,21 @@ bas_line_ref line_find_or_fail(int number) {
     return line;
 }
 
-void line_add(std::string_view text) {
+bool line_add(std::string_view text) {
     text = text.substr(0, std::find_if(text.begin(), text.end(), bas_ends_line) - text.begin());
-    if (text.size() > bas_longest_line || !line_is_numbered(text)) return;
+    if (!line_is_numbered(text)) return true;
+    if (text.size() > bas_longest_line) return false;
     std::size_t position = 0;
     const std::string first = next_element(text, position);
     // Longer ones are beyond the range anyway.
-    if (!all_digits(first) || first.size() > 9) return;
+    if (!all_digits(first) || first.size() > 9) return true;
     const int number = std::stoi(first);
-    if (number < 1 || number > bas_last_line) return;
+    if (number < 1 || number > bas_last_line) return true;
     if (position == text.size())
         lines.erase(number);
     else
         lines[number] = std::make_shared<const bas_line>(number, std::string(text));
+    return true;
 }
 
 void lines_delete(int first, int last) {

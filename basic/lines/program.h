@@ -30,8 +30,8 @@ bas_line_ref line_after(int number);        // the one with the next higher numb
 bas_line_ref line_find_or_fail(int number); // "Line number %d not found"
 
 // Stores a numbered line; a number alone deletes it. Texts without a number, with one outside the
-// range or beyond 1,024 characters are dropped.
-void line_add(std::string_view text);
+// range or beyond 1,024 characters are dropped. False for one that is too long.
+bool line_add(std::string_view text);
 void lines_delete(int first, int last);
 void lines_clear();
 std::vector<bas_line_ref> lines_all();

@@ -26,13 +26,6 @@ const sv_definition settings[] = {
      "empty: SYSTEM"},
 };
 
-// Without them a program that restarts the unit could never be mended.
-bool may_start_programs() {
-    char disabled[16] = "";
-    find_sysvar_value("script_disable", disabled, sizeof disabled, false);
-    return safe_mode == SAFE_MODE_NONE && std::atoi(disabled) == 0;
-}
-
 // What lines ran, and who waits.
 struct work_done {
     bool has_run = false;
@@ -62,7 +55,7 @@ void interpret(std::intptr_t, void *) {
         const bas_guard hold;
         console_open();
         OS_THREAD_STDOUT_SET(bas_output());
-        if (may_start_programs()) program_start_stored();
+        if (program_may_start()) program_start_stored();
     }
     // A program that only waits isn't worth a hundred looks a second.
     constexpr int shortest_nap_ms = 10, longest_nap_ms = 50, idle_nap_ms = 200;
@@ -106,6 +99,12 @@ template <typename Print> void print_at_once(std::FILE *stream, Print print) {
 
 bool program_is_chosen() {
     return program_name[0] != '\0';
+}
+
+bool program_may_start() {
+    char disabled[16] = "";
+    find_sysvar_value("script_disable", disabled, sizeof disabled, false);
+    return safe_mode == SAFE_MODE_NONE && std::atoi(disabled) == 0;
 }
 
 std::string bas_program_name() {

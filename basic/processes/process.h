@@ -53,6 +53,8 @@ struct bas_process {
     bas_place place;
     bool is_within_line = false; // until its end the others wait
     bas_wait wait;
+    // The unit was looked at since the wait was asked: what it waits for may have come.
+    bool may_look_outside = false;
     std::vector<bas_place> execs;  // what follows the EXECs whose texts run; 64 at most
     std::vector<bas_place> gosubs; // 35 at most
     std::vector<bas_loop> fors;    // 35

@@ -90,7 +90,8 @@ void bas_process_wait(bas_process &process, bas_wait wait, bool at_once) {
     process.wait.at_once = at_once;
 }
 
-bool proc_is_ready(bas_process &process, bool looks_outside) {
+bool proc_is_ready(bas_process &process) {
+    const bool looks_outside = std::exchange(process.may_look_outside, false);
     const int state = process.wait.state;
     if (state == BAS_RUNS) return true;
     if (!looks_outside && state != BAS_WAITS_VARIABLE && state != BAS_WAITS_SEMAPHORE) return false;

@@ -13,9 +13,9 @@ void proc_end_all();
 // Runs one statement. What it raises passes. False when the process goes on before anybody else.
 bool proc_run_statement(bas_process &process);
 
-// Whether the process has something to do. `looks_outside`: it may have waited for more than
-// variables.
-bool proc_is_ready(bas_process &process, bool looks_outside);
+// Whether the process has something to do. What it waits for is asked, but only once after each
+// look at the unit, unless that is a variable.
+bool proc_is_ready(bas_process &process);
 
 // The beginning of a line as it reads by now; the line itself when it was deleted.
 bas_place proc_beginning(const bas_line_ref &line);

@@ -5,6 +5,7 @@
 #include "basic/processes/scheduler.h"
 #include "basic/web/pages.h"
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "board/rtc/rtc.h"
 #include "fs/api/api.h"
 #include "fs/testing/memfs.h"
@@ -62,6 +63,28 @@ class Programs : public testing::Test {
     }
     static std::string run(const std::string &lines) {
         return enter("END\nNEW\n" + lines + "\nRUN\n", 6000);
+    }
+
+    // Beside somebody who computes all the time the clock would stand still: here the test takes
+    // the interpreter's place.
+    static std::string work(int ms) {
+        const bas_guard hold;
+        for (; ms > 0; ms -= 10) {
+            for (int round = 0; round < 50; ++round) program_round();
+            kernel::advance(10);
+        }
+        return printed();
+    }
+    static void type(const std::string &lines) { posix::write(keys, lines.data(), lines.size()); }
+    static std::string begin(const std::string &lines) {
+        enter(lines + "\n");
+        const bas_guard hold;
+        program_type("RUN");
+        return work(10);
+    }
+    void TearDown() override {
+        const bas_guard hold;
+        program_stop();
     }
 
     static int keys, screen;
@@ -154,6 +177,45 @@ TEST_F(Programs, ProcessesTakeTurnsBetweenLines) {
         EXPECT_EQ(run(lines), printed) << lines;
 }
 
+TEST_F(Programs, ABusyLineHoldsUpNobody) {
+    EXPECT_EQ(begin("10 START 100\n20 START 200\n30 START 300\n40 N=N+1: GOTO 40\n"
+                    "100 SLEEP 1: PRINT 1\n110 PRINT \"slept\": STOP\n"
+                    "200 IF X=0 THEN 200\n"
+                    "300 WAIT 96,1,7,2,310\n310 PRINT \"late\": STOP"),
+              " 1\n");
+    EXPECT_EQ(work(900), "");
+    EXPECT_EQ(work(300), "slept\n");
+    EXPECT_EQ(work(1000), "late\n");
+    type("OPEN \"/hdd0/busy\" FOR OUTPUT AS #3\nPRINT #3,1: PRINT LOF(3)\n");
+    EXPECT_EQ(work(100), " 3\n");
+    type("END\n");
+    work(100);
+    EXPECT_FALSE(bas_is_running());
+}
+
+// All wait for the same sign, and whoever gets it takes it away.
+TEST_F(Programs, ProcessesThatTakeTurnsAreNeverInsideTogether) {
+    EXPECT_EQ(begin("10 F=1: START 100\n20 START 100\n30 START 100\n40 N=N+1: GOTO 40\n"
+                    "100 VARWAIT F,1\n110 F=0: IN=IN+1: IF IN>MOST THEN MOST=IN\n"
+                    "120 SLEEP 0\n130 IN=IN-1: F=1: TURNS=TURNS+1: GOTO 100"),
+              "");
+    work(1000);
+    type("PRINT MOST;TURNS>9\n");
+    EXPECT_EQ(work(100), " 1 1\n");
+}
+
+// What was pasted together runs one after the other, but END helps at any time.
+TEST_F(Programs, ATypedCommandIsNotCutOff) {
+    type("N=0\nFOR I=1 TO 1000: N=N+1: NEXT I\nPRINT N\n");
+    EXPECT_EQ(work(1000), " 1000\n");
+    type("FOR I=1 TO 2000000000: N=N+1: NEXT I\nPRINT 1\n");
+    EXPECT_EQ(work(1000), "");
+    type("end\n");
+    work(200);
+    type("PRINT 2\n");
+    EXPECT_EQ(work(100), " 2\n");
+}
+
 TEST_F(Programs, DevicesServeAllProcesses) {
     for (const auto &[lines, printed] : std::initializer_list<program>{
              // Whoever was opening it is gone.
@@ -177,6 +239,23 @@ TEST_F(Programs, DevicesServeAllProcesses) {
               "20 PRINT #1,\"a\": CLOSE #1: CHDIR \"/hdd0\": OPEN \"x/q\" FOR INPUT AS #1\n"
               "30 PRINT LOF(1)",
               " 2\n"},
+             // Lines that come in parts are read as a whole, meanwhile others run.
+             {"10 START 50\n20 OPEN \"/tool/spipe/parts\" FOR INPUT AS #1: LINE INPUT #1,A$\n"
+              "30 INPUT #1,A,B$: LINE INPUT #1,C$: PRINT A$;A;B$;C$: STOP\n"
+              "50 OPEN \"/tool/pipe/parts\" FOR OUTPUT AS #2: PRINT #2,\"hel\";: SLEEP 1\n"
+              "60 PRINT #2,\"lo\": PRINT #2,\"12\";: SLEEP 1\n"
+              "70 PRINT #2,\"3\": PRINT #2,CHR$(34);\"x\";: SLEEP 1\n"
+              "80 PRINT #2,CHR$(34);\",rest\"",
+              "hello 123xrest\n"},
+             // A request for a page needs no line's end, and statements no capitals.
+             {"10 x=0: OPEN \"/tool/pipe/frm_req\" FOR OUTPUT AS #1\n"
+              "20 PRINT #1,\"x 7\";: varwait x,7\n30 PRINT x: STOP",
+              " 7\n"},
+             // What SAVE has made is found in small letters, too.
+             {"10 SAVE \"old\": NAME \"/hdd0/basic/old.bas\" AS \"/hdd0/basic/new.bas\"\n"
+              "20 CHDIR \"/hdd0/basic\": OPEN \"NEW.BAS\" FOR INPUT AS #1: PRINT LOF(1)>9\n"
+              "30 CLOSE #1: CHDIR \"/hdd0\": RMDIR \"/hdd0/basic\"",
+              " 1\n"},
              // A browser's form sets variables, and does nothing else.
              {"10 DIM A(5): MKDIR \"/hdd0/frm_data\"\n"
               "20 OPEN \"/hdd0/frm_data/gate.frm\" FOR OUTPUT AS #1\n"
@@ -266,9 +345,30 @@ TEST_F(Programs, WhatIsTypedStays) {
     EXPECT_EQ(enter("", 60'000), "");
     EXPECT_EQ(enter("FROB\n", 60'000), "\nERROR in line -1: Unknown command\n");
     EXPECT_EQ(enter("LIST\n"), "10 PRINT 2\n");
+    // Nor is what he hasn't stored yet.
+    enter("10 PRINT 3: FROB\nRUN\n");
+    EXPECT_EQ(enter("", 30'000), "\r\nStarting the typed program again\r\n 3\n"
+                                 "\nERROR in line 10: Unknown command\n");
+    safe_mode = SAFE_MODE_USER;
+    EXPECT_EQ(enter("", 30'000), "");
+    safe_mode = SAFE_MODE_NONE;
+    enter("10 PRINT 2\n");
     // A file that isn't there takes nothing away.
     EXPECT_EQ(enter("LOAD \"gone\"\nLIST\n"),
               "\nERROR in line -1: Failed to open file GONE\n10 PRINT 2\n");
+}
+
+TEST_F(Programs, AStoredProgramMayBeOdd) {
+    ASSERT_EQ(fs_store_text("/hdd0/BASIC/LONG.BAS",
+                            "10 PRINT 1\n20 REM " + std::string(2000, 'x') + "\n30 PRINT 3"),
+              0);
+    EXPECT_EQ(enter("LOAD \"long\"\nLIST\n"),
+              "Line 20 has more than 1024 characters: left out\n10 PRINT 1\n30 PRINT 3\n");
+
+    enter("10 FROB\nSAVE \"SYSTEM\"\nRUN\n");
+    ASSERT_EQ(fs_store_text("/hdd0/BASIC/SYSTEM.BAS", "PRINT 1\n"), 0);
+    EXPECT_EQ(enter("", 60'000), "\r\nReloading \"/hdd0/BASIC/SYSTEM.BAS\"\r\n");
+    EXPECT_FALSE(bas_is_running());
 }
 
 } // namespace

@@ -23,6 +23,7 @@ constexpr std::int64_t error_period_ms = 1'800'000;
 int errors = 0;
 std::optional<std::int64_t> period_began;
 std::optional<std::int64_t> reload_at;
+bool is_stored = true; // what is in memory
 
 // The words in which the program finds what happened.
 constexpr unsigned error_line_word = 1, error_number_word = 2, reloaded_word = 3;
@@ -76,15 +77,31 @@ void program_start_stored() {
 void program_look_for_reload() {
     if (!reload_at || kernel::now_ms() < *reload_at) return;
     reload_at.reset();
+    if (!program_may_start()) return;
     ++errors;
     rtc_var_write(reloaded_word, 204);
-    std::fprintf(bas_output(), "\r\nReloading \"%s\"\r\n", stored_program().c_str());
+    if (is_stored)
+        std::fprintf(bas_output(), "\r\nReloading \"%s\"\r\n", stored_program().c_str());
+    else
+        std::fputs("\r\nStarting the typed program again\r\n", bas_output());
     std::fflush(bas_output());
-    program_start_stored();
+    if (is_stored)
+        program_start_stored();
+    else
+        program_begin(line_after(0));
 }
 
-void program_keep_typed() {
+void program_cancel_reload() {
     reload_at.reset();
+}
+
+void program_lines_typed() {
+    program_cancel_reload();
+    is_stored = false;
+}
+
+void program_is_stored() {
+    is_stored = true;
 }
 
 void program_forget_errors() {

@@ -8,7 +8,6 @@
 #include "basic/processes/interpreter.h"
 #include "basic/processes/processes.h"
 #include "basic/web/web.h"
-#include "board/watchdog/watchdog.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 
@@ -28,6 +27,7 @@ std::size_t current = 0; // among all processes
 int acting = -1;         // whose fault an error is
 std::int64_t next_look = 0;
 std::int64_t line_began = 0;
+bool events_may_look_outside = false; // the unit was looked at since they were asked
 
 // What a typed GOTO runs, while somebody types another command.
 std::optional<bas_process> interrupted;
@@ -79,7 +79,9 @@ bool stays_locked() {
     return false;
 }
 
-bool choose_next(bool looks_outside) {
+// Whoever is ready goes on at once, and not only when all were asked: what he does may concern
+// them.
+bool choose_next() {
     const std::size_t count = proc_all().size();
     const bool is_locked = stays_locked();
     for (std::size_t n = is_locked ? count : 1; n <= count; ++n) {
@@ -88,7 +90,7 @@ bool choose_next(bool looks_outside) {
         if (!process.in_use) continue;
         acting = process.number;
         if (process.place.line != nullptr) bas_program.line = process.place.line->number;
-        if (!proc_is_ready(process, looks_outside)) continue;
+        if (!proc_is_ready(process)) continue;
         end_if_over(process.number);
         if (!process.in_use) continue;
         current = place;
@@ -103,9 +105,9 @@ bool is_anybody_there() {
     return false;
 }
 
-bool look_outside() {
+void look_outside() {
     const std::int64_t now = kernel::now_ms();
-    if (now < next_look || (is_within_line() && now - line_began < longest_line_ms)) return false;
+    if (now < next_look || (is_within_line() && now - line_began < longest_line_ms)) return;
     acting = 0;
     // Behind a command there may be another one.
     next_look = console_look() ? now : now + look_every_ms;
@@ -116,11 +118,13 @@ bool look_outside() {
     } else if (!typed().in_use) {
         program_look_for_reload();
     }
-    return true;
+    // A line may still run, or somebody before them may have something to do: they are asked later.
+    events_may_look_outside = true;
+    for (const auto &each : proc_all()) each->may_look_outside = true;
 }
 
 bool take_turn() {
-    const bool looks_outside = look_outside();
+    look_outside();
     bas_process &process = *proc_all()[current];
     // A wait begins behind its line.
     const bool runs = process.in_use && (process.is_within_line || process.wait.state == BAS_RUNS);
@@ -128,8 +132,8 @@ bool take_turn() {
     if (is_within_line()) return true;
     acting = 0;
     if (const bas_line_ref line = std::exchange(bas_program.to_start, nullptr)) proc_start(line);
-    if (bas_program.is_running) events_look(looks_outside);
-    if (choose_next(looks_outside)) return true;
+    if (bas_program.is_running) events_look(std::exchange(events_may_look_outside, false));
+    if (choose_next()) return true;
     if (bas_program.is_running && !is_anybody_there()) {
         log_printf(LOG_DEBUG, "BAS_RUN: no live processes, finish\n");
         program_stop();
@@ -158,7 +162,6 @@ bool program_round() {
     } catch (const bas_fault &fault) {
         fail(fault);
     } catch (const bas_program_end &) {
-        wdog_set_countdown_900000();
         program_stop();
     } catch (const std::bad_alloc &) {
         fail({BAS_NO_MEMORY, bas_error_text(BAS_NO_MEMORY)});

@@ -25,8 +25,13 @@ void program_report(const bas_fault &fault, bool is_typed);
 // Loads and starts the unit's program.
 void program_start_stored();
 bool program_is_chosen(); // by the setting
+// Not in safe mode, nor where scripts are switched off: a program that restarts the unit could
+// never be mended.
+bool program_may_start();
 // To be called while no program runs.
 void program_look_for_reload();
-// Somebody works at the program: the stored one doesn't replace it.
-void program_keep_typed();
+void program_cancel_reload(); // a program runs already
+// Somebody works at the program: until it is stored nothing replaces it.
+void program_lines_typed();
+void program_is_stored();     // as it stands, for it was just saved or loaded
 void program_forget_errors(); // somebody typed RUN

@@ -63,6 +63,17 @@ bool is_protected_name(const std::string &path) {
                kept, [&](const char *each) { return upper.find(each) != std::string::npos; });
 }
 
+// SAVE stores names in capitals, and where small letters make another file, as on the flash, one as
+// it was typed comes first.
+bool is_as_typed(const std::string &path) {
+    posix::stat_record found;
+    return posix::stat(path.c_str(), &found) == 0;
+}
+
+std::string stored_path(const std::string &path) {
+    return is_as_typed(path) ? path : str_upper(path);
+}
+
 } // namespace
 
 bas_flow bas_files(bas_statement_run &run) {
@@ -80,7 +91,7 @@ bas_flow bas_chdir(bas_statement_run &run) {
     const std::string path = path_argument(run);
     const int line = line_on_failure(run);
     if (is_protected(path)) return refuse(run, line, path);
-    return attempt(run, line, [&] { return posix::chdir(path.c_str()); });
+    return attempt(run, line, [&] { return posix::chdir(stored_path(path).c_str()); });
 }
 
 bas_flow bas_mkdir(bas_statement_run &run) {
@@ -93,7 +104,7 @@ bas_flow bas_rmdir(bas_statement_run &run) {
     const std::string path = path_argument(run);
     const int line = line_on_failure(run);
     if (is_protected(path)) return refuse(run, line, path);
-    return attempt(run, line, [&] { return fs_deltree(path.c_str()); });
+    return attempt(run, line, [&] { return fs_deltree(stored_path(path).c_str()); });
 }
 
 bas_flow bas_kill(bas_statement_run &run) {
@@ -111,7 +122,10 @@ bas_flow bas_name(bas_statement_run &run) {
     const int line = line_on_failure(run);
     for (const std::string &each : {from, to})
         if (is_protected_name(each)) return refuse(run, line, each);
-    return attempt(run, line, [&] { return posix::rename(from.c_str(), to.c_str()); });
+    return attempt(run, line, [&] {
+        if (is_as_typed(from)) return posix::rename(from.c_str(), to.c_str());
+        return posix::rename(str_upper(from).c_str(), str_upper(to).c_str());
+    });
 }
 
 bas_flow bas_cbusfile(bas_statement_run &run) {

@@ -112,7 +112,8 @@ bas_flow bas_vmdevent(bas_statement_run &run) {
 bas_flow bas_vapause(bas_statement_run &run) {
     const int camera = bas_integer_argument(run);
     const bool paused = !bas_comma(run) || bas_integer_argument(run) != 0;
-    if (camera >= 1) va_pause_set(camera, paused);
+    constexpr int all_cameras = -1;
+    if (camera >= 0) va_pause_set(camera > 0 ? camera : all_cameras, paused);
     return bas_flow::next;
 }
 

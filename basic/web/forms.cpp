@@ -33,7 +33,7 @@ struct form {
 };
 std::vector<form> forms;
 
-// A pipe that others write lines to.
+// A pipe that others write lines to. What has no end counts as one once nothing more comes.
 class request_pipe {
   public:
     explicit request_pipe(const char *path) : path_(path) {}
@@ -45,11 +45,13 @@ class request_pipe {
 
     std::vector<std::string> lines() {
         if (!pipe_) pipe_ = posix::descriptor(path_, posix::RDONLY);
+        const std::size_t before = text_.size();
         std::array<char, 1025> part;
         int count = 0;
         while (pipe_ && text_.size() < most &&
                (count = posix::read(pipe_.fd(), part.data(), part.size())) > 0)
             text_.append(part.data(), static_cast<std::size_t>(count));
+        if (before > 0 && text_.size() == before) text_ += '\n';
         std::vector<std::string> found;
         for (std::size_t end; (end = text_.find('\n')) != std::string::npos;
              text_.erase(0, end + 1))
@@ -114,14 +116,14 @@ bool names_variable(std::string_view text, std::string_view variable) {
 // By any other one a stranger could open the gate.
 bool is_for_pages(std::string_view variable) {
     for (const bas_line_ref &line : lines_all()) {
-        const std::string text = str_upper(line->text);
+        const std::string_view text = line->text;
+        const std::string capitals = str_upper(text); // but x and X are two variables
         for (const std::string_view sign : {"VAREVENT", "VARWAIT", "/FORM/", "\\FORM\\"}) {
-            const std::size_t found = text.find(sign);
+            const std::size_t found = capitals.find(sign);
             if (found == std::string::npos) continue;
             const std::size_t behind = found + sign.size();
             const std::size_t end = std::min(text.find(':', behind), text.size());
-            if (names_variable(std::string_view(text).substr(behind, end - behind), variable))
-                return true;
+            if (names_variable(text.substr(behind, end - behind), variable)) return true;
         }
     }
     return false;
