@@ -45,6 +45,10 @@ struct dbase_settings {
 extern dbase_settings dbase_set;
 void dbase_show(const event_ring &ring);
 
+// Fields that are 0 or empty stay as they are.
+void dbase_merge(db_event &into, const db_event &event, bool full);
+
+void kept_events_start();
 void pipe_start();
 void pages_start();
 void commands_start();

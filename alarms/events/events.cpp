@@ -46,7 +46,32 @@ template <typename number> void take(number &into, number value) {
     if (value != 0) into = value;
 }
 
-void merge(db_event &into, const db_event &event, bool full) {
+// Changes an event as `edit` says, which may find that it's to stay.
+template <typename change> int change_event(std::uint64_t id, change edit) {
+    constexpr int no_event = -1;
+    constexpr int no_drive = -2;
+    if (id == 0) return no_event;
+    const auto database = the_database().lock();
+    event_ring *ring = database->open();
+    for (int tried = 0; tried < 2 && ring != nullptr; ++tried) {
+        const std::uint64_t wanted = complete(id, *ring);
+        const std::uint32_t place = ring->find(wanted);
+        const auto record = ring->at(place);
+        if (record && record->id == wanted) {
+            db_event changed = record->event;
+            if (const int result = edit(changed); result != 0) return result;
+            if (ring->change(place, changed)) return 0;
+        } else if (ring->is_open()) {
+            return no_event;
+        }
+        ring = database->open_again();
+    }
+    return no_drive;
+}
+
+} // namespace
+
+void dbase_merge(db_event &into, const db_event &event, bool full) {
     if (full) {
         take(into.time, event.time);
         into.utc_offset = event.utc_offset;
@@ -61,8 +86,13 @@ void merge(db_event &into, const db_event &event, bool full) {
     take(into.status, event.status);
     if (event.status == 0 && into.status == EVENT_PENDING) into.status = EVENT_INITIALISED;
     take(into.archive, event.archive);
-    if (event.archive > EVENT_AWAITS_ARCHIVE) into.status |= EVENT_ARCHIVED;
+    if (into.archive > EVENT_AWAITS_ARCHIVE)
+        into.status |= EVENT_ARCHIVED;
+    else if (event.archive != 0)
+        into.status &= ~std::uint32_t{EVENT_ARCHIVED};
 }
+
+namespace {
 
 std::optional<event_record> next_readable(event_ring &ring, std::uint32_t place, int step) {
     for (; place < ring.count(); place += static_cast<std::uint32_t>(step))
@@ -110,20 +140,20 @@ std::uint64_t dbase_add_system_event(std::string_view name) {
 }
 
 int dbase_update_event(std::uint64_t id, const db_event &event, bool full) {
-    if (id == 0) return -1;
-    const auto database = the_database().lock();
-    event_ring *ring = database->open();
-    for (int tried = 0; tried < 2 && ring != nullptr; ++tried) {
-        const std::uint64_t wanted = complete(id, *ring);
-        const std::uint32_t place = ring->find(wanted);
-        const auto record = ring->at(place);
-        if (!record || record->id != wanted) return -1;
-        db_event changed = record->event;
-        merge(changed, event, full);
-        if (ring->change(place, changed)) return 0;
-        ring = database->open_again();
-    }
-    return -1;
+    return change_event(id, [&](db_event &changed) {
+        dbase_merge(changed, event, full);
+        return 0;
+    });
+}
+
+int dbase_event_archived(std::uint64_t id, std::uint32_t end, std::uint32_t when) {
+    return change_event(id, [&](db_event &changed) {
+        if (changed.time + changed.post_seconds > end) return 1;
+        db_event event;
+        event.archive = when;
+        dbase_merge(changed, event, false);
+        return 0;
+    });
 }
 
 // ---------------------------------------------------------------- reading

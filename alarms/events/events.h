@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -56,13 +57,30 @@ struct db_event {
 std::uint64_t dbase_new_event();
 
 // Fills or changes an event: fields that are 0 or empty stay as they are. `full` also takes time
-// and offset. Below 0 when the event wasn't changed. An id of 32 bits is completed.
+// and offset. Below 0 when the event wasn't changed: -1 there is none, -2 the drive didn't take it.
+// An id of 32 bits is completed.
 int dbase_update_event(std::uint64_t id, const db_event &event, bool full = false);
+
+// It was archived up to its `end` of then, in UTC seconds, at `when`. 0, below 0 as above, or 1: it
+// has become longer since, and goes on waiting for its archive.
+int dbase_event_archived(std::uint64_t id, std::uint32_t end, std::uint32_t when);
 
 // Both at once; without a time it is of this moment. Its id, or 0.
 std::uint64_t dbase_add_event(const db_event &event);
 // The same for an event of the system itself ("System set (TIMER)").
 std::uint64_t dbase_add_system_event(std::string_view name);
+
+// For alarms, which mustn't be lost: while the drive is away their events wait for it in memory, up
+// to 500, each with its own time.
+struct kept_event;
+using kept_event_ptr = std::shared_ptr<kept_event>;
+kept_event_ptr dbase_keep_event(const db_event &event);
+// What it stands for is over; `end` as for dbase_update_event. What has become longer since it was
+// archived waits for its archive again, unless it lasted for more than an hour.
+//
+// `begun`: when it began, by the clock as it is now. Where that isn't the event's own time the
+// clock was set meanwhile, and another event is stored for the new time.
+void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end);
 
 // An event for whoever mustn't wait for the drive: it takes its way through the pipe
 // "/tool/spipe/dbase", which also takes lines of others (docs/formats/event-database.md).

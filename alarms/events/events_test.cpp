@@ -131,15 +131,89 @@ TEST_F(Events, WaitForADriveThatIsAway) {
     EXPECT_EQ(names().size(), 5U);
 }
 
+std::string shown(const stored_event &stored) {
+    const db_event &event = stored.event;
+    return str_printf("%s %+d %u %s", event.name.c_str(), static_cast<int>(event.time - start),
+                      event.post_seconds, event.archive == EVENT_AWAITS_ARCHIVE ? "waits" : "-");
+}
+
+// Each has its own time, and the length that it had by its end.
+TEST_F(Events, OfAlarmsAreKeptUntilTheDriveIsBack) {
+    timer_set_wall_seconds(start);
+    db_event event;
+    event.name = "before";
+    event.post_seconds = 5;
+    const kept_event_ptr before = dbase_keep_event(event);
+    fs_umount("/HDD0");
+    timer_set_wall_seconds(start + 10);
+    event.name = "meanwhile";
+    const kept_event_ptr meanwhile = dbase_keep_event(event);
+    timer_set_wall_seconds(start + 40);
+    db_event end;
+    end.post_seconds = 30;
+    end.status = EVENT_CLOSED;
+    dbase_end_event(meanwhile, start + 10, end);
+    dbase_end_event(before, start, end);
+    event.name = "left open";
+    dbase_keep_event(event);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    kernel::advance(11'000);
+    texts found;
+    for (const stored_event &each : dbase_read_events({})) found.push_back(shown(each));
+    found.erase(found.begin());
+    EXPECT_EQ(found, (texts{"before +0 30 -", "meanwhile +10 30 -", "left open +40 5 -"}));
+    timer_set_wall_seconds(start);
+}
+
+TEST_F(Events, ThatLastedLongerThanTheirArchiveWaitForItAgain) {
+    const struct {
+        std::uint32_t seconds;
+        int begun; // by the clock at the end
+        texts expected;
+    } cases[] = {
+        {10, 0, {"Door +0 10 -"}},
+        {54, 0, {"Door +0 54 waits"}},
+        {5000, 0, {"Door +0 5000 -"}}, // it would hold up the archives
+        {54, -3600, {"Door +0 54 waits", "Door -3600 54 waits"}},
+    };
+    for (const auto &each : cases) {
+        dbase_reset_all();
+        db_event event;
+        event.name = "Door";
+        event.time = start;
+        event.post_seconds = 10;
+        event.archive = EVENT_AWAITS_ARCHIVE;
+        const kept_event_ptr kept = dbase_keep_event(event);
+        const std::uint64_t id = dbase_read_events({}).back().id;
+        EXPECT_EQ(dbase_event_archived(id, start + 9, start + 20), 1);
+        EXPECT_EQ(dbase_event_archived(id, start + 10, start + 20), 0);
+        db_event end;
+        end.post_seconds = each.seconds;
+        end.status = EVENT_CLOSED;
+        dbase_end_event(kept, start + static_cast<std::uint32_t>(each.begun), end);
+        texts found;
+        for (const stored_event &stored : dbase_read_events({})) {
+            const bool is_done = (stored.event.status & EVENT_ARCHIVED) != 0;
+            EXPECT_EQ(is_done, stored.event.archive > EVENT_AWAITS_ARCHIVE);
+            found.push_back(shown(stored));
+        }
+        found.erase(found.begin());
+        EXPECT_EQ(found, each.expected);
+    }
+}
+
 TEST_F(Events, TakeLinesOfOthers) {
     const int pipe = posix::open("/tool/spipe/dbase", posix::WRONLY);
     const std::string lines =
         "1600000000,3600,3,\"Till, open\",\"drawer 1\",4\r\n5,0,0,\"short\"\r\n\r\n";
     posix::write(pipe, lines.data(), lines.size());
+    posix::write(pipe, "7,0,0,\"no end\"", 14);
     posix::close(pipe);
+    database_write("the unit's own", 0);
     ASSERT_TRUE(kernel::settle());
     const auto events = dbase_read_events({});
-    ASSERT_EQ(events.size(), 3U);
+    ASSERT_EQ(events.size(), 5U);
+    EXPECT_EQ(events[4].event.name, "the unit's own");
     const db_event &till = events[1].event;
     EXPECT_EQ(till.time, 1'600'000'000U);
     EXPECT_EQ(till.utc_offset, 3600);

@@ -38,8 +38,8 @@ db_event parse(std::string_view line) {
     event.time = static_cast<std::uint32_t>(number());
     event.utc_offset = static_cast<std::int32_t>(number());
     event.camera = static_cast<std::uint32_t>(number());
-    event.name = next_field(line).substr(0, longest_name);
-    event.text = next_field(line).substr(0, longest_text);
+    event.name = utf8_cut(next_field(line), longest_name);
+    event.text = utf8_cut(next_field(line), longest_text);
     event.type = line.empty() ? std::uint32_t{EVENT_SYSTEM} : static_cast<std::uint32_t>(number());
     event.post_seconds = 8;
     event.pre_seconds = 2;
@@ -79,12 +79,13 @@ void pipe_start() {
 }
 
 void database_write(std::string_view name, int camera, event_type type) {
-    std::string clean(name.substr(0, longest_name));
+    std::string clean(utf8_cut(name, longest_name));
     std::ranges::replace_if(
         clean, [](char c) { return c == '"' || c == ',' || c == '\r' || c == '\n'; }, ' ');
+    // Somebody else's line may lack its end.
     const std::string line =
-        str_printf("%u,%d,%d,\"%s\",\" \",%u\r\n", timer_wall_seconds(), sys_utc_offset(), camera,
-                   clean.c_str(), static_cast<unsigned>(type));
+        str_printf("\r\n%u,%d,%d,\"%s\",\" \",%u\r\n", timer_wall_seconds(), sys_utc_offset(),
+                   camera, clean.c_str(), static_cast<unsigned>(type));
     const posix::descriptor pipe(pipe_name, posix::WRONLY);
     if (!pipe || posix::write(pipe.fd(), line.data(), line.size()) <= 0)
         log_printf(LOG_ERROR, "DATABASE2: failed to write to database pipe: %s\n", line.c_str());

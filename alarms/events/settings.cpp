@@ -89,6 +89,7 @@ void dbase_start() {
         if (database->open() == nullptr)
             log_printf(LOG_ERROR, "DATABASE2: the event database can't be opened yet\n");
     }
+    kept_events_start();
     pipe_start();
     database_write("System Startup", 0);
     serve_others();

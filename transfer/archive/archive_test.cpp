@@ -215,6 +215,23 @@ TEST_F(Archives, DontCountWhatWasOverwrittenMeanwhile) {
     EXPECT_EQ(there_.partitions(), 0) << "a mixture is left there";
 }
 
+// A door that stays open: its end comes while its beginning is copied.
+TEST_F(Archives, TakeTheRestOfAnEventThatHasBecomeLonger) {
+    there_.in_between = [&] {
+        db_event longer;
+        longer.post_seconds = 2 * seconds_each;
+        dbase_update_event(event_, longer);
+    };
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_FALSE(is_marked());
+    EXPECT_EQ(there_.partitions(), 2);
+    there_.in_between = nullptr;
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_TRUE(is_marked());
+    EXPECT_EQ(there_.partitions(), 3);
+    EXPECT_EQ(there_.sent, 3);
+}
+
 TEST_F(Archives, TakeWhatIsLeftOfAnEvent) {
     fs_erase_partition(waiting_events(false)[0].files[0].id, true);
     EXPECT_EQ(run(), RUN_DONE);

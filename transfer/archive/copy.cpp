@@ -174,9 +174,13 @@ void copier::mark(const archive_event &event) {
     bool is_marked = true;
     if (event.source == event_source::request) return; // nobody asks again
     if (event.source == event_source::database) {
-        db_event change;
-        change.archive = now;
-        is_marked = dbase_update_event(event.id, change) >= 0;
+        const int result = dbase_event_archived(event.id, event.end(), now);
+        if (result > 0) {
+            log_printf(LOG_DEBUG, "DOWNLOAD: event %s has become longer, its rest waits\n",
+                       event.title().c_str());
+            return;
+        }
+        is_marked = result == 0;
     } else {
         is_marked = user_event_archived(static_cast<int>(event.id), now, target_.name());
     }
