@@ -85,11 +85,10 @@ void add_event(const captured_line &line) {
     event.time = line.time;
     event.utc_offset = sys_utc_offset();
     event.camera = static_cast<std::uint32_t>(line.channel);
-    event.name = line.text.substr(0, longest);
+    event.name = utf8_cut(line.text, longest);
     event.type = keyword_event;
     event.status = EVENT_CLOSED;
-    if (dbase_add_event(event) == 0)
-        log_printf(LOG_ERROR, "ADDTEXT: the event of channel %d wasn't stored\n", line.channel);
+    dbase_keep_event(event);
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
+#include "alarms/telling/telling.h"
 #include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
 #include "board/watchdog/watchdog.h"
@@ -72,14 +73,16 @@ class job_queue {
     std::mutex lock_; // guards the queue
     std::deque<job> jobs_;
 };
-// A siren doesn't wait for the mail of another zone: "ZONE_ACT" passes each job on to "ZONE_TELL".
-job_queue urgent, patient;
+// A siren doesn't wait for the mail of another zone: "ZONE_ACT" leaves to "ZONE_TELL" what may
+// wait.
+job_queue urgent;
+telling_jobs patient;
 
 // Contacts that chatter while a drive hangs fill no memory.
 void add_job(const activation_ptr &zone, bool begins) {
     constexpr std::size_t most_waiting = 2000;
     if (zone->is_left_out) return;
-    zone->is_left_out = begins && urgent.size() + patient.size() >= most_waiting;
+    zone->is_left_out = begins && urgent.size() + patient.alarms() >= most_waiting;
     if (zone->is_left_out)
         errlog_printf("Zone %d (%s) is only recorded: too many wait", zone->zone,
                       zone->title.c_str());
@@ -122,27 +125,30 @@ void take_late_pictures() {
 
 // ---------------------------------------------------------------- protection
 
-// Up to its end, however long it lasts: a minute more each time.
+// Up to its end, however long it lasts: a minute more each time. Where the clock was set meanwhile,
+// what is recorded since then.
 void protect(activation &zone) {
     constexpr std::uint32_t ahead = 60;
     const std::uint32_t now = timer_wall_seconds();
+    const std::uint32_t begun = alarm_begin(zone.time, zone.begin);
+    const std::uint32_t before = begun == zone.time ? std::min(zone.before, begun) : 0;
     const std::uint32_t end =
-        zone.has_ended ? std::max(zone.time + zone.duration, now) : now + zone.duration + 2 * ahead;
+        zone.has_ended ? std::max(begun + zone.duration, now) : now + zone.duration + 2 * ahead;
     zone.protected_until = timer_get_ticks64() + ahead * second;
     log_printf(LOG_DEBUG,
                "ZONES: update_alarm_protection() for zone %d, alarm_time %u, duration %u (expiry "
                "time %u)\n",
-               zone.zone, zone.time, zone.duration, now + zone.protection);
-    if (fs_protect(zone.time - std::min(zone.before, zone.time), end, now + zone.protection) ==
-        FS_PROTECT_FAILED)
+               zone.zone, begun, zone.duration, now + zone.protection);
+    if (fs_protect(begun - before, end, now + zone.protection) == FS_PROTECT_FAILED)
         errlog_printf("Zone %d: its pictures couldn't be protected", zone.zone);
 }
 
 void extend_protections() {
-    for (const activation_ptr &each : active_ones())
-        if ((each->mode & ZONE_PROTECT) != 0 && each->protected_until != 0 &&
-            each->protected_until <= timer_get_ticks64())
-            protect(*each);
+    for (const activation_ptr &each : active_ones()) {
+        if (each->protected_until == 0 || each->protected_until > timer_get_ticks64()) continue;
+        each->protected_until = 0; // until it is done
+        patient.add(telling::PROTECTION, each, [each] { protect(*each); });
+    }
 }
 
 // ---------------------------------------------------------------- the event
@@ -164,41 +170,17 @@ db_event event_of(const activation &zone) {
     return event;
 }
 
+void store_event(activation &zone) {
+    zone.event = dbase_keep_event(event_of(zone));
+}
+
 // Once its end is known, its length is, too.
-void close_event(const activation &zone) {
-    if (zone.event == 0 || zone.end == 0) return;
+void close_event(const activation &zone, std::uint64_t end) {
     db_event event;
     event.post_seconds =
-        std::max(zone.duration, static_cast<std::uint32_t>((zone.end - zone.begin) / second));
+        std::max(zone.duration, static_cast<std::uint32_t>((end - zone.begin) / second));
     event.status = EVENT_INITIALISED | EVENT_CLOSED;
-    dbase_update_event(zone.event, event);
-}
-
-std::deque<activation_ptr> unstored; // events that wait for the drive of the database
-
-bool try_to_store_event(activation &zone) {
-    zone.event = dbase_add_event(event_of(zone));
-    return zone.event != 0;
-}
-
-void store_event(const activation_ptr &zone) {
-    constexpr std::size_t most_unstored = 500;
-    if (unstored.empty() && try_to_store_event(*zone)) return;
-    const bool has_room = unstored.size() < most_unstored;
-    if (has_room) unstored.push_back(zone);
-    errlog_printf("Zone %d (%s): its event %s", zone->zone, zone->title.c_str(),
-                  has_room ? "waits for the drive" : "couldn't be stored");
-}
-
-void store_waiting_events() {
-    constexpr std::uint32_t pause = 10 * second;
-    static std::uint32_t last = 0;
-    if (unstored.empty() || timer_ticks_since(last) < pause) return;
-    last = timer_get_ticks();
-    while (!unstored.empty() && try_to_store_event(*unstored.front())) {
-        close_event(*unstored.front());
-        unstored.pop_front();
-    }
+    dbase_end_event(zone.event, alarm_begin(zone.time, zone.begin), event);
 }
 
 // ---------------------------------------------------------------- messages
@@ -265,14 +247,12 @@ void send_sms(const activation &zone) {
 
 void upload(const activation &zone) {
     constexpr int port = 21;
-    if (zone.upload_file.empty()) return;
     if (alarm_calls.upload({zone.upload_host, zone.upload_user, zone.upload_password,
                             zone.upload_folder, zone.upload_file, port}) < 0)
         errlog_printf("Zone %d: %s couldn't be sent", zone.zone, zone.upload_file.c_str());
 }
 
 void run_script(const activation &zone) {
-    if (zone.script.empty()) return;
     log_printf(LOG_DEBUG, "ZONES: active cscript %s. zone %d\n", zone.script.c_str(), zone.zone);
     const std::string path = "/" + std::string(eeprom_boot.appdrive) + "/qnc/zones/" + zone.script;
     if (!is_script_name(zone.script) || alarm_calls.run_script(path, std::to_string(zone.zone)) < 0)
@@ -299,7 +279,7 @@ void set_status_flag(int camera, bool on) {
 }
 
 // The next time it comes up again.
-void take_system_down() {
+void take_system_down(const activation &) {
     constexpr std::uint32_t shut_down = 100;
     if (system_up_state() == SYSTEM_UP) {
         log_printf(LOG_DEBUG, "ZONES: zone_system_down, system_running, marking system down.\n");
@@ -323,6 +303,7 @@ void act(const activation_ptr &zone) {
         system_entry_begins();
     }
     if ((mode & ZONE_RELAYS) != 0) switch_relays_on(zone);
+    if ((mode & ZONE_REPORT) != 0 || own.is_entry_route) report(own);
     if ((mode & ZONE_SOUND) != 0 && own.sound > 0 &&
         alarm_calls.play_message(own.sound, own.sound_channel, own.sound_volume) < 0)
         log_printf(LOG_ERROR, "ZONES: message %d can't be played\n", own.sound);
@@ -343,47 +324,54 @@ void stop_acting(const activation_ptr &zone) {
     show_on_monitors(own, false);
 }
 
+// What "ZONE_TELL" does for it.
+void tell(const activation_ptr &zone) {
+    const std::uint32_t mode = zone->mode;
+    const auto add = [&zone](telling kind, auto work) {
+        patient.add(kind, zone, [zone, work] { work(*zone); });
+    };
+    if ((mode & ZONE_PICTURES) != 0) add(telling::AT_ONCE, take_pictures);
+    add(telling::AT_ONCE, send_sms);
+    if ((mode & ZONE_EVENT) != 0) add(telling::EVENTS, store_event);
+    if (!zone->script.empty()) add(telling::EVENTS, run_script);
+    if ((mode & ZONE_PROTECT) != 0) add(telling::PROTECTION, protect);
+    if (!zone->upload_file.empty()) add(telling::LAST, upload); // before a mail takes the picture
+    if ((mode & ZONE_MAIL) != 0) add(telling::LAST, send_mail);
+    if ((mode & ZONE_SYSTEM_DOWN) != 0) add(telling::LAST, take_system_down);
+}
+
+void tell_end(const activation_ptr &zone, std::uint64_t time) {
+    if ((zone->mode & ZONE_EVENT) != 0)
+        patient.add(telling::EVENTS, zone, [zone, time] { close_event(*zone, time); });
+    if ((zone->mode & ZONE_PROTECT) != 0)
+        patient.add(telling::PROTECTION, zone, [zone] { protect(*zone); });
+}
+
 void run_actions(std::intptr_t, void *) {
     for (;;) {
         os_sem_timedwait(&urgent.news, os_ticks_per_second());
         follow_motion();
         while (const auto next = urgent.take()) {
-            next->begins ? act(next->zone) : stop_acting(next->zone);
-            patient.add(*next);
+            if (next->begins) {
+                act(next->zone);
+                tell(next->zone);
+            } else {
+                stop_acting(next->zone);
+                tell_end(next->zone, next->time);
+            }
         }
     }
 }
 
 // ---------------------------------------------------------------- "ZONE_TELL"
 
-void tell(const activation_ptr &zone) {
-    activation &own = *zone;
-    const std::uint32_t mode = own.mode;
-    if ((mode & ZONE_PICTURES) != 0) take_pictures(own);
-    if ((mode & ZONE_EVENT) != 0) store_event(zone);
-    if ((mode & ZONE_REPORT) != 0 || own.is_entry_route) report(own);
-    if ((mode & ZONE_PROTECT) != 0) protect(own);
-    run_script(own);
-    send_sms(own);
-    upload(own); // before a mail takes the picture away
-    if ((mode & ZONE_MAIL) != 0) send_mail(own);
-    if ((mode & ZONE_SYSTEM_DOWN) != 0) take_system_down();
-}
-
-void tell_end(activation &own, std::uint64_t time) {
-    own.end = time;
-    close_event(own);
-    if ((own.mode & ZONE_PROTECT) != 0) protect(own);
-}
-
 void run_messages(std::intptr_t, void *) {
     for (;;) {
-        os_sem_timedwait(&patient.news, os_ticks_per_second());
-        take_late_pictures();
-        extend_protections();
-        store_waiting_events();
-        while (const auto next = patient.take())
-            next->begins ? tell(next->zone) : tell_end(*next->zone, next->time);
+        patient.wait();
+        do {
+            take_late_pictures();
+            extend_protections();
+        } while (patient.do_next());
     }
 }
 
@@ -391,7 +379,7 @@ void run_messages(std::intptr_t, void *) {
 
 void start_actions() {
     OS_SEM_CREATE(&urgent.news, "zone_act", 0);
-    OS_SEM_CREATE(&patient.news, "zone_tell", 0);
+    patient.create("zone_tell");
     create_task("ZONE_ACT", run_actions, 0, nullptr, 0x4000, 10);
     create_task("ZONE_TELL", run_messages, 0, nullptr, 0x4000, 10);
 }

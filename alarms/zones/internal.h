@@ -1,6 +1,7 @@
 // What the parts of this module share.
 #pragma once
 
+#include "alarms/events/events.h"
 #include "alarms/zones/zones.h"
 #include "sysvars/core/core.h"
 
@@ -61,6 +62,7 @@ struct activation {
     int zone = 0; // from 1, or handler_zones and more
     std::string handler;
     std::uint32_t message_id = 0;
+    bool counts_each = false, is_titled = false; // as its request says
     std::uint32_t mode = 0;
     std::string title, level;
     int camera = 0; // the first one, from 1
@@ -93,9 +95,8 @@ struct activation {
     bool is_entry_route = false; // "ZONE_ACT" finds out
 
     // Those of "ZONE_TELL".
-    std::uint64_t event = 0;
-    std::uint64_t end = 0; // milliseconds since the start
-    std::uint64_t protected_until = 0;
+    kept_event_ptr event;
+    std::uint64_t protected_until = 0; // milliseconds since the start
 };
 using activation_ptr = std::shared_ptr<activation>;
 

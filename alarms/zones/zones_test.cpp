@@ -1,10 +1,17 @@
 #include "alarms/zones/zones.h"
 
+#include "alarms/events/events.h"
+#include "alarms/reporting/internal.h"
 #include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
+#include "board/eeprom/eeprom.h"
 #include "capture/pretrig/pretrig.h"
 #include "fs/posix/posix.h"
+#include "fs/testing/cut_disk.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/text/text.h"
+#include "store/realms/settings.h"
+#include "store/testing/recording.h"
 #include "tests/support/in_task.h"
 
 #include <gtest/gtest.h>
@@ -167,6 +174,35 @@ TEST_F(Zones, ASirenWaitsForNoMail) {
     set("alarm_relay[1]", "0");
 }
 
+// The mail of the first one takes a minute.
+TEST_F(Zones, WhatIsQuickIsDoneForAllFirst) {
+    static std::string done;
+    const alarm_services usual = alarm_calls;
+    alarm_calls.send_mail = [](const alarm_mail &mail) {
+        done += "mail " + mail.body.substr(mail.body.find("Zone "), 6) + ", ";
+        OS_SLEEP(60 * os_ticks_per_second());
+        return 0;
+    };
+    alarm_calls.run_script = [](const std::string &, const std::string &zone) {
+        done += "script " + zone + ", ";
+        return 0;
+    };
+    set("alarm_reporting", "1");
+    set("alarm_mode[0]", "33554440,33554440,33554440"); // reports and mails
+    for (const char *zone : {"0", "1", "2"}) set(str_printf("alarm_script[%s]", zone), "a.c");
+    for (const char *contacts : {"1", "1-2", "1-3"}) close_contacts(contacts);
+    pass(1000);
+    std::uint64_t next = 0;
+    EXPECT_EQ(reporting::lists_due(&next).size(), 3U);
+    EXPECT_EQ(done, "script 1, mail Zone 1, ");
+    pass(60'000);
+    EXPECT_EQ(done, "script 1, mail Zone 1, script 2, script 3, mail Zone 2, ");
+    pass(120'000);
+    set("alarm_reporting", "0");
+    for (const char *zone : {"0", "1", "2"}) set(str_printf("alarm_script[%s]", zone), "");
+    alarm_calls = usual;
+}
+
 TEST_F(Zones, TheirCamerasKeepPicturesFromBefore) {
     set("alarm_mode[3]", "0");
     pass(1100);
@@ -176,6 +212,58 @@ TEST_F(Zones, TheirCamerasKeepPicturesFromBefore) {
     pass(1100);
     EXPECT_TRUE(pretrig_has_buffer(4));
     set("alarm_camera", "0");
+}
+
+// Somebody puts the clock right while a door is open.
+TEST_F(Zones, PicturesAndEventsFollowAClockThatIsSet) {
+    static testing_fat::cut_disk disk(8 << 20);
+    ASSERT_TRUE(testing_store::mount_new_drive() && testing_store::start_store());
+    std::strcpy(eeprom_boot.dbasedrive, "hdd0");
+    dbase_start();
+    pass(11'000);
+    dbase_reset_all(); // of what other tests have raised
+    store_set.max_prot_part_percent = 100;
+    set("alarm_mode[0]", "65"); // events, whose pictures are protected
+    set("alm_seq_duration[0]", "10");
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    const auto record = [wc](int seconds) {
+        fs_move_to_next_write_partition(wc);
+        const std::uint32_t begin = timer_wall_seconds();
+        for (int i = 0; i < seconds; ++i) {
+            fs_write_pic(wc, testing_store::make_picture(1, timer_wall_seconds(), 1, 100));
+            pass(1000);
+        }
+        return begin;
+    };
+    const auto is_protected = [](std::uint32_t begin) {
+        for (const fs_partition_record &each : fs_find_partitions(REC_DOMAIN_PRIMARY, 0, ~0U))
+            if (each.entry.start_time == begin) return each.entry.is_protected(begin);
+        return false;
+    };
+    const std::uint32_t before = record(20);
+    pass(10'000);
+    const std::uint32_t first = record(20);
+    close_contacts("1");
+    const std::uint32_t alarm = timer_wall_seconds();
+    pass(10'000);
+    timer_set_wall_seconds(timer_wall_seconds() - 3600);
+    const std::uint32_t second = record(70);
+    close_contacts("");
+    pass(200'000);
+    const std::uint32_t afterwards = record(5);
+    fs_close_write(wc);
+    EXPECT_FALSE(is_protected(before));
+    EXPECT_TRUE(is_protected(first));
+    EXPECT_TRUE(is_protected(second));
+    EXPECT_FALSE(is_protected(afterwards));
+
+    std::vector<std::uint32_t> times;
+    for (const stored_event &each : dbase_read_events({}))
+        if (each.event.type == EVENT_ZONE_ALARM) times.push_back(each.event.time);
+    ASSERT_EQ(times.size(), 2U);
+    EXPECT_NEAR(times[0], alarm, 1);
+    EXPECT_NEAR(times[1], alarm - 3600, 1);
+    set("alm_seq_duration[0]", "0");
 }
 
 void send(const std::string &text) {

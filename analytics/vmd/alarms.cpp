@@ -5,6 +5,7 @@
 #include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
+#include "alarms/telling/telling.h"
 #include "alarms/zones/zones.h"
 #include "analytics/vmd/internal.h"
 #include "runtime/interrupts/interrupts.h"
@@ -59,10 +60,10 @@ struct alarm {
     int zone = 0;
     int relay = 0;
     std::string title;
-    std::uint32_t time = 0;   // UTC seconds
-    std::uint64_t begin = 0;  // milliseconds since the start
-    bool is_left_out = false; // "VMD_TELL" hears neither of its begin nor of its end
-    std::uint64_t event = 0;  // of "VMD_TELL"
+    std::uint32_t time = 0;         // UTC seconds
+    std::uint64_t begin = 0;        // milliseconds since the start
+    bool is_left_out = false;       // "VMD_TELL" hears neither of its begin nor of its end
+    kept_event_ptr event = nullptr; // of "VMD_TELL"
 
     bool does(std::uint32_t what) const { return (mode & what) != 0; }
 };
@@ -76,45 +77,26 @@ std::array<camera_state, vmd_most_cameras> cameras; // of "VMD_ALM"
 //
 // Events and mails may wait for a drive or a line. No relay waits with them.
 
-struct job {
-    std::shared_ptr<alarm> own = nullptr;
-    bool begins = false;
-    std::uint32_t seconds = 0; // that it lasted
-    db_event event = {};       // without an alarm
-};
-std::mutex jobs_lock; // guards the queue
-std::deque<job> jobs;
-os_sem news;
-
-void add_job(job next) {
-    {
-        const std::lock_guard hold(jobs_lock);
-        jobs.push_back(std::move(next));
-    }
-    os_sem_post(&news);
-}
+telling_jobs jobs;
 
 // Cameras that chatter while a drive hangs fill no memory.
 bool has_room(int camera, const std::string &title) {
     constexpr std::size_t most_waiting = 2000;
-    {
-        const std::lock_guard hold(jobs_lock);
-        if (jobs.size() < most_waiting) return true;
-    }
+    if (jobs.alarms() < most_waiting) return true;
     errlog_printf("Camera %d: \"%s\" is only recorded: too many wait", camera, title.c_str());
     return false;
 }
 
-// From some seconds before it to some after this moment, for a day; also when the clock was set
-// back.
-void protect(const alarm &own, std::uint32_t seconds) {
+// From some seconds before it to some after this moment, for a day; where the clock was set
+// meanwhile, what is recorded since then.
+void protect(const alarm &own) {
     constexpr std::uint32_t before = 2;
     constexpr std::uint32_t after = 10;
     constexpr std::uint32_t day = 86400;
     const std::uint32_t now = timer_wall_seconds();
-    const std::uint32_t begin = std::min(own.time, now - std::min(seconds, now));
-    if (fs_protect(begin - std::min(before, begin), now + after, std::int64_t{now} + day) ==
-        FS_PROTECT_FAILED)
+    const std::uint32_t begun = alarm_begin(own.time, own.begin);
+    if (fs_protect(begun - (begun == own.time ? std::min(before, begun) : 0), now + after,
+                   std::int64_t{now} + day) == FS_PROTECT_FAILED)
         errlog_printf("Motion alarm: its pictures couldn't be protected");
 }
 
@@ -168,46 +150,38 @@ void store_event(alarm &own) {
     event.sub_number = own.zone;
     event.type = EVENT_VMD;
     event.status = EVENT_INITIALISED;
-    own.event = dbase_add_event(event);
-    if (own.event == 0) errlog_printf("Motion alarm of camera %d: no event was stored", own.camera);
+    own.event = dbase_keep_event(event);
 }
 
-void tell_begin(alarm &own) {
-    if (own.does(DOES_EVENT)) store_event(own);
-    if (own.does(DOES_PROTECT)) protect(own, 0);
-    send_sms(own);
-    if (own.does(DOES_MAIL)) send_mail(own);
+void close_event(const alarm &own, std::uint32_t seconds) {
+    db_event event;
+    event.post_seconds = std::max(seconds, 1U);
+    event.status = EVENT_INITIALISED | EVENT_CLOSED;
+    event.archive = own.does(DOES_ARCHIVE) ? EVENT_AWAITS_ARCHIVE : 0;
+    dbase_end_event(own.event, alarm_begin(own.time, own.begin), event);
 }
 
-void tell_end(const alarm &own, std::uint32_t seconds) {
-    if (own.event != 0) {
-        db_event event;
-        event.post_seconds = std::max(seconds, 1U);
-        event.status = EVENT_INITIALISED | EVENT_CLOSED;
-        event.archive = own.does(DOES_ARCHIVE) ? EVENT_AWAITS_ARCHIVE : 0;
-        dbase_update_event(own.event, event);
-    }
-    if (own.does(DOES_PROTECT)) protect(own, seconds);
+void tell_begin(const std::shared_ptr<alarm> &own) {
+    const auto add = [&own](telling kind, auto what) {
+        jobs.add(kind, own, [own, what] { what(*own); });
+    };
+    add(telling::AT_ONCE, send_sms);
+    if (own->does(DOES_EVENT)) add(telling::EVENTS, store_event);
+    if (own->does(DOES_PROTECT)) add(telling::PROTECTION, protect);
+    if (own->does(DOES_MAIL)) add(telling::LAST, send_mail);
+}
+
+void tell_end(const std::shared_ptr<alarm> &own) {
+    const auto seconds = static_cast<std::uint32_t>((timer_get_ticks64() - own->begin) / 1000);
+    if (own->does(DOES_EVENT))
+        jobs.add(telling::EVENTS, own, [own, seconds] { close_event(*own, seconds); });
+    if (own->does(DOES_PROTECT)) jobs.add(telling::PROTECTION, own, [own] { protect(*own); });
 }
 
 void run_messages(std::intptr_t, void *) {
     for (;;) {
-        OS_SEM_WAIT(&news);
-        job next;
-        {
-            const std::lock_guard hold(jobs_lock);
-            next = std::move(jobs.front());
-            jobs.pop_front();
-        }
-        if (next.own == nullptr) {
-            if (dbase_add_event(next.event) == 0)
-                errlog_printf("Camera %u: the event \"%s\" wasn't stored", next.event.camera,
-                              next.event.name.c_str());
-        } else if (next.begins) {
-            tell_begin(*next.own);
-        } else {
-            tell_end(*next.own, next.seconds);
-        }
+        jobs.wait();
+        while (jobs.do_next()) continue;
     }
 }
 
@@ -291,7 +265,7 @@ void begin(const finding &found) {
                    settings.messages.at(index).load());
     alarm_calls.count(is_zone ? 1 : kind.counter);
     own->is_left_out = !has_room(own->camera, own->title);
-    if (!own->is_left_out) add_job({.own = own, .begins = true});
+    if (!own->is_left_out) tell_begin(own);
 }
 
 void show_latest() {
@@ -314,9 +288,7 @@ void end(camera_state &camera) {
     if (own->does(DOES_RELAY) && !relay_is_needed(own->relay)) relay_set(own->relay, false);
     if (own->does(DOES_MONITOR)) show_latest();
     if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
-    if (own->is_left_out) return;
-    add_job({.own = own,
-             .seconds = static_cast<std::uint32_t>((timer_get_ticks64() - own->begin) / 1000)});
+    if (!own->is_left_out) tell_end(own);
 }
 
 // ---------------------------------------------------------------- arming
@@ -348,14 +320,14 @@ void take(const finding &found) {
     // Smoke and flames have one only where they raise no alarm.
     const bool has_event = found.kind == VMD_SMOKE ? !is_enabled : settings.without_events == 0;
     if (!found.text.empty() && has_event && has_room(found.camera, found.text)) {
-        db_event event;
-        event.time = timer_wall_seconds();
-        event.utc_offset = sys_utc_offset();
-        event.camera = static_cast<std::uint32_t>(found.camera);
-        event.name = utf8_cut(found.text, 32);
-        event.type = EVENT_VMD;
-        event.status = EVENT_INITIALISED | EVENT_CLOSED;
-        add_job({.event = event});
+        const auto event = std::make_shared<db_event>();
+        event->time = timer_wall_seconds();
+        event->utc_offset = sys_utc_offset();
+        event->camera = static_cast<std::uint32_t>(found.camera);
+        event->name = utf8_cut(found.text, 32);
+        event->type = EVENT_VMD;
+        event->status = EVENT_INITIALISED | EVENT_CLOSED;
+        jobs.add(telling::EVENTS, event, [event] { dbase_keep_event(*event); });
     }
     if (found.kind == VMD_SMOKE && !is_enabled) return;
     if (!is_armed(settings.modes.at(index))) return;
@@ -402,7 +374,7 @@ void start_alarms() {
         return relay >= 1 && relay <= 64 && (kept_relays >> (relay - 1) & 1) != 0;
     });
     OS_SEM_CREATE(&work, "vmd_act", 0);
-    OS_SEM_CREATE(&news, "vmd_tell", 0);
+    jobs.create("vmd_tell");
     create_task("VMD_ALM", run, 0, nullptr, 0x4000, 10);
     create_task("VMD_TELL", run_messages, 0, nullptr, 0x4000, 10);
 }

@@ -155,7 +155,7 @@ class receiver {
             db_event event;
             event.name = utf8_cut(one.text, 33);
             event.type = EVENT_SYSTEM;
-            dbase_add_event(event);
+            dbase_keep_event(event);
         }
         store(one);
         for (std::size_t i = 0; i < 2; ++i) {

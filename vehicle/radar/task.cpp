@@ -11,7 +11,6 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/core/core.h"
-#include "sysvars/errlog/errlog.h"
 #include "sysvars/serialset/serialset.h"
 
 #include <algorithm>
@@ -54,8 +53,7 @@ void store(const overspeed &ended) {
     event.status = EVENT_INITIALISED | EVENT_CLOSED;
     log_printf(LOG_DEBUG, "RADAR: log overspeed (%u - %u) duration = %u\n", event.time,
                event.time + event.post_seconds, event.post_seconds);
-    if (dbase_add_event(event) == 0)
-        errlog_printf("Radar: the event \"%s\" wasn't stored", event.name.c_str());
+    dbase_keep_event(event);
 }
 
 void log_status(const reading &now) {
