@@ -230,22 +230,37 @@ void tell_state(std::uint32_t active) {
     told = wish;
 }
 
+// The active one that a request is about, if it raises none of its own.
+activation_ptr find_same(const std::vector<activation_ptr> &active, const activation &zone,
+                         bool is_full) {
+    constexpr int most_at_once = 4;
+    const bool counts_each = zone.counts_each && zone.duration != 0;
+    activation_ptr latest;
+    int count = 0;
+    for (const activation_ptr &each : active) {
+        if (each->zone != zone.zone || each->message_id != zone.message_id) continue;
+        if (!counts_each || (zone.is_titled && each->title == zone.title)) return each;
+        latest = each;
+        ++count;
+    }
+    return is_full || count >= most_at_once ? latest : nullptr;
+}
+
 } // namespace
 
 bool raise(const activation_ptr &zone) {
     const auto zones = list().lock();
-    const auto same = std::ranges::find_if(zones->active, [&](const activation_ptr &each) {
-        return each->zone == zone->zone && each->message_id == zone->message_id;
-    });
-    const std::uint64_t end_at =
-        zone->duration != 0 ? timer_get_ticks64() + std::uint64_t{zone->duration} * 1000 : 0;
-    if (same != zones->active.end()) { // it goes on
-        (*same)->end_at = end_at;
-        return true;
-    }
     const auto count = std::ranges::count_if(
         zones->active, [](const activation_ptr &each) { return each->zone >= handler_zones; });
-    if (static_cast<std::size_t>(count) >= most_handler_zones) return false;
+    const bool is_full = static_cast<std::size_t>(count) >= most_handler_zones;
+    const activation_ptr same = find_same(zones->active, *zone, is_full);
+    const std::uint64_t end_at =
+        zone->duration != 0 ? timer_get_ticks64() + std::uint64_t{zone->duration} * 1000 : 0;
+    if (same != nullptr) { // it goes on
+        same->end_at = end_at;
+        return true;
+    }
+    if (is_full) return false;
     zone->end_at = end_at;
     begin(*zones, zone);
     record(*zones);

@@ -165,7 +165,9 @@ int zone_gen_trigger_direct(const zone_request &request, std::string_view text,
         return 0;
     }
     constexpr std::size_t most_text = 1023;
-    if (!request.title.empty()) zone->title = utf8_cut(request.title, 31);
+    zone->counts_each = request.counts_each;
+    zone->is_titled = !request.title.empty();
+    if (zone->is_titled) zone->title = utf8_cut(request.title, 31);
     if (!request.level.empty()) zone->level = utf8_cut(request.level, 31);
     if (request.duration != 0) zone->duration = request.duration;
     if (request.relay > 0) zone->relays[0].number = request.relay;

@@ -78,6 +78,9 @@ struct zone_request {
     int relay = 0;
     std::string relay_name;
     int message_id = 0;
+    // While a zone of this id is active, another title raises one of its own, and so does each
+    // request without a title. Beyond four the latest one goes on. Not where they have no duration.
+    bool counts_each = false;
 };
 // 0, or -1 when there is no such handler or no room.
 int zone_gen_trigger_direct(const zone_request &request, std::string_view text,

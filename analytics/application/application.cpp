@@ -23,17 +23,11 @@ std::atomic<va_results_hook> results{nullptr};
 
 // ---------------------------------------------------------------- which cameras
 
-bool has_region(const analysis_settings &settings) {
-    return std::ranges::any_of(settings.regions,
-                               [](const region_settings &each) { return each.capability != 0; });
-}
-
 // Somebody who crosses a wire is near it for less than a second, so that these cameras go before
 // viewers.
 picture_feed::priority priority_of(int camera) {
     const bool is_wanted = camera <= sys_camera_count() &&
-                           vidfncs_camera_mode(camera) != CAMERA_OFF && va_is_running() &&
-                           va_camera_is_enabled(camera) && has_region(va_settings_of(camera));
+                           vidfncs_camera_mode(camera) != CAMERA_OFF && va_is_looking(camera);
     if (!is_wanted) return picture_feed::none;
     return va_has_wire(camera) ? picture_feed::before_viewers : picture_feed::with_viewers;
 }

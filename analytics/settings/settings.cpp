@@ -220,6 +220,12 @@ bool va_camera_is_enabled(int camera) {
     return (set.enabled & bit_of(camera)) != 0;
 }
 
+bool va_is_looking(int camera) {
+    return va_is_running() && va_camera_is_enabled(camera) &&
+           std::ranges::any_of(va_settings_of(camera).regions,
+                               [](const region_settings &each) { return each.capability != 0; });
+}
+
 bool va_has_wire(int camera) {
     const analysis_settings all = va_settings_of(camera);
     return all.finds_crossings && std::ranges::any_of(all.regions, [](const region_settings &each) {

@@ -19,6 +19,8 @@ bool va_is_running();
 // Begins, as the unit does by itself once it is up.
 void va_run_request();
 bool va_camera_is_enabled(int camera);
+// It looks at the camera: there is a wire or an area.
+bool va_is_looking(int camera);
 // A wire that people can cross is set up there.
 bool va_has_wire(int camera);
 

@@ -40,7 +40,8 @@ void raise_zone(int camera, const char *handler, const std::string &title,
     request.primary_camera = camera;
     request.cameras = mask64{1} << (camera - 1);
     request.title = title;
-    request.message_id = camera; // each camera has a zone of its own
+    request.message_id = camera; // each camera has zones of its own
+    request.counts_each = true;
     zone_gen_trigger_direct(request, text, handler);
 }
 

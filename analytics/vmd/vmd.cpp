@@ -1,5 +1,6 @@
 #include "analytics/vmd/vmd.h"
 
+#include "analytics/settings/settings.h"
 #include "analytics/vmd/internal.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/hwconfig/hwconfig.h"
@@ -63,12 +64,16 @@ void follow(int camera) {
     if (mode != last.mode) vmd_serv_set_mode(camera, last.mode = mode);
     std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
-    if (is_active(camera, mode) && is_wanted(camera, mode)) {
+    const bool watches = is_wanted(camera, mode);
+    // Analytics decode it anyway, and what they find is heard of with the zones.
+    const bool is_analysed = va_is_looking(camera);
+    if (is_active(camera, mode) && (watches || is_analysed)) {
         zones = zones_of(camera);
         if (vmd_serv_is_for_others(camera))
             for (vmd_zone_config &each : *zones) each.enabled = 1;
         // What another unit is told takes the place of its own settings.
-        if (mode != CAMERA_REMOTE || activity_is_alarm(camera)) activity = activity_config(camera);
+        if (watches && (mode != CAMERA_REMOTE || activity_is_alarm(camera)))
+            activity = activity_config(camera);
     }
     tell(camera, last.zones, zones, vmd_serv_set_vmd);
     tell(camera, last.activity, activity, vmd_serv_set_activity);

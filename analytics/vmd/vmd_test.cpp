@@ -3,11 +3,15 @@
 #include "alarms/events/events.h"
 #include "alarms/reporting/internal.h"
 #include "alarms/testing/alarm_unit.h"
+#include "analytics/settings/settings.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/eeprom/eeprom.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "fs/testing/memfs.h"
+#include "runtime/text/text.h"
 #include "telemetry/manager/manager.h"
+
+#include <algorithm>
 
 #include <gtest/gtest.h>
 
@@ -24,6 +28,7 @@ class MotionAlarms : public testing::Test {
         std::strcpy(eeprom_boot.dbasedrive, "hdd0");
         dbase_start();
         vidfncs_init();
+        va_variables_create();
         vmd_settings_init();
         for (const char *camera : {"0", "1", "2"})
             set("cam_mode[" + std::string(camera) + "]", "4");
@@ -299,6 +304,67 @@ TEST_F(MotionAlarms, WhatWasReadOffMakesEventsOfItsOwn) {
         EXPECT_EQ(events, each.events) << each.enabled << each.without_events;
     }
     set("va_disable_db_events", "0");
+}
+
+// Two people cross two wires, and a bag stays: each of them counts.
+TEST_F(MotionAlarms, EachFindingOfTheAnalyticsRaisesAZone) {
+    const auto say = [](const std::string &text) {
+        std::string message(8, '\0');
+        message[0] = VA_TEXT;
+        message[4] = static_cast<char>(text.size());
+        message += text;
+        analytics_results_dispatcher(1, std::as_bytes(std::span(message)));
+        pass(1000);
+    };
+    const auto raised = [](std::string_view title) {
+        return std::ranges::count_if(dbase_read_events({}), [title](const stored_event &each) {
+            return each.event.name == title;
+        });
+    };
+    set("gen_alarm_duration[1]", "10");
+    dbase_reset_all();
+    for (const char *component : {"TRIPWIRE", "TRIPWIRE", "OBJECT"})
+        say(str_printf("<va><events component=\"%s\"/></va>", component));
+    EXPECT_EQ(raised("Analytics"), 3);
+    for (int more = 0; more < 5; ++more) say("<va><events component=\"TRIPWIRE\"/></va>");
+    EXPECT_EQ(raised("Analytics"), 4) << "who floods the unit leaves room for others";
+    pass(12'000);
+    set("gen_alarm_duration[1]", "0"); // they end when somebody says so
+    say("<va><events component=\"OBJECT\"/></va>");
+    say("<va><events component=\"OBJECT\"/></va>");
+    EXPECT_EQ(raised("Analytics"), 5);
+    zone_request over;
+    over.active = false;
+    over.message_id = 1;
+    zone_gen_trigger_direct(over, "", "Analytics");
+    set("gen_alarm_duration[1]", "10");
+
+    // Of two plates each counts, of one that is read again the first time.
+    for (const char *plate : {"AB 12", "CD 34", "AB 12"})
+        find(1, VA_PLATE, "", std::string(plate).append(27, '\0') + "\x5a");
+    pass(12'000);
+    EXPECT_EQ(raised("AB 12") + raised("CD 34"), 2);
+}
+
+// They aren't watched for motion, but analytics have their pictures anyway.
+TEST_F(MotionAlarms, AnalyticsAreHeardForNetworkCameras) {
+    const auto events_of = [](int camera) {
+        find(camera, VA_PLATE, "", std::string("EF 56").append(27, '\0') + "\x5a");
+        pass(12'000);
+        return std::ranges::count_if(dbase_read_events({}), [camera](const stored_event &each) {
+            return each.event.name == "EF 56" && each.event.camera == static_cast<unsigned>(camera);
+        });
+    };
+    dbase_reset_all();
+    set("cam_mode[3]", "3");
+    pass(1100);
+    EXPECT_EQ(events_of(4), 0);
+    set("va_run", "1");
+    set("va_channel_enabled_mask", "8");
+    set("va_capability_04[0]", "3");
+    pass(1100);
+    EXPECT_EQ(events_of(4), 1);
+    set("va_run", "0");
 }
 
 TEST_F(MotionAlarms, ThereAreFiveSensitivities) {
