@@ -1,7 +1,9 @@
 // The devices by their numbers: the board's, and those that are the unit's own.
 #include "alarms/detectors/detectors.h"
 #include "alarms/panel/internal.h"
+#include "alarms/services/services.h"
 #include "board/contacts/contacts.h"
+#include "board/hwconfig/hwconfig.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
@@ -66,8 +68,22 @@ int play(board &on, int message, int value) {
     return 0;
 }
 
+// Units of this kind have no such board: their own sound takes its place.
+bool has_own_sound() {
+    return hw_config.front_end == "mt9d131";
+}
+
+int play_here(board &on, int number, int output, int value) {
+    if (number == PANEL_AUDIO) return alarm_calls.play_tone(output, value) < 0 ? -1 : 0;
+    if (output < 1 || output > messages || alarm_calls.play_message(output, 0, 0) < 0) return -1;
+    set_playing(on, output);
+    return 0;
+}
+
 int drive_board(int number, int output, int value) {
     const auto board = the_board.lock();
+    if (!board->has_port && has_own_sound() && (number == PANEL_AUDIO || number == PANEL_MESSAGE))
+        return play_here(*board, number, output, value);
     if (!board->has_port) {
         complain(drive_output, number);
         return -1;

@@ -1,5 +1,7 @@
 #include "alarms/panel/panel.h"
 
+#include "alarms/services/services.h"
+#include "board/hwconfig/hwconfig.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -11,6 +13,7 @@
 #include <array>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -180,12 +183,41 @@ TEST_F(Panel, ItsPortMayBeTakenAway) {
     pass(2000);
     EXPECT_FALSE(comms_board_is_connected());
     EXPECT_EQ(comms_drive_output(PANEL_STU, 1, 1), -1);
+    EXPECT_EQ(comms_drive_output(PANEL_AUDIO, 1, 2), -1);
     heard.clear();
     pass(12'000);
     EXPECT_THAT(heard, IsEmpty());
     EXPECT_EQ(set_sysvar("port_type[2]", "4"), 0);
     pass(3000);
     EXPECT_TRUE(comms_board_is_connected());
+}
+
+// Whose own sound takes its place.
+TEST_F(Panel, SomeUnitsHaveNone) {
+    static std::string played;
+    static bool is_playing = false;
+    alarm_calls.play_tone = [](int tone, int) {
+        return played += "tone " + std::to_string(tone), 0;
+    };
+    alarm_calls.play_message = [](int message, int, int) {
+        played += " message " + std::to_string(message);
+        is_playing = true;
+        return 5;
+    };
+    alarm_calls.is_playing = [] { return is_playing; };
+    const std::string usual = std::exchange(hw_config.front_end, "mt9d131");
+    EXPECT_EQ(set_sysvar("port_type[2]", "5"), 0);
+    pass(2000);
+    EXPECT_EQ(comms_drive_output(PANEL_AUDIO, 1, 2), 0);
+    EXPECT_EQ(set_sysvar("message", "3"), 0);
+    EXPECT_EQ(played, "tone 1 message 3");
+    pass(3000);
+    EXPECT_EQ(ssi_var_text("message"), "3");
+    is_playing = false;
+    pass(2000);
+    EXPECT_EQ(ssi_var_text("message"), "0");
+    hw_config.front_end = usual;
+    alarm_calls = {};
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // The board's serial port, and the settings that show it.
 #include "alarms/panel/internal.h"
 
+#include "alarms/services/services.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
 #include "runtime/commands/commands.h"
@@ -80,6 +81,7 @@ void run(std::intptr_t, void *) {
         const int handle =
             port != no_port ? uart_open(("com" + std::to_string(port + 1)).c_str(), 0) : no_port;
         if (handle < 0) {
+            if (!alarm_calls.is_playing()) set_playing(*the_board.lock(), 0);
             OS_SLEEP(os_ticks_per_second());
             continue;
         }

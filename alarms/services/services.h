@@ -40,6 +40,7 @@ struct alarm_services {
     // Sound: a stored message on one output, and a tone of the panel, 0 for none.
     int (*play_message)(int message, int channel, int volume) = [](int, int, int) { return -1; };
     int (*play_tone)(int tone, int level) = [](int, int) { return -1; };
+    bool (*is_playing)() = [] { return false; };
 
     // Cameras that turn: the keys of a keyboard, as "*201~*905~" for camera 1 and its preset 5. A
     // camera alone is selected for the guard at the unit's keyboard.

@@ -163,6 +163,7 @@ void audio::serve_alarms() {
     alarm_calls.play_tone = [](int tone, int level) {
         return tone > 0 ? audio_play_tone(tone, level > 0) : 0;
     };
+    alarm_calls.is_playing = [] { return the_player.lock()->playing != nullptr; };
 }
 
 int audio_play_file(const char *path, const char *display_name, int volume, int output) {
