@@ -72,6 +72,13 @@ unit.wait_for("system up")
 expect_tones("live", heard("display_pic.cgi?cam=1&audio=1&duration=1"), {0})
 expect_tones("live, both", heard("display_pic.cgi?cam=1&audmask=3&duration=1"), {0, 1})
 
+# An installer hears how sharp the picture is: a tone that never goes below zero.
+unit.get("x.frm?cfm_features_enable[0]=1&cfm_assoc_tone=1")
+unit.expect_soon(lambda: min(heard("display_pic.cgi?cam=1&audio=1&duration=1")[0][800:]) > -4000,
+                 "the focus isn't heard")
+unit.get("x.frm?cfm_features_enable[0]=0&cfm_assoc_tone=0")
+unit.expect_soon(lambda: pitch(heard("display_pic.cgi?cam=1&audio=1&duration=1")[0]) > 400, "no sound is back")
+
 # ---------------------------------------------------------------- recorded
 
 unit.get("x.frm?aud_rec_mask[0]=3")

@@ -1,4 +1,5 @@
 // The inputs: one task reads all of them that somebody wants, and codes each once.
+#include "analytics/focus/focus.h"
 #include "capture/requests/imgrequest.h"
 #include "fs/posix/posix.h"
 #include "runtime/bytes/bytes.h"
@@ -145,6 +146,9 @@ class reader {
         std::size_t count = room.size(), came = 0;
         while (count == room.size() && came < most) {
             count = input_->read(room);
+            if (cfm_assoc_tone_req(channel_ + 1))
+                tone_data_generator(channel_ + 1, std::span(room).first(count),
+                                    audio_rate_of(type_));
             samples_.insert(samples_.end(), room.begin(),
                             room.begin() + static_cast<std::ptrdiff_t>(count));
             came += count;
