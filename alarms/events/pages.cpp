@@ -105,8 +105,16 @@ bool has_video(const db_event &event) {
     rec_domain domain = REC_DOMAIN_ALL;
     int realm = 0;
     int file = 0;
-    return fs_find_by_sorted_time_and_camera(static_cast<int>(event.camera), &domain, event.time,
-                                             &realm, &file, nullptr, true, false) >= 0;
+    const int found = fs_find_by_sorted_time_and_camera(
+        static_cast<int>(event.camera), &domain, event.time, &realm, &file, nullptr, true, false);
+    if (found != 0) return found > 0; // the newest partition grows
+    // Between two partitions, one of which may be protected, others were overwritten.
+    constexpr std::uint32_t around = 10; // seconds by which pictures may begin late
+    vid_index_entry entry;
+    return fs_get_partition({realm, file}, &entry) &&
+           entry.start_time <= std::uint64_t{event.time} + event.post_seconds + around &&
+           (entry.is_open() ||
+            std::uint64_t{entry.end_time} + event.pre_seconds + around >= event.time);
 }
 
 class event_page {
@@ -255,8 +263,9 @@ class text_events final : public text_listing {
         event.event.camera = static_cast<std::uint32_t>(line.channel);
         event.event.time = line.time;
         event.event.utc_offset = fs_get_utc_offset(line.time);
-        event.event.name = line.text.substr(0, longest_name);
-        event.event.text = line.text.substr(event.event.name.size(), longest_text);
+        const std::string_view text = line.text;
+        event.event.name = utf8_cut(text, longest_name);
+        event.event.text = utf8_cut(text.substr(event.event.name.size()), longest_text);
         event.event.status = EVENT_CLOSED;
         return page_.add(event);
     }
@@ -318,7 +327,7 @@ void skip_if_wanted(const http_request &request) {
 
 void add_event(const http_request &request) {
     db_event event;
-    event.name = request.value("event_name").substr(0, longest_name);
+    event.name = utf8_cut(request.value("event_name"), longest_name);
     event.time = word_of(request, "start_time");
     event.post_seconds = word_of(request, "duration");
     event.utc_offset = static_cast<std::int32_t>(number_of(request, "offset"));
@@ -345,7 +354,7 @@ void change_event(const http_request &request) {
     const std::uint32_t id = word_of(request, "event_id");
     const std::int64_t offset = number_of(request, "offset");
     db_event event;
-    event.name = request.value("event_name").substr(0, longest_name);
+    event.name = utf8_cut(request.value("event_name"), longest_name);
     event.type = word_of(request, "event_type");
     event.utc_offset = static_cast<std::int32_t>(offset);
     log_printf(LOG_DEBUG, "DBASE_CGI: modify event_id %u, new name = [%s]\n", id,
