@@ -8,6 +8,8 @@
 #include "sysvars/core/core.h"
 #include "telemetry/cbus/cbus.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -23,9 +25,12 @@ int drive_named(const std::string &device, int output, bool on, std::uint32_t pu
     return drive_named_relay(device, output, on, pulse_ms);
 }
 
-// An alarm by motion ends by itself, some seconds after the last time.
-void trigger_motion(int camera, bool on) {
-    if (on && camera >= 1 && camera <= sys_camera_count()) vmd_trigger(camera, VMD_MOTION);
+// It ends by itself, some seconds after the last time.
+void trigger_alarm(int camera, int kind) {
+    if (kind == 0 || camera < 1 || camera > sys_camera_count()) return;
+    constexpr std::array others = {VMD_PLATE, VMD_ANALYTICS, VMD_SMOKE, VMD_OTHER_PLATE};
+    const auto own = std::ranges::find(others, kind);
+    vmd_trigger(camera, own != others.end() ? *own : VMD_MOTION);
 }
 
 void pause_analytics(std::uint32_t cameras, bool paused) {
@@ -51,7 +56,7 @@ constexpr qnc_builtin rows[] = {
     {"zone_pulse", 255, "ii", pass<pulse_zone>, true},
     {"profile_pulse", 256, "ii", pass<pulse_event_profile>, true},
 
-    {"vmd_trigger", 53, "ii", pass<trigger_motion>, true},
+    {"vmd_trigger", 53, "ii", pass<trigger_alarm>, true},
     {"va_pause", 52, "ii", pass<pause_analytics>, true},
 };
 
