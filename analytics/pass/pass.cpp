@@ -39,8 +39,15 @@ std::string camera_analysis::analyse(const std::uint8_t *luma, int width, int he
 
     if (background_->cycle(now_ms, settings.background) && settings.finds_objects) {
         auto objects = find_objects(background_->differences(), width, height);
-        if (screen_objects(regions, REGION_AREA, objects, sizes, &hit) > 0)
+        if (const int found = screen_objects(regions, REGION_AREA, objects, sizes, &hit);
+            found > 0) {
+            log_printf(
+                LOG_DEBUG,
+                "VIDEO_ANALYTICS_APPLICATION: Objects left/removed=%d, %zu candidates on cam "
+                "%d\r\n",
+                found, objects.size(), camera_);
             document.add_objects(regions, objects, hit);
+        }
     }
     if (settings.finds_crossings) {
         constexpr std::size_t most_objects = 10;
