@@ -4,6 +4,7 @@
 #include "sysvars/registry/internal.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <unordered_set>
 
@@ -12,7 +13,6 @@ namespace forms {
 namespace {
 
 constexpr int lines_named_in_log = 5;
-constexpr std::string_view write_time_name = "frm_write_time=";
 
 std::string_view take_line(std::string_view &text) {
     const std::size_t end = text.find('\n');
@@ -20,6 +20,50 @@ std::string_view take_line(std::string_view &text) {
     text = end != text.npos ? text.substr(end + 1) : std::string_view();
     return line.substr(0, line.find('\r'));
 }
+
+// What a form says of a variable, without an element.
+std::optional<std::string_view> value_in(std::string_view text, std::string_view name) {
+    text = text.substr(0, text.find('\0'));
+    while (!text.empty()) {
+        const std::string_view line = take_line(text);
+        if (line.size() > name.size() && line.starts_with(name) && line[name.size()] == '=')
+            return line.substr(name.size() + 1);
+    }
+    return std::nullopt;
+}
+
+// Firmware that had no alarms yet stored these settings with 0 and empty texts, which nobody
+// chose: they did nothing.
+class old_alarm_settings {
+  public:
+    explicit old_alarm_settings(std::string_view form) {
+        if (!write_time(form)) return; // a few settings that somebody wrote down
+        const std::optional<std::string_view> enabled = value_in(form, "alm_enable");
+        are_unchosen_ = !enabled;
+        are_unused_ = enabled == "0";
+    }
+
+    // The line as it counts; empty when it doesn't.
+    std::string_view look_at(std::string_view line) {
+        const std::string_view name = line.substr(0, line.find_first_of("[="));
+        if (are_unchosen_ && std::ranges::find(names, name) != names.end()) return {};
+        if (!are_unused_ || !line.starts_with(no_contacts)) return line;
+        // Newer firmware has stored the 0 again.
+        const std::string_view rest = line.substr(no_contacts.size());
+        if (!rest.empty() && rest.front() != ',') return line;
+        changed_ = "alm_address[0]=1" + std::string(rest);
+        return changed_;
+    }
+
+  private:
+    static constexpr std::array<std::string_view, 3> names{"alm_address", "alarm_title",
+                                                           "user_logging_enable"};
+    static constexpr std::string_view no_contacts = "alm_address[0]=0";
+
+    bool are_unchosen_ = false;
+    bool are_unused_ = false;
+    std::string changed_;
+};
 
 bool is_name(std::string_view text) {
     return !text.empty() && text.size() < 2 * sizeof(sysvar_entry::name) &&
@@ -106,10 +150,11 @@ void log_refusal(const char *source, int number, std::string_view line, const ch
 outcome apply(std::string_view text, const char *source, filter wanted,
               std::vector<kept_line> *unknown) {
     form_reader reader(wanted, unknown);
+    old_alarm_settings old_settings(text);
     int refused = 0;
     text = text.substr(0, text.find('\0'));
     for (int number = 1; !text.empty(); ++number) {
-        const std::string_view line = take_line(text);
+        const std::string_view line = old_settings.look_at(take_line(text));
         if (line.empty() || line.front() == '#') continue;
         const char *reason = reader.take(line);
         if (reason == nullptr) continue;
@@ -168,15 +213,11 @@ void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added) {
 }
 
 std::optional<std::uint32_t> write_time(std::string_view text) {
-    text = text.substr(0, text.find('\0'));
-    while (!text.empty()) {
-        const std::string_view line = take_line(text);
-        if (!line.starts_with(write_time_name)) continue;
-        std::uint32_t seconds = 0;
-        std::from_chars(line.data() + write_time_name.size(), line.data() + line.size(), seconds);
-        return seconds;
-    }
-    return std::nullopt;
+    const std::optional<std::string_view> value = value_in(text, "frm_write_time");
+    if (!value) return std::nullopt;
+    std::uint32_t seconds = 0;
+    std::from_chars(value->data(), value->data() + value->size(), seconds);
+    return seconds;
 }
 
 } // namespace forms
