@@ -141,7 +141,10 @@ submitted submit(const char *path) {
 }
 
 submitted submit(const std::optional<std::string> &text, const char *path) {
+    // Of two whole forms at once one holds afterwards, not a mixture.
+    static os_mutex turn("form_load");
     if (!text) return {};
+    const os_mutex_guard others_wait(turn);
     submitted form;
     form.readable = true;
     form.lines = apply(*text, path, {}, &form.unknown);

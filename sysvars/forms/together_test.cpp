@@ -75,4 +75,27 @@ TEST(Together, AnArrayIsNeverSeenHalfSet) {
     EXPECT_EQ(torn, 0);
 }
 
+// Two people load whole forms.
+TEST(Together, OfTwoFormsOneHoldsAfterwards) {
+    constexpr int settings = 200;
+    std::array<std::int32_t *, settings> values{};
+    static std::array<std::string, 2> texts;
+    for (int i = 0; i < settings; ++i) {
+        const std::string name = "many_" + std::to_string(i);
+        values.at(static_cast<std::size_t>(i)) = sv_create_numeric(SV_SYSTEM, name.c_str(), 1, 0);
+        for (int n = 0; n < 2; ++n)
+            texts.at(static_cast<std::size_t>(n)) += name + "=" + std::to_string(n) + "\r\n";
+    }
+    for (int round = 0; round < 50; ++round) {
+        std::vector<kernel::thread *> people;
+        for (std::string &each : texts)
+            people.push_back(kernel::thread_create(
+                "person",
+                [](void *text) { forms::submit(*static_cast<std::string *>(text), "a form"); },
+                &each, 0, 10));
+        for (kernel::thread *each : people) kernel::thread_join(each);
+        for (const std::int32_t *each : values) ASSERT_EQ(*each, *values[0]) << round;
+    }
+}
+
 } // namespace
