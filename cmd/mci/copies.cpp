@@ -10,6 +10,7 @@
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace mci {
 
@@ -42,20 +43,25 @@ bool copy(const std::string &from, const std::string &to) {
     return fs_copy_file(from, to) == 0;
 }
 
-bool copy_from_disc(const std::string &name, const std::string &to) {
+// Takes over a file from a medium; false when that fails.
+using restorer = std::function<bool(const std::string &from)>;
+
+bool restore_from_disc(const std::string &name, const restorer &restore) {
     constexpr const char *drive = "CD0:";
     const int mounted = iso_mount(drive);
     if (mounted < 0) return false;
-    const bool is_copied = copy("/CD0/" + name, to);
+    const bool is_restored = restore("/CD0/" + name);
     if (mounted == 0) iso_umount(drive);
-    return is_copied;
+    return is_restored;
 }
 
 // Null, or why it failed.
-const char *carry_out(const copy_order &order, const std::string &file, const std::string &name) {
+const char *carry_out(const copy_order &order, const std::string &file, const std::string &name,
+                      const restorer &restore) {
     bool is_copied = false;
     if (order.where == medium::disc) {
-        is_copied = order.is_save ? burn_file(file, name) == ISO_OK : copy_from_disc(name, file);
+        is_copied =
+            order.is_save ? burn_file(file, name) == ISO_OK : restore_from_disc(name, restore);
     } else {
         const std::string usb = drv_first_free_usb();
         if (usb.empty()) {
@@ -66,7 +72,7 @@ const char *carry_out(const copy_order &order, const std::string &file, const st
             return has_any ? "ERROR ALL USB ARE ALLOCATED" : "ERROR NO USB";
         }
         const std::string other = usb + "/" + name;
-        is_copied = order.is_save ? copy(file, other) : copy(other, file);
+        is_copied = order.is_save ? copy(file, other) : restore(other);
     }
     return is_copied ? nullptr : "ERROR COPYING";
 }
@@ -79,15 +85,12 @@ int copy_settings(const std::string &message) {
     std::string then;
     const bool restarts = mci_get_field(message, 4, &then) && !then.empty();
     if (restarts && stricmp(then, "SHUTDOWN") != 0) return mci_invalid(3);
-    // What the unit saves from now on would take the place of what was restored.
     if (order.is_save) sv_save_now();
-    const bool may_write = order.is_save || enable_disable_master_formfile_writing(false);
-    const char *const failure =
-        carry_out(order, "/SAFE_UPD/appdrive/frm_data/safevars.sfm", "master.sfm");
-    if (failure != nullptr) {
-        if (!order.is_save) enable_disable_master_formfile_writing(may_write);
-        return mci_refuse(0, failure);
-    }
+    const sv_restored when = restarts ? sv_restored::from_next_start : sv_restored::at_once;
+    const char *const failure = carry_out(
+        order, "/SAFE_UPD/appdrive/frm_data/safevars.sfm", "master.sfm",
+        [&](const std::string &from) { return sv_restore_form(from.c_str(), when) == 0; });
+    if (failure != nullptr) return mci_refuse(0, failure);
     return restarts ? shut_down("M\\SHUTDOWN\\RESET") : mci_ok();
 }
 
@@ -101,7 +104,8 @@ int copy_logs(const std::string &message) {
     const bool is_path = name.find_first_of("/\\:") != name.npos || name.starts_with('.');
     if (is_path) return mci_invalid(4);
     const std::string logs = "/" + std::string(eeprom_boot.logdrive) + "/logs/";
-    const char *const failure = carry_out(order, logs + name, name);
+    const char *const failure = carry_out(
+        order, logs + name, name, [&](const std::string &from) { return copy(from, logs + name); });
     return failure != nullptr ? mci_refuse(0, failure) : mci_ok();
 }
 

@@ -23,6 +23,9 @@ struct master_state {
     bool is_unreadable = false;
     bool refusal_logged = false;
     bool times_compared = false;
+    // Somebody brought a form that the next start shall load; until then, in ticks, nothing is
+    // saved over it.
+    std::optional<std::int64_t> kept_for_restart;
     std::vector<kept_line> kept;
 };
 // Whoever touches the form files or their state holds this. The registry's lock may be taken

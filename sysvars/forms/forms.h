@@ -43,8 +43,16 @@ bool enable_disable_master_formfile_writing(bool on);
 // What takes the folder of form files to the configuration server after each save, on boards that
 // want it; 0, or an error.
 void sv_set_form_upload(int (*upload)(const char *folder));
-// A file has arrived in a folder of the unit: a new master form holds from the next start on.
+// A file has arrived in a folder of the unit: a new master form holds from the next start on, if
+// that comes within ten minutes or nothing is set meanwhile.
 void sv_file_arrived(const char *folder, const char *name);
+
+enum class sv_restored {
+    at_once,
+    from_next_start, // which comes now: nothing is saved any more
+};
+// Takes over a master form that was saved elsewhere: 0, or -1 when it isn't one or can't be stored.
+int sv_restore_form(const char *path, sv_restored when);
 
 // ---------------------------------------------------------------- back to factory settings
 

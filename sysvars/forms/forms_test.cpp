@@ -3,6 +3,7 @@
 #include "fs/testing/memfs.h"
 #include "runtime/commands/commands.h"
 #include "runtime/servant/servant.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
@@ -46,6 +47,7 @@ class FormFiles : public testing::Test {
         *number = 0;
         forms::master().lock()->times_compared = false;
         forms::master().lock()->kept.clear();
+        forms::master().lock()->kept_for_restart.reset();
     }
     void TearDown() override {
         memfs::the_volume().writes_left = -1;
@@ -162,6 +164,79 @@ TEST_F(FormFiles, TheBestFormIsLoaded) {
     }
 }
 
+// Firmware without alarms stored settings that nobody had chosen.
+TEST_F(FormFiles, AUnitThatHadNoAlarmsYetHasThemAfterItsUpgrade) {
+    static std::int32_t *const enabled = sv_create_numeric(SV_SYSTEM, "alm_enable", 1, 0);
+    static std::int32_t *const address = sv_create_numeric(SV_SYSTEM, "alm_address", 3, 0);
+    const struct {
+        const char *form;
+        std::array<int, 3> address;
+    } cases[] = {
+        {"frm_write_time=1\r\nalm_address[0]=0,0,0\r\n", {1, 2, 3}},
+        {"frm_write_time=1\r\nalm_address[0]=0,0,0\r\nalm_enable=0\r\n", {1, 0, 0}},
+        {"frm_write_time=1\r\nalm_address[0]=0,0,0\r\nalm_enable=2\r\n", {0, 0, 0}},
+        {"frm_write_time=1\r\nalm_address[0]=04,0,0\r\nalm_enable=0\r\n", {4, 0, 0}},
+        {"alm_address[0]=0\r\n", {0, 2, 3}}, // what somebody wrote down
+    };
+    for (const auto &each : cases) {
+        *enabled = 0;
+        for (int i = 0; i < 3; ++i) address[i] = i + 1;
+        put_file("/frm_data/mine.sfm", each.form);
+        EXPECT_EQ(dfile("/appdrive/frm_data/mine.sfm"), 0);
+        EXPECT_THAT(std::span(address, 3), testing::ElementsAreArray(each.address)) << each.form;
+    }
+}
+
+// However old it is.
+TEST_F(FormFiles, ABackupHoldsAtOnceOrFromTheNextStartOn) {
+    constexpr char backup[] = "/appdrive/frm_data/backup.sfm";
+    timer_set_wall_seconds(400 * 86400);
+    sv_load_master();
+    kernel::advance(1'000);
+    put_file("/frm_data/backup.sfm", "frm_write_time=1000\r\nnumber=31\r\n");
+    set_sysvar_changed("number", "30");
+    EXPECT_EQ(sv_restore_form(backup, sv_restored::at_once), 0);
+    EXPECT_EQ(*number, 31);
+    set_sysvar_changed("number", "32");
+    kernel::advance(1'000);
+    EXPECT_NE(file(safevars).find("number=32\r\n"), std::string::npos);
+
+    EXPECT_EQ(sv_restore_form(backup, sv_restored::from_next_start), 0);
+    set_sysvar_changed("number", "33");
+    kernel::advance(1'000);
+    for (const char *each : {safevars, master})
+        EXPECT_EQ(file(each), "frm_write_time=1000\r\nnumber=31\r\n");
+    enable_disable_master_formfile_writing(true);
+
+    put_file("/frm_data/backup.sfm", "a picture");
+    EXPECT_EQ(sv_restore_form(backup, sv_restored::from_next_start), -1);
+    EXPECT_EQ(sv_restore_form("/appdrive/frm_data/none.sfm", sv_restored::at_once), -1);
+}
+
+TEST_F(FormFiles, AnUploadedFormWaitsTenMinutesForItsRestart) {
+    const std::string uploaded = "frm_write_time=5\r\nnumber=8\r\n";
+    sv_load_master();
+    kernel::advance(1'000);
+    const auto upload = [&] {
+        put_file(master, uploaded);
+        sv_file_arrived("/appdrive/frm_data", "MASTER.SFM");
+    };
+    upload();
+    set_sysvar_changed("number", "41");
+    kernel::advance(9 * 60'000);
+    EXPECT_EQ(file(safevars), uploaded);
+    shutdown_hooks_run(0);
+    EXPECT_EQ(file(safevars), uploaded);
+    kernel::advance(2 * 60'000); // there is no restart
+    EXPECT_NE(file(safevars).find("number=41\r\n"), std::string::npos);
+    upload();
+    kernel::advance(20 * 60'000); // nothing was set
+    EXPECT_EQ(file(safevars), uploaded);
+    set_sysvar_changed("number", "42");
+    kernel::advance(1'000);
+    EXPECT_NE(file(master).find("number=42\r\n"), std::string::npos);
+}
+
 TEST_F(FormFiles, SettingsOfServicesThatDidNotStartSurviveASave) {
     put_file(safevars, "frm_write_time=1\r\nnumber=1\r\nservice[0]=4,5\r\n");
     sv_load_master();
@@ -248,10 +323,6 @@ TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {
 TEST_F(FormFiles, FactorySettingsAndFormsFromOutside) {
     sv_load_master();
     kernel::advance(1'000);
-    put_file(master, "frm_write_time=5\r\nnumber=8\r\n");
-    sv_file_arrived("/appdrive/frm_data", "MASTER.SFM");
-    EXPECT_EQ(file(safevars), file(master));
-
     put_file("/frm_data/mine.sfm", "number=9\r\n");
     EXPECT_EQ(dfile("/appdrive/frm_data/mine.sfm"), 0);
     EXPECT_EQ(*number, 9);

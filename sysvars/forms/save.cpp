@@ -25,6 +25,7 @@ constexpr std::int64_t save_delay = os_ticks_per_second() / 2;
 constexpr std::int64_t retry_delay = 4 * os_ticks_per_second();
 constexpr std::int64_t pause_after_upload = 4 * os_ticks_per_second();
 constexpr std::int64_t pause_after_failure = 60 * os_ticks_per_second();
+constexpr std::int64_t time_for_restart = 10 * 60 * os_ticks_per_second();
 constexpr std::uint32_t saved = 1;
 
 sv_word last_written{0};      // "frm_write_time"
@@ -32,6 +33,16 @@ const std::int32_t alive = 1; // "notify_keepalive"
 
 os_event_flags upload_events;
 std::atomic<int (*)(const char *)> upload{nullptr};
+
+// A form that was uploaded waits for the restart that loads it.
+bool is_upload_kept(master_state &state) {
+    if (!state.kept_for_restart) return false;
+    if (os_current_time() < *state.kept_for_restart) return true;
+    log_printf(LOG_ERROR, "SYS_VARS: the master.sfm that was uploaded is given up: settings have "
+                          "changed, and no restart came within ten minutes\n");
+    state.kept_for_restart.reset();
+    return false;
+}
 
 // Says once why the form has to wait.
 bool can_write(master_state &state) {
@@ -59,7 +70,7 @@ enum class save_result { written, has_to_wait, failed };
 
 save_result save_master() {
     const auto state = master().lock();
-    if (!can_write(*state)) return save_result::has_to_wait;
+    if (!can_write(*state) || is_upload_kept(*state)) return save_result::has_to_wait;
     // The drive may have come after the settings were needed, or could be read only then: they
     // aren't overwritten with defaults.
     if (!state->has_form) {
@@ -100,9 +111,13 @@ void save_for_ever(std::intptr_t, void *) {
 
 // What was set right before a restart that somebody asked for.
 std::intptr_t save_the_rest(std::intptr_t value) {
-    const auto no_save_under_way = master().lock();
-    if (OS_EVENT_FLAG_TRYWAIT(&sysvars::save_events, sysvars::save_master, OS_EVENT_ANY, nullptr))
-        save_master();
+    const auto state = master().lock(); // no save is under way
+    if (!OS_EVENT_FLAG_TRYWAIT(&sysvars::save_events, sysvars::save_master, OS_EVENT_ANY, nullptr))
+        return value;
+    save_master();
+    if (state->kept_for_restart)
+        log_printf(LOG_ERROR, "SYS_VARS: settings that were changed since master.sfm was uploaded "
+                              "are given up\n");
     return value;
 }
 
@@ -234,8 +249,28 @@ void sv_file_arrived(const char *folder, const char *name) {
         return;
     log_printf(LOG_DEBUG, "SYS_VARS: Received master.sfm via FTP, convert to safevars.sfm\n");
     const auto state = forms::master().lock();
-    if (const std::optional<std::string> text = fs_read_text(forms::master_form))
-        forms::write_file(forms::safe_form, *text);
+    const std::optional<std::string> text = fs_read_text(forms::master_form);
+    if (text && forms::write_file(forms::safe_form, *text))
+        state->kept_for_restart = os_current_time() + forms::time_for_restart;
+}
+
+int sv_restore_form(const char *path, sv_restored when) {
+    const std::optional<std::string> text = fs_read_text(path);
+    if (!text || !forms::write_time(*text)) return -1;
+    if (when == sv_restored::at_once) {
+        forms::submit(text, path);
+        forms::master().lock()->kept_for_restart.reset();
+        return sv_save_now();
+    }
+    const auto state = forms::master().lock();
+    // Both: the copy would count as newer than a form of last year.
+    if (!forms::write_file(forms::safe_form, *text) ||
+        !forms::write_file(forms::master_form, *text)) {
+        sv_defer_save();
+        return -1;
+    }
+    state->may_write = false;
+    return 0;
 }
 
 // ---------------------------------------------------------------- back to factory settings
