@@ -80,6 +80,8 @@ expect("/maps/loop.shtml", "200", "(" * 9 + ")" * 9)
 expect("/x.frm", "200", "", "--data", "language=de%26&text=5")
 expect("/x.frm", "200", "refused: firewall_open_ip[0]", "--data", "firewall_open_ip[0]=10.1.2")
 expect("/x.frm?app_drive=mdd7&app_drive", "200", "refused: app_drive\r\napp_drive=mdd0")
+expect("/x.frm?app_drive=rdd0", "200", "refused: app_drive")  # it is empty at the next start
+expect("/x.frm?ramdisk_size=32&ramdisk_size", "200", "ramdisk_size[0]=16384,")  # 32 was never chosen
 size = expect("/x.frm?ramdisk_size=4294967295&ramdisk_size&ramdisk_size=0", "200", "ramdisk_size[0]=")[2]
 unit.expect("4294967295" not in size, "a RAM disk may take all memory")
 expect("/x.var?language&password", "200", "language=de&\r\npassword=********")

@@ -49,7 +49,7 @@ void hw_config_detect() {
     hw_config.network_boot = machine::number("board.network_boot") != 0;
     hw_config.reserves_for_archives = machine::number("board.archive_reserve") != 0;
     hw_config.saves_forms_by_ftp = hw_config.network_boot;
-    if (hw_config.network_boot) hw_config.ram_disk_pages = 16 << 10;
+    hw_config.ram_disk_pages = 16 << 10;
 }
 
 int hw_port_offset() {

@@ -52,11 +52,16 @@ void choose_application_drive(const sv_change &change) {
     sv_refuse();
 }
 
-// The disk is cleared at each start, so that all of it is taken from the machine's memory.
+// Old settings name the size that the disk had then, though nobody chose it: too little for the
+// pictures of a few mails.
+constexpr std::uint32_t old_ramdisk_kib = 32;
+
+// All of it may be taken from the machine's memory.
 void limit_ramdisk(const sv_change &change) {
     const std::uint64_t memory_kib =
         std::uint64_t(sysconf(_SC_PHYS_PAGES)) * std::uint64_t(sysconf(_SC_PAGESIZE)) / 1024;
     sv_word &size = ramdisk_kib.at(static_cast<std::size_t>(change.index));
+    if (size == old_ramdisk_kib) size = hw_config.ram_disk_pages;
     size = static_cast<std::uint32_t>(std::min<std::uint64_t>(size, memory_kib / 4));
 }
 
@@ -85,7 +90,8 @@ void register_drives() {
         {"disk_string", SV_F_STRING | SV_READ_ONLY, sv_function(no_text), 0, 1, nullptr,
          "Always empty; clients ask for it"},
         {"ramdisk_size", SV_UNSIGNED | SV_INDEXED, ramdisk_kib.data(), 4, 2, limit_ramdisk,
-         "Size of the RAM disks in KiB, up to a quarter of the memory; 0 leaves them as they are"},
+         "Size of the RAM disks in KiB, up to a quarter of the memory; 0 and 32 leave them as the "
+         "board has them"},
         {"video_disk_config", SV_STRING, video_disk_config, sizeof video_disk_config, 1, nullptr,
          "Name of the video configuration in etc/vidcfg"},
     };
@@ -167,8 +173,12 @@ void drives_sysvars_init() {
     plan = vidcfg_read(path).plan;
     video_record_tasks = static_cast<std::uint32_t>(plan.tasks);
     log_printf(LOG_DEBUG, "DRIVES: video configuration specifies %d record tasks\n", plan.tasks);
+    const std::uint32_t chosen = ramdisk_kib[0];
+    const bool has_that_size = drv_ramdisk_blocks(0) / 2 == chosen;
     const bool is_in_use = hw_config.network_boot; // it holds the settings
-    if (ramdisk_kib[0] != 0 && !is_in_use) config_ramdisk(0, ramdisk_kib[0], 2);
+    if (chosen == 0 || has_that_size || is_in_use) return;
+    config_ramdisk(0, chosen, 2);
+    ramdisk_kib[0] = chosen;
 }
 
 record_plan drv_record_plan() {

@@ -6,6 +6,7 @@
 #include "fs/tree/tree.h"
 #include "pictures/jfif/jfif.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "store/record/record.h"
 #include "sysvars/core/core.h"
@@ -19,8 +20,12 @@ int store(const img_struct &image, const std::string &path) {
     std::vector<std::uint8_t> file(image.comment.size() + image.data.size() + jfif_header_room);
     const int size = jfif_make_image(*image.picture, image.comment, image.data, file, false);
     if (size <= 0) return -1;
-    return fs_store_text(
+    const int status = fs_store_text(
         path, {reinterpret_cast<const char *>(file.data()), static_cast<std::size_t>(size)});
+    if (status != 0)
+        log_printf(LOG_ERROR, "RECORD: the picture %s can't be stored, is its drive full?\n",
+                   path.c_str());
+    return status;
 }
 
 bool is_camera(int camera) {
