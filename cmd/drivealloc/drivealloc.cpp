@@ -1,5 +1,6 @@
 #include "cmd/drivealloc/drivealloc.h"
 
+#include "board/eeprom/eeprom.h"
 #include "drives/alloc/alloc.h"
 #include "drives/setup/setup.h"
 #include "runtime/commands/commands.h"
@@ -27,15 +28,48 @@ int recorded_domain(const std::string &mount) {
     return static_cast<int>(fs_realm_query(mount.c_str(), FS_REALM_DOMAIN));
 }
 
+// Fails when the application drive is full.
 int save_realms() {
-    return fs_save_realm_config() && sv_save_now() == 0 ? 0 : -OS_EIO;
+    return fs_save_realm_config() && sv_save_now() == 0 ? 0 : -OS_ENOSPC;
 }
+
+// How a drive is used, to go back to that when a change can't be stored.
+class present_use {
+  public:
+    explicit present_use(const std::string &mount)
+        : mount_(mount), recorded_domain_(recorded_domain(mount)) {
+        for (const drive_allocation &each : drv_allocations())
+            if (each.keeps_video && stricmp(each.mount, mount) == 0)
+                allocated_domain_ = each.domain;
+    }
+    int recorded() const { return recorded_domain_; }
+
+    void restore() const {
+        const std::string realm = realm_on(mount_);
+        fs_update_realm(realm.c_str(), recorded_domain_ == 0);
+        if (recorded_domain(mount_) != recorded_domain_)
+            fs_add_realm(realm.c_str(), rec_domain_from_number(recorded_domain_));
+        fs_save_realm_config();
+        if (allocated_domain_ != 0)
+            drv_allocate_video(mount_, allocated_domain_);
+        else
+            drv_free_video(mount_);
+    }
+
+  private:
+    std::string mount_;
+    int recorded_domain_;
+    int allocated_domain_ = 0; // 0: none
+};
 
 int take_from_video(const std::string &mount) {
     if (!fs_knows_realm_config()) return -OS_EAGAIN;
+    const present_use before(mount);
+    if (const int status = drv_free_video(mount); status != 0) return status;
     fs_update_realm(realm_on(mount).c_str(), true);
     const int status = save_realms();
-    return status != 0 ? status : drv_free_video(mount);
+    if (status != 0) before.restore();
+    return status;
 }
 
 // "/udd3" and its other partitions, "/udd3b".
@@ -83,16 +117,26 @@ void list() {
     }
 }
 
+// Each record domain has a task, which starts with the unit.
+void tell_who_waits(const std::string &drive) {
+    const int domain = recorded_domain(drive);
+    if (domain != 0 && (drv_record_plan().domains >> (domain - 1) & 1) == 0)
+        tn_printf("%s is recorded on from the next start on: record domain %d is new\r\n",
+                  drive.c_str(), domain);
+}
+
 std::string mount_name(const std::string &typed) {
     std::string name = str_lower_copy(typed);
     std::erase_if(name, [](char each) { return each == '/' || each == '\\' || each == ':'; });
     return name.empty() ? name : "/" + name;
 }
 
-const char *explain(int status) {
+std::string explain(int status) {
     switch (-status) {
     case OS_ENODEV: return "there is no such drive; FDISK prepares new ones";
     case OS_ENOSPC:
+        return "nothing has changed: the application drive, " + std::string(eeprom_boot.appdrive) +
+               ", doesn't take the list of drives. Is it full?";
     case OS_EBADFORMAT: return "there is no room for its name on it; FDISK makes some";
     case OS_EEXIST: return "another drive has this name";
     case OS_EAGAIN:
@@ -129,9 +173,11 @@ int drive_alloc(tn_session *session) {
                   "       DRIVE_ALLOC FREE drive\r\n"
                   "       DRIVE_ALLOC RESERVE drive [name]; without one it is forgotten\r\n");
     else if (status != 0)
-        tn_printf("%s: %s\r\n", drive.c_str(), explain(status));
-    else
+        tn_printf("%s: %s\r\n", drive.c_str(), explain(status).c_str());
+    else {
         list();
+        tell_who_waits(drive);
+    }
     return 0;
 }
 
@@ -140,14 +186,17 @@ int drive_alloc(tn_session *session) {
 int give_drive_to_video(const std::string &mount, int domain) {
     if (!fs_knows_realm_config()) return -OS_EAGAIN;
     const rec_domain wanted = rec_domain_from_number(domain);
+    const present_use before(mount);
     if (const int status = drv_allocate_video(mount, rec_domain_number(wanted)); status != 0)
         return status;
-    const bool is_recorded_on = recorded_domain(mount) == rec_domain_number(wanted);
+    const bool is_recorded_on = before.recorded() == rec_domain_number(wanted);
     if (!is_recorded_on && !fs_add_realm(realm_on(mount).c_str(), wanted)) {
         drv_free_video(mount);
         return -OS_ENFILE;
     }
-    return save_realms();
+    const int status = save_realms();
+    if (status != 0) before.restore();
+    return status;
 }
 
 void drive_alloc_command_init() {

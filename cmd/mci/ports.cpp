@@ -3,7 +3,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
-#include "drives/setup/setup.h"
+#include "drives/alloc/alloc.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "net/modem/modem.h"
@@ -59,7 +59,7 @@ int set_drive(const std::string &message) {
     if (!std::ranges::all_of(drive, [](unsigned char each) { return std::isalnum(each) != 0; }))
         return mci_invalid(2, "NOT RECOGNISED DRIVE");
     // The next start would wait for it in vain.
-    if (role->drive == &eeprom_boot_data::appdrive && !drv_is_mounted(drive))
+    if (role->drive == &eeprom_boot_data::appdrive && !drv_choose_application(drive))
         return mci_invalid(2, "NOT RECOGNISED DRIVE");
     pending_set_text(role->drive, drive);
     return mci_ok();

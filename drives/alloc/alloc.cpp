@@ -1,10 +1,12 @@
 #include "drives/alloc/alloc.h"
 
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "drives/alloc/internal.h"
 #include "drives/setup/setup.h"
 #include "drives/usbmon/usbmon.h"
 #include "fs/api/api.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
@@ -21,22 +23,43 @@ bool is_mounted(const std::string &mount) {
     return mount.starts_with('/') && drv_is_mounted(mount.substr(1));
 }
 
-std::string first_free_name(allocation_table &table) {
+std::string first_free_name(allocation_table &table, const std::string &taken) {
     for (int number = 0; number < usb_names; ++number) {
         const std::string name = "/udd" + std::to_string(number);
-        if (!table.names(name) && !is_mounted(name)) return name;
+        if (name != taken && !table.names(name) && !is_mounted(name)) return name;
     }
     return {};
+}
+
+std::string application_drive() {
+    const sv_guard others_set_it;
+    return "/" + std::string(eeprom_boot.appdrive);
 }
 
 // The allocations say which names are taken. They are about to be there, unless their own drive is
 // one of those that wait for a name.
 bool may_still_be_read(const allocation_table &table) {
-    const sv_guard others_set_it;
-    return !table.is_read && strnicmp(eeprom_boot.appdrive, "udd", 3) != 0;
+    return !table.is_read && !is_usb_name(application_drive());
 }
 
-std::string name_usb_drive(const std::string &device, const std::string &default_name, bool last) {
+bool carries_another(const std::string &name, const std::string &device) {
+    constexpr std::uint32_t usb_disk = 0x00040100;
+    const auto disks = fs_get_device_list(usb_disk, true);
+    return std::ranges::any_of(disks, [&](const fs_device_record &each) {
+        return each.name != device && read_drive_name(each.name) == name;
+    });
+}
+
+// For one that has no name of its own.
+std::string find_name(allocation_table &table, const usb_arrival &arrival,
+                      const std::string &taken) {
+    const std::string &usual = arrival.default_name;
+    if (!usual.empty() && usual != taken && !table.names(usual) && !is_mounted(usual)) return usual;
+    return first_free_name(table, taken);
+}
+
+std::string name_usb_drive(const usb_arrival &arrival) {
+    const std::string &device = arrival.device;
     const std::string own = read_drive_name(device);
     const auto table = allocations().lock();
     if (!own.empty() && !is_mounted(own)) {
@@ -53,13 +76,45 @@ std::string name_usb_drive(const std::string &device, const std::string &default
             "DRV_ALLOC: Cannot assign configured mount name %s to device %s, already used by "
             "another one\n",
             own.c_str(), device.c_str());
-    if (may_still_be_read(*table) && !last) return {};
-    if (!default_name.empty() && !table->names(default_name) && !is_mounted(default_name))
-        return default_name;
-    const std::string name = first_free_name(*table);
-    log_printf(LOG_DEBUG, "DRV_ALLOC: Mount name re-assigned to %s\n", name.c_str());
+    if (may_still_be_read(*table) && !arrival.is_last) return {};
+    std::string name = find_name(*table, arrival, "");
+    // A visitor's stick isn't taken for the application drive, which may be in a higher socket.
+    if (const std::string application = whole_drive(application_drive()); name == application) {
+        constexpr std::int64_t patience = 5 * os_ticks_per_second();
+        if (carries_another(application, device))
+            name = find_name(*table, arrival, application);
+        else if (arrival.waited < patience && !arrival.is_last)
+            return {};
+    }
+    log_printf(LOG_DEBUG, "DRV_ALLOC: Mount name of %s is %s\n", device.c_str(), name.c_str());
     return name;
 }
+
+// Stores the list, or takes back what was changed in it.
+int store_or_undo(allocation_table &table, std::vector<allocation> before) {
+    const int status = store_allocations(table);
+    if (status != 0) table.all = std::move(before);
+    return status;
+}
+
+// Undoes what was written onto a USB drive when the list can't be stored.
+class drive_name_change {
+  public:
+    int write(const std::string &disk, const std::string &name) {
+        const std::string before = read_drive_name(disk);
+        if (before == name) return 0;
+        const int status = write_drive_name(disk, name);
+        if (status == 0) disk_ = disk, before_ = before;
+        return status;
+    }
+    void undo() const {
+        if (!disk_.empty()) write_drive_name(disk_, before_);
+    }
+
+  private:
+    std::string disk_;
+    std::string before_;
+};
 
 void application_drive_arrived() {
     read_allocations(&*allocations().lock());
@@ -131,22 +186,24 @@ int drv_allocate_video(const std::string &mount, int domain) {
     const std::string name = str_lower_copy(mount);
     if (!is_mounted(name)) return -OS_ENODEV;
     unsigned types = ALLOC_VIDEO;
+    drive_name_change naming;
     // Its recordings are looked for under the same name, whatever socket it is in.
     if (is_usb_name(name)) {
-        const std::string disk = usb_disk_at(name);
-        const std::string drive = whole_drive(name);
-        if (read_drive_name(disk) != drive)
-            if (const int status = write_drive_name(disk, drive); status != 0) return status;
+        if (const int status = naming.write(usb_disk_at(name), whole_drive(name)); status != 0)
+            return status;
         types |= ALLOC_NAME;
     }
     const auto table = allocations().lock();
     if (!table->is_read) return -OS_EIO;
     log_printf(LOG_DEBUG, "DRV_ALLOC: Allocating drive %s as video\n", name.c_str());
+    std::vector<allocation> before = table->all;
     allocation *entry = table->find(name);
     if (entry == nullptr) entry = &table->all.emplace_back(allocation{name});
     entry->types |= types;
     entry->domain = domain == 2 ? 2 : 1;
-    return store_allocations(*table);
+    const int status = store_or_undo(*table, std::move(before));
+    if (status != 0) naming.undo();
+    return status;
 }
 
 int drv_free_video(const std::string &mount) {
@@ -154,10 +211,11 @@ int drv_free_video(const std::string &mount) {
     if (!table->is_read) return -OS_EIO;
     allocation *const entry = table->find(mount);
     if (entry == nullptr) return 0;
+    std::vector<allocation> before = table->all;
     entry->types &= ~static_cast<unsigned>(ALLOC_VIDEO);
     std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
     log_printf(LOG_DEBUG, "DRV_ALLOC: alloc type video deallocated for %s\n", mount.c_str());
-    return store_allocations(*table);
+    return store_or_undo(*table, std::move(before));
 }
 
 int drv_reserve_usb(const std::string &mount, const std::string &name) {
@@ -176,10 +234,12 @@ int drv_reserve_usb(const std::string &mount, const std::string &name) {
         if (!is_removed && new_name != old_name && is_taken) return -OS_EEXIST;
     }
     // One that never comes back gives its name to others, too.
+    drive_name_change naming;
     if (!disk.empty())
-        if (const int status = write_drive_name(disk, new_name); status != 0) return status;
+        if (const int status = naming.write(disk, new_name); status != 0) return status;
     {
         const auto table = allocations().lock();
+        std::vector<allocation> before = table->all;
         for (allocation &each : table->all) {
             if (whole_drive(each.mount) != old_name) continue;
             if (is_removed)
@@ -190,11 +250,32 @@ int drv_reserve_usb(const std::string &mount, const std::string &name) {
         if (!is_removed && !table->names(new_name, ALLOC_NAME))
             table->all.push_back({new_name, ALLOC_NAME});
         std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
-        if (const int status = store_allocations(*table); status != 0) return status;
+        if (const int status = store_or_undo(*table, std::move(before)); status != 0) {
+            naming.undo();
+            return status;
+        }
     }
     if (is_removed || new_name == old_name) return 0;
     if (const int status = usb_mon_remount(disk); status != 0) return status;
     return is_mounted(new_name) ? 0 : -OS_EIO;
+}
+
+bool drv_choose_application(const std::string &drive) {
+    // Shelves are asked late, and a RAM disk is empty then.
+    const std::string name = str_lower_copy(drive);
+    const bool comes_late = name.starts_with("edd");
+    const bool is_empty = name.starts_with("rdd") && !hw_config.network_boot;
+    if (comes_late || is_empty || !drv_is_mounted(name)) return false;
+    const std::string mount = "/" + name;
+    if (!is_usb_name(mount)) return true;
+    const std::string disk = usb_disk_at(mount);
+    const int status = drive_name_change().write(disk, whole_drive(mount));
+    if (status != 0)
+        log_printf(LOG_ERROR,
+                   "DRV_ALLOC: %s can't keep its name (%s): at a start another stick may be taken "
+                   "for it\n",
+                   mount.c_str(), status == -OS_EBADFORMAT ? "no room" : os_error_text(-status));
+    return true;
 }
 
 // ---------------------------------------------------------------- start

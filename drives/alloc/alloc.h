@@ -17,8 +17,9 @@ struct drive_allocation {
 std::vector<drive_allocation> drv_allocations();
 bool drv_is_allocated_as_video(const std::string &mount);
 
-// A USB drive has its name in every socket from then on. -OS_ENOSPC when it has no room for that:
-// it isn't partitioned, or by somebody who left none.
+// Both leave everything as it was when they fail: -OS_ENOSPC when the application drive doesn't
+// take the list. A USB drive has its name in every socket from then on. -OS_EBADFORMAT when it has
+// no room for that: it isn't partitioned, or by somebody who left none.
 int drv_allocate_video(const std::string &mount, int domain);
 int drv_free_video(const std::string &mount);
 // Forgets all of it, on the application drive. Sticks keep their names.
@@ -31,6 +32,11 @@ std::string drv_first_free_usb();
 // once; that it keeps video goes with it. -OS_EEXIST when the name is another one's. Without a name
 // its own is forgotten, also when it is away; -OS_EBUSY while it keeps video.
 int drv_reserve_usb(const std::string &mount, const std::string &name);
+
+// Whether a drive ("mdd0") can be the application drive from the next start on: it is there, and
+// will be there that early. A USB drive gets the name written onto it, so that no other stick is
+// taken for it.
+bool drv_choose_application(const std::string &drive);
 
 // A drive was mounted or unmounted.
 void drv_alloc_refresh();

@@ -1,10 +1,12 @@
 #include "drives/alloc/alloc.h"
 
 #include "board/eeprom/eeprom.h"
+#include "drives/alloc/internal.h"
 #include "drives/scsi/scsi.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/imagedisk/imagedisk.h"
+#include "fs/posix/descriptor.h"
 #include "fs/testing/fat_disk.h"
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
@@ -73,6 +75,20 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(drv_allocate_video("/udd0", 1), 0);
     EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1\n");
 
+    // A full application drive leaves everything as it was.
+    posix::unlink("/hdd0/etc/usb_allocation.dat_upd"); // it would have room for a short list
+    {
+        const posix::descriptor filler("/hdd0/filler", posix::WRONLY | posix::CREAT);
+        const std::string piece(1 << 20, 'x');
+        for (std::size_t size = piece.size(); size > 0;)
+            if (posix::write(filler.fd(), piece.data(), size) != static_cast<int>(size)) size /= 2;
+    }
+    EXPECT_EQ(drv_free_video("/udd0"), -OS_ENOSPC);
+    EXPECT_EQ(drv_reserve_usb("/udd0", "/udd5"), -OS_ENOSPC);
+    EXPECT_TRUE(drv_is_allocated_as_video("/udd0"));
+    EXPECT_EQ(read_drive_name("DU0"), "/udd0");
+    posix::unlink("/hdd0/filler");
+
     // Another stick takes neither a name that is in use nor one that is somebody's.
     plug_in(0);
     kernel::advance(2000);
@@ -98,6 +114,30 @@ TEST(Allocation, KeepsWhatIsAway) {
     ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
     EXPECT_EQ(drv_free_video("/udd0"), -OS_EIO);
     EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1\n");
+    posix::rmdir("/hdd0/etc/drv_allocation.dat");
+
+    // The next start from a stick, beside one of a visitor in a lower socket.
+    const auto start_with = [&](const std::vector<int> &sockets) {
+        for (const int each : {0, 1})
+            if (std::filesystem::exists(socket(each)))
+                std::filesystem::rename(socket(each), socket(each) + ".out");
+        kernel::advance(2000);
+        drv_delete_alloc_files(); // the list lies on the stick, nobody knows it yet
+        for (const int each : sockets) std::filesystem::rename(socket(each) + ".out", socket(each));
+    };
+    EXPECT_TRUE(drv_choose_application("udd0"));
+    EXPECT_FALSE(drv_choose_application("udd9"));
+    strncpy_term(eeprom_boot.appdrive, "udd0");
+    start_with({0, 1});
+    kernel::advance(8000);
+    EXPECT_EQ(read_drive_name(usb_disk_at("/udd0")), "/udd0");
+    EXPECT_EQ(read_drive_name(usb_disk_at("/udd1")), "");
+    // One that replaces a broken one.
+    start_with({0});
+    kernel::advance(2000);
+    EXPECT_EQ(usb_disk_at("/udd0"), "");
+    kernel::advance(6000);
+    EXPECT_NE(usb_disk_at("/udd0"), "");
 }
 
 } // namespace

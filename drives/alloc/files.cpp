@@ -113,10 +113,9 @@ int store_allocations(const allocation_table &table) {
         if (fs_read_text(path.c_str()).value_or("") == text) continue;
         fs_mkdir_parents(path.c_str());
         if (fs_store_text(path, text) == 0) continue;
-        const int reason = os_error();
         log_printf(LOG_ERROR, "DRV_ALLOC: %s can't be written, %s\n", path.c_str(),
-                   os_error_text(reason));
-        return reason != 0 ? -reason : -OS_EIO;
+                   os_error_text(os_error()));
+        return -OS_ENOSPC;
     }
     return 0;
 }

@@ -32,7 +32,8 @@ struct allocation_table {
 };
 os_guarded<allocation_table> &allocations();
 
-// files.cpp. 0 or minus an error number.
+// files.cpp. 0 or minus an error number; -OS_ENOSPC whenever the application drive doesn't take the
+// list, the log says why.
 int read_allocations(allocation_table *table);
 int store_allocations(const allocation_table &table);
 
@@ -43,5 +44,5 @@ std::string
 usb_disk_at(const std::string &mount); // "DU0"; empty when no USB drive is mounted there
 // The name that was written onto a disk by this unit; empty when there is none.
 std::string read_drive_name(const std::string &disk);
-// Empty: it has none any more. -OS_ENOSPC when there is no room for it before the partitions.
+// Empty: it has none any more. -OS_EBADFORMAT when there is no room for it before the partitions.
 int write_drive_name(const std::string &disk, const std::string &mount);

@@ -48,7 +48,7 @@ int find_place(const std::string &disk, text_place *place) {
     fs_media_info media;
     status = fs_device_ioctl(place->disk.get(), FS_DEV_MEDIA, &media);
     if (status != 0) return status;
-    if (table.hole_size < std::int64_t{least_room} * media.block_size) return -OS_ENOSPC;
+    if (table.hole_size < std::int64_t{least_room} * media.block_size) return -OS_EBADFORMAT;
     place->offset = table.hole_start;
     place->size = media.block_size;
     return 0;

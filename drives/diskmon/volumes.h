@@ -4,6 +4,7 @@
 
 #include "drives/setup/setup.h"
 #include "fs/devices/devices.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/sync/sync.h"
 
 #include <deque>
@@ -17,6 +18,7 @@ struct device_event {
     bool arrived = false;
     int tries = 0;                             // to handle it
     std::shared_ptr<os_sem> handled = nullptr; // posted when somebody waits for that
+    std::int64_t since = os_current_time();
 };
 
 class device_queue {

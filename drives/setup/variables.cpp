@@ -1,6 +1,7 @@
 // The drives' system variables, the RAM disk's size and the choice of the video configuration.
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "drives/alloc/alloc.h"
 #include "drives/manager/manager.h"
 #include "drives/setup/setup.h"
 #include "drives/setup/vidcfg.h"
@@ -43,7 +44,7 @@ const char *no_text() {
 // Without its application drive the unit has neither accounts nor settings, and its next start
 // waits for it in vain. The other roles may name a drive that comes later.
 void choose_application_drive(const sv_change &change) {
-    if (drv_is_mounted(eeprom_boot.appdrive)) {
+    if (drv_choose_application(eeprom_boot.appdrive)) {
         pending_store_variable(change);
         return;
     }

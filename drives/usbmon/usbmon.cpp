@@ -29,7 +29,8 @@ void on_device(const fs_device_record &device, bool arrived) {
 }
 
 // False: later.
-bool mount_all(const fs_device_record &disk, bool last) {
+bool mount_all(const device_event &event) {
+    const fs_device_record &disk = event.device;
     std::vector<std::string> volumes;
     if (find_volumes(log_name, disk, &volumes) == -OS_EMEDIACHANGED) return false;
     // Somebody may have formatted and mounted it meanwhile.
@@ -39,7 +40,8 @@ bool mount_all(const fs_device_record &disk, bool last) {
     if (std::ranges::all_of(volumes, is_mounted)) return true;
     drv_set_mount(disk.name, "");
     const auto by_socket = drv_config_lookup(disk.name);
-    const std::string name = name_of(disk.name, by_socket ? by_socket->mount : std::string(), last);
+    const std::string name = name_of({disk.name, by_socket ? by_socket->mount : std::string(),
+                                      os_current_time() - event.since, event.tries >= most_tries});
     if (name.empty()) return false;
     drv_set_mount(disk.name, name);
     const auto config = drv_config_lookup(disk.name);
@@ -57,8 +59,7 @@ void monitor_task(std::intptr_t, void *) {
         device_event event = devices().take();
         if (!event.arrived) {
             unmount_disk(log_name, event.device.name);
-        } else if (!mount_all(event.device, event.tries >= most_tries) &&
-                   event.tries < most_tries) {
+        } else if (!mount_all(event) && event.tries < most_tries) {
             OS_SLEEP(os_ticks_per_second() / tries_a_second);
             // After a power cut the application drive may be checked for longer.
             if (chkdsk_in_progress() == 0) ++event.tries;

@@ -2,13 +2,18 @@
 // they go. They come by any socket, so that somebody else (drives/alloc) knows their names.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
-// The mount name ("/udd0") of a USB drive ("DU0") that has just come. `default_name` goes with its
-// socket. Empty: it can't be told yet, ask again soon; the `last` time it has to be told. It may
+struct usb_arrival {
+    std::string device;       // "DU0"
+    std::string default_name; // "/udd0": it goes with the socket
+    std::int64_t waited;      // ticks since it came
+    bool is_last;             // it has to be told now
+};
+// The mount name of a USB drive that has come. Empty: it can't be told yet, ask again soon. It may
 // use the device.
-using usb_naming = std::string (*)(const std::string &device, const std::string &default_name,
-                                   bool last);
+using usb_naming = std::string (*)(const usb_arrival &arrival);
 
 // `changed` is called after each drive that came or went.
 void usb_mon_init(usb_naming name_of, void (*changed)());
