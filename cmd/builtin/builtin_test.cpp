@@ -40,6 +40,12 @@ TEST_F(BuiltInCommands, NothingIsDeletedForSomebodyWhoHasGone) {
     EXPECT_EQ(system_up_state(), SYSTEM_UP);
 }
 
+TEST_F(BuiltInCommands, AMistypedDriveStopsNoRecording) {
+    set_system_up_state(SYSTEM_UP);
+    EXPECT_EQ(run("rebuild nope"), "There are no recordings on /nope\r\n");
+    EXPECT_EQ(system_up_state(), SYSTEM_UP);
+}
+
 TEST_F(BuiltInCommands, TheRunningTimeIsClearedAfterAYes) {
     safe_config.total_secs = 90061;
     const std::string time = "Total elapsed runtime 1 days, 1 hours, 1 minutes\r\n";

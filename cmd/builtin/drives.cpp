@@ -67,13 +67,18 @@ int rebuild_video(tn_session *session) {
                   "       rebuild /hdd0 -t (test only flag)\r\n");
         return 0;
     }
+    const std::string drive = (words[1].front() == '/' ? "" : "/") + words[1];
+    if (!has_recordings(drive.c_str())) {
+        tn_printf("There are no recordings on %s\r\n", drive.c_str());
+        return 0;
+    }
     const bool only_tests = words.size() > 2 && words[2] == "-t";
     const long_operation runs;
     if (!only_tests) stop_recording("Command line rebuild");
-    const int found = do_rebuild(words[1].c_str(), only_tests ? "-t" : "-p");
+    const int found = do_rebuild(drive.c_str(), only_tests ? "-t" : "-p");
     if (found < 0)
         tn_printf("PAR File missmatch unable to rebuild\r\n");
-    else if (found == 0)
+    else if (found == 0 && only_tests)
         tn_printf("rebuild not required\r\n");
     if (!only_tests) print_restart_hint();
     return 0;

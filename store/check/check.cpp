@@ -156,12 +156,28 @@ void store_check_init() {
 
 // ---------------------------------------------------------------- rebuilding
 
+namespace {
+
+bool lies_on(const fs_realm &realm, const char *drive) {
+    return !realm.path.empty() && stricmp(realm.mount(), drive) == 0;
+}
+
+} // namespace
+
+bool has_recordings(const char *drive) {
+    posix::stat_record root;
+    if (posix::stat(drive, &root) != 0) return false;
+    for (int number = 0; number < fs_most_realms; ++number)
+        if (lies_on(realm_number(number), drive)) return true;
+    return false;
+}
+
 int do_rebuild(const char *drive, const char *options) {
     const bool only_tests = std::string_view(options).find("-t") != std::string_view::npos;
     int missing = 0;
     for (int number = 0; number < fs_most_realms; ++number) {
         const fs_realm realm = realm_number(number);
-        if (realm.path.empty() || stricmp(realm.mount(), drive) != 0) continue;
+        if (!lies_on(realm, drive)) continue;
         std::fprintf(output(), only_tests ? "Checking " : "Rebuilding ");
         const int files = static_cast<int>(realm.partitions.size());
         for (int file = 0; file < files; ++file) {
