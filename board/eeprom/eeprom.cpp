@@ -229,6 +229,13 @@ int eeprom_read_boot(eeprom_boot_data *record) {
 int eeprom_read_cal(eeprom_cal_data *record) {
     return read_record(cal_kind, record);
 }
+bool eeprom_has_port(const eeprom_boot_data &boot, int port) {
+    if (port >= hw_config.ethernet_ports) return false;
+    const bool can_choose =
+        hw_config.ethernet_ports > 1 && (boot.ethernet_ports & eeprom_ports_chosen) != 0;
+    return !can_choose || (boot.ethernet_ports >> port & 1) != 0;
+}
+
 int eeprom_write_boot(const eeprom_boot_data &record) {
     eeprom_boot_data stored = record;
     // What the unit works with while it boots over the network isn't what it was given.

@@ -65,7 +65,7 @@ struct eeprom_boot_data {
     eeprom_address eth1_ip;
     eeprom_address eth1_gateway;
     eeprom_address eth1_mask;
-    std::uint32_t ethernet_ports; // bit 0 eth0, bit 1 eth1
+    std::uint32_t ethernet_ports; // see eeprom_has_port
     char marker[3];               // "OK"
     char model[21];
 
@@ -117,6 +117,12 @@ extern eeprom_cal_data eeprom_cal;
 // its pending copy too, or the next save would undo it.
 extern eeprom_boot_data eeprom_boot_pending;
 extern eeprom_cal_data eeprom_cal_pending;
+
+// Bit n of "ethernet_ports" is port n, which the unit uses. They count where this bit is set, too:
+// without it they were never chosen.
+inline constexpr std::uint32_t eeprom_ports_chosen = 1U << 31;
+// Whether the unit has the Ethernet port, and uses it. A single one is always in use.
+bool eeprom_has_port(const eeprom_boot_data &boot, int port);
 
 // ---------------------------------------------------------------- reading and storing
 

@@ -1,6 +1,7 @@
 #include "cmd/mci/mci.h"
 
 #include "board/eeprom/internal.h"
+#include "board/hwconfig/hwconfig.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -124,6 +125,21 @@ TEST_F(Mci, StatusShowsWhatWillHoldInParentheses) {
     EXPECT_EQ(first_line("M\\STORE"), "P\\OK\\QUEUED");
     EXPECT_THAT(say("M\\STATUS"),
                 AllOf(HasSubstr("SYSTEM: Depot (Depot)\r\n"), Not(HasSubstr("WARNING:"))));
+}
+
+// Units that nobody told hold a 1, and use both ports.
+TEST_F(Mci, AnEthernetPortIsOffWhenSomebodySaysSo) {
+    const auto ports = [] { return first_line("M\\ENQUIRE\\ETHER_MASK"); };
+    hw_config.ethernet_ports = 2;
+    EXPECT_EQ(ports(), "P\\ETHER_MASK\\eth0\\eth1");
+    EXPECT_EQ(first_line("M\\ETHER_MASK\\1"), "P\\OK");
+    EXPECT_THAT(say("M\\STATUS"), HasSubstr("PORT: on (off)"));
+    save();
+    EXPECT_EQ(ports(), "P\\ETHER_MASK\\eth0");
+    hw_config.ethernet_ports = 1;
+    say("M\\ETHER_MASK\\2");
+    save();
+    EXPECT_EQ(ports(), "P\\ETHER_MASK\\eth0") << "the unit would be out of reach";
 }
 
 TEST_F(Mci, TheUnitsNameIsOne) {

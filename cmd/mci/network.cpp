@@ -144,16 +144,17 @@ int set_ethernet_mask(const std::string &message) {
     long mask = 0;
     if (const int status = mci_get_number(message, 2, 1, &mask, 0, 255); status != 0) return status;
     pending_change_boot([&](eeprom_boot_data &boot) {
-        boot.ethernet_ports = (boot.ethernet_ports & ~0xffU) | static_cast<std::uint32_t>(mask);
+        boot.ethernet_ports =
+            (boot.ethernet_ports & ~0xffU) | static_cast<std::uint32_t>(mask) | eeprom_ports_chosen;
     });
     return mci_ok();
 }
 
 int show_ethernet_mask(const std::string &) {
-    const std::uint32_t ports = value_of(&eeprom_boot_data::ethernet_ports, source::in_use);
+    const eeprom_boot_data boot = boot_record(source::in_use);
     std::string text;
-    for (unsigned port = 0; port < 8; ++port)
-        if ((ports >> port & 1) != 0) text += "\\eth" + std::to_string(port);
+    for (int port = 0; port < int{most_ports}; ++port)
+        if (eeprom_has_port(boot, port)) text += "\\eth" + std::to_string(port);
     mci_reply("ETHER_MASK%s", text.c_str());
     return 0;
 }

@@ -69,6 +69,9 @@ class report {
     void print_ethernet(unsigned port) const {
         const bool is_first = port == 0;
         tn_printf("Eth%u Configuration : \r\n", port);
+        line("    PORT", [&](const records &each) {
+            return std::string(eeprom_has_port(each.boot, static_cast<int>(port)) ? "on" : "off");
+        });
         line("    MAC ID", [&](const records &each) {
             return mac_text(is_first ? each.cal.eth0_mac : each.cal.eth1_mac);
         });

@@ -1,7 +1,7 @@
 // The table of interfaces, and what is asked of it.
 #include "net/interfaces/state.h"
 
-#include "board/hwconfig/hwconfig.h"
+#include "board/eeprom/eeprom.h"
 #include "net/ipv4/ipv4.h"
 #include "platform/net/net.h"
 #include "runtime/logger/logger.h"
@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -70,10 +71,12 @@ bool net_if_is_host(const char *name) {
 
 int net_device_ready(const char *name, const char *, int) {
     if (name == std::string_view("ethernet")) {
-        if (hw_config.ethernet_ports > 0) {
-            const int first = net_device_ready("eth0");
-            return first == 0 && hw_config.ethernet_ports > 1 ? net_device_ready("eth1") : first;
-        }
+        std::optional<int> best;
+        for (const int each : {0, 1})
+            if (eeprom_has_port(eeprom_boot, each))
+                best = std::max(best.value_or(-1),
+                                net_device_ready(("eth" + std::to_string(each)).c_str()));
+        if (best) return *best;
         log_printf(LOG_DEBUG, "NETMGR: no physical ports enabled, check loopback\n");
         return net_device_ready("lo0");
     }

@@ -85,7 +85,7 @@ void configure(interface_plan plan) {
 // ---------------------------------------------------------------- all of them
 
 bool has_port(int port) {
-    return port < hw_config.ethernet_ports;
+    return eeprom_has_port(eeprom_boot, port);
 }
 
 void configure_ports() {
@@ -99,6 +99,7 @@ void configure_ports() {
 }
 
 void configure_vlans() {
+    if (!has_port(0)) return; // they lie on it
     for (std::size_t i = 0; i < most_vlans; ++i) {
         const int id = vlans.id[i];
         if (id == 0) continue;
