@@ -51,11 +51,15 @@ void begin() {
     current.file = posix::open(current.path.c_str(), posix::WRONLY | posix::CREAT | posix::TRUNC);
     current.writes = current.file >= 0;
     if (!current.writes) tn_printf("Error opening file!\r\n");
-    current.first_time = current.progress_time = timer_get_ticks();
 }
 
 // The last byte is the terminal program's end mark and not part of the file.
 void finish() {
+    if (current.received == 1) {
+        tn_printf("app_load cancelled\r\n");
+        owner = nullptr;
+        return;
+    }
     const std::uint32_t seconds = (current.last_time - current.first_time) / 1000;
     tn_printf("%u bytes rxd\r\n", current.received);
     tn_printf("app_loader upload complete, got %u chars in %u mins %u secs\r\n", current.received,
@@ -111,7 +115,8 @@ bool upload_is_active(const tn_session &session) {
 
 void upload_take(int byte) {
     // A full buffer is written when the next byte shows that its last one wasn't the end mark.
-    if (current.received == 0) begin();
+    if (current.received == 0) current.first_time = current.progress_time = timer_get_ticks();
+    if (current.received == 1) begin(); // a single byte cancels
     if (current.buffer.size() == buffer_size) write_buffer();
     current.buffer += static_cast<char>(byte);
     current.sum += static_cast<std::uint32_t>(byte);
