@@ -129,7 +129,7 @@ class AoeMonitor : public testing::Test {
         eeprom_cal.eth0_mac = {2, 0, 0, 0, 0, 1};
         memfs::the_volume().nodes["/appdrive/etc/aoe_partitions.dat"] =
             std::make_shared<memfs::node>(
-                memfs::node{"DE9,0010A4C3B2E1,000B,03,01,0001\nDE64,0010A4C3B2E1,000A,03,00,0000\n"
+                memfs::node{"DE9,0010A4C3B2E1,000B,03,01\nDE64,0010A4C3B2E1,000A,03,00,0000\n"
                             "DE8,0010A4C3B2E1,000A,03,20,0000\nnonsense\n",
                             false});
         aoe_mon_init();
@@ -168,7 +168,7 @@ TEST_F(AoeMonitor, KeepsRecordingsThroughRestartsOfTheShelf) {
 
     EXPECT_EQ(ask([] { return aoe_release(0, false); }), 0);
     EXPECT_TRUE(disk.ownership().owners[0].is_free());
-    EXPECT_EQ(stored_table(), "DE9,0010A4C3B2E1,000B,03,01,0001\n");
+    EXPECT_EQ(stored_table(), "DE9,0010A4C3B2E1,000B,03,01,0000\n");
 }
 
 TEST_F(AoeMonitor, LeavesAPartitionToWhoeverTookIt) {

@@ -91,7 +91,7 @@ void take_line(const std::string &line) {
     const int fields = std::sscanf(line.c_str(), "DE%2u,%2X%2X%2X%2X%2X%2X,%4X,%2X,%2X,%4X",
                                    &number, &mac[0], &mac[1], &mac[2], &mac[3], &mac[4], &mac[5],
                                    &shelf, &slot, &partition, &control);
-    if (fields != 11 || number >= aoe_most_drives || partition >= aoe_most_partitions) {
+    if (fields < 10 || number >= aoe_most_drives || partition >= aoe_most_partitions) {
         log_printf(LOG_DEBUG, "AOE_MON: Invalid AoE config line => %s\n", line.c_str());
         return;
     }
