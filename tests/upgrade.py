@@ -37,6 +37,16 @@ told = console.run("unzip /nvd0/evil.zip /mdd0/evil")
 unit.expect("..Done" in told, told)
 for path, text in {"nvd0/out.txt": "x", "abs/a.txt": "y", "b.txt": "z", "W__rter_.txt": "w"}.items():
     unit.expect(text in console.run(f"list /mdd0/evil/{path}"), f"{path} isn't there")
+# A file that is enciphered, as its two headers say, is named and left out.
+mixed = bytearray(archive({"a.txt": "one", "b.txt": "two", "c.txt": "three"}))
+for header, flags in ((b"PK\x03\x04", 6), (b"PK\x01\x02", 8)):
+    second = mixed.index(header, mixed.index(header) + 1)
+    mixed[second + flags] |= 1
+put("mixed.zip", mixed)
+told = console.run("unzip /nvd0/mixed.zip /mdd0/mixed")
+unit.expect("skipping: b.txt" in told and "errors during UNZIP" in told, told)
+unit.expect("three" in console.run("list /mdd0/mixed/c.txt"), "an enciphered file ends the others")
+
 good = archive({f"pages/{i}.txt": f"new {i} " * 3000 for i in range(60)})
 broken = bytearray(good)
 broken[len(good) // 2] ^= 1

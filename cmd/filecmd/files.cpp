@@ -286,7 +286,10 @@ void file_unpack(const file_words &words) {
     std::array<char, fs_path_size> folder{};
     fs_normalise_path(folder.data(), target.c_str());
     tn_printf("Unzipping %s onto path %s\r\n", whole.data(), folder.data());
-    tn_printf(unzip_run(whole.data(), folder.data(), true) == 0
-                  ? "..Done\r\n"
-                  : "!!!!!!!!!!!!!!!!!! There were errors during UNZIP !!!!!!!!!!!!!\r\n");
+    if (unzip_run(whole.data(), folder.data(), true) != 0) {
+        tn_printf("!!!!!!!!!!!!!!!!!! There were errors during UNZIP !!!!!!!!!!!!!\r\n");
+        return;
+    }
+    tn_printf("..Done\r\n");
+    file_check_registry({});
 }

@@ -119,9 +119,14 @@ bool read_entry(archive *from, const taker &take) {
     }
 }
 
-// Calls `take` for each file. 0, or -1 when any failed or the archive isn't whole.
+// Calls `take` for each file, and `leave_out` for those that are enciphered; false ends it. 0, or
+// -1 when any failed or the archive isn't whole.
 using entry_taker = std::function<bool(archive *from, const std::string &path, bool is_folder)>;
-int read_all(const std::string &name, const entry_taker &take) {
+using entry_leaver = std::function<bool(const std::string &path)>;
+bool fail(const std::string &) {
+    return false;
+}
+int read_all(const std::string &name, const entry_taker &take, const entry_leaver &leave_out) {
     const any_letters names;
     const std::unique_ptr<archive, released_by<archive_read_free>> from(archive_read_new());
     const auto own = std::make_unique<source>();
@@ -146,7 +151,7 @@ int read_all(const std::string &name, const entry_taker &take) {
         if (archive_entry_is_encrypted(entry) != 0) {
             log_printf(LOG_ERROR, "UNZIP:   skipping: %-22s  encrypted (not supported)\n",
                        path.c_str());
-            is_whole = false;
+            is_whole = leave_out(path);
         } else if (path.empty() || (kind != AE_IFREG && kind != AE_IFDIR)) {
             log_printf(LOG_DEBUG, "UNZIP: %.100s is no file, left out\n", path.c_str());
         } else {
@@ -175,7 +180,7 @@ int unzip_test(const std::string &archive, const std::string &target) {
     if (posix::fsctl(target.c_str(), FS_VOL_CLUSTER_SIZE, &cluster) != 0) cluster = 1;
     const auto taken = [&](std::uint64_t size) { return (size + cluster - 1) / cluster * cluster; };
     bool fits = true;
-    const int status = read_all(archive, [&](auto *from, const std::string &path, bool is_folder) {
+    const auto look_at = [&](auto *from, const std::string &path, bool is_folder) {
         if (is_folder) return true;
         std::uint64_t size = 0;
         if (!read_entry(from, [&](const void *, std::size_t length) {
@@ -187,7 +192,8 @@ int unzip_test(const std::string &archive, const std::string &target) {
         const bool has_old = posix::stat((target + path).c_str(), &old) == 0;
         room = room - taken(size) + (has_old ? taken(old.size) : 0);
         return true;
-    });
+    };
+    const int status = read_all(archive, look_at, fail);
     return fits ? status : -OS_ENOSPC;
 }
 
@@ -199,7 +205,7 @@ int unzip_run(const std::string &archive, const std::string &target, bool asks) 
         return -1;
     }
     bool is_complete = true;
-    const int status = read_all(archive, [&](auto *from, const std::string &path, bool is_folder) {
+    const auto unpack = [&](auto *from, const std::string &path, bool is_folder) {
         const std::string whole = std::string(str_trim_right_set(target, "/")) + path;
         if (is_folder) return build_tree(whole.c_str()) == 0;
         build_tree_for_file(whole.c_str());
@@ -210,6 +216,12 @@ int unzip_run(const std::string &archive, const std::string &target, bool asks) 
             return true;
         is_complete = false;
         return asks && !is_full(archive);
-    });
+    };
+    const auto leave_out = [&](const std::string &path) {
+        is_complete = false;
+        if (asks) tn_printf("   skipping: %-22s  encrypted (not supported)\r\n", path.c_str() + 1);
+        return asks;
+    };
+    const int status = read_all(archive, unpack, leave_out);
     return status == 0 && is_complete ? 0 : -1;
 }
