@@ -78,6 +78,21 @@ unit.expect("brought along" in console.run("list /mdd0/inner.txt"), "an archive 
 unit.expect("first.txt" not in console.run("dir /mdd0"), "half of an archive without room is there")
 unit.expect("upgrade_good" not in console.run("dir /mdd0/upgrade"), "it is installed again")
 
+# Other computers put a partition of their own in front of a stick's.
+with open(unit.path("stick"), "wb") as file:
+    file.truncate(128 << 20)
+parts = ("label: gpt\nstart=2048, size=81920, type=C12A7328-F81F-11D2-BA4B-00A0C93EC93B\nstart=83968, size=163840, "
+         "type=EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n")
+subprocess.run(["sfdisk", "-q", unit.path("stick")], input=parts, text=True, check=True)
+for start, size in ((2048, 81920), (83968, 163840)):
+    subprocess.run(["mkfs.vfat", "--offset", str(start), unit.path("stick"), str(size // 2)], check=True,
+                   capture_output=True)
+subprocess.run(["mcopy", "-i", f"{unit.path('stick')}@@{83968 * 512}", unit.path("nvd0/evil.zip"), "::UPGRADE.ZIP"],
+               check=True)
+os.rename(unit.path("stick"), unit.path("usb0.img"))
+unit.expect_soon(lambda: b"USB&filename=UPGRADE.ZIP" in unit.get("upgrade.cgi?query_only=1"), "no archive on the stick")
+os.remove(unit.path("usb0.img"))
+
 # A disc brings settings, right after somebody changed them.
 os.mkdir(unit.path("disc"))
 settings = f"frm_write_time={int(time.time())}\r\ntx_rate=456\r\n"

@@ -99,8 +99,16 @@ class page {
             if (!only_asks_) say("Upgrade: Mounted CD " + drive + "\n");
         }
         for (int i = 0; i < usb_drives; ++i)
-            if (const std::string drive = str_printf("/udd%d", i); fs_is_mount_point(drive.c_str()))
-                places_.push_back({drive, usb});
+            if (const std::string part = first_part(str_printf("/udd%d", i)); !part.empty())
+                places_.push_back({part, usb});
+    }
+    // Some computers put a partition of their own in front, which isn't mounted: "/udd0b".
+    static std::string first_part(const std::string &drive) {
+        if (fs_is_mount_point(drive.c_str())) return drive;
+        for (char letter = 'b'; letter <= 'z'; ++letter)
+            if (const std::string part = drive + letter; fs_is_mount_point(part.c_str()))
+                return part;
+        return {};
     }
     void unmount_discs() {
         for (const std::string &each : own_discs_) iso_umount(each);
