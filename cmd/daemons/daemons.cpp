@@ -38,7 +38,7 @@
 
 namespace {
 
-constexpr std::size_t most_daemons = 50;
+constexpr std::size_t most_daemons = 51;
 constexpr std::size_t most_blocked = 25;
 constexpr int listener_priority = 10;
 // Linux turns away what doesn't fit, and a peer tries again only after a second.

@@ -130,6 +130,21 @@ TEST_F(DataCapture, AnXmlClientTalksWithTwoPathsUntilHeLeaves) {
     is_over_.wait(false);
 }
 
+TEST_F(DataCapture, AnXmlClientMayEndHisMessagesWithAZeroByte) {
+    send("<one/>\0<two/>\0<th"s);
+    serve(section("total_field_size=100\ninput_format=xml\npersistent=1\n"));
+    for (const std::string &each : {"<one/>\0"s, "<two/>\0"s, ""s}) {
+        kernel::settle();
+        EXPECT_EQ(out_.take(), each);
+        kernel::advance(60);
+    }
+    send("ree/>\0"s);
+    kernel::advance(100);
+    EXPECT_EQ(out_.take(), "<three/>\0"s);
+    peer_.close_client();
+    is_over_.wait(false);
+}
+
 TEST_F(DataCapture, AnXmlClientWithOneMessageGetsItsAnswerInTime) {
     send("<ask/>");
     serve(section("total_field_size=100\ninput_format=xml\ndelim=62\n"));

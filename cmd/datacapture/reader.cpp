@@ -51,6 +51,8 @@ packet_reader::outcome packet_reader::read_some(std::string &packet, int patienc
     packet.clear();
     if (waiting_.empty())
         if (const outcome came = wait_for_more(patience_ms); came != outcome::whole) return came;
-    take(packet, std::min(waiting_.size(), longest_));
+    const std::string_view next = waiting_.substr(0, longest_);
+    const std::size_t end = next.find('\0');
+    take(packet, end != std::string_view::npos ? end + 1 : next.size());
     return outcome::whole;
 }

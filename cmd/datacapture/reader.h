@@ -18,7 +18,7 @@ class packet_reader {
     // Up to `longest` bytes: all of them, or up to the delimiter and with it. One that is no byte
     // ends nothing.
     outcome read(std::string &packet, int delimiter, int patience_ms = forever);
-    // The next bytes, as they come.
+    // The next bytes, as they come, but none behind a zero byte.
     outcome read_some(std::string &packet, int patience_ms = forever);
 
   private:

@@ -129,10 +129,12 @@ class message_taker {
     // False once the client has gone.
     bool take_one() {
         const int patience = entry_.persistent ? packet_reader::forever : patience_of(entry_);
-        const bool has_delimiter = entry_.delim >= 0 && entry_.delim <= 255;
+        const bool has_delimiter = delimiter_ >= 0 && delimiter_ <= 255;
         const packet_reader::outcome end = has_delimiter
-                                               ? reader_.read(message_, entry_.delim, patience)
+                                               ? reader_.read(message_, delimiter_, patience)
                                                : reader_.read_some(message_, patience);
+        // Many clients end their messages with a zero byte: once he has, he always does.
+        if (!has_delimiter && message_.ends_with('\0')) delimiter_ = 0;
         if (!message_.empty()) write();
         return end != packet_reader::outcome::gone;
     }
@@ -163,6 +165,7 @@ class message_taker {
     int socket_;
     packet_reader reader_;
     const daemon_entry &entry_;
+    int delimiter_ = entry_.delim;
     const posix::descriptor path_;
     std::string message_;
     std::optional<std::uint32_t> left_at_; // since when the client sends nothing more
