@@ -2,9 +2,9 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "board/startup/startup.h"
 #include "cmd/engmode/copy_video.h"
 #include "fs/posix/posix.h"
-#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/timers/timers.h"
@@ -40,7 +40,7 @@ void watch_countdown(std::uint32_t, void *) {
     const int minutes = safe_mode_minute_tick();
     log_printf(LOG_DEBUG, "--SAFE MODE (%s) -- %d minutes before restart\n",
                safe_mode_name(safe_mode), minutes);
-    if (minutes <= 0) os_restart();
+    if (minutes <= 0) unit_go_down(unit_end::restart, "Safe mode has ended");
 }
 
 } // namespace
