@@ -34,11 +34,17 @@ for _ in range(20):  # three count, if they come slowly enough for a busy machin
 place = unit.wait_for("Welcome to the Karto command line processor")
 unit.type("version\r")
 place = unit.wait_for("Application version", after=place)
+unit.type("debug off\r")
+unit.wait_for("output is off", after=place)
 unit.type("quit\r")
 
 # ---------------------------------------------------------------- files and drives
 peer = Telnet(unit)
 peer.read_until(PROMPT)
+peer.run("logger still talking")
+time.sleep(0.5)
+unit.expect("still talking" not in unit.text, "the log is on again, though somebody chose none")
+peer.run("debug on")
 unit.expect("3 File(s)" in peer.run("dir /mdd0/frm_data") or "2 File(s)" in peer.run("dir /mdd0/frm_data"),
             "the form files aren't listed")
 unit.expect("524288 bytes copied" in peer.run("copy /mdd0/frm_data/master.sfm /mdd0/copy.sfm"), "copy")

@@ -2,6 +2,7 @@
 #include "cmd/builtin/commands.h"
 
 #include "board/eeprom/eeprom.h"
+#include "cmd/debugconsole/debugconsole.h"
 #include "cmd/filecmd/filecmd.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
@@ -14,7 +15,7 @@
 
 int switch_log(tn_session *session) {
     const auto words = split_words(session->line);
-    if (words.size() > 1) log_enable_output(stricmp(words[1], "ON") == 0 ? 1 : 0);
+    if (words.size() > 1) debug_console_choose_log(stricmp(words[1], "ON") == 0);
     tn_printf("Debug output is %s\r\n", log_output_is_enabled() ? "on" : "off");
     return 0;
 }

@@ -10,6 +10,7 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -21,6 +22,8 @@ constexpr int wanted_pluses = 3;
 constexpr int longest_nap_ticks = 20;
 
 std::string device; // "/tool/com1"
+
+std::atomic<bool> log_is_wanted{false}; // once the operator there has gone
 
 // False when nobody may have one.
 bool run_session(bool may_ask) {
@@ -54,9 +57,10 @@ void serve_operator() {
     if (output == nullptr) return;
     std::FILE *before = OS_THREAD_STDOUT_GET();
     OS_THREAD_STDOUT_SET(output);
+    log_is_wanted = log_output_is_enabled();
     log_enable_output(0);
     run_session(true);
-    log_enable_output(1);
+    log_enable_output(log_is_wanted ? 1 : 0);
     OS_THREAD_STDOUT_SET(before);
     std::fclose(output);
 }
@@ -104,6 +108,11 @@ void parser_task(std::intptr_t, void *) {
 }
 
 } // namespace
+
+void debug_console_choose_log(bool on) {
+    log_is_wanted = on;
+    log_enable_output(on ? 1 : 0);
+}
 
 void debug_console_start() {
     create_task("READER", reader_task, 0, nullptr, 8192, 10);
