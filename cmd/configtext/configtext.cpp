@@ -77,7 +77,7 @@ const sv_definition variables[] = {
     {"relay_local_options", SV_UNSIGNED | SV_NOT_BUILT, &relay_options, 4, 1, nullptr,
      "What the board's relays are used for"},
     {"relay_exp", number, &board.none, 4, 1, nullptr, "Relays on an expansion board"},
-    {"ipcam_support", number, &board.none, 4, 1, nullptr, "1: network cameras are supported"},
+    {"ipcam_support", number, &board.yes, 4, 1, nullptr, "1: network cameras are supported"},
     {"serial_port_mask", number, &board.serial_ports, 4, 1, nullptr, "Mask of the serial ports"},
     {"sw_version", text, board.version, sizeof board.version, 1, nullptr,
      "Version of the firmware"},

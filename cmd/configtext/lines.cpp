@@ -29,6 +29,27 @@ std::string variable(const char *name) {
     return value.data();
 }
 
+// Services that have started have their settings.
+template <const char *name> std::string has() {
+    return yes_no(find_sysvar(name) != nullptr);
+}
+constexpr char network_cameras[] = "ip_cam_url";
+constexpr char rtsp[] = "rtsp_available";
+constexpr char motion_channels[] = "vmd_channels";
+
+std::string number_of(const char *name) {
+    const std::string value = variable(name);
+    return value.empty() ? "0" : value;
+}
+
+std::string used_vlans() {
+    std::uint32_t used = 0;
+    const std::vector<std::string> ids = str_split(variable("vlan_id"), ',');
+    for (std::size_t n = 0; n < ids.size(); ++n)
+        if (!ids[n].empty() && ids[n] != "0") used |= 1U << n;
+    return mask(used);
+}
+
 std::string yes() {
     return yes_no(true);
 }
@@ -212,8 +233,8 @@ constexpr config_line lines[] = {
     {"Product supports SMB (Network Neighbourhood)", no},
     {"Number of Ethernet ports", [] { return std::to_string(hw_config.ethernet_ports); }},
     {"Primary Ethernet port", zero},
-    {"Number of Ethernet VLANS", zero},
-    {"Bitmask of enabled VLANS", no_mask},
+    {"Number of Ethernet VLANS", [] { return number_of("vlans_available"); }},
+    {"Bitmask of enabled VLANS", used_vlans},
     {"Eth0 default factory IP", [] { return std::string("0.0.0.0"); }},
     {"Eth0 default factory subnet mask", [] { return std::string("0.0.0.0"); }},
     {"Eth0 default factory gateway address", [] { return std::string("0.0.0.0"); }},
@@ -265,8 +286,8 @@ constexpr config_line lines[] = {
     {"Full duplex replay supported", yes},
 
     {nullptr, [] { return heading("Misc"); }},
-    {"VMD enabled", no},
-    {"Number of VMD channels", zero},
+    {"VMD enabled", has<motion_channels>},
+    {"Number of VMD channels", [] { return number_of(motion_channels); }},
     {"VMD channel type 0=jpeg 1=niad:(#5)", zero},
     {"Default HRES setting", [] { return std::to_string(hw_config.default_picture_width); }},
     {"Main board video standard", [] { return std::string(hw_config.ntsc ? "NTSC" : "PAL"); }},
@@ -289,10 +310,10 @@ constexpr config_line lines[] = {
     {"MPEG4 support enabled", yes},
     {"H264 support enabled", yes},
     {"JPEG support enabled", yes},
-    {"RTSP support available", no},
+    {"RTSP support available", has<rtsp>},
     {"Maximum resolution supported", [] { return variable("max_supported_resolution"); }},
     {"Iris control", [] { return yes_no(hw_config.image_sensors); }},
-    {"IP camera support enabled", no},
+    {"IP camera support enabled", has<network_cameras>},
     {"Network video recorder", no},
     {"Encoder/Decoder calibration stored in flash", yes},
     {"Local camera video collection disabled", [] { return yes_no(hw_config.cameras_disabled); }},

@@ -161,7 +161,9 @@ void sys_set_terminated(std::uint64_t cameras) {
 
 void sys_features_update() {
     constexpr std::uint32_t always = 0x10000; // clients know this generation by it
-    features = (hw_config.capabilities & 0xFFFF) | always;
+    constexpr std::uint32_t option = 0x4000;  // it is fitted to some boards of a kind
+    const bool has_option = (eeprom_cal.build_options[1] & 8) != 0;
+    features = (hw_config.capabilities & 0xFFFF) | (has_option ? option : 0) | always;
     sv_post_change("sys_features");
 }
 

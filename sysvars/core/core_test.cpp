@@ -26,8 +26,9 @@ TEST(Core, TheRecordBeginsWithWhatTheBoardHas) {
     EXPECT_EQ(value("light_level"), "0,0,0,0");
     EXPECT_EQ(value("vid_std"), "NTSC");
     hw_config.capabilities = 0x80004;
+    eeprom_cal.build_options = {0xff, 8};
     sys_features_update();
-    EXPECT_EQ(value("sys_features"), "65540");
+    EXPECT_EQ(value("sys_features"), "81924");
     EXPECT_EQ(set_sysvar_changed("tx_rate", "500"), 0);
     EXPECT_EQ(sys_tx_rate(0), 0U);
     EXPECT_EQ(sys_tx_rate(1), 500U);
