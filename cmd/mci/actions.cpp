@@ -164,6 +164,30 @@ int not_implemented(const std::string &) {
     return mci_refuse(1, "NOT_IMPLEMENTED");
 }
 
+int select_input(const std::string &message) {
+    long channel = 0;
+    long option = 0;
+    if (const int status = mci_get_number(message, 2, 1, &channel, 0, 255); status != 0)
+        return status;
+    std::string text;
+    if (mci_get_field(message, 3, &text) && text.size() == 1 && text[0] >= '0' && text[0] <= '3')
+        option = text[0] - '0';
+    else if (!text.empty())
+        log_printf(LOG_DEBUG, "MCI: invalid codec/presel option\n");
+    mci_reply("FAIL\\%ld\\%ld\\%ld", channel, option & 1, option >> 1);
+    return 0;
+}
+
+int show_calibration_error(const std::string &) {
+    mci_reply("CAL_ERROR\\");
+    return 0;
+}
+
+int show_pulses(const std::string &) {
+    mci_reply("OK\\0");
+    return 0;
+}
+
 // ---------------------------------------------------------------- the way down
 
 namespace {

@@ -108,6 +108,10 @@ int reset_eeprom(const std::string &message);
 int save_calibration(const std::string &message);
 int refuse_format(const std::string &message);
 int not_implemented(const std::string &message);
+// Of what no board here has: for test rigs, which wait for these answers.
+int select_input(const std::string &message);
+int show_calibration_error(const std::string &message);
+int show_pulses(const std::string &message);
 int restore_factory(const std::string &message);
 int shut_down(const std::string &message);
 int clear_video(const std::string &message);

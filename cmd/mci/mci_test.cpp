@@ -108,6 +108,9 @@ TEST_F(Mci, CommandsAnswerAndChangeTheRecords) {
         {"M\\CARDTYPE\\2", "P\\NOK\\SLOT ERROR\\2"},
         {"M\\SET_TIME\\27\\4\\31\\12\\00", "P\\NOK\\INVALID ARGUMENT\\3"},
         {"M\\SHUTDOWN\\NOW", "P\\NOK\\INVALID ARGUMENT\\1"},
+        {"M\\VIDSEL\\3\\2", "P\\FAIL\\3\\0\\1"},
+        {"M\\CAL_ERROR\\1", "P\\CAL_ERROR\\"},
+        {"M\\TACHO", "P\\OK\\0"},
         {"M\\ENQUIRE\\SERIAL_MODE\\10", "P\\NOK\\INVALID ARGUMENT\\2\\OUT OF RANGE"},
     };
     for (const auto &each : cases) {
