@@ -23,7 +23,7 @@ networks.run("ip address add 10.1.0.50/24 dev unit0")
 networks.run("ip link set unit0 up")
 
 ONE_CAMERA = SMALL_MACHINE + "[board]\ncameras = 2\n[cameras]\ncamera1 = scene\n"
-source = Unit(sys.argv[1], ONE_CAMERA, network=site)
+source = Unit(sys.argv[1], ONE_CAMERA + "camera2 = scene\n", network=site)
 unit = Unit(sys.argv[1], ONE_CAMERA, network=networks.OWN)
 for each in source, unit:
     each.start()
@@ -55,7 +55,7 @@ def expect_whole_pictures(what):
     unit.expect(not faults and pictures > 40, f"{what}: {pictures} pictures, {faults[:5]}")
 
 
-choose(unit, **{"ip_cam_url[1]": '"10.1.0.1"', "ip_cam_number[1]": 1, "cam_mode[1]": 4})
+choose(unit, **{"ip_cam_url[1]": '"10.1.0.1"', "ip_cam_number[1]": 2, "cam_mode[1]": 4})
 player = Player(unit)
 port = player.port.getsockname()[1]
 head = player.expect(200, "SETUP", 2, f"Transport: RTP/AVP;unicast;client_port={port}-{port + 1}\r\n")
@@ -75,6 +75,9 @@ with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as line:
 # What moves there raises an alarm here.
 choose(unit, **{"vmd_mode[1]": 273, "vmd_relay[1]": 1, "vmd_enable[0]": 2})
 unit.expect_soon(lambda: relays(unit) == "1", "no alarm by motion", 30)
+choose(unit, **{"ip_cam_number[1]": 0})  # as a new unit has it: the first one
+unit.expect_soon(lambda: int(source.get("variable.cgi?variable=ip_stream_vmd_enable[0]").split(b"=")[-1]) & 1,
+                 "nobody asks what moves before the other camera")
 choose(unit, **{"vmd_enable[0]": 0})
 unit.expect_soon(lambda: relays(unit) == "", "the alarm doesn't end", 30)
 unit.expect(b"VMD" not in source.get("events.cgi?format=csv"), "the camera's own unit has an alarm")
@@ -113,10 +116,14 @@ unit.expect(lost > 20, f"only {lost} of {total} datagrams were lost")
 
 # ---------------------------------------------------------------- restarts, and others
 
+choose(unit, **{"vmd_enable[0]": 2})
+unit.expect_soon(lambda: relays(unit) == "1", "no alarm by motion by UDP", 30)
 source.cut_power()
 unit.expect_soon(lambda: not player.receives(), "there are pictures of a dead unit")
+unit.expect_soon(lambda: relays(unit) == "", "something moves before a dead unit's camera", 30)
 source.start()
 expect_pictures("the other unit is back")
+unit.expect_soon(lambda: relays(unit) == "1", "no alarm by motion after the restart", 30)
 
 choose(source, ip_stream_locked_mac="02:4B:00:00:00:01")
 unit.expect_soon(lambda: not player.receives(), "a unit that may not sees the camera")

@@ -61,7 +61,12 @@ bool is_wanted(int camera, int mode) {
 void follow(int camera) {
     told &last = all_told.at(static_cast<std::size_t>(camera - 1));
     const int mode = vidfncs_camera_mode(camera);
-    if (mode != last.mode) vmd_serv_set_mode(camera, last.mode = mode);
+    if (mode != last.mode) { // another camera, perhaps of a unit that has heard nothing yet
+        vmd_serv_set_vmd(camera, nullptr);
+        vmd_serv_set_activity(camera, nullptr);
+        last = {.mode = mode, .zones = {}, .activity = {}};
+        vmd_serv_set_mode(camera, mode);
+    }
     std::optional<vmd_zone_configs> zones;
     std::optional<vmd_activity_config> activity;
     const bool watches = is_wanted(camera, mode);

@@ -254,6 +254,21 @@ TEST_F(MotionAlarms, ZonesAreAlsoWatchedForAnotherUnit) {
     vmd_stream_calls = {};
 }
 
+// Which has forgotten, or never heard, how it is to watch the camera.
+TEST_F(MotionAlarms, AnotherUnitHearsOfACameraThatIsItsFromNowOn) {
+    static int told = 0;
+    vmd_stream_calls.set_up_activity = [](int camera, const vmd_activity_config *) {
+        if (camera == 1) ++told;
+    };
+    for (const char *const mode : {"2", "4"}) {
+        told = 0;
+        set("cam_mode[0]", mode);
+        pass(1100);
+    }
+    EXPECT_GT(told, 0);
+    vmd_stream_calls = {};
+}
+
 TEST_F(MotionAlarms, AreReportedAsWhatTheyAre) {
     set("alarm_reporting", "1");
     set("vmd_enable[0]", "2");

@@ -146,21 +146,27 @@ TEST_F(ImageStreams, AskForEachCameraOnceAtATime) {
     far.asked.clear();
     for (int i = 0; i < 5; ++i) come();
     EXPECT_EQ(far.asked.size(), 0U) << "they share the first key picture";
+    stream_write(far.stream, picture(6, "x", timer_wall_seconds()));
     kernel::advance(2000);
     ASSERT_EQ(far.asked.size(), 1U) << "or the next one";
     EXPECT_EQ(far.asked[0].state, STREAM_UPDATE);
+    kernel::advance(2000);
+    come();
+    ASSERT_EQ(far.asked.size(), 2U);
+    EXPECT_EQ(far.asked[1].state, STREAM_START) << "nothing comes: its unit may have restarted";
 
     set_sysvar("ip_cam_number[5]", "2");
     kernel::advance(3000);
-    ASSERT_EQ(far.asked.size(), 3U);
-    EXPECT_EQ(far.asked[1].state, STREAM_CANCEL);
-    EXPECT_EQ(far.asked[1].source_camera, 1);
-    EXPECT_EQ(far.asked[2].state, STREAM_START);
-    EXPECT_EQ(far.asked[2].source_camera, 2);
+    ASSERT_EQ(far.asked.size(), 4U);
+    EXPECT_EQ(far.asked[2].state, STREAM_CANCEL);
+    EXPECT_EQ(far.asked[2].source_camera, 1);
+    EXPECT_EQ(far.asked[3].state, STREAM_START);
+    EXPECT_EQ(far.asked[3].source_camera, 2);
 
     // Its clock is hardly too far off: times don't go to and fro.
     for (; viewers.size() > 1; viewers.pop_back())
         imgrequest_detach_from_requester(requester, viewers.back());
+    for (img_ref img; buffqueue_read(queue, &img, nullptr) > 0;) img.reset();
     const std::uint32_t now = timer_wall_seconds();
     for (const std::uint32_t ahead : {5, 6, 5, 6, 5}) {
         stream_write(far.stream, picture(6, "x", now + ahead));

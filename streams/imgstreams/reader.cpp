@@ -117,8 +117,9 @@ void keep_running(state &all, int camera, bool begins) {
                            timer_ticks_since(own.last_picture) > ask_again_ms;
     const bool begins_now = own.has_to_begin_anew && timer_ticks_since(own.asked) >= second;
     if (own.is_asked_for && !begins_now && !is_silent) return;
-    ask(from, camera, own.number_there,
-        own.is_asked_for && !is_silent ? STREAM_UPDATE : STREAM_START);
+    // A unit that has restarted knows of no stream that runs.
+    const bool runs = own.is_asked_for && timer_ticks_since(own.last_picture) < 2 * second;
+    ask(from, camera, own.number_there, runs ? STREAM_UPDATE : STREAM_START);
     own.is_asked_for = true;
     own.has_to_begin_anew = false;
     own.asked = timer_get_ticks();

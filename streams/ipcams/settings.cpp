@@ -140,7 +140,7 @@ void create_settings() {
         {"ip_cam_port", each, ports.data(), 4, cameras, nullptr,
          "TCP port of its web server; 0: the usual one"},
         {"ip_cam_number", SV_SIGNED | SV_INDEXED, numbers.data(), 4, cameras, nullptr,
-         "Its number on its own server, from 1"},
+         "Its number on its own server, from 1; 0 counts as 1"},
         {"ip_cam_fps", each, rates.data(), 4, cameras, nullptr,
          "Pictures a second that it is asked for"},
         {"ip_cam_rx", SV_UNSIGNED | shown, ipcams::received_kib.data(), 4, cameras, nullptr,

@@ -1,17 +1,25 @@
 #include "streams/unitlink/internal.h"
 
+#include "analytics/vmd/vmd.h"
+#include "analytics/vmdserv/vmdserv.h"
+#include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
 #include "cameras/resolution/resolution.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "cmd/daemons/daemons.h"
+#include "fs/api/api.h"
+#include "fs/posix/posix.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/timers/timers.h"
+#include "streams/ipcams/ipcams.h"
 #include "streams/unitlink/peer.h"
+#include "streams/unitlink/unitlink.h"
 #include "streams/unitlink/wire.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
+#include "tests/support/home.h"
 #include "tests/support/tcp_pair.h"
 #include "web/realms/realms.h"
 
@@ -26,14 +34,21 @@ constexpr mac_address friendly = {2, 0x4B, 1, 2, 3, 4}, stranger = {2, 0x4B, 9, 
 class Commands : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        static const test_home home;
+        const int offset = 11'000 + getpid() % 4000; // ports that nobody else has
+        ASSERT_TRUE(machine::open({home.path(), "", offset}));
         hw_config.cameras = 4;
         timer_init();
+        ASSERT_EQ(fs_init(), 0);
         core_variables_init();
         compress_res_init();
         vidfncs_init();
         capability_str_init();
-        create_peer_settings();
-        create_command_settings();
+        streams_init();
+        ipcam_init();
+        vmd_settings_init();
+        img_streams_init();
+        unitlink_init();
         set_system_up_state(SYSTEM_UP);
         kernel::settle(); // the cameras' texts are made meanwhile
     }
@@ -44,6 +59,27 @@ class Commands : public testing::Test {
         shutdown(line.client, SHUT_WR);
         serve_command(line.server, daemon_entry{});
         return line.heard();
+    }
+
+    // This unit is the other one, too: its first camera is its second.
+    static void show_itself() {
+        eeprom_cal.eth0_mac = friendly;
+        daemon_entry service;
+        service.name = "streamcmd";
+        service.port = command_port;
+        service.handler = serve_command;
+        static const int started = daemon_start(service);
+        EXPECT_EQ(started, 0);
+        set_sysvar("ip_cam_url[1]", "127.0.0.1");
+        set_sysvar("cam_mode[1]", "4");
+    }
+    // Sockets take real time.
+    template <typename Check> static bool soon(Check is_so) {
+        for (int n = 0; n < 5000 && !is_so(); ++n) {
+            kernel::advance(1);
+            usleep(1000);
+        }
+        return is_so();
     }
 
     // A stream of one of this unit's cameras.
@@ -130,6 +166,30 @@ TEST_F(Commands, OnlyOneUnitIsServed) {
     EXPECT_NE(want(request, stranger), nothing);
     set_sysvar("ip_stream_locked_mac", "");
     { const peer_hold data_goes_there; }
+}
+
+TEST_F(Commands, ToWatchACameraFollowEachStart) {
+    const auto soon_has = [](const char *name, const std::string &value) {
+        return soon([&] {
+            std::array<char, 600> text{};
+            find_sysvar_value(name, text.data(), text.size(), false);
+            return text.data() == value;
+        });
+    };
+    const vmd_activity_config own_mask{};
+    vmd_stream_calls.set_up_activity(2, &own_mask); // while it has a plug
+    show_itself();
+    vmd_stream_calls.want_results(2, true);
+    const int reader = posix::open("/stream/ip/127.0.0.1", posix::RDONLY);
+    stream_request request{.stream = 6, .camera = 2, .source_camera = 1};
+    for (const char *const when : {"at first", "after a restart"}) {
+        posix::ioctl(reader, STREAM_IOCTL_REQUEST, &request);
+        EXPECT_TRUE(soon_has("ip_stream_vmd_enable[0]", "1")) << when;
+        withdraw_requests(STREAM_TCP);
+        EXPECT_TRUE(soon_has("ip_stream_vmd_enable[0]", "0"));
+    }
+    EXPECT_TRUE(soon_has("act_mask1[1]", "65535"));
+    posix::close(reader);
 }
 
 // The last test: the realm stays.

@@ -92,7 +92,11 @@ bool unit_link::start() {
 }
 
 void unit_link::want(const stream_request &request) {
-    wishes_.lock()->streams[{request.camera, request.stream}] = {request, false};
+    {
+        const auto all = wishes_.lock();
+        wish &own = all->streams[{request.camera, request.stream}];
+        own = {.request = request, .has_begun = own.has_begun && request.state == STREAM_UPDATE};
+    }
     has_news_.post();
 }
 
@@ -117,7 +121,7 @@ void unit_link::want_all() {
         std::erase_if(all->streams, [](const auto &each) {
             return each.second.request.state == STREAM_CANCEL && each.second.is_told;
         });
-        for (auto &[key, each] : all->streams) each.is_told = false;
+        for (auto &[key, each] : all->streams) each.is_told = each.has_begun = false;
     }
     for (int camera = 1; camera <= sys_camera_count(); ++camera)
         if (comes_from(camera, host())) want_settings(camera);
@@ -159,6 +163,7 @@ bool unit_link::is_usable(std::span<const std::uint8_t> record) {
 bool unit_link::tell_next_stream() {
     std::pair<int, int> key;
     stream_request request;
+    bool begins = false;
     {
         const auto all = wishes_.lock();
         const auto found = std::ranges::find_if(
@@ -167,6 +172,7 @@ bool unit_link::tell_next_stream() {
         found->second.is_told = true;
         key = found->first;
         request = found->second.request;
+        begins = !std::exchange(found->second.has_begun, true) && request.state != STREAM_CANCEL;
     }
     std::array<std::uint8_t, stream_request_size> body{};
     std::array<std::uint8_t, capability_size> capability{};
@@ -181,10 +187,14 @@ bool unit_link::tell_next_stream() {
         log_printf(LOG_DEBUG,
                    "IP_STREAMS: stream_command_writer() completed for camera %d %s flags 0x%08X\n",
                    request.camera, host().c_str(), request.flags);
+    // Only now: with what was wanted before, the other unit forgets how to watch the cameras.
+    if (is_told && begins) want_settings(request.camera);
+    if (is_told) return true;
     const auto all = wishes_.lock();
     wish &own = all->streams[key];
-    if (!is_told && own.request == request) own.is_told = false;
-    return is_told;
+    own.has_begun = false; // that unit may be starting anew
+    if (own.request == request) own.is_told = false;
+    return false;
 }
 
 bool unit_link::tell_next_settings() {

@@ -44,6 +44,7 @@ class unit_link : public std::enable_shared_from_this<unit_link> {
     struct wish {
         stream_request request;
         bool is_told = false;
+        bool has_begun = false; // over there, with the camera's settings
     };
     struct wishes {
         std::map<std::pair<int, int>, wish> streams; // by camera and stream

@@ -33,17 +33,28 @@ os_guarded<std::array<camera_settings, vmd_most_cameras>> &settings() {
     return all;
 }
 
+// What is said of an own camera is no business of the unit whose camera takes its place later.
 template <typename Change> void change(int camera, Change made) {
     if (camera < 1 || camera > vmd_most_cameras) return;
-    made((*settings().lock())[static_cast<std::size_t>(camera - 1)]);
-    want_settings(camera);
+    const bool is_remote = vidfncs_camera_mode(camera) == CAMERA_REMOTE;
+    {
+        const auto all = settings().lock();
+        camera_settings &own = (*all)[static_cast<std::size_t>(camera - 1)];
+        is_remote ? made(own) : void(own = {});
+    }
+    if (is_remote) want_settings(camera);
+}
+
+// As its pictures are asked for.
+int number_there(int camera) {
+    return std::max(ipcam_number_get(camera), 1);
 }
 
 // The camera there, and whether it is to be watched.
 template <std::size_t Size>
 std::array<std::uint8_t, Size> begin_command(int camera, bool is_watched) {
     std::array<std::uint8_t, Size> body{};
-    bytes::store_le32(&body[0], static_cast<std::uint32_t>(ipcam_number_get(camera)));
+    bytes::store_le32(&body[0], static_cast<std::uint32_t>(number_there(camera)));
     bytes::store_le32(&body[4], is_watched ? 1U : 0U);
     return body;
 }
@@ -77,17 +88,6 @@ int drive_relay(void *host, int output, bool on) {
     bytes::store_le32(&body[0], static_cast<std::uint32_t>(output) + 1);
     bytes::store_le32(&body[4], on ? 1U : 0U);
     return ask_unit(*static_cast<const std::string *>(host), CMD_RELAY_DRIVE, body);
-}
-
-std::optional<std::string> fetch_capability(int camera) {
-    std::array<std::uint8_t, 4> body{};
-    std::array<std::uint8_t, capability_size> answer{};
-    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE || ipcam_host(camera).empty()) return {};
-    bytes::store_le32(body.data(), static_cast<std::uint32_t>(ipcam_number_get(camera)));
-    if (ask_unit(ipcam_host(camera), CMD_CAPABILITY, body, answer) != 0) return {};
-    const std::string_view text = bytes::as_text(answer);
-    const std::string_view told = text.substr(0, text.find('\0'));
-    return told.empty() ? std::nullopt : std::optional<std::string>(told);
 }
 
 } // namespace
@@ -126,11 +126,22 @@ bool tell_text(int camera, std::string_view line) {
     const std::size_t length = std::min(line.size(), longest);
     std::vector<std::uint8_t> body(head + length + 2);
     bytes::store_le32(&body[4], timer_wall_seconds());
-    bytes::store_le16(&body[10], static_cast<std::uint16_t>(ipcam_number_get(camera) - 1));
+    bytes::store_le16(&body[10], static_cast<std::uint16_t>(number_there(camera) - 1));
     bytes::store_le16(&body[12], static_cast<std::uint16_t>(length + 1));
     std::ranges::copy(line.substr(0, length), body.begin() + head);
     body[head + length] = '\n';
     return ask_unit(ipcam_host(camera), CMD_TEXT_IN_IMAGE, body) == 0;
+}
+
+std::optional<std::string> fetch_capability(int camera) {
+    std::array<std::uint8_t, 4> body{};
+    std::array<std::uint8_t, capability_size> answer{};
+    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE || ipcam_host(camera).empty()) return {};
+    bytes::store_le32(body.data(), static_cast<std::uint32_t>(number_there(camera)));
+    if (ask_unit(ipcam_host(camera), CMD_CAPABILITY, body, answer) != 0) return {};
+    const std::string_view text = bytes::as_text(answer);
+    const std::string_view told = text.substr(0, text.find('\0'));
+    return told.empty() ? std::nullopt : std::optional<std::string>(told);
 }
 
 void offer_relays(int camera) {

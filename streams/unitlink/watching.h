@@ -2,6 +2,7 @@
 // texts of tills, and the relays beside them.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,8 @@ bool comes_from(int camera, const std::string &host);
 // Tells it how to watch the camera: false when it can't be reached.
 bool tell_settings(int camera);
 bool tell_text(int camera, std::string_view line);
+// What its unit says of the camera; nothing where that doesn't answer, or refuses.
+std::optional<std::string> fetch_capability(int camera);
 // Makes its relays usable here, under the unit's name.
 void offer_relays(int camera);
 
