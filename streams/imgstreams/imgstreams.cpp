@@ -5,6 +5,8 @@
 #include "capture/requests/imgrequest.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
@@ -18,12 +20,18 @@
 
 #include <atomic>
 #include <cstdio>
+#include <set>
 
 using namespace imgstreams;
 
 namespace {
 
 sv_word by_udp{0};
+// Units that send nothing that way.
+os_guarded<std::set<std::string>> &without_udp() {
+    static os_guarded<std::set<std::string>> hosts("img_streams_tcp");
+    return hosts;
+}
 
 os_event_flags news;
 std::atomic<mask64> begin_anew{0}; // cameras for which somebody waits
@@ -70,7 +78,8 @@ int request_by_hand(tn_session *session) {
 
 int img_streams_init() {
     const sv_definition table[] = {
-        {"enable_udp_streams", SV_UNSIGNED, &by_udp, 4, 1, nullptr,
+        {"enable_udp_streams", SV_UNSIGNED, &by_udp, 4, 1,
+         [](const sv_change &) { without_udp().lock()->clear(); },
          "1: cameras of other units come by UDP, which suits lines that lose packets; 0: by TCP"},
     };
     sv_register(SV_SYSTEM, table);
@@ -106,7 +115,14 @@ std::string stream_get_name(int camera) {
     if (ipcam_by_rtsp(camera)) return "/stream/rtsp/" + std::to_string(camera);
     if (vidfncs_camera_mode(camera) != CAMERA_REMOTE) return {};
     // One stream for all cameras of a unit, however they are written; a port is the web server's.
-    const std::string host = str_lower_copy(ipcam_host(camera));
-    if (host.empty()) return {};
-    return (by_udp != 0 ? "/stream/udp/" : "/stream/ip/") + host.substr(0, host.find(':'));
+    const std::string place = str_lower_copy(ipcam_host(camera));
+    if (place.empty()) return {};
+    const std::string host = place.substr(0, place.find(':'));
+    const bool comes_by_udp = by_udp != 0 && !without_udp().lock()->contains(host);
+    return (comes_by_udp ? "/stream/udp/" : "/stream/ip/") + host;
+}
+
+void img_streams_leave_udp(const std::string &host) {
+    log_printf(LOG_DEBUG, "IMG_STREAMS: %s does not support UDP, switching to TCP\n", host.c_str());
+    without_udp().lock()->insert(host);
 }

@@ -60,6 +60,8 @@ int img_stream_request(const stream_request &request);
 // "/stream/ip/HOST" or "/stream/udp/HOST" for another unit's camera, "/stream/rtsp/7" for one that
 // speaks RTSP. Empty when the camera doesn't come as a stream.
 std::string stream_get_name(int camera);
+// That unit sends nothing by UDP. Its cameras come by TCP until "enable_udp_streams" is set again.
+void img_streams_leave_udp(const std::string &host);
 
 // What other services do with packets that aren't pictures. Each sets its own entry when it starts.
 // They run in "streamrx" and mustn't wait.

@@ -153,6 +153,9 @@ const char *reason_to_refuse(const stream_request &request) {
         return "invalid source camera";
     if (request.camera < 1 || request.camera > most_peer_cameras) return "invalid server camera";
     if (!is_for_others(static_cast<std::uint32_t>(request.stream))) return "invalid stream";
+    const bool is_by_udp = (request.flags & STREAM_REQ_UDP) != 0;
+    if (is_by_udp && request.state != STREAM_CANCEL && !can_send_by_udp())
+        return "UDP port is closed";
     return nullptr;
 }
 

@@ -192,6 +192,19 @@ TEST_F(Commands, ToWatchACameraFollowEachStart) {
     posix::close(reader);
 }
 
+TEST_F(Commands, ByUdpAreRefusedWhereItsPortIsClosed) {
+    show_itself();
+    set_sysvar("enable_udp_streams", "1");
+    ASSERT_EQ(stream_get_name(2), "/stream/udp/127.0.0.1");
+    const int reader = posix::open("/stream/udp/127.0.0.1", posix::RDONLY);
+    stream_request request{.stream = 6, .camera = 2, .source_camera = 1};
+    posix::ioctl(reader, STREAM_IOCTL_REQUEST, &request);
+    EXPECT_TRUE(soon([] { return stream_get_name(2) == "/stream/ip/127.0.0.1"; }));
+    EXPECT_EQ(peer_camera(STREAM_UDP, 1), 0);
+    posix::close(reader);
+    set_sysvar("enable_udp_streams", "0");
+}
+
 // The last test: the realm stays.
 TEST_F(Commands, WhereViewersLogInOnlyTheUnitThatIsSetIsServed) {
     const std::string nothing(512, '\0');

@@ -69,6 +69,8 @@ void send_to_peer(stream_kind way, std::span<const std::uint8_t> packet);
 
 // Sends packets to the peer until one of both has gone.
 void serve_data(int socket, const daemon_entry &entry);
+// Whether the port is open at which the peer would answer.
+bool can_send_by_udp();
 // The same by UDP, in a task of its own, unless that runs. False while the one before is ending,
 // which would take what is asked for now with it.
 bool start_udp_sender();

@@ -178,7 +178,11 @@ bool unit_link::tell_next_stream() {
     std::array<std::uint8_t, capability_size> capability{};
     stream_request_store(request, body);
     const bool is_told = ask_unit(host(), CMD_STREAM_REQUEST, body, capability) == 0;
-    if (is_told && capability[0] == 0)
+    // Who may have the camera, but not that way, gets it the other way.
+    if (is_told && capability[0] == 0 && (request.flags & STREAM_REQ_UDP) != 0 &&
+        request.state != STREAM_CANCEL && fetch_capability(request.camera))
+        img_streams_leave_udp(host());
+    else if (is_told && capability[0] == 0)
         log_printf(LOG_DEBUG,
                    "IP_STREAMS: %s says nothing of its camera %d: it may not have it, or serve "
                    "another unit\n",

@@ -176,10 +176,13 @@ void take_answer(std::uint32_t count, std::int32_t length) {
 
 } // namespace
 
+bool can_send_by_udp() {
+    return port().is_open();
+}
+
 bool start_udp_sender() {
     const std::optional<ip_address> peer = peer_address();
     if (!peer) return false;
-    if (!port().is_open()) return true;
     const int to_port = sock_port_at(*peer, udp_data_port);
     const std::size_t payload = payload_size();
     const auto link = present().lock();
