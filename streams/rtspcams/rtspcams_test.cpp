@@ -126,8 +126,10 @@ TEST_F(RtspCameras, ACameraThatRefusesIsAskedEveryFiveSeconds) {
     kernel::advance(5500);
     EXPECT_TRUE(soon([&] { return asked == 3; })) << "who else would find out that it is well?";
     safe_config.camera_types[3] = CAMERA_OFF;
+    safe_config.live_cameras.set(0);
     kernel::advance(10'000);
     EXPECT_EQ(asked, 3) << "it is none any more";
+    EXPECT_EQ(safe_config.live_cameras.get(), 0U) << "it stays off";
 }
 
 } // namespace

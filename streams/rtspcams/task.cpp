@@ -87,9 +87,10 @@ class camera_task {
         if (end != rtsp_end::stopped) tell(true);
     }
 
+    // Nothing of a camera that is switched off: one that is well again is switched on.
     void tell(bool has_failed) {
         last_success_ = timer_get_ticks();
-        if (!is_main()) return;
+        if (!is_main() || vidfncs_camera_mode(from_.camera) == CAMERA_OFF) return;
         const int index = from_.camera - 1;
         camfail_set_state(index, has_failed, "RTSP");
         has_failed_ = counts_as_failed(); // which isn't taken back at once
