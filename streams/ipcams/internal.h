@@ -29,6 +29,7 @@ void list_types();
 
 // Cameras whose pictures are fetched here: by HTTP, from an address that is known.
 mask64 http_cameras();
+mask64 ip_cameras(); // "cam_mode" 3, also by RTSP
 
 int fps_of(int camera);
 

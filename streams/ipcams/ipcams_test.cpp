@@ -7,6 +7,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "store/profiles/profiles.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
 #include "telemetry/services/services.h"
@@ -134,6 +135,28 @@ TEST(IpCameras, OneWithoutPicturesIsToldAsFailed) {
     safe_config.camera_types[3] = CAMERA_OFF;
     kernel::advance(1000);
     close(silent);
+}
+
+// However they speak. Those with other modes aren't meant.
+TEST(IpCameras, AreRecordedAsTheirMaskSays) {
+    imgrequest_init();
+    rec_profile_init();
+    imgrequest_assign_codecs(1, 4, 1);
+    safe_config.live_cameras.set(7);
+    const struct {
+        int mode;
+        const char *type;
+    } cases[] = {{CAMERA_IP, "JPEG"}, {CAMERA_IP, "RTSP"}, {CAMERA_STREAM, "RTSP"}};
+    for (int n = 0; n < 3; ++n) {
+        safe_config.camera_types[n] = cases[n].mode;
+        set_sysvar(str_printf("ip_cam_type[%d]", n).c_str(), cases[n].type);
+    }
+    set_sysvar("ipc_unset_rec_mask[0]", "0");
+    kernel::advance(2000);
+    EXPECT_EQ(profile_recorded_cameras(), 4U);
+    set_sysvar("ipc_unset_rec_mask[0]", "7");
+    safe_config.live_cameras.set(0);
+    kernel::advance(2000);
 }
 
 // Its stop can't wait until another one has been given up.

@@ -96,8 +96,8 @@ void create_recording_settings() {
     constexpr int mask = SV_UNSIGNED | SV_INDEXED_WHOLE;
     const sv_definition masks[] = {
         {"ipc_unset_rec_mask", mask, &recorded[PROFILE_UNSET], 4, 2, nullptr,
-         "Mask of the cameras of the network that are recorded while the unit is unset, where "
-         "rec_prof_unset_rec_mask has them, too"},
+         "Mask of the cameras of the network with cam_mode 3 that are recorded while the unit is "
+         "unset, where rec_prof_unset_rec_mask has them, too"},
         {"ipc_set_rec_mask", mask, &recorded[PROFILE_SET], 4, 2, nullptr,
          "The same for a unit that is set"},
         {"ipc_override_rec_mask", mask, &recorded[PROFILE_OVERRIDE], 4, 2, nullptr,
@@ -269,12 +269,19 @@ int ipcam_number_get(int camera) {
 
 namespace ipcams {
 
-mask64 http_cameras() {
+mask64 ip_cameras() {
     mask64 found = 0;
     for (int camera = 1; camera <= std::min(sys_camera_count(), most_ip_cameras); ++camera)
-        if (vidfncs_camera_mode(camera) == CAMERA_IP && !ipcam_by_rtsp(camera) &&
-            !ipcam_host(camera).empty())
+        if (vidfncs_camera_mode(camera) == CAMERA_IP)
             mask64_set_bit(found, static_cast<unsigned>(camera - 1));
+    return found;
+}
+
+mask64 http_cameras() {
+    mask64 found = ip_cameras();
+    for (int camera = 1; camera <= most_ip_cameras; ++camera)
+        if (ipcam_by_rtsp(camera) || ipcam_host(camera).empty())
+            mask64_clear_bit(found, static_cast<unsigned>(camera - 1));
     return found;
 }
 

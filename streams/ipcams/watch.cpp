@@ -182,8 +182,8 @@ void tell_recording(mask64 present) {
 
 void look_after_all(bool is_next_second) {
     static mask64 before = 0;
-    const mask64 present = http_cameras() & safe_config.live_cameras.get();
-    tell_recording(present);
+    const mask64 live = safe_config.live_cameras.get(), present = http_cameras() & live;
+    tell_recording(ip_cameras() & live);
     const mask64 wanted = present != 0 ? imgrequest_watched_cameras() | watched_live() : 0;
     mask64 unwanted = 0;
     for (int camera = 1; camera <= most_ip_cameras; ++camera) {
