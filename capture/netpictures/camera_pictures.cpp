@@ -68,7 +68,8 @@ DISP_BUFF *camera_pictures::take() {
 
 int camera_pictures::control(collection_request *request, int command, void *, int) {
     if (command != IMGREQUEST_PICTURE_OFFERED) return -1; // nothing is collected
-    return request->stream < 0 && request->compression[0] != COMPRESS_ANALYTICS ? 1 : 0;
+    const bool is_picture = request->camera > 0 && request->compression[0] != COMPRESS_ANALYTICS;
+    return request->stream < 0 && is_picture ? 1 : 0; // sound has no camera
 }
 
 void camera_pictures::run() {

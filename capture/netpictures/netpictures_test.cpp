@@ -160,6 +160,21 @@ TEST_F(NetPictures, EverybodyElseGetsThemInTheUnitsSizes) {
     }
 }
 
+// It is offered to everybody who takes pictures.
+TEST_F(NetPictures, SoundHoldsUpNoPictures) {
+    film camera(2, {.gov_length = 5});
+    spectator viewer(2, PROFILE_JPEG_HI);
+    camera.play(10);
+    viewer.read();
+    const img_ref sound(imgrequest_alloc_image_structure());
+    img_make_generic(const_cast<img_struct *>(sound.get()), 100, 0);
+    for (int n = 0; n < 25; ++n) {
+        camera.play(1);
+        imgrequest_distribute_img_struct(-1, -1, 1, sound.get());
+    }
+    EXPECT_GT(viewer.read().size(), 20U);
+}
+
 TEST_F(NetPictures, SinglePicturesAreShownAsTheyAreWhereThatIsWanted) {
     netpictures_set_recoded(0);
     film photos(2, {.kind = codec::jpeg});
