@@ -197,6 +197,8 @@ std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argum
 
 // How many pictures the camera itself has sent since the start; it may wrap.
 std::uint32_t imgrequest_network_pictures(int camera);
+// The header of the last one with which receivers can begin; nothing before the first.
+std::optional<pic_struct> imgrequest_last_network_key(int camera);
 
 // Cameras that somebody is attached for: whoever brings pictures from elsewhere needs to bring
 // those.

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <mutex>
 
 using namespace imgrequest;
 
@@ -18,7 +19,11 @@ constexpr int tries_until_told = 500;
 
 using attachment_ref = std::shared_ptr<imgrequest_attachment>;
 
-std::array<std::atomic<std::uint32_t>, 65> picture_counts; // by camera
+constexpr std::size_t most_cameras = 65;                             // from 0
+std::array<std::atomic<std::uint32_t>, most_cameras> picture_counts; // by camera
+
+std::mutex last_keys_lock; // guards this
+std::array<std::optional<pic_struct>, most_cameras> last_keys;
 
 // Texts and sound go on where pictures wait for a key picture.
 bool is_picture(const img_struct &img) {
@@ -183,8 +188,14 @@ std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argum
                                      .compression = {compression_of(*img)},
                                      .new_stream = is_key_picture(*img->picture),
                                      .time = timer_get_ticks()};
-    if (camera > 0 && stream < 0 && is_picture(*img))
-        ++picture_counts.at(static_cast<std::size_t>(camera) % picture_counts.size());
+    if (camera > 0 && stream < 0 && is_picture(*img)) {
+        const std::size_t index = static_cast<std::size_t>(camera) % most_cameras;
+        ++picture_counts.at(index);
+        if (request.new_stream) {
+            const std::lock_guard hold(last_keys_lock);
+            last_keys.at(index) = *img->picture;
+        }
+    }
     std::vector<requester_ref> requesters;
     {
         const auto all = shared().lock();
@@ -198,7 +209,12 @@ std::uint32_t imgrequest_distribute_img_struct(int camera, int stream, int argum
 }
 
 std::uint32_t imgrequest_network_pictures(int camera) {
-    return picture_counts.at(static_cast<std::size_t>(camera) % picture_counts.size());
+    return picture_counts.at(static_cast<std::size_t>(camera) % most_cameras);
+}
+
+std::optional<pic_struct> imgrequest_last_network_key(int camera) {
+    const std::lock_guard hold(last_keys_lock);
+    return last_keys.at(static_cast<std::size_t>(camera) % most_cameras);
 }
 
 int ip_distribute_images(int camera, const pic_struct *picture,

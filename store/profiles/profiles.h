@@ -10,6 +10,7 @@
 #include "runtime/numbers/numbers.h"
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 inline constexpr int profile_cameras = 32;
@@ -54,6 +55,10 @@ int profile_get_record_param(int parameter, int camera_index, int state);
 // From "HI", "MED" or "LO", or a resolution's name like "CIF": the camera's level that has it, or
 // the next larger one. The highest for anything else.
 int profile_level_from_name(std::string_view word, bool mpeg, int camera_index = 0);
+
+// The last key picture of a network camera's video, where viewers of videos get that as it came;
+// nothing where this unit codes it, and before the first.
+std::optional<pic_struct> profile_original_video(int camera);
 
 // ---------------------------------------------------------------- viewers
 

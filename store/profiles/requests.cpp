@@ -23,6 +23,11 @@ namespace {
 
 enum priority : int { first = 0, between = 1, last = 2 };
 
+// Pictures that have to be changed are coded here.
+bool passes_originals(int camera) {
+    return vidfncs_is_network_camera(camera) && !img_collection_is_covered(camera);
+}
+
 // Asks for one picture after the other. Its calls run one at a time.
 class collector {
   public:
@@ -69,10 +74,10 @@ class collector {
     // Recordings and videos of a network camera are what it made itself: never coded again.
     // Pictures from before an event are single ones of every camera.
     bool takes_originals() const {
-        const int camera = camera_ + 1;
-        if (!vidfncs_is_network_camera(camera) || img_collection_is_covered(camera)) return false;
+        if (!passes_originals(camera_ + 1)) return false;
         if (is_video_level() && sends_single_pictures_) return false;
-        return is_jpeg_level() ? !netpictures_is_recoded(camera) : stream_ != pretrigger_stream;
+        return is_jpeg_level() ? !netpictures_is_recoded(camera_ + 1)
+                               : stream_ != pretrigger_stream;
     }
     bool is_video_level() const { return stream_ >= PROFILE_MPEG_HI && stream_ <= PROFILE_MPEG_LO; }
     bool is_jpeg_level() const { return stream_ < PROFILE_MPEG_HI; }
@@ -235,3 +240,9 @@ int pretrigger_requester(int camera) {
 }
 
 } // namespace profiles
+
+std::optional<pic_struct> profile_original_video(int camera) {
+    if (!profiles::passes_originals(camera)) return std::nullopt;
+    auto last = imgrequest_last_network_key(camera);
+    return last && pic_is_video(*last) ? last : std::nullopt;
+}

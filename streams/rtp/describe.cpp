@@ -8,6 +8,7 @@
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "store/profiles/profiles.h"
+#include "streams/rtp/packets.h"
 #include "sysvars/core/core.h"
 
 #include <array>
@@ -25,13 +26,23 @@ std::string one_line(std::string text) {
     return text.empty() ? "-" : text;
 }
 
+struct picture_size {
+    int width = 0, height = 0;
+};
+picture_size size_of(int camera) {
+    if (const auto sent = profile_original_video(camera); sent && sent->width > 0)
+        return {sent->width, sent->height};
+    picture_size own;
+    compress_res_size(profile_get_param(PROFILE_RESOLUTION, camera - 1, PROFILE_MPEG_HI),
+                      &own.width, &own.height);
+    return own;
+}
+
 // What MPEG-4's pictures of this size begin with.
 std::string configuration(int camera) {
-    int width = 0, height = 0;
-    compress_res_size(profile_get_param(PROFILE_RESOLUTION, camera - 1, PROFILE_MPEG_HI), &width,
-                      &height);
+    const picture_size size = size_of(camera);
     std::array<std::uint8_t, 64> header{};
-    const int length = mp4_write_vos_vol_header(header, width, height);
+    const int length = mp4_write_vos_vol_header(header, size.width, size.height);
     std::string text;
     for (int i = 0; i < length; ++i)
         text += str_printf("%02X", header.at(static_cast<std::size_t>(i)));
@@ -80,6 +91,7 @@ std::string video(int camera, int port, const std::string &connection) {
 } // namespace
 
 rtp_codec rtp_codec_of(int camera) {
+    if (const auto sent = profile_original_video(camera)) return rtp_codec_in(*sent);
     switch (profile_get_param(PROFILE_COMPRESSION, camera - 1, PROFILE_MPEG_HI)) {
     case PROFILE_MPEG4:
     case PROFILE_MPEG4_GOV: return rtp_codec::mpeg4;
@@ -93,8 +105,9 @@ std::string rtp_describe_group(int camera, const ip_address &unit) {
     const std::string text =
         str_printf("c=IN IP4 %s/%d\r\nt=0 0\r\n", ip_text(group.address).c_str(), group.ttl) +
         video(camera, group.port, "") + rtp_describe_sound(camera, group.port + 2, false);
-    const int size = profile_get_param(PROFILE_RESOLUTION, camera - 1, PROFILE_MPEG_HI);
-    return session_head(camera, origin_of_group(camera, text + std::to_string(size)), unit) + text;
+    const picture_size size = size_of(camera);
+    const std::string shape = str_printf("%dx%d", size.width, size.height);
+    return session_head(camera, origin_of_group(camera, text + shape), unit) + text;
 }
 
 namespace {

@@ -25,7 +25,8 @@ struct rtp_group {
 rtp_group rtp_group_of(int camera);
 
 enum class rtp_codec { none, mpeg4, h264 };
-// As the settings want it; pictures on their way may still be of another kind.
+// As the settings want it, or as a network camera sends it; pictures on their way may still be of
+// another kind.
 rtp_codec rtp_codec_of(int camera);
 
 // How players learn what comes (SDP). `unit` is this machine as they reach it.

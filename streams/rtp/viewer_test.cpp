@@ -1,0 +1,87 @@
+// What players get of a camera, and what they hear when it ends.
+#include "cameras/camfail/camfail.h"
+#include "runtime/bytes/bytes.h"
+#include "store/profiles/profiles.h"
+#include "streams/rtp/rtp.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/cameras.h"
+#include "tests/support/film.h"
+#include "tests/support/home.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <vector>
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+namespace {
+
+using datagram = std::vector<std::uint8_t>;
+
+// At a pair of ports of this machine.
+struct player : rtp_viewer {
+    player(int number, const rtp_ports &own)
+        : rtp_viewer(number, {127, 0, 0, 1}, own.first), ears(own) {}
+    bool goes_on() override { return stays; }
+    void is_alive() override {}
+
+    static std::vector<datagram> read(int socket) {
+        std::vector<datagram> all;
+        datagram packet(2000);
+        for (ssize_t size = 0; (size = recv(socket, packet.data(), packet.size(), 0)) > 0;)
+            all.emplace_back(packet.begin(), packet.begin() + size);
+        return all;
+    }
+    std::vector<datagram> pictures() const { return read(ears.data); }
+    std::vector<datagram> reports() const { return read(ears.control); }
+
+    const rtp_ports &ears;
+    std::atomic<bool> stays = true;
+};
+
+class RtpViewers : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        static const test_home home;
+        start_cameras();
+        in_task([] {
+            camfail_init();
+            vidfncs_set_live_cameras(15);
+            rec_profile_init();
+        });
+    }
+};
+
+// Whatever this unit's own cameras are set to.
+TEST_F(RtpViewers, AreToldWhatANetworkCameraSends) {
+    set_sysvar("cam_mode[1]", "3");
+    kernel::advance(1100);
+    const ip_address here{127, 0, 0, 1};
+    const auto told = [&here](const char *what) {
+        return rtp_describe_viewer(2, here).find(what) != std::string::npos;
+    };
+    EXPECT_TRUE(told("RTP/AVP 97")) << "before its first picture, as the profile says";
+    const struct {
+        codec kind;
+        int width, height;
+        const char *described;
+    } cases[] = {{codec::mpeg4, 640, 480, "MP4V-ES"},
+                 {codec::h264, 640, 360, "H264"},
+                 {codec::jpeg, 640, 480, "H264"}}; // made here
+    for (const auto &each : cases) {
+        film camera(2, {each.kind, each.width, each.height});
+        camera.play(1);
+        EXPECT_TRUE(told(each.described)) << each.described;
+    }
+    film camera(2, {codec::mpeg4, 640, 480});
+    camera.play(1);
+    const std::string large = rtp_describe_viewer(2, here);
+    film other(2, {codec::mpeg4, 320, 240});
+    other.play(1);
+    const auto shape = [](const std::string &text) { return text.substr(text.find("config=")); };
+    EXPECT_NE(shape(rtp_describe_viewer(2, here)), shape(large));
+}
+
+} // namespace
