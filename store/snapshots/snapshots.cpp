@@ -37,7 +37,9 @@ bool is_camera(int camera) {
 int record_alarm_pic_capture(int camera, const std::string &path, const std::string &resolution,
                              const std::string &text) {
     constexpr int patience = 5; // seconds
-    if (!is_camera(camera)) return -1;
+    const bool is_on = is_camera(camera) &&
+                       mask64_test_bit(sys_nonlive_cam_mask(), static_cast<unsigned>(camera - 1));
+    if (!is_on) return -1;
     seqcam_context *const context = seqcam_init({.queue_size = 2});
     if (context == nullptr) return -1;
     const std::string size = stricmp(resolution, "TN") == 0 ? "QCIF" : resolution;

@@ -5,8 +5,9 @@
 
 #include <string>
 
-// A picture of this moment. `resolution` is a name like "CIF" or "TN", or "HI", "MED" or "LO" of
-// the camera's profiles; the text goes into the picture's own.
+// A picture of this moment; of a camera that is switched off there is none. `resolution` is a name
+// like "CIF" or "TN", or "HI", "MED" or "LO" of the camera's profiles; the text goes into the
+// picture's own.
 int record_alarm_pic_capture(int camera, const std::string &path, const std::string &resolution,
                              const std::string &text);
 
