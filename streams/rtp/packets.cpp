@@ -129,3 +129,10 @@ std::array<std::uint8_t, 48> rtp_sender_report(const rtp_sent &from, std::uint32
     std::ranges::copy(name, report.begin() + 38);
     return report;
 }
+
+std::array<std::uint8_t, 16> rtp_goodbye(std::uint32_t source) {
+    std::array<std::uint8_t, 16> text{0x80, 201, 0, 1, 0, 0, 0, 0, 0x81, 203, 0, 1};
+    bytes::store_be32(&text[4], source); // every message begins with a report, here an empty one
+    bytes::store_be32(&text[12], source);
+    return text;
+}

@@ -60,3 +60,5 @@ inline constexpr std::uint32_t rtp_clock_khz = 90;
 // moment of `timestamp` was. By that players put pictures and sound together.
 std::array<std::uint8_t, 48> rtp_sender_report(const rtp_sent &from, std::uint32_t timestamp,
                                                std::uint64_t wall_ms);
+// Nothing more comes from that source, and players needn't wait for it.
+std::array<std::uint8_t, 16> rtp_goodbye(std::uint32_t source);

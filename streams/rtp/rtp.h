@@ -66,17 +66,19 @@ class rtp_viewer {
     const int port; // the next one is for control packets; 0: he wants no pictures
     const rtp_ports ports;
 
-    // Asked once a second. Who doesn't gets nothing more.
+    // Asked once a second. Who doesn't gets nothing more, and is told so unless he is silent.
     virtual bool goes_on() = 0;
+    // He must have left.
+    virtual bool is_silent() const = 0;
     // He has said something about what he receives.
     virtual void is_alive() = 0;
 };
 using rtp_viewer_ref = std::shared_ptr<rtp_viewer>;
 
-// One task a camera sends to all its viewers. Both do nothing when it is so already; false when the
-// task can't be had.
+// One task a camera sends to all its viewers. Both do nothing when it is so already. The first is
+// false when the task can't be had, the second when he gets nothing as it is.
 bool rtp_start(const rtp_viewer_ref &viewer);
-void rtp_stop(const rtp_viewer_ref &viewer);
+bool rtp_stop(const rtp_viewer_ref &viewer);
 
 // ---------------------------------------------------------------- sound
 
@@ -91,4 +93,4 @@ using rtp_ears_ref = std::shared_ptr<const rtp_ears>;
 
 // As with his pictures. His functions are called by this task, too.
 bool rtp_sound_start(const rtp_viewer_ref &viewer, const rtp_ears_ref &ears);
-void rtp_sound_stop(const rtp_viewer_ref &viewer);
+bool rtp_sound_stop(const rtp_viewer_ref &viewer);

@@ -85,6 +85,7 @@ class camera_sound {
     const coding &how() const { return how_; }
     std::span<const std::uint8_t> packet() const { return packet_; }
     std::span<const std::uint8_t> report() const { return report_; }
+    std::uint32_t source() const { return counts_.source; }
 
   private:
     static constexpr std::size_t head_size = 12;
@@ -119,6 +120,7 @@ struct listener {
     rtp_ears_ref ears;
     std::uint32_t last_report = 0;
     bool has_report = false;
+    std::uint32_t source = 0; // of the last packet that he got
 };
 struct listeners {
     std::vector<listener> all;
@@ -147,7 +149,10 @@ void look_after_listeners() {
     std::vector<listener> all = everybody().lock()->all;
     for (const listener &each : all) {
         if (each.ears->ports.has_report(each.viewer->address)) each.viewer->is_alive();
-        if (!each.viewer->goes_on()) rtp_sound_stop(each.viewer);
+        if (!each.viewer->goes_on() && rtp_sound_stop(each.viewer) && each.has_report &&
+            !each.viewer->is_silent())
+            send_to(each.ears->ports.control, each.viewer->address, each.ears->port + 1,
+                    rtp_goodbye(each.source));
     }
 }
 
@@ -158,6 +163,7 @@ void send_sound(int camera, const camera_sound &sound) {
         if (each.viewer->camera != camera) continue;
         const rtp_ears &ears = *each.ears;
         send_to(ears.ports.data, each.viewer->address, ears.port, sound.packet());
+        each.source = sound.source();
         if (each.has_report && timer_ticks_since(each.last_report) < report_ms) continue;
         each.has_report = true;
         each.last_report = timer_get_ticks();
@@ -223,9 +229,10 @@ bool rtp_sound_start(const rtp_viewer_ref &viewer, const rtp_ears_ref &ears) {
     return have_task(*all);
 }
 
-void rtp_sound_stop(const rtp_viewer_ref &viewer) {
+bool rtp_sound_stop(const rtp_viewer_ref &viewer) {
     const auto all = everybody().lock();
-    std::erase_if(all->all, [&](const listener &each) { return each.viewer == viewer; });
+    return std::erase_if(all->all, [&](const listener &each) { return each.viewer == viewer; }) !=
+           0;
 }
 
 void rtp_groups::send_sound(mask64 cameras) {

@@ -6,6 +6,7 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 
 #include <algorithm>
 #include <array>
@@ -111,6 +112,8 @@ struct reached {
     bool has_key = false;
     bool is_stuck = false; // his machine may be gone: nobody waits for him twice
     std::uint32_t last_report = 0;
+    // Of the first pictures that he got: another codec's have another one.
+    std::optional<std::uint32_t> source{};
 };
 
 // Sends one camera until nobody watches.
@@ -125,6 +128,10 @@ class camera_sender {
             if (!source_) return true;
             const img_ref img = source_.read(os_ticks_per_second() / 4);
             if (timer_ticks_since(last_look_) >= 1000) look_after_viewers();
+            if (!is_on()) {
+                for (reached &each : reached_) each.has_key = false;
+                continue;
+            }
             if (img && !img->data.empty()) send(img->data, *img->picture);
             begin_for_newcomers();
         }
@@ -132,6 +139,11 @@ class camera_sender {
     }
 
   private:
+    // Nobody sees a camera that is switched off. Once it is on again it goes on.
+    bool is_on() const {
+        return mask64_test_bit(sys_nonlive_cam_mask(), static_cast<unsigned>(camera_ - 1));
+    }
+
     // False when nobody is left: who comes now gets a new task.
     bool take_changes() {
         const auto all = cameras_viewers().lock();
@@ -151,8 +163,16 @@ class camera_sender {
         last_look_ = timer_get_ticks();
         for (const reached &each : reached_) {
             if (each.viewer->ports.has_report(each.viewer->address)) each.viewer->is_alive();
-            if (!each.viewer->goes_on()) rtp_stop(each.viewer);
+            if (!each.viewer->goes_on() && rtp_stop(each.viewer) && each.source &&
+                !each.viewer->is_silent())
+                tell(*each.viewer, rtp_goodbye(*each.source));
         }
+    }
+
+    static void tell(const rtp_viewer &viewer, std::span<const std::uint8_t> report) {
+        const sockaddr_in place = sock_place(viewer.address, viewer.port + 1);
+        sendto(viewer.ports.control, report.data(), report.size(), MSG_NOSIGNAL,
+               reinterpret_cast<const sockaddr *>(&place), sizeof place);
     }
 
     // Once a second at most: key pictures are big, and all the others get them, too.
@@ -178,6 +198,7 @@ class camera_sender {
         for (reached &each : reached_) {
             each.has_key = each.has_key || is_key;
             if (!each.has_key) continue;
+            if (!each.source) each.source = packets_->counts().source;
             each.is_stuck = !cut_.send(*each.viewer, !each.is_stuck);
             report(each, picture);
         }
@@ -187,12 +208,9 @@ class camera_sender {
         constexpr std::uint32_t report_ms = 5000;
         if (to.last_report != 0 && timer_ticks_since(to.last_report) < report_ms) return;
         to.last_report = timer_get_ticks();
-        const auto text =
-            rtp_sender_report(packets_->counts(), picture.milliseconds * rtp_clock_khz,
-                              std::uint64_t{picture.time} * 1000 + picture.milliseconds % 1000);
-        const sockaddr_in place = sock_place(to.viewer->address, to.viewer->port + 1);
-        sendto(to.viewer->ports.control, text.data(), text.size(), MSG_NOSIGNAL,
-               reinterpret_cast<const sockaddr *>(&place), sizeof place);
+        tell(*to.viewer,
+             rtp_sender_report(packets_->counts(), picture.milliseconds * rtp_clock_khz,
+                               std::uint64_t{picture.time} * 1000 + picture.milliseconds % 1000));
     }
 
     const int camera_;
@@ -258,8 +276,10 @@ bool rtp_start(const rtp_viewer_ref &viewer) {
     return true;
 }
 
-void rtp_stop(const rtp_viewer_ref &viewer) {
+bool rtp_stop(const rtp_viewer_ref &viewer) {
     const auto all = cameras_viewers().lock();
     viewers &own = all->at(static_cast<std::size_t>(viewer->camera - 1));
-    if (std::erase(own.all, viewer) != 0) own.has_changed = true;
+    if (std::erase(own.all, viewer) == 0) return false;
+    own.has_changed = true;
+    return true;
 }

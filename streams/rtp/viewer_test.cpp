@@ -25,6 +25,7 @@ struct player : rtp_viewer {
     player(int number, const rtp_ports &own)
         : rtp_viewer(number, {127, 0, 0, 1}, own.first), ears(own) {}
     bool goes_on() override { return stays; }
+    bool is_silent() const override { return false; }
     void is_alive() override {}
 
     static std::vector<datagram> read(int socket) {
@@ -53,6 +54,37 @@ class RtpViewers : public testing::Test {
         });
     }
 };
+
+TEST_F(RtpViewers, SeeNoCameraThatIsSwitchedOffAndHearWhenItIsOver) {
+    const rtp_ports ports;
+    const auto viewer = std::make_shared<player>(1, ports);
+    ASSERT_TRUE(rtp_start(viewer));
+    kernel::advance(2000);
+    const auto first = viewer->pictures();
+    ASSERT_FALSE(first.empty());
+    set_sysvar("cam_mode[0]", "0");
+    kernel::advance(500);
+    viewer->pictures();
+    kernel::advance(3000);
+    EXPECT_TRUE(viewer->pictures().empty());
+    set_sysvar("cam_mode[0]", "2");
+    kernel::advance(3000);
+    const auto again = viewer->pictures();
+    ASSERT_FALSE(again.empty());
+    EXPECT_EQ(again[0][12] & 0x1F, 7) << "it begins with a key picture";
+
+    viewer->reports();
+    set_sysvar("mpeg_tx_prof_hi_comp[0]", "1");
+    kernel::advance(2000); // its pictures have another source by now
+    viewer->stays = false;
+    kernel::advance(2000);
+    const auto said = viewer->reports();
+    ASSERT_FALSE(said.empty());
+    ASSERT_EQ(said.back().size(), 16U);
+    EXPECT_EQ(said.back()[9], 203) << "a goodbye";
+    EXPECT_EQ(bytes::load_be32(&said.back()[12]), bytes::load_be32(&first[0][8]));
+    set_sysvar("mpeg_tx_prof_hi_comp[0]", "4");
+}
 
 // Whatever this unit's own cameras are set to.
 TEST_F(RtpViewers, AreToldWhatANetworkCameraSends) {

@@ -4,11 +4,14 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <optional>
 #include <random>
+#include <utility>
 
 namespace rtsp {
 
@@ -50,20 +53,29 @@ session_ref *find_place(table &all, const ip_address &viewer) {
     return oldest;
 }
 
-} // namespace
-
-bool add(const session_ref &session, const session_ref &former) {
+// The one whose place it took, or null; nothing when there was no room.
+std::optional<session_ref> put(const session_ref &session, const session_ref &former) {
     const auto all = sessions().lock();
     session->last_sign = timer_get_ticks();
     session_ref *const place =
         former != nullptr ? &all->slots[former->id & 0xFF] : find_place(*all, session->address);
-    if (place == nullptr) return false;
+    if (place == nullptr) return std::nullopt;
     const auto slot = static_cast<std::uint32_t>(place - all->slots.data());
     session->id = former != nullptr ? former->id : (std::random_device()() & 0xFFFFFF00) | slot;
     if (former != nullptr && former->camera == session->camera) session->ears = former->ears;
-    if (*place != nullptr) (*place)->is_over = true; // its task notices
-    *place = session;
-    return true;
+    return std::exchange(*place, session);
+}
+
+} // namespace
+
+bool add(const session_ref &session, const session_ref &former) {
+    const auto replaced = put(session, former);
+    if (replaced && *replaced != nullptr) { // without a word: the new one may be at the same ports
+        rtp_stop(*replaced);
+        rtp_sound_stop(*replaced);
+        (*replaced)->is_over = true;
+    }
+    return replaced.has_value();
 }
 
 session_ref find(const std::string &text, const ip_address &from) {
@@ -119,8 +131,12 @@ bool session::is_silent() const {
 }
 
 bool session::goes_on() {
-    is_over = is_over || is_silent() || codec != rtp_codec_of(camera) ||
-              !mask64_test_bit(visit.cameras(camera_kind::live), static_cast<unsigned>(camera - 1));
+    const auto bit = static_cast<unsigned>(camera - 1);
+    // What a camera sends that is switched off shows when it is on again.
+    const bool has_other_codec =
+        port != 0 && mask64_test_bit(sys_nonlive_cam_mask(), bit) && codec != rtp_codec_of(camera);
+    is_over = is_over || is_silent() || has_other_codec ||
+              !mask64_test_bit(visit.cameras(camera_kind::live), bit);
     return !is_over;
 }
 

@@ -18,7 +18,7 @@ class session : public rtp_viewer {
 
     bool goes_on() override;
     void is_alive() override;
-    bool is_silent() const;
+    bool is_silent() const override;
 
     std::uint32_t id = 0;  // nobody can guess it
     const rtp_codec codec; // as he was told
