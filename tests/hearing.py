@@ -97,13 +97,19 @@ unit.get("x.frm?connections[0]=")
 
 # ---------------------------------------------------------------- players
 
-players = [subprocess.Popen(["ffmpeg", "-v", "error", "-i", f"rtsp://127.0.0.1:{unit.offset + 554}/{track}/2/",
-                             "-t", "1", "-vn", "-f", "s16le", "-"], stdout=subprocess.PIPE)
-           for track in ("VideoInput", "AudioInput")]
-for player in players:
-    sound = player.communicate()[0]
-    tone = pitch(struct.unpack(f"<{len(sound) // 2}h", sound))
-    unit.expect(abs(tone - TONES[1]) < 5, f"a player hears {tone}")
+
+
+def expect_players_hear(wanted):
+    players = [subprocess.Popen(["ffmpeg", "-v", "error", "-i", f"rtsp://127.0.0.1:{unit.offset + 554}/{track}/2/",
+                                 "-t", "1", "-vn", "-f", "s16le", "-"], stdout=subprocess.PIPE)
+               for track in ("VideoInput", "AudioInput")]
+    for player in players:
+        sound = player.communicate()[0]
+        tone = pitch(struct.unpack(f"<{len(sound) // 2}h", sound))
+        unit.expect(abs(tone - wanted) < 5, f"a player hears {tone}, not {wanted}")
+
+
+expect_players_hear(TONES[1])
 
 # ---------------------------------------------------------------- other machines
 #
@@ -127,6 +133,7 @@ unit.expect_soon(lambda: abs(loudspeaker() - 600) < 5, "the other unit isn't hea
 unit.get("x.frm?ip_cam_url[1]=%2210.1.0.1%22&ip_cam_number[1]=1&cam_mode[1]=4")
 unit.expect_soon(lambda: abs(pitch(heard("display_pic.cgi?cam=2&audio=1&duration=2").get(1, [])) - 700) < 5,
                  "its camera isn't heard", 60)
+expect_players_hear(700)
 unit.get("x.frm?cam_mode[1]=1")
 
 SEED = int(sys.argv[2]) if len(sys.argv) > 2 else random.randrange(1 << 32)

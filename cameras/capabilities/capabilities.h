@@ -40,6 +40,7 @@ struct camera_capabilities {
     int supported_streams = 17;
     int custom_resolution = 0;
     int relays = 0;
+    std::uint32_t audio_inputs = 0; // of its unit; bit 0 belongs to camera 1
 };
 
 // ---------------------------------------------------------------- the texts

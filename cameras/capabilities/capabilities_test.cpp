@@ -60,9 +60,10 @@ TEST_F(Capabilities, FollowTheModes) {
 
 TEST_F(Capabilities, TakeWhatAnotherUnitTells) {
     capability_calls.fetch = [](int) {
-        return std::optional<std::string>("hres=1280&vres=720&aspect_ratio=16:9&lens_type=1"
-                                          "&lens_ratio=1.25&telm_cam_protocol=05" +
-                                          std::string(600, '&'));
+        return std::optional<std::string>(
+            "hres=1280&vres=720&aspect_ratio=16:9&audio_in=0x5&lens_type=1"
+            "&lens_ratio=1.25&telm_cam_protocol=05" +
+            std::string(600, '&'));
     };
     set_sysvar("cam_mode[3]", "4");
     kernel::advance(5000);
@@ -71,6 +72,7 @@ TEST_F(Capabilities, TakeWhatAnotherUnitTells) {
     ASSERT_EQ(capability_str_get_lens_params(4, &known), 0);
     EXPECT_EQ(known.aspect, (camera_ratio{16, 9}));
     EXPECT_EQ(known.telemetry_protocol, 33) << "it is steered through that unit";
+    EXPECT_EQ(known.audio_inputs, 5U);
     EXPECT_EQ(known.lens.ratio_x100, 125);
 
     // The same camera as XML, on the way to yet another unit.

@@ -105,5 +105,7 @@ std::optional<camera_capabilities> capability_str_parse(std::string_view text) {
     found.supported_streams = items.number("supported_streams", found.supported_streams);
     found.custom_resolution = items.number("custom_res", 0);
     found.relays = items.number("relays", 0);
+    found.audio_inputs = static_cast<std::uint32_t>(
+        std::strtoul(std::string(value("audio_in")).c_str(), nullptr, 16));
     return found;
 }

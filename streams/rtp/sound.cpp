@@ -215,7 +215,7 @@ bool have_task(listeners &all) {
 } // namespace
 
 std::string rtp_describe_sound(int camera, int port, bool is_for_one) {
-    if (!sound_has_channel(camera - 1)) return {};
+    if (!sound_comes_with(camera)) return {};
     const coding how = coding_now();
     return str_printf("m=audio %d RTP/AVP %d\r\n%sa=rtpmap:%d %s/%d\r\n%s", port, how.type,
                       is_for_one ? "c=IN IP4 0.0.0.0\r\nb=AS:64\r\n" : "", how.type, how.name,
@@ -239,7 +239,7 @@ void rtp_groups::send_sound(mask64 cameras) {
     const auto all = everybody().lock();
     all->groups = 0;
     for (unsigned i = 0; i < static_cast<unsigned>(first_other_channel); ++i)
-        if (mask64_test_bit(cameras, i) && sound_has_channel(static_cast<int>(i)))
+        if (mask64_test_bit(cameras, i) && sound_comes_with(static_cast<int>(i) + 1))
             mask64_set_bit(all->groups, i);
     if (all->groups != 0) have_task(*all);
 }

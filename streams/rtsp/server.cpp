@@ -218,8 +218,8 @@ class connection {
 
     // What the address names, for him.
     bool is_there(const std::string &url, int camera) const {
-        return may_watch(camera) && (is_sound(url) ? sound_has_channel(camera - 1)
-                                                   : rtp_codec_of(camera) != rtp_codec::none);
+        return may_watch(camera) &&
+               (is_sound(url) ? sound_comes_with(camera) : rtp_codec_of(camera) != rtp_codec::none);
     }
 
     std::string options(const request &asked) {

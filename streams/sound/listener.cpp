@@ -1,13 +1,26 @@
 #include "board/hwconfig/hwconfig.h"
+#include "cameras/capabilities/capabilities.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "capture/sequence/seqcam.h"
 #include "streams/audio/audio.h"
+#include "streams/ipcams/ipcams.h"
 #include "streams/sound/internal.h"
 
 #include "sysvars/core/core.h"
 
+#include <algorithm>
+
 bool sound_has_channel(int channel) {
     if (channel < 0 || channel > network_channel || audio_required() == 0) return false;
     return channel == network_channel || audio_channel_map(0, channel, 1) >= 0;
+}
+
+bool sound_comes_with(int camera) {
+    if (sound_has_channel(camera - 1)) return true;
+    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE) return false;
+    const auto told = capability_str_parse(capability_str_get(camera));
+    const int number_there = std::max(ipcam_number_get(camera), 1);
+    return told && mask64_test_bit(told->audio_inputs, static_cast<unsigned>(number_there - 1));
 }
 
 mask64 sound_allowed(mask64 channels, const realm_visit &visit, camera_kind kind) {

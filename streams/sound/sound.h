@@ -21,6 +21,8 @@ inline constexpr int network_channel = 36;
 
 // Whether anything could be heard there.
 bool sound_has_channel(int channel);
+// Whether players of the camera, from 1, can have sound: also another unit's camera brings its own.
+bool sound_comes_with(int camera);
 // What somebody who may see some cameras only may hear of these channels: the sound of those
 // cameras. Inputs without a camera are for people who may see all.
 mask64 sound_allowed(mask64 channels, const realm_visit &visit, camera_kind kind);
