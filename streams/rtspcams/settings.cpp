@@ -55,12 +55,12 @@ void override_changed(override_setting &setting, int index) {
     sv_mark_dirty(setting.login_name);
 }
 
-void create(override_setting &setting, const char *help, sv_callback changed) {
+void create(override_setting &setting, const char *help, sv_callback changed, int more = 0) {
     setting.urls = sv_create_string_array(SV_IPCAM, setting.name, most_cameras, longest_url,
-                                          SV_STRING | SV_INDEXED, changed, nullptr, help);
+                                          SV_STRING | SV_INDEXED | more, changed, nullptr, help);
     setting.logins =
         sv_create_string_array(SV_IPCAM, setting.login_name, most_cameras, 2 * longest_url,
-                               SV_STRING | SV_INDEXED | SV_NO_ECHO, nullptr, nullptr,
+                               SV_STRING | SV_INDEXED | SV_NO_ECHO | more, nullptr, nullptr,
                                "The logins of the addresses, which come from there");
 }
 
@@ -195,8 +195,10 @@ void rtsp_cameras_init() {
            "RTSP address of each camera of the network, in place of its type's: "
            "\"rtsp://USER:PASSWORD@10.0.0.7/live\", whose login isn't shown again",
            [](const sv_change &change) { override_changed(main_override, change.index); });
-    create(low_override, "The same for its second, smaller stream",
-           [](const sv_change &change) { override_changed(low_override, change.index); });
+    create(
+        low_override, "The same for its second, smaller stream",
+        [](const sv_change &change) { override_changed(low_override, change.index); },
+        SV_NOT_BUILT);
     const sv_definition table[] = {
         {"rtsp_available", SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY, &is_available, 4, 1, nullptr,
          "1: this unit takes cameras that speak RTSP"},
