@@ -79,5 +79,6 @@ for server in gate, yard:
     server.plug()
 expect(2, 0xC02020, "the camera after all that", 60)
 expect(3, 0x20C020, "the other one after all that", 60)
+unit.expect("RTP SSRC wrong" in unit.text, "nobody hears of packets from strangers")
 unit.expect("cret" not in unit.text, "the log shows the password")
 unit.expect(unit.text.count("MAIN: -- system up") == 1, "the unit has restarted")

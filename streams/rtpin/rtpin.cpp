@@ -108,6 +108,7 @@ void rtp_receiver::packet(std::span<const std::uint8_t> packet) {
     const auto head = parse(packet);
     if (!head || head->type != stream_.payload_type) return;
     if (!knows_source_ || stream_.has_one_source) expect_source(head->source);
+    if (head->source != source_ && !wrong_source_) wrong_source_ = head->source;
     if (head->source != source_ || !is_next(head->sequence)) return;
     ++counts_.packets;
     counts_.bytes += packet.size();

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -53,6 +54,8 @@ class rtp_receiver {
 
     const rtp_counts &counts() const { return counts_; }
     std::uint32_t source() const { return source_; }
+    // The first other one, whose packets were dropped.
+    const std::optional<std::uint32_t> &wrong_source() const { return wrong_source_; }
     std::uint32_t highest_sequence() const { return cycles_ | last_; }
     // How unevenly packets arrive, in the stream's clock.
     std::uint32_t jitter() const { return jitter_16_ / 16; }
@@ -90,6 +93,7 @@ class rtp_receiver {
     rtp_counts counts_;
     std::uint32_t source_ = 0;
     bool knows_source_ = false;
+    std::optional<std::uint32_t> wrong_source_;
     bool has_gap_ = false; // before the present packet
     bool has_last_ = false;
     std::uint16_t last_ = 0;

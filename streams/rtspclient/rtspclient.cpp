@@ -183,7 +183,10 @@ class session {
         }
         long status = 0;
         curl_easy_getinfo(curl_.get(), CURLINFO_RESPONSE_CODE, &status);
+        constexpr long unsupported_transport = 461;
         if (status == 401) return rtsp_end::no_login;
+        if (status == unsupported_transport)
+            return wish_.by_tcp ? rtsp_end::refuses_tcp : rtsp_end::refuses_udp;
         return status == 200 ? std::nullopt : std::optional(rtsp_end::no_video);
     }
 
@@ -308,6 +311,12 @@ class session {
             if (!one) break;
             if (!one->empty()) reporter_.hear(*one, receiver_->source());
         }
+        if (!receiver_ || !receiver_->wrong_source() || std::exchange(has_complained_, true))
+            return;
+        log_printf(LOG_DEBUG,
+                   "IPCAM_STREAMS: RTP SSRC wrong %08X != %08X, its packets are dropped. "
+                   "rtsp_transport=1 takes them ('%s')\n",
+                   *receiver_->wrong_source(), receiver_->source(), wish_.url.c_str());
     }
 
     // "$", the channel, a length of two bytes, and a packet.
@@ -367,7 +376,7 @@ class session {
     int control_port_ = 0;
     std::uint32_t sign_of_life_ = sign_of_life;
     std::uint32_t last_picture_ = 0, last_sign_ = 0, last_report_ = 0;
-    bool is_asking_ = false, is_playing_ = false;
+    bool is_asking_ = false, is_playing_ = false, has_complained_ = false;
     CURLcode result_ = CURLE_OK;
     // These end before what they fill.
     std::unique_ptr<curl_slist, released_by<curl_slist_free_all>> place_;
@@ -378,8 +387,14 @@ class session {
 } // namespace
 
 const char *rtsp_end_text(rtsp_end end) {
-    constexpr const char *texts[] = {"stopped",        "no answer", "authentication failure",
-                                     "no video in it", "timed out", "connection lost"};
+    constexpr const char *texts[] = {"stopped",
+                                     "no answer",
+                                     "authentication failure",
+                                     "no video in it",
+                                     "timed out",
+                                     "connection lost",
+                                     "it refuses UDP: set rtsp_transport to 1",
+                                     "it refuses TCP: set rtsp_transport to 0"};
     return texts[static_cast<int>(end)];
 }
 

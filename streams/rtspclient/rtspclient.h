@@ -27,7 +27,16 @@ struct rtsp_events {
 };
 
 // What ended it, for the log.
-enum class rtsp_end { stopped, no_answer, no_login, no_video, timed_out, connection_lost };
+enum class rtsp_end {
+    stopped,
+    no_answer,
+    no_login,
+    no_video,
+    timed_out,
+    connection_lost,
+    refuses_udp,
+    refuses_tcp
+};
 const char *rtsp_end_text(rtsp_end end);
 
 rtsp_end rtsp_receive(const rtsp_wish &wish, const rtsp_events &events);

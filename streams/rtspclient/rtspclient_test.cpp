@@ -1,6 +1,7 @@
 #include "streams/rtspclient/rtspclient.h"
 
 #include "streams/rtspclient/answers.h"
+#include "tests/support/web_peer.h"
 
 #include <gtest/gtest.h>
 
@@ -58,6 +59,18 @@ TEST(RtspClient, ReadsWhereCamerasSendFrom) {
         const auto nothing = parse_transport(text);
         EXPECT_FALSE(nothing.source || nothing.address || nothing.control_port != 0) << text;
     }
+}
+
+TEST(RtspClient, SaysWhichWayACameraRefuses) {
+    const web_peer camera([](const std::string &asked) {
+        const std::size_t number = asked.find("CSeq:");
+        return "RTSP/1.0 461 Unsupported Transport\r\n" +
+               asked.substr(number, asked.find("\r\n", number) - number) + "\r\n\r\n";
+    });
+    for (const bool by_tcp : {true, false})
+        EXPECT_EQ(rtsp_receive({.url = "rtsp://" + camera.host + "/live", .by_tcp = by_tcp},
+                               {.picture = nullptr, .goes_on = [] { return true; }}),
+                  by_tcp ? rtsp_end::refuses_tcp : rtsp_end::refuses_udp);
 }
 
 // By hand, with the address of a camera: CAMERA=rtsp://10.0.0.7/live INTO=pictures.h264
