@@ -1,7 +1,9 @@
 #include "analytics/focus/focus.h"
 
 #include "analytics/feed/feed.h"
+#include "analytics/vmdserv/vmdserv.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "pictures/jfif/jfif.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -19,7 +21,7 @@ constexpr int focus_stream = 27; // its pictures aren't coded
 constexpr int interval_ms = 200;
 constexpr int cameras = 8;
 
-enum features : std::uint32_t { feature_measure = 1 };
+enum features : std::uint32_t { feature_measure = 1, feature_source = 4 };
 
 std::array<sv_word, cameras> enabled;
 sv_int has_tone{0};
@@ -37,6 +39,25 @@ bool is_watched(int camera) {
            enabled[static_cast<std::size_t>(camera - 1)] != 0;
 }
 
+// For whoever looks into it, as other analytics show what they see.
+void post_pictures(int camera, const grey_picture &picture) {
+    const std::uint32_t wanted = enabled[static_cast<std::size_t>(camera - 1)];
+    const auto post = [&](const char *name, const std::uint8_t *pixels, int stride) {
+        constexpr int quality = 95;
+        const auto grey = [&](int x, int y) {
+            const std::uint8_t level = pixels[std::ptrdiff_t{y} * stride + x];
+            return jfif_colour{level, level, level};
+        };
+        vmd_stream_calls.post_picture(camera, name, picture.width, picture.height,
+                                      jfif_paint(picture.width, picture.height, grey, quality));
+    };
+    if ((wanted & feature_source) != 0) post("ctd-src-img", picture.pixels, picture.stride);
+    if ((wanted & feature_measure) == 0) return;
+    const auto details =
+        focus_details(picture.pixels, picture.width, picture.height, picture.stride);
+    post("ctd-rslt-img", details.data(), picture.width);
+}
+
 void run(std::intptr_t, void *) {
     static picture_feed feed({.stream = focus_stream, .interval_ms = interval_ms});
     for (;;) {
@@ -44,7 +65,8 @@ void run(std::intptr_t, void *) {
             camera_state &own = states[static_cast<std::size_t>(camera - 1)];
             feed.collect(camera,
                          is_watched(camera) ? picture_feed::with_viewers : picture_feed::none);
-            feed.take(camera, [&own](const grey_picture &picture) {
+            feed.take(camera, [&own, camera](const grey_picture &picture) {
+                post_pictures(camera, picture);
                 const focus_value value =
                     focus_measure(picture.pixels, picture.width, picture.height, picture.stride);
                 const std::lock_guard hold(own.lock);
@@ -79,7 +101,8 @@ void cfm_variables_create() {
     const sv_definition table[] = {
         {"cfm_features_enable", SV_SIGNED | SV_INDEXED | SV_NO_STORE, enabled.data(), 4, cameras,
          nullptr,
-         "1: the sharpness of the camera's picture is measured, for whoever focuses its lens"},
+         "1: the sharpness of the camera's picture is measured, for whoever focuses its lens. What "
+         "it is measured by is posted in \"/stream/local/image\", with 4 more the picture, too"},
         {"cfm_assoc_tone", SV_SIGNED | SV_NO_STORE, &has_tone, 4, 1, nullptr,
          "1: and is heard as a tone in place of the camera's sound"},
     };

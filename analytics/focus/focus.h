@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 void cfm_variables_create(); // before "stored settings"
 void cfm_process_start();
@@ -17,6 +18,9 @@ struct focus_value {
     int left = 0, top = 0, right = 0, bottom = 0; // where that part is
 };
 focus_value focus_measure(const std::uint8_t *luma, int width, int height, int stride);
+// What it found sharp, as a picture of the same size: the brighter, the sharper.
+std::vector<std::uint8_t> focus_details(const std::uint8_t *luma, int width, int height,
+                                        int stride);
 
 // Whether the camera's sound is to be replaced by its tone.
 bool cfm_assoc_tone_req(int camera);

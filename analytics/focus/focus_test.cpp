@@ -1,7 +1,14 @@
 #include "analytics/focus/focus.h"
 
+#include "analytics/vmdserv/vmdserv.h"
+#include "sysvars/registry/sysvars.h"
+#include "tests/support/cameras.h"
+#include "tests/support/home.h"
+
 #include <gtest/gtest.h>
 
+#include <set>
+#include <string>
 #include <vector>
 
 namespace {
@@ -28,6 +35,27 @@ TEST(Focus, FallsWithEveryBitOfBlur) {
         EXPECT_LT(now, before) << blur;
         before = now;
     }
+}
+
+TEST(Focus, IsShownToWhoeverLooksIntoIt) {
+    const test_home home;
+    start_cameras();
+    in_task([] {
+        vidfncs_set_live_cameras(15);
+        cfm_variables_create();
+        cfm_process_start();
+    });
+    static std::set<std::string> posted;
+    vmd_stream_calls.post_picture = [](int camera, const char *name, int, int,
+                                       std::span<const std::uint8_t> jpeg) {
+        if (camera == 2 && !jpeg.empty()) posted.insert(name);
+    };
+    set_sysvar("cfm_features_enable[1]", "5");
+    kernel::advance(2000);
+    EXPECT_EQ(posted, (std::set<std::string>{"ctd-rslt-img", "ctd-src-img"}));
+    set_sysvar("cfm_features_enable[1]", "0");
+    kernel::advance(2000);
+    vmd_stream_calls = {};
 }
 
 } // namespace

@@ -6,19 +6,25 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 
 namespace {
 
 constexpr int parts = 4; // of the picture, in both directions
 
-// What differs from its neighbours, in grey levels squared: blur takes it away.
+// How much a pixel differs from its neighbours, in grey levels.
+int detail_at(const std::uint8_t *pixel, int stride) {
+    const int side = pixel[-1] + pixel[1] + pixel[-stride] + pixel[stride];
+    const int corner =
+        pixel[-stride - 1] + pixel[-stride + 1] + pixel[stride - 1] + pixel[stride + 1];
+    return (12 * pixel[0] - 2 * side - corner) / 4;
+}
+
+// Blur takes it away.
 std::uint64_t energy(const std::uint8_t *line, int stride, int begin, int end) {
     std::uint64_t all = 0;
     for (int x = begin; x < end; ++x) {
-        const int side = line[x - 1] + line[x + 1] + line[x - stride] + line[x + stride];
-        const int corner = line[x - stride - 1] + line[x - stride + 1] + line[x + stride - 1] +
-                           line[x + stride + 1];
-        const int detail = (12 * line[x] - 2 * side - corner) / 4;
+        const int detail = detail_at(line + x, stride);
         all += static_cast<std::uint64_t>(detail * detail);
     }
     return all;
@@ -50,4 +56,18 @@ focus_value focus_measure(const std::uint8_t *luma, int width, int height, int s
     found.right = found.left + part_width - 1;
     found.bottom = found.top + part_height - 1;
     return found;
+}
+
+std::vector<std::uint8_t> focus_details(const std::uint8_t *luma, int width, int height,
+                                        int stride) {
+    std::vector<std::uint8_t> shown(static_cast<std::size_t>(width) *
+                                    static_cast<std::size_t>(height));
+    for (int y = 1; y + 1 < height; ++y)
+        for (int x = 1; x + 1 < width; ++x) {
+            const int detail =
+                detail_at(luma + static_cast<std::ptrdiff_t>(y) * stride + x, stride);
+            shown[static_cast<std::size_t>(y * width + x)] =
+                static_cast<std::uint8_t>(std::min(std::abs(detail), 255));
+        }
+    return shown;
 }
