@@ -78,10 +78,11 @@ TEST(WebAccess, AFunctionIsToldOfTheCamerasThatItsUserMaySee) {
 TEST(WebAccess, APageOfAnotherSiteShowsPicturesButDoesNotUseTheUnit) {
     cgi_add("view.cgi", camera_kind::live, tell_cameras, cameras);
     cgi_add("change.cgi", camera_kind::neither, tell_cameras, cameras);
+    cgi_add("hmac_set.cgi", camera_kind::neither, tell_cameras, cameras); // makes a new key
     const std::string other = ann + "sec-fetch-site: cross-site\r\n";
     const std::string own = ann + "Sec-Fetch-Site: same-origin\r\n";
     for (const char *path : {"change.cgi?cam=2", "x/zr_change.cgi?cam=2", "x.frm?a=b", "x.var?a",
-                             "view.cgi?%73laveip=10.0.0.1"})
+                             "view.cgi?%73laveip=10.0.0.1", "hmac_set.cgi", "x/zr_hmac_set.cgi"})
         EXPECT_NE(ask(path, other), ask(path, own)) << path;
     for (const char *path : {"view.cgi?cam=2", "change.cgi"}) // and a link
         EXPECT_EQ(ask(path, other), ask(path, own)) << path;

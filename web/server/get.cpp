@@ -47,9 +47,15 @@ bool run_cgi(const web_request &request) {
 // Somebody else's page can have a browser ask for anything, with the login of whoever looks at that
 // page. It may show pictures, but neither change the unit nor look into it.
 bool is_others_doing(const web_request &request) {
+    constexpr std::string_view act_without_parameters[] = {"async_record.cgi", "eventadd.cgi",
+                                                           "hmac_set.cgi", "upgrade.cgi"};
+    if (!request.comes_from_other_site) return false;
     const web_target &target = request.target;
-    if (!request.comes_from_other_site || !target.has_query) return false;
     const cgi_entry *const entry = cgi_find(target.name());
+    if (entry != nullptr &&
+        std::ranges::find(act_without_parameters, entry->name) != std::end(act_without_parameters))
+        return true;
+    if (!target.has_query) return false;
     if (entry == nullptr) return target.is_form();
     if (entry->shows == camera_kind::neither) return true;
     const auto given = parse_query(target.query); // it may name the guard's monitor
