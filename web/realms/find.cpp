@@ -77,6 +77,11 @@ subject names_of_file(const request_text &request) {
     return names;
 }
 
+// What follows the folders.
+std::string own_name(const std::string &name) {
+    return name.substr(name.rfind('/') + 1);
+}
+
 // Whoever may not use the function that shows a file's contents may not fetch the file either.
 std::optional<subject> function_showing(const std::string &name) {
     for (const auto &[ending, function] :
@@ -88,14 +93,35 @@ std::optional<subject> function_showing(const std::string &name) {
     return std::nullopt;
 }
 
+// Nor does he get the same from a function that no realm names: copies of recordings, or pictures
+// that are on their way to a group.
+std::optional<subject> function_like(const std::string &name) {
+    for (const auto &[function, known] : {std::pair{"manual_archive.cgi", "replay_pic.cgi"},
+                                          std::pair{"mcastdisplaypic.cgi", "display_pic.cgi"}})
+        if (own_name(name) == function) return subject{plain_request(known)};
+    return std::nullopt;
+}
+
+// Lists of recordings are for viewers; the same function erases them, or takes their protection.
+bool only_lists_recordings(const request_text &request) {
+    const auto given = str_split(request.text.substr(request.query), '&');
+    return std::ranges::all_of(given, [](std::string_view each) {
+        if (each.starts_with('?')) each.remove_prefix(1);
+        return !each.starts_with("mode=") || each == "mode=read";
+    });
+}
+
 // Functions that change the unit, show its settings as forms do, or send its community to a machine
 // that the browser names.
-bool acts_as_form(const std::string &path) {
+bool acts_as_form(const request_text &request) {
     constexpr std::string_view functions[] = {
-        "aoe_mgr.cgi", "aoe_super.cgi", "eventadd.cgi",      "eventmod.cgi",  "hmac_set.cgi",
-        "mci.cgi",     "priv_mask.cgi", "snmp_get.cgi",      "snmp_walk.cgi", "sqlite.cgi",
-        "upgrade.cgi", "variable.cgi",  "vidcfg_upgrade.cgi"};
-    return std::ranges::find(functions, path.substr(path.rfind('/') + 1)) != std::end(functions);
+        "aoe_mgr.cgi",   "aoe_super.cgi", "async_record.cgi",  "bitmap.cgi",
+        "eventadd.cgi",  "eventmod.cgi",  "hmac_set.cgi",      "mci.cgi",
+        "priv_mask.cgi", "snmp_get.cgi",  "snmp_walk.cgi",     "sqlite.cgi",
+        "upgrade.cgi",   "variable.cgi",  "vidcfg_upgrade.cgi"};
+    const std::string name = own_name(request.name());
+    return std::ranges::find(functions, name) != std::end(functions) ||
+           (name == "vparts.cgi" && !only_lists_recordings(request));
 }
 
 // ---------------------------------------------------------------- what a realm covers
@@ -125,6 +151,13 @@ int coverage(const web_realm &realm, const subject &asked, match_in where) {
                 best = std::max({best, count, is_whole ? static_cast<int>(end) : 0});
             }
     return best;
+}
+
+// All forms do the same, so who protects any form protects those that nobody names.
+int coverage_of_forms(const web_realm &realm) {
+    const int by_cgi = realm.covers_cgi ? 1 : 0;
+    if (realm.covers_everything) return by_cgi;
+    return std::max(by_cgi, coverage(realm, {plain_request("a.frm")}, match_in::path));
 }
 
 // ---------------------------------------------------------------- the decision
@@ -161,18 +194,22 @@ class contest {
             take(best, realm, coverage(realm, asked, match_in::path));
         const std::string name = asked.front().name();
         const bool is_general = best.count == 0 || best.covers_everything;
-        const auto function = function_showing(name);
+        const bool is_open = !best.needs_login();
         best_match closer;
-        if (function && (is_general || !best.needs_login()))
+        const auto look_for = [&](const subject &function) {
             for (const web_realm &realm : web_realms())
-                take(closer, realm, coverage(realm, *function, match_in::path));
+                take(closer, realm, coverage(realm, function, match_in::path));
+        };
+        if (const auto shown = function_showing(name); shown && (is_general || is_open))
+            look_for(*shown);
+        else if (is_open && name.find("/dbase/") != std::string::npos)
+            look_for({plain_request("events.cgi")});
+        else if (const auto like = function_like(name); like && is_general && is_open)
+            look_for(*like);
         // Forms are as good as a CGI, also where all pages are open.
-        else if (is_form(name) && is_general && !best.needs_login())
+        else if (is_general && is_open && (is_form(name) || acts_as_form(asked.front())))
             for (const web_realm &realm : web_realms())
-                take(closer, realm, realm.covers_cgi ? 1 : 0);
-        else if (acts_as_form(name) && is_general && !best.needs_login())
-            for (const web_realm &realm : web_realms())
-                take(closer, realm, coverage(realm, {plain_request("a.frm")}, match_in::path));
+                take(closer, realm, coverage_of_forms(realm));
         if (closer.count > 0) best = closer;
         if (best.match.result != access_result::allowed) return best.match;
         // A realm for certain parameters may ask for its own login, but opens nothing.

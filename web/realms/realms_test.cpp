@@ -323,11 +323,56 @@ TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
     parse_web_realm_access("Guards", "object=eventadd.cgi");
     set_auth("Settings", auth_type::basic);
     set_auth("Guards", auth_type::none);
-    for (const char *path : {"/x.frm?a=1", "/mci.cgi?x=1", "/a/zr_sqlite.cgi?x=1", "/eventmod.cgi",
-                             "/variable.cgi?variable=connections", "/snmp_get.cgi?peer=10.0.0.1"})
-        EXPECT_EQ(realm_find(somebody, path, nullptr).realm, "Settings") << path;
-    EXPECT_EQ(realm_find(somebody, "/eventadd.cgi", nullptr).realm, "Guards");
-    EXPECT_EQ(realm_find(somebody, "/events.cgi", nullptr).realm, "");
+    struct {
+        const char *path;
+        const char *realm;
+    } const cases[] = {
+        {"/x.frm?a=1", "Settings"},
+        {"/x.var?user_data=a", "Settings"},
+        {"/a/x.var?cscript=evil.c", "Settings"},
+        {"/mci.cgi?x=1", "Settings"},
+        {"/a/zr_sqlite.cgi?x=1", "Settings"},
+        {"/eventmod.cgi", "Settings"},
+        {"/async_record.cgi", "Settings"},
+        {"/variable.cgi?variable=connections", "Settings"},
+        {"/snmp_get.cgi?peer=10.0.0.1", "Settings"},
+        {"/vparts.cgi?mode=reinitialise", "Settings"},
+        {"/x/zr_vparts.cgi?time=1&mode=protect&MODE=read", "Settings"},
+        {"/vparts.cgi?format=csv", ""},
+        {"/vparts.cgi?time=1&mode=read", ""},
+        {"/eventadd.cgi", "Guards"},
+        {"/events.cgi", ""},
+    };
+    const auto decides = [](const char *path) { return realm_find(somebody, path, nullptr).realm; };
+    for (const auto &each : cases) EXPECT_EQ(decides(each.path), each.realm) << each.path;
+    // Also where everybody may see the pages.
+    parse_web_realm_access("Pages", "object=root");
+    set_auth("Pages", auth_type::none);
+    for (const auto &each : cases)
+        EXPECT_EQ(decides(each.path), *each.realm != '\0' ? each.realm : "Pages") << each.path;
+}
+
+TEST_F(Realms, PicturesAndEventsHaveNoSideDoors) {
+    for (const char *name : {"replay_pic.cgi", "events.cgi", "display_pic.cgi"}) {
+        parse_web_realm_access(name, std::string("object=") + name);
+        set_auth(name, auth_type::basic);
+    }
+    struct {
+        const char *path;
+        const char *realm;
+    } const cases[] = {
+        {"/manual_archive.cgi?destination=drive&request=archive&ranges=1-2-0xF-0x0",
+         "replay_pic.cgi"},
+        {"/x/zr_manual_archive.cgi", "replay_pic.cgi"},
+        {"/mdd0/dbase/alarm.dbf", "events.cgi"},
+        {"/mcastdisplaypic.cgi?cam=2", "display_pic.cgi"},
+    };
+    const auto decides = [](const char *path) { return realm_find(somebody, path, nullptr).realm; };
+    for (const auto &each : cases) EXPECT_EQ(decides(each.path), each.realm) << each.path;
+    // Who protects everything else keeps his own login for them.
+    parse_web_realm_access("Operators", "object=root");
+    set_auth("Operators", auth_type::basic);
+    for (const auto &each : cases) EXPECT_EQ(decides(each.path), "Operators") << each.path;
 }
 
 TEST_F(Realms, WhoHadToLogInAndIsGoneSeesNoCamera) {

@@ -128,6 +128,14 @@ bool names_secret(std::string_view parameter, bool of_form) {
     return variable != nullptr && (variable->flags & SV_NO_ECHO) != 0;
 }
 
+// Functions know each parameter by one spelling, apart from cameras, which nobody may slip past
+// those who take them out.
+std::string read_as(const std::string &name) {
+    constexpr std::array cameras{"cam", "seq", "cammask"};
+    std::string lower = str_lower_copy(name);
+    return std::ranges::find(cameras, lower) != cameras.end() ? lower : name;
+}
+
 } // namespace
 
 std::string_view web_target::name() const {
@@ -218,7 +226,7 @@ std::string readable_request(const web_target &target) {
         std::set<std::string> names;
         std::ranges::reverse(given);
         std::erase_if(given, [&](const web_parameter &each) {
-            return !names.insert(str_lower_copy(each.name)).second;
+            return !names.insert(read_as(each.name)).second;
         });
         std::ranges::reverse(given);
         for (const web_parameter &each : given)

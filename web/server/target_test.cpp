@@ -53,7 +53,8 @@ TEST(WebTarget, ParametersAreSplitBeforeTheyAreDecoded) {
     EXPECT_EQ(found[2].value, "");
     EXPECT_EQ(encoded_query("%63am=%31&t=a%26seq=f"), "cam=1&t=a%26seq=f");
     // What realms are asked about is what the function takes.
-    EXPECT_EQ(readable_request(*parse_target("/x.cgi?v=1&w=2&%56=3")), "x.cgi?w=2&V=3");
+    EXPECT_EQ(readable_request(*parse_target("/x.cgi?v=1&w=2&%56=3")), "x.cgi?v=1&w=2&V=3");
+    EXPECT_EQ(readable_request(*parse_target("/x.cgi?v=1&cam=1&v=2&CAM=3")), "x.cgi?v=2&CAM=3");
     EXPECT_EQ(readable_request(*parse_target("/x.frm?v=1&w=2&v=3")), "x.frm?v=1&w=2&v=3");
 
     const std::vector<std::string> values{"a=\"1&2\"", "b=\"3&4\"", "c=5\" pipe", "d=6"};
