@@ -3,6 +3,7 @@
 #pragma once
 
 #include "fs/api/api.h"
+#include "platform/kernel/kernel.h"
 
 #include <cstring>
 #include <map>
@@ -26,6 +27,7 @@ struct volume {
     bool fails_once = false;                            // and works again afterwards
     std::string unreadable;                             // a file that can only be written
     std::int64_t bad_byte = -1; // a place that stores something else than what it's given
+    std::int64_t write_ms = 0;  // that each write takes
     int open_files = 0;
 };
 
@@ -55,6 +57,7 @@ inline std::int64_t read(fte &file, void *buffer, std::size_t length) {
 }
 
 inline std::int64_t write(fte &file, const void *buffer, std::size_t length) {
+    if (the_volume().write_ms > 0) kernel::thread_sleep(the_volume().write_ms);
     const std::lock_guard hold(the_volume().lock);
     if (the_volume().writes_left == 0) {
         if (the_volume().fails_once) the_volume().writes_left = -1;

@@ -1,6 +1,7 @@
 #include "web/useradmin/useradmin.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "web/server/target.h"
 #include "web/useradmin/internal.h"
@@ -65,6 +66,9 @@ static void remember_deleted(user_realm &realm, const user_realm &before) {
 }
 
 admin_error change_users(const std::string &realm_name, const user_change &change) {
+    // Who undoes a change that can't be stored must not undo another one with it.
+    static os_mutex changing("useradmin");
+    const os_mutex_guard alone(changing);
     user_realm before;
     {
         const accounts held;

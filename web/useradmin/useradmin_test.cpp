@@ -2,6 +2,7 @@
 
 #include "fs/posix/descriptor.h"
 #include "fs/testing/memfs.h"
+#include "tests/support/in_task.h"
 #include "tests/support/tcp_pair.h"
 #include "web/http/internal.h"
 #include "web/realms/realms.h"
@@ -119,6 +120,22 @@ TEST_F(UserAdmin, WhoWasDeletedStaysAwayThoughAFileNamesHim) {
     for (int n = 0; n < 2; ++n) EXPECT_EQ(start(false), "1,ann,\"\",\"\"\n2,eva,\"\",\"\"\n");
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=bob&password=y&format=csv"), "OK");
     EXPECT_EQ(start(false), "1,ann,\"\",\"\"\n2,eva,\"\",\"\"\n3,bob,\"\",\"\"\n");
+}
+
+TEST_F(UserAdmin, TwoPeopleWhoChangeAccountsDoNotUndoEachOther) {
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=bob&password=x&format=csv"), "OK");
+    memfs::the_volume().write_ms = 10;
+    std::string added;
+    std::string deleted;
+    in_task([&] { added = ask("useradmin.cgi", "realm=Web&username=ann&password=x&format=csv"); });
+    in_task([&] { deleted = ask("useradmin.cgi", "realm=Web&user=bob&delete=1&format=csv"); });
+    for (int i = 0; i < 100 && (added.empty() || deleted.empty()); ++i) {
+        kernel::advance(10);
+        kernel::settle();
+    }
+    memfs::the_volume().write_ms = 0;
+    EXPECT_EQ(added + deleted, "OKOK");
+    EXPECT_EQ(ask("userdetails.cgi", "realm=Web&rangeformat=range"), "1,ann,\"\",\"\"\n");
 }
 
 TEST_F(UserAdmin, WhatCannotBeStoredChangesNothing) {
