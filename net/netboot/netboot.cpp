@@ -5,13 +5,16 @@
 #include "board/systemstate/systemstate.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
+#include "net/hosts/hosts.h"
 #include "net/netboot/session.h"
 #include "runtime/commands/commands.h"
 #include "runtime/inifile/inifile.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
 
 #include <algorithm>
 #include <array>
@@ -278,6 +281,16 @@ int netboot_parse() {
     if (found.password.empty()) found.password = serial;
     *chosen.lock() = found;
     return 0;
+}
+
+// A name that is typed meanwhile counts (PARSE_NETBOOT).
+void netboot_wait_for_name() {
+    constexpr std::int64_t pause = 10 * os_ticks_per_second();
+    for (;;) {
+        const std::string host = chosen.lock()->host;
+        if (host.empty() || net_look_up("NETBOOT", host)) return;
+        OS_SLEEP(pause);
+    }
 }
 
 int netboot_load_config() {

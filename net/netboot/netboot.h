@@ -16,6 +16,9 @@ std::string netboot_servers_path();
 void netboot_init();
 // Reads who the server is.
 int netboot_parse();
+// Returns once the server's name is known. After a power cut switches and name servers may come
+// back much later than the unit, and with settings of its own it would be another one.
+void netboot_wait_for_name();
 // Fetches the settings; 0 when all that the server has is there. It may take minutes, ten at most
 // after the login.
 int netboot_load_config();

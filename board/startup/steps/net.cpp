@@ -21,6 +21,7 @@ void start_network() {
 void boot_over_network() {
     netboot_init();
     if (!hw_config.network_boot || netboot_parse() != 0) return;
+    netboot_wait_for_name();
     if (netboot_load_config() != 0) {
         log_printf(LOG_ERROR, "MAIN: error getting config files from FTP server\n");
         return;
