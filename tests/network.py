@@ -2,6 +2,7 @@
 """The unit on a network: the machine's own stays as it is, whatever is typed or set; an interface of the
 unit's own gets a lease at every start and follows when it is plugged in elsewhere."""
 import re
+import signal
 import socket
 import sys
 
@@ -108,3 +109,13 @@ console.run("arp flush")
 unit.expect("10.2.0.78" not in networks.run("ip neighbour"), "a flushed neighbour")
 name = re.search(r"NETMGR: Will use (\w+) for", unit.text).group(1)
 unit.expect(branch.ask_everybody(name + ".local") == "10.2.0.50", "nobody finds it by its name")
+
+# The lease ends, and nobody gives another one: people reach the unit at its second address.
+brief = networks.Network("10.3.0", serves=8)
+brief.connect("lan0")
+wait_for_setting("dhcp_ip_str", "10.3.0.50")
+console.choose(eth0_ip_additional_mask="255.255.255.0", eth0_ip_additional_addr="10.3.0.60")
+brief.process.send_signal(signal.SIGSTOP)
+wait_for_setting("dhcp_ip_str", "0.0.0.0")
+unit.expect("10.3.0.60/24" in networks.run("ip address"), "the second address has gone with the lease")
+brief.process.send_signal(signal.SIGCONT)

@@ -185,6 +185,9 @@ int net_eth_addrs_del(const char *name, const ip_address &address) {
     const int error = lan::delete_address(found->name, address);
     if (error != 0) return failed("SIOCDIFADDR", error);
     if (found->address == address) found->address = found->netmask = ip_none;
+    // Linux drops it together with the first one of the same network.
+    if (found->additional != ip_none && found->additional != address)
+        lan::add_address(found->name, {found->additional, found->additional_mask}, {});
     return 0;
 }
 

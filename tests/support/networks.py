@@ -70,9 +70,10 @@ class Cable:
 
 
 class Network:
-    """A machine with the address 1 on a network of its own, which gives out the address 50."""
+    """A machine with the address 1 on a network of its own, which gives out the address 50 for `serves`
+    seconds."""
 
-    def __init__(self, prefix, serves=True):
+    def __init__(self, prefix, serves=3600):
         self.prefix = prefix
         self.process = subprocess.Popen(["unshare", "-n", sys.executable, __file__, prefix, str(int(serves))],
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
@@ -122,14 +123,14 @@ def options_of(message):
     return found
 
 
-def lease(message, prefix):
+def lease(message, prefix, seconds):
     """The answer to a client's message, or None."""
     server, client = (socket.inet_aton(f"{prefix}.{host}") for host in (1, 50))
     asked = options_of(message)
     kind = asked[KIND][0]
     if kind == REQUEST and asked.get(REQUESTED, message[12:16]) != client:
         return None  # of another network: others may know it
-    given = {KIND: bytes([OFFER if kind == DISCOVER else ACK]), SERVER: server, 51: struct.pack("!I", 3600),
+    given = {KIND: bytes([OFFER if kind == DISCOVER else ACK]), SERVER: server, 51: struct.pack("!I", seconds),
              1: b"\xff\xff\xff\0", 3: server, 6: server, 12: b"camera", 15: b"site"}
     answer = b"\2" + message[1:16] + client + server + message[24:240]
     return answer + b"".join(bytes([code, len(value)]) + value for code, value in given.items()) + b"\xff"
@@ -143,7 +144,7 @@ def name_answer(question, prefix):
     return header + asked + (b"\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4" + socket.inet_aton(prefix + ".1") if knows else b"")
 
 
-def serve(prefix):
+def serve(prefix, seconds):
     sockets = {}
     for port in (67, 53):
         each = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
@@ -158,7 +159,7 @@ def serve(prefix):
             message, peer = each.recvfrom(2048)
             if sockets[each] == 53:
                 each.sendto(name_answer(message, prefix), peer)
-            elif answer := lease(message, prefix):
+            elif answer := lease(message, prefix, seconds):
                 to = "255.255.255.255" if peer[0] == "0.0.0.0" else peer[0]
                 each.sendto(answer, (to, 68))
 
@@ -178,8 +179,8 @@ def ask_everybody(name):
 if __name__ == "__main__":
     if len(sys.argv) == 2:
         print(ask_everybody(sys.argv[1]))
-    elif sys.argv[2] == "1":
-        serve(sys.argv[1])
+    elif sys.argv[2] != "0":
+        serve(sys.argv[1], int(sys.argv[2]))
     else:
         print("ready", flush=True)
         sys.stdin.read()
