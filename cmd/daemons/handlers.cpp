@@ -72,12 +72,12 @@ void telnet_server(int socket, const daemon_entry &) {
     fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
     std::FILE *const input = OS_THREAD_STDIN_GET();
     std::FILE *const output = OS_THREAD_STDOUT_GET();
-    if (t_server_open_streams(socket) != 0) {
+    const auto session = std::make_unique<console_session>();
+    if (t_server_open_streams(socket, &session->telnet) != 0) {
         log_printf(LOG_DEBUG, "T_SERVER: Error starting telnet session\n");
         return;
     }
     log_printf(LOG_DEBUG, "DAEMON: Telnet server on socket %d\n", socket);
-    const auto session = std::make_unique<console_session>();
     session->socket = socket;
     strncpy_term(session->peer, peer_address(socket));
     session->local_peer = std::string_view(session->peer) == "127.0.0.1";

@@ -82,7 +82,5 @@ void telnet_client::answer(int verb, int option, std::string &reply) {
 }
 
 std::string telnet_client::say(std::string_view typed) {
-    std::string sent;
-    for (const char each : typed) sent.append(each == iac ? 2 : 1, each);
-    return sent;
+    return telnet_text(typed);
 }

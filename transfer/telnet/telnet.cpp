@@ -16,10 +16,16 @@ namespace {
 constexpr std::size_t longest_suboption = 64;
 constexpr int suboption_wait_ticks = 10;
 
+// What was printed before goes out as a text, and the command as it is.
 void send(const telnet_state &state, std::initializer_list<int> bytes) {
     std::FILE *output = OS_THREAD_STDOUT_GET();
     if (!state.network || output == nullptr) return;
+    const bool is_spoken = *state.is_spoken;
+    if (is_spoken) std::fflush(output);
+    *state.is_spoken = false;
     for (const int each : bytes) std::fputc(each, output);
+    if (is_spoken) std::fflush(output);
+    *state.is_spoken = is_spoken;
 }
 
 option_state *known_option(telnet_state &state, int option) {
@@ -43,9 +49,47 @@ int awaited_byte() {
     return -1;
 }
 
+// ---------------------------------------------------------------- what a console prints
+
+struct console_output {
+    std::FILE *connection;
+    std::shared_ptr<const std::atomic<bool>> is_spoken;
+};
+
+ssize_t write_output(void *cookie, const char *printed, std::size_t length) {
+    const auto &own = *static_cast<const console_output *>(cookie);
+    const std::string_view text(printed, length);
+    const std::string sent = *own.is_spoken ? telnet_text(text) : std::string(text);
+    const bool is_sent = std::fwrite(sent.data(), 1, sent.size(), own.connection) == sent.size();
+    return is_sent ? static_cast<ssize_t>(length) : 0;
+}
+
+int close_output(void *cookie) {
+    const std::unique_ptr<console_output> own(static_cast<console_output *>(cookie));
+    return std::fclose(own->connection);
+}
+
+std::FILE *open_output(std::FILE *connection, const telnet_state &console) {
+    std::setvbuf(connection, nullptr, _IONBF, 0);
+    auto own = std::make_unique<console_output>(console_output{connection, console.is_spoken});
+    std::FILE *const output =
+        fopencookie(own.get(), "w", {nullptr, write_output, nullptr, close_output});
+    if (output == nullptr) return nullptr;
+    static_cast<void>(own.release()); // the stream's own
+    std::setvbuf(output, nullptr, _IOLBF, BUFSIZ);
+    return output;
+}
+
 } // namespace
 
-int t_server_open_streams(int socket) {
+std::string telnet_text(std::string_view text) {
+    constexpr char command = static_cast<char>(TELNET_IAC);
+    std::string sent;
+    for (const char each : text) sent.append(each == command ? 2 : 1, each);
+    return sent;
+}
+
+int t_server_open_streams(int socket, const telnet_state *console) {
     const std::string path = "/tool/telnet/" + std::to_string(socket);
     std::FILE *input = posix::fopen(path.c_str(), "rb");
     if (input == nullptr) {
@@ -61,6 +105,8 @@ int t_server_open_streams(int socket) {
         std::fclose(input);
         return -1;
     }
+    if (console != nullptr)
+        if (std::FILE *const own = open_output(output, *console)) output = own;
     OS_THREAD_STDIN_SET(input);
     OS_THREAD_STDOUT_SET(output);
     return 0;
@@ -97,6 +143,7 @@ void t_server_set_echo(telnet_state &state, echo_mode mode) {
 }
 
 void t_server_answer(telnet_state &state, int verb, int option) {
+    *state.is_spoken = true;
     const bool peer_offers = verb == TELNET_WILL || verb == TELNET_WONT;
     const bool on = verb == TELNET_WILL || verb == TELNET_DO;
     option_state *known = known_option(state, option);

@@ -3,6 +3,11 @@
 // A serial console uses the same calls; nothing is negotiated there.
 #pragma once
 
+#include <atomic>
+#include <memory>
+#include <string>
+#include <string_view>
+
 enum telnet_byte : int {
     TELNET_SE = 240,
     TELNET_SB = 250,
@@ -36,10 +41,14 @@ struct telnet_state {
     echo_mode mode = echo_mode::off;
     bool linemode_offered = false;
     enum class terminal { unknown, tty, other } kind = terminal::unknown;
+    // The peer has answered an option, so he takes a 0xFF in a text for the beginning of a command
+    // unless it comes twice. Others get a text as it is.
+    std::shared_ptr<std::atomic<bool>> is_spoken = std::make_shared<std::atomic<bool>>(false);
 };
 
-// Makes the connected socket the calling thread's input and output. 0 or -1.
-int t_server_open_streams(int socket);
+// Makes the connected socket the calling thread's input and output; what a console prints follows
+// its state. 0 or -1.
+int t_server_open_streams(int socket, const telnet_state *console = nullptr);
 void t_server_close_streams();
 
 // The first requests of a session.
@@ -56,6 +65,9 @@ void t_server_suboption(telnet_state &state);
 // Reads and answers what the peer negotiates in the next half second; what else it sends is
 // dropped.
 void t_server_negotiate(telnet_state &state);
+
+// A text as those get it who speak the protocol.
+std::string telnet_text(std::string_view text);
 
 // Takes the last character off the peer's screen.
 void t_server_rubout(const telnet_state &state);

@@ -1,9 +1,11 @@
 #include "transfer/telnet/telnet.h"
 
+#include "board/tooldev/tooldev.h"
 #include "runtime/interrupts/interrupts.h"
 #include "tests/support/converse.h"
 #include "tests/support/in_task.h"
 #include "tests/support/printed.h"
+#include "tests/support/tcp_pair.h"
 
 #include <cstdio>
 #include <functional>
@@ -57,6 +59,27 @@ TEST(Telnet, NegotiatesForHalfASecond) {
         EXPECT_LE(os_current_time() - begin, 50);
     });
     EXPECT_EQ(answer, "\xff\xfe\x1f\xff\xfd\x18\xff\xfa\x18\x01\xff\xf0");
+}
+
+// Or a file that somebody lists would leave his client waiting for the end of a command.
+TEST(Telnet, ATextHoldsNoCommandsForWhoeverSpeaksTheProtocol) {
+    tool_mount();
+    const tcp_pair peers;
+    in_task([&] {
+        telnet_state state;
+        state.network = true;
+        ASSERT_EQ(t_server_open_streams(peers.server, &state), 0);
+        const auto print = [] { std::fputs("\xff\xfa.", OS_THREAD_STDOUT_GET()); };
+        print();
+        std::fflush(OS_THREAD_STDOUT_GET());
+        t_server_answer(state, TELNET_WONT, TELNET_TERMINAL_TYPE);
+        print();
+        t_server_answer(state, TELNET_DO, 5);
+        t_server_close_streams();
+    });
+    EXPECT_EQ(peers.heard(), "\xff\xfa."
+                             "\xff\xff\xfa."
+                             "\xff\xfc\x05");
 }
 
 } // namespace
