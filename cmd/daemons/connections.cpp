@@ -1,6 +1,7 @@
 #include "cmd/daemons/connections.h"
 
 #include "net/firewall/firewall.h"
+#include "net/ipv4/ipv4.h"
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
@@ -13,10 +14,12 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
 #include <arpa/inet.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 namespace {
@@ -28,10 +31,12 @@ std::atomic<std::uint32_t> connections{0};
 std::atomic<std::uint32_t> tasks{0};
 std::atomic<bool> refuses{false};
 
-// How many of the connections each client has, by address.
+struct connection;
+// How many of the connections each client has, by address, and all of them.
 struct {
     std::mutex lock;
     std::map<in_addr_t, std::uint32_t> count;
+    std::set<const connection *> all;
 } clients;
 
 std::uint32_t connections_of(in_addr_t client) {
@@ -51,8 +56,13 @@ struct connection {
         ++connections;
         const std::lock_guard hold(clients.lock);
         ++clients.count[peer.sin_addr.s_addr];
+        clients.all.insert(this);
     }
     ~connection() {
+        {
+            const std::lock_guard hold(clients.lock);
+            clients.all.erase(this);
+        }
         close(socket);
         --connections;
         const std::lock_guard hold(clients.lock);
@@ -157,7 +167,30 @@ bool is_permitted(int socket, int port) {
     return sock_getpeername(socket, &peer) == 0 && firewall_check_connection(peer, port) == 0;
 }
 
+// Their handlers notice that the peer has gone.
+void end_connections_of(in_addr_t client) {
+    const std::lock_guard hold(clients.lock);
+    for (const connection *each : clients.all)
+        if (each->peer.sin_addr.s_addr == client) shutdown(each->socket, SHUT_RDWR);
+}
+
 } // namespace
+
+void shut_out_clients() {
+    std::vector<in_addr_t> present;
+    {
+        const std::lock_guard hold(clients.lock);
+        for (const auto &[client, count] : clients.count) present.push_back(client);
+    }
+    for (const in_addr_t client : present) {
+        sockaddr_in place{};
+        place.sin_addr.s_addr = client;
+        const ip_address address = sock_address(place);
+        if (!firewall_shuts_out(address)) continue;
+        log_printf(LOG_DEBUG, "DAEMON: %s isn't permitted any more\n", ip_text(address).c_str());
+        end_connections_of(client);
+    }
+}
 
 void daemon_refuse_connections(bool refuse) {
     refuses = refuse;

@@ -18,3 +18,6 @@ void wait_for_reclaimed_tasks();
 // Has the connection served, or closes it where it may not come in.
 void serve_connection(const std::shared_ptr<const daemon_entry> &entry, int socket,
                       const sockaddr_in &peer);
+
+// Ends the connections of those whom the firewall no longer permits.
+void shut_out_clients();

@@ -288,5 +288,9 @@ int daemon_manager_init(const char *ini_path) {
         }
     }
     remote_debug_init();
+    const auto look = [](std::uint32_t seconds, void *) {
+        if (seconds % 10 == 0) shut_out_clients();
+    };
+    timer_add_second_callback(look, nullptr, 0, "daemons");
     return static_cast<int>(daemons.size());
 }

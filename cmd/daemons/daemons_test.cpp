@@ -1,9 +1,12 @@
 #include "cmd/daemons/daemons.h"
 
+#include "cmd/daemons/connections.h"
+#include "net/firewall/firewall.h"
 #include "platform/kernel/kernel.h"
 #include "platform/machine/machine.h"
 #include "runtime/servant/servant.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/registry/sysvars.h"
 #include "tests/support/tcp_pair.h"
 
 #include <algorithm>
@@ -160,6 +163,39 @@ TEST(Daemons, ClientsWithManyConnectionsDoNotLockOutTheOthers) {
     EXPECT_TRUE(enters(INADDR_LOOPBACK));
     gate.post();
     for (const int each : open) close(each);
+}
+
+TEST(Daemons, WhoIsShutOutAfterwardsIsDisconnectedAMinuteLater) {
+    firewall_init();
+    daemon_entry listener;
+    listener.name = "listener";
+    const int port = free_port();
+    listener.port = port - machine::port_offset();
+    listener.handler = [](int peer, const daemon_entry &) {
+        const kernel::outside_kernel waiting;
+        char ignored = 0;
+        recv(peer, &ignored, 1, 0);
+    };
+    ASSERT_EQ(daemon_start(listener), 0);
+    kernel::settle();
+    const int own = connect_from(INADDR_LOOPBACK, port);
+    const int other = connect_from(INADDR_LOOPBACK + 1, port);
+    const auto is_in = [](int client) {
+        char answer = 0;
+        return recv(client, &answer, 1, 0) < 0;
+    };
+    EXPECT_TRUE(is_in(other)); // the first wait, so that both are served
+    ASSERT_EQ(set_sysvar("firewall_open_ip[0]", "10.0.0.0/8"), 0);
+    kernel::advance(59'000);
+    shut_out_clients();
+    EXPECT_TRUE(is_in(other));
+    kernel::advance(1'000);
+    shut_out_clients();
+    EXPECT_FALSE(is_in(other));
+    EXPECT_TRUE(is_in(own));
+    set_sysvar("firewall_open_ip[0]", "0.0.0.0");
+    close(own);
+    close(other);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "net/firewall/state.h"
 
+#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 
@@ -74,6 +75,12 @@ int firewall_check_ip(const ip_address &peer) {
     }
     rules->note(event::address_rejected, 0, address);
     return -1;
+}
+
+bool firewall_shuts_out(const ip_address &peer) {
+    constexpr std::int64_t patience_ms = 60'000;
+    const std::int64_t changed_at = state().lock()->changed_at;
+    return kernel::now_ms() - changed_at >= patience_ms && firewall_check_ip(peer) != 0;
 }
 
 int fw_ping_blocked() {

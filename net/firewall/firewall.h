@@ -31,6 +31,9 @@ void firewall_drive_arrived();
 int firewall_check_connection(const ip_address &peer, int port,
                               firewall_groups groups = firewall_first_group);
 int firewall_check_ip(const ip_address &peer);
+// Whether somebody who was let in may stay no longer, since the permitted addresses have changed: a
+// minute after the last change, or who types them one by one would cut himself off.
+bool firewall_shuts_out(const ip_address &peer);
 int firewall_check_tcp_port(int port, const ip_address &peer);
 int firewall_check_tcp_service(int port, firewall_groups groups);
 // UDP.

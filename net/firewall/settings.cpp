@@ -2,6 +2,7 @@
 #include "net/firewall/state.h"
 
 #include "fs/tree/tree.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
@@ -56,7 +57,9 @@ std::string text_of(std::uint32_t address) {
 bool permit(std::size_t place, const char *mask) {
     const auto wanted = parse_subnet(address_texts[place], mask);
     if (wanted) {
-        state().lock()->permitted[place] = *wanted;
+        const auto rules = state().lock();
+        rules->permitted[place] = *wanted;
+        rules->changed_at = kernel::now_ms();
     } else {
         log_printf(LOG_ERROR, "FIREWALL: %s / %s is no address\n", address_texts[place], mask);
         sv_refuse();
@@ -132,6 +135,7 @@ std::uint16_t port_of(const std::string &text) {
 void take_permitted(const std::vector<std::string> &addresses,
                     const std::vector<std::string> &masks) {
     const auto rules = state().lock();
+    rules->changed_at = kernel::now_ms();
     std::size_t place = 0;
     for (std::size_t i = 0; i < std::min(addresses.size(), most_entries); ++i) {
         const auto found = parse_subnet(addresses[i], i < masks.size() ? masks[i] : "");

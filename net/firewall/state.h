@@ -73,6 +73,7 @@ struct event_record {
 struct rules {
     bool is_started = false;
     std::array<subnet, most_entries> permitted;
+    std::int64_t changed_at = 0; // the permitted ones, on the kernel's clock
     protocol_ports tcp;
     protocol_ports udp;
     std::array<group_rules, 32> groups;

@@ -151,7 +151,9 @@ class tcp_line final : public line {
             // The next client has his turn the next time.
             std::rotate(clients_.begin() + static_cast<std::ptrdiff_t>(i),
                         clients_.begin() + static_cast<std::ptrdiff_t>(i) + 1, clients_.end());
-            if (!request) {
+            ip_address from{};
+            if (!request ||
+                (sock_getpeername(clients_.back().get(), &from) == 0 && firewall_shuts_out(from))) {
                 clients_.pop_back();
                 return {};
             }

@@ -1,5 +1,6 @@
 #include "streams/rtsp/sessions.h"
 
+#include "net/firewall/firewall.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
@@ -127,7 +128,7 @@ void session::is_alive() {
 
 bool session::is_silent() const {
     constexpr std::uint32_t longest_silence = 60'000; // players speak every 30 to 55 seconds
-    return timer_ticks_since(last_sign) >= longest_silence;
+    return timer_ticks_since(last_sign) >= longest_silence || firewall_shuts_out(address);
 }
 
 bool session::goes_on() {
