@@ -305,7 +305,10 @@ class console {
             over_ = true;
             return;
         }
-        if (tn_cmd_dispatch(session_.line, &session_) != 0) run_other_language();
+        {
+            const tn_operator typing([this] { return visit_ && visit_->is_over(); });
+            if (tn_cmd_dispatch(session_.line, &session_) != 0) run_other_language();
+        }
         if (!upload_is_active(session_)) prompt();
         last_input_ = timer_get_ticks(); // a long command isn't a silent operator
     }

@@ -1,6 +1,7 @@
 #include "cmd/console/console.h"
 
 #include "board/hwconfig/hwconfig.h"
+#include "runtime/terminal/terminal.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "tests/support/converse.h"
@@ -78,6 +79,22 @@ TEST_F(Console, ObeysNobodyWhoseAccountIsGone) {
     const std::string answer = converse("ann\rsecret\rshout in\rdismiss\rshout out\rquit\r");
     EXPECT_NE(answer.find("HEARD <shout in>"), std::string::npos);
     EXPECT_EQ(answer.find("HEARD <shout out>"), std::string::npos);
+
+    // Nor within a command that takes keys.
+    tn_cmd_add(
+        "STEER",
+        [](tn_session *) {
+            for (int key = 0; key != tn_gone; key = tn_getc()) {
+                tn_printf("<%c>", key);
+                if (key == 'x') forget_accounts(true);
+            }
+            return 0;
+        },
+        nullptr);
+    ASSERT_TRUE(add_upw("Serial", "ann = secret"));
+    const std::string steered = converse("ann\rsecret\rsteer\rlrxud\rquit\r");
+    EXPECT_NE(steered.find("<l><r><x>"), std::string::npos) << steered;
+    EXPECT_EQ(steered.find("<u>"), std::string::npos) << steered;
 }
 
 TEST_F(Console, ObeysNoPageThatABrowserShows) {

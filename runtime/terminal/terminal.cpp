@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include <poll.h>
 
@@ -109,8 +110,13 @@ bool tn_output_lost() {
 namespace {
 
 thread_local std::string typed_ahead;
+thread_local std::function<bool()> operator_is_over;
 
 int read_key() {
+    if (operator_is_over && operator_is_over()) {
+        typed_ahead.clear();
+        return tn_gone;
+    }
     std::FILE *input = OS_THREAD_STDIN_GET();
     if (input == nullptr) return tn_gone;
     std::clearerr(input);
@@ -130,6 +136,14 @@ bool ends_with_option(std::string_view typed) {
 }
 
 } // namespace
+
+tn_operator::tn_operator(std::function<bool()> is_over) {
+    operator_is_over = std::move(is_over);
+}
+
+tn_operator::~tn_operator() {
+    operator_is_over = nullptr;
+}
 
 int tn_getc() {
     if (typed_ahead.empty()) return read_key();

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 
 enum vt_attribute : unsigned {
     VT_BOLD = 0x1,
@@ -33,6 +34,16 @@ bool tn_output_lost();
 inline constexpr int tn_nothing = -1;
 inline constexpr int tn_gone = -2;
 int tn_getc();
+
+// While it exists, the calling thread's operator counts as gone once he has lost his rights,
+// whatever he types.
+class tn_operator {
+  public:
+    explicit tn_operator(std::function<bool()> is_over);
+    ~tn_operator();
+    tn_operator(const tn_operator &) = delete;
+    tn_operator &operator=(const tn_operator &) = delete;
+};
 
 // For commands that may go on for ever: tn_stop when the operator typed Ctrl-C, tn_gone when he is
 // gone, else tn_nothing. Whatever else he typed waits for tn_getc.
