@@ -171,6 +171,7 @@ void manager::find() {
         log_printf(LOG_DEBUG, "MODEMMGR: Configured for direct cable connection\n");
         return go(stage::ready);
     }
+    OS_SLEEP(os_ticks_per_second() / 2);      // modems that are to hang up pass over shorter signs
     always_has_carrier_ = has_carrier(line_); // some have, until they are set up
     if (has_modem(line_)) return go(stage::found);
     wait_for_news(port_, find_ms);
@@ -331,6 +332,22 @@ void manager::open_link() {
     go(stage::negotiating);
 }
 
+// Both ends keep the addresses that offices know, also where the site's own network has them.
+void warn_of_own_machines(const dialled_link &call) {
+    for (const std::string &name : net_if_names()) {
+        ip_address own{};
+        ip_address netmask{};
+        if (net_eth_addrs_get(name.c_str(), &own, &netmask, nullptr) != 0 ||
+            !ip_same_network(call.remote, own, netmask))
+            continue;
+        log_printf(LOG_ERROR,
+                   "MODEMMGR: during the call %s and %s are its two ends, and machines with these "
+                   "addresses in the network of %s can't be reached. M\\BASE_IP of the one that is "
+                   "called chooses others\n",
+                   ip_text(call.local).c_str(), ip_text(call.remote).c_str(), name.c_str());
+    }
+}
+
 void manager::connect() {
     const net_profile *const profile =
         profile_ != nullptr ? profile_ : net_profile_find(link_->peer());
@@ -349,6 +366,7 @@ void manager::connect() {
     log_printf(LOG_DEBUG, "MODEMMGR: %s is connected with %s: %s -> %s\n", name_.c_str(),
                now.user.empty() ? "a cable" : now.user.c_str(), ip_text(now.local).c_str(),
                ip_text(now.remote).c_str());
+    warn_of_own_machines(now);
     last_packet_ = timer_get_ticks64();
     net_link_up(now);
     if (profile_ != nullptr)

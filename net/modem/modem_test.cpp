@@ -70,6 +70,9 @@ class Modem : public testing::Test {
     static bool pass(int milliseconds) {
         for (; milliseconds > 0; milliseconds -= 10) {
             kernel::advance(10);
+            bool ignored = false;
+            hung_up_ms = end->model.is_unit_ready(&ignored) ? 0 : hung_up_ms + 10;
+            longest_hung_up_ms = std::max(longest_hung_up_ms, hung_up_ms);
             for (const char each : end->take()) {
                 if (each != '\r') {
                     command += each;
@@ -88,6 +91,8 @@ class Modem : public testing::Test {
     static inline far_end *end = nullptr;
     static inline far_end *other = nullptr; // of COM1
     static inline bool is_in_call = false;
+    static inline int hung_up_ms = 0;
+    static inline int longest_hung_up_ms = 0;
     static inline std::string command;
     static inline std::string all_commands;
 };
@@ -101,9 +106,11 @@ TEST_F(Modem, WhoeverDialsGetsAnAnswer) {
     in_task([] { result = net_ppp_dialout("username"); });
 
     ASSERT_TRUE(pass(2000));
+    longest_hung_up_ms = 0;
     end->give("\r\nBUSY\r\n");
 
     ASSERT_TRUE(pass(20'000)) << "after BUSY";
+    EXPECT_GE(longest_hung_up_ms, 450) << "modems don't hang up so quickly";
     set_inputs(uart::carrier);
     pass(5000);
     set_inputs(0); // hung up while both ends were to agree
