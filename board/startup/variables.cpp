@@ -106,6 +106,18 @@ constexpr kept_variable kept_variables[] = {
     {"system_current_pps", number | shown, 4, 1, "Pictures a second"},
     {"rec_bitmaps_mask", number | SV_INDEXED, 4, 2, "Cameras recorded with their bitmaps"},
 
+    {"arp_cache_size", number, 4, 1, "Neighbours in the network that the unit remembers"},
+    {"autoip_vgid_mask", number, 4, 1, "Virtual networks with an address of the unit's choice"},
+    {"daemon_min_free_heap", number, 4, 1, "Free memory, in bytes, that new connections need"},
+    {"ether_rtto", number, 4, 1, "Milliseconds until TCP sends something again"},
+    {"eth0_rx_ratelim", number, 4, 1, "Most that the first port receives in a second"},
+    {"eth0_tx_ratelim", number, 4, 1, "Most that it sends"},
+    {"eth1_rx_ratelim", number, 4, 1, "Most that the second port receives in a second"},
+    {"eth1_tx_ratelim", number, 4, 1, "Most that it sends"},
+    {"ombrix_capable", number, 4, 1, "1: cameras have ports of their own"},
+    {"tcp_reass_limit", number, 4, 1, "TCP packets that may wait for an earlier one"},
+    {"tcp_resume_timeout", number, 4, 1, "How long a broken TCP connection may be taken up again"},
+
     {"workgroup", text, 32, 1, "Workgroup of the file shares"},
     {"download_file_list", text, 64, 1, "List of the files to fetch"},
 

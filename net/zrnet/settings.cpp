@@ -36,9 +36,9 @@ const stored_address stored_addresses[] = {
     {"subnet_eth1", "subnet_eth1_str", eeprom_boot.eth1_mask, "Its netmask"},
     {"gateway_eth1", "gateway_eth1_str", eeprom_boot.eth1_gateway, "Its gateway"},
     {"dns_primary", "dns_primary_str", eeprom_boot.dns_primary,
-     "DNS server; 0.0.0.0: the one that DHCP gives"},
+     "DNS server from the next start on; 0.0.0.0: the one that DHCP gives"},
     {"dns_secondary", "dns_secondary_str", eeprom_boot.dns_secondary,
-     "DNS server to ask when the first one is silent"},
+     "DNS server to ask when the first one is silent, from the next start on"},
 };
 
 // ---------------------------------------------------------------- others
