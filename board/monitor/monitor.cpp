@@ -23,27 +23,37 @@ bool memory_is_low() {
 
 std::atomic<int> load{0};
 
-void measure_load() {
-    static std::clock_t used_before = std::clock();
-    static std::int64_t before = kernel::now_ns();
-    const std::clock_t used = std::clock();
-    const std::int64_t now = kernel::now_ns();
-    const double available =
-        static_cast<double>(now - before) / 1e9 * std::max(std::thread::hardware_concurrency(), 1U);
-    if (available <= 0) return;
-    const double spent = static_cast<double>(used - used_before) / CLOCKS_PER_SEC;
-    load = static_cast<int>(std::clamp(spent / available, 0.0, 1.0) * 1000);
-    used_before = used;
-    before = now;
-}
+// What of all processors was used between two looks, in thousandths.
+class load_meter {
+  public:
+    int look() {
+        const std::clock_t used = std::clock();
+        const std::int64_t now = kernel::now_ns();
+        const double available = static_cast<double>(now - before_) / 1e9 *
+                                 std::max(std::thread::hardware_concurrency(), 1U);
+        if (available <= 0) return 0;
+        const double spent = static_cast<double>(used - used_before_) / CLOCKS_PER_SEC;
+        used_before_ = used;
+        before_ = now;
+        return static_cast<int>(std::clamp(spent / available, 0.0, 1.0) * 1000);
+    }
+
+  private:
+    std::clock_t used_before_ = std::clock();
+    std::int64_t before_ = kernel::now_ns();
+};
 
 void watch_load() {
     constexpr int high = 980;
-    constexpr int patience = 60; // seconds
+    constexpr int period = 10;   // seconds
+    constexpr int patience = 60; // periods
+    static load_meter of_second, of_period;
     static int seconds = 0;
-    measure_load();
-    seconds = load > high ? seconds + 1 : 0;
-    if (seconds == patience) critical_system_warning("Warning: high CPU system load");
+    static int periods = 0;
+    load = of_second.look();
+    if (++seconds % period != 0) return;
+    periods = of_period.look() > high ? periods + 1 : 0;
+    if (periods == patience) critical_system_warning("Warning: high CPU system load");
 }
 
 } // namespace
