@@ -9,6 +9,7 @@ import subprocess
 import sys
 
 from support import networks
+from support.card import write_files
 from support.telnet import PROMPT, Telnet
 from support.unit import SMALL_MACHINE, Unit
 
@@ -80,8 +81,8 @@ unit.cut_power()
 start()
 
 
-def wait_for_trap(last, why):
-    while f".1.3.6.1.6.3.1.1.5.{last}" not in (line := traps.stdout.readline()):
+def wait_for_trap(last, why, station=traps):
+    while f".1.3.6.1.6.3.1.1.5.{last}" not in (line := station.stdout.readline()):
         unit.expect(line, why)
 
 
@@ -117,6 +118,21 @@ start()
 unit.expect('"North gate"' in ask("snmpget", BOB, NAME), "the name or the user has gone with the power")
 unit.expect(int(ask("snmpget", BOB, BOOTS).split()[-1]) == boots + 1, "the engine's starts aren't counted")
 unit.expect('"carl"' in ask("snmpwalk", BOB, ".1.3.6.1.6.3.15.1.2.2.1.3"), "a user that a station made has gone")
+
+# What is set while the card is away is stored once it is back.
+card = unit.path("sd0.img")
+os.rename(card, card + "-away")
+unit.wait_for("removing disk drive DM0")
+unit.expect('"South gate"' in ask("snmpset", WRITER, NAME, "s", "South gate"), "the name can't be set without a card")
+unit.wait_for("SNMP: users and engine can't be stored")
+os.rename(card + "-away", card)
+away = unit.wait_for("Disk drive DM0A mounted as /mdd0")
+unit.wait_for("SNMP: users and engine are stored", after=away)
+unit.cut_power()
+start()
+unit.expect('"South gate"' in ask("snmpget", BOB, NAME), "what was set without a card has gone")
+unit.expect('"North gate"' in ask("snmpset", WRITER, NAME, "s", "North gate"), "the name can't be set again")
+boots = int(ask("snmpget", BOB, BOOTS).split()[-1]) - 1
 
 # ---------------------------------------------------------------- the unit asks
 own = f"peer=127.0.0.1:{161 + unit.offset}&community=reader-3f&version=2"
@@ -155,6 +171,25 @@ if "NETWORK_OF_ITS_OWN" in os.environ:
     peer.read_until(PROMPT)
     peer.choose(**{"firewall_open_ip[0]": "10.7.0.0/16"})
     unit.expect(not reaches_unit(), "SNMP passes the firewall by")
+
+    # A station hears of the start though the network comes later, and with it whoever knows its name.
+    networks.plug("lan1")
+    late = Unit(sys.argv[1], SMALL_MACHINE + "[network]\neth0 = own lan1\n")
+    late.start()
+    late.wait_for("system up")
+    late.cut_power()
+    write_files(late, {"etc/snmp/snmpd.conf": "rocommunity reader-3f\ntrap2sink nvr.site:1162 told-5c\n"})
+    late.start()
+    late.wait_for("SNMP: the unit answers")
+    branch = networks.Network("10.2.0")
+    station = "snmptrapd -C -f -Lo -On --disableAuthorization=yes udp:1162".split()
+    heard = subprocess.Popen([*branch.enter, *station], env=environment, stdout=subprocess.PIPE,
+                             stderr=subprocess.DEVNULL, text=True)
+    heard.stdout.readline()
+    branch.connect("lan1")
+    wait_for_trap(1, "nobody hears of a start without network", heard)
+    heard.kill()
+    late.cut_power()
 
 # ---------------------------------------------------------------- those who mean no good
 dice = random.Random(5)

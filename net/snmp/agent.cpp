@@ -13,11 +13,14 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
 
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <optional>
 #include <set>
 
 extern "C" {
@@ -118,11 +121,16 @@ int rights_checked(int, int, void *asked, void *) {
     return 0;
 }
 
+// A card that was taken out may come back.
+std::optional<std::uint32_t> next_try; // to store what couldn't be stored
+
 void keep_state() {
+    constexpr std::uint32_t pause_ms = 10'000;
     is_quiet = true;
     snmp_store_if_needed();
     is_quiet = false;
-    if (!has_changed.exchange(false)) return;
+    const bool is_due = next_try && timer_deadline_passed(*next_try);
+    if (!has_changed.exchange(false) && !is_due) return;
     make_library_folder();
     snmp_store(application);
     has_changed = false;
@@ -130,7 +138,14 @@ void keep_state() {
     remove_library_folder();
     const std::vector<std::string> own = system_state();
     lines.insert(lines.end(), own.begin(), own.end());
-    if (!store_state(lines)) log_printf(LOG_ERROR, "SNMP: users and engine can't be stored\n");
+    const bool is_stored = store_state(lines);
+    if (is_stored == next_try.has_value()) // news
+        log_printf(LOG_ERROR, "SNMP: users and engine %s\n",
+                   is_stored ? "are stored" : "can't be stored");
+    if (is_stored)
+        next_try.reset();
+    else
+        next_try = timer_deadline(pause_ms);
 }
 
 // ---------------------------------------------------------------- the door
@@ -224,8 +239,9 @@ void register_objects() {
         for (const group &each : groups()) register_group(each);
 }
 
-// Users are kept with their keys, and what the operator writes today counts more.
-void read_lines() {
+// Users are kept with their keys, and what the operator writes today counts more. The lines of
+// stations that want to hear of the start are left over.
+std::vector<std::string> read_lines() {
     system_take_name();
     for (const config_token &each : system_tokens())
         snmpd_register_config_handler(
@@ -237,13 +253,15 @@ void read_lines() {
             nullptr, each.help);
     hand_over({"mibs :", "authtrapenable 1"}); // numbers need no names
     hand_over(read_state());
-    const std::vector<std::string> configuration = read_configuration();
-    hand_over(configuration);
+    std::vector<std::string> configuration = read_configuration();
+    const auto stations = std::ranges::stable_partition(configuration, std::not_fn(names_station));
+    hand_over({configuration.begin(), stations.begin()});
     is_quiet = configuration.empty(); // the library would tell at length
     if (is_quiet) log_printf(LOG_DEBUG, "SNMP: nobody may ask, there is no snmpd.conf\n");
     init_snmp(application);
     is_quiet = false;
     keep_machine_from_being_set();
+    return {stations.begin(), stations.end()};
 }
 
 void serve_once() {
@@ -279,7 +297,7 @@ void serve(std::intptr_t, void *) {
     while (system_up_state() == SYSTEM_STARTING) OS_SLEEP(os_ticks_per_second() / 10);
     set_library_up();
     register_objects();
-    read_lines();
+    std::vector<std::string> stations = read_lines();
     has_changed = true; // it began once more, which stations must be able to tell
     keep_state();
     ready = true;
@@ -288,10 +306,7 @@ void serve(std::intptr_t, void *) {
         OS_SLEEP(60 * os_ticks_per_second());
     }
     log_printf(LOG_DEBUG, "SNMP: the unit answers on port %d\n", snmp_port + hw_port_offset());
-    {
-        const os_mutex_guard alone(library_lock);
-        send_easy_trap(SNMP_TRAP_COLDSTART, 0);
-    }
+    tell_stations(std::move(stations));
     for (;;) serve_once();
 }
 

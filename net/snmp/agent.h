@@ -34,9 +34,14 @@ void state_has_changed();
 
 // Those of the operator's files, as far as they may count here.
 std::vector<std::string> read_configuration();
+// Whether a line of them names a station that is told of starts ("trap2sink").
+bool names_station(const std::string &line);
 // The agent's own: users with their keys, and how often it began.
 std::vector<std::string> read_state();
 bool store_state(const std::vector<std::string> &lines);
+
+// Tells the stations of these lines of the start, each as soon as something leads there.
+void tell_stations(std::vector<std::string> lines);
 
 // The library is set up, so that questions may be asked.
 bool is_ready();

@@ -3,8 +3,6 @@
 #include "net/snmp/library.h"
 
 #include "fs/tree/tree.h"
-#include "net/hosts/hosts.h"
-#include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
@@ -18,6 +16,9 @@ constexpr const char *files[] = {"/SAFE_UPD/appdrive/etc/snmp/snmpd.conf",
                                  "/SAFE_UPD/appdrive/share/snmp/snmpd.conf",
                                  "/SAFE_UPD/appdrive/lib/snmp/snmpd.conf"};
 constexpr const char *state_file = "/SAFE_UPD/appdrive/var/ucd-snmp/snmpd.conf";
+
+// The agent's own file was read, or there is none. What couldn't be read may hold users.
+bool may_replace_state = false;
 
 // Others reach for files, programs and ports of the machine below.
 constexpr std::string_view known[] = {
@@ -50,17 +51,6 @@ bool is_usable(const std::string &word, const std::string &line) {
     return arguments.size() != (names_engine ? 4 : 2); // with a kind of password, but none
 }
 
-// The library would ask the machine below, which may be in another network. "" when nobody knows
-// the station.
-std::string with_address(const std::string &word, const std::string &line) {
-    const std::size_t begin = line.find_first_not_of(" \t", word.size());
-    const std::size_t end = std::min(line.find_first_of(" \t:", begin), line.size());
-    const std::string name = line.substr(begin, end - begin);
-    if (name == "udp") return line; // with an address behind it
-    const auto address = net_look_up("SNMP", name);
-    return address ? word + " " + ip_text(*address) + line.substr(end) : "";
-}
-
 std::vector<std::string> lines_of(const char *path) {
     std::vector<std::string> lines;
     const auto text = fs_read_text(path);
@@ -81,23 +71,28 @@ std::vector<std::string> read_configuration() {
         for (std::string &line : lines_of(path)) {
             const std::string word = first_word(line);
             const bool is_known = std::ranges::count(known, word) != 0;
-            if (is_known && is_usable(word, line) && word.ends_with("sink"))
-                all.push_back(with_address(word, line));
-            else if (is_known && is_usable(word, line))
+            if (is_known && is_usable(word, line))
                 all.push_back(std::move(line));
             else // the rest may be a secret
                 log_printf(LOG_ERROR, "SNMP: snmpd.conf: \"%.32s\" %s\n", word.c_str(),
                            is_known ? "can't be used as it stands there" : "isn't known");
         }
-    std::erase(all, "");
     return all;
 }
 
+bool names_station(const std::string &line) {
+    return first_word(line).ends_with("sink");
+}
+
 std::vector<std::string> read_state() {
+    may_replace_state = fs_read_text(state_file) || fs_is_missing(state_file);
+    if (!may_replace_state)
+        log_printf(LOG_ERROR, "SNMP: %s can't be read, so it isn't replaced\n", state_file);
     return lines_of(state_file);
 }
 
 bool store_state(const std::vector<std::string> &lines) {
+    if (!may_replace_state) return true;
     std::string text;
     for (const std::string &each : lines) text += each + "\n";
     build_tree_for_file(state_file);
