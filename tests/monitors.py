@@ -51,7 +51,7 @@ unit.expect(b"Content-type: multipart" in second.stdout.read(1000),
             "who has the same camera shown gets its pictures from the middle of one")
 viewer.communicate(timeout=10)  # the monitor is the other one's now
 second.kill()
-expect(NEWS, NEWS, NEWS, NEWS)
+expect(green, green, green, green)  # what was chosen before
 
 peer = f"slaveip={web},cam="
 choose(layouts=1, **{f"connections[{n}]": f"{peer}{n + 1}" for n in range(3)})

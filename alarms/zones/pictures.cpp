@@ -25,8 +25,8 @@ std::array<int, most> messages = [] {
     return none;
 }();
 
-std::atomic<int> camera_in_motion{0}; // is shown while no zone shows one
-std::optional<vout_segment_state> shown_before;
+std::atomic<int> camera_in_motion{0};           // is shown while no zone shows one
+std::optional<vout_segment_state> shown_before; // whose viewers, if any, are gone
 int shown_camera = 0;
 
 int spot_monitor() {
@@ -40,29 +40,50 @@ vout_segment_state state_with(int camera) {
     return state;
 }
 
-// A monitor for which nothing was chosen shows the first camera.
+// What alarms have set up is told by its second word, which nobody else uses.
+constexpr std::uint32_t of_alarms = 1;
+
+bool is_ours(const vout_segment_state &state) {
+    return state.words[1] == of_alarms;
+}
+
+// A monitor for which nothing was chosen shows the first camera. What a guard has chosen during an
+// alarm counts as much as what he chose before.
+void keep(vout_segment_state present) {
+    if (!shown_before && !vout_is_connected(spot_monitor())) present = state_with(1);
+    if (present.is_transient) present = {};
+    present.data = nullptr;
+    present.argument = nullptr;
+    shown_before = present;
+}
+
 void show_camera(int camera) {
-    if (!shown_before)
-        shown_before = vout_is_connected(spot_monitor()) ? vout_wanted(spot_monitor(), segment)
-                                                         : state_with(1);
-    if (setup_segment(spot_monitor(), segment, state_with(camera)) == 0) shown_camera = camera;
+    const vout_segment_state present = vout_wanted(spot_monitor(), segment);
+    if (!is_ours(present)) keep(present);
+    vout_segment_state wanted = state_with(camera);
+    wanted.words[1] = of_alarms;
+    if (setup_segment(spot_monitor(), segment, wanted) == 0) shown_camera = camera;
 }
 
 // Unless a guard has chosen something else meanwhile.
 void show_as_before() {
-    const vout_segment_state present = vout_wanted(spot_monitor(), segment);
-    const bool is_ours = present.url == live_camera && present.local_camera == shown_camera;
-    if (is_ours && shown_before) setup_segment(spot_monitor(), segment, *shown_before);
+    if (is_ours(vout_wanted(spot_monitor(), segment)) && shown_before) {
+        setup_segment(spot_monitor(), segment, *shown_before);
+        if (shown_before->url.empty()) vout_follow_setting(spot_monitor(), segment);
+    }
     shown_before.reset();
     shown_camera = 0;
 }
 
 void follow_spot_monitor() {
     if (spot_monitor() < 0) return;
-    int camera = camera_in_motion;
+    const auto can_be_shown = [on = sys_nonlive_cam_mask()](int camera) {
+        return camera >= 1 && camera <= sys_camera_count() && mask64_test_bit(on, camera - 1);
+    };
+    const int in_motion = camera_in_motion;
+    int camera = can_be_shown(in_motion) ? in_motion : 0;
     for (const activation_ptr &each : active_ones())
-        if ((each->mode & ZONE_SPOT_MONITOR) != 0 && each->camera >= 1 &&
-            each->camera <= sys_camera_count())
+        if ((each->mode & ZONE_SPOT_MONITOR) != 0 && can_be_shown(each->camera))
             camera = each->camera;
     if (camera == shown_camera) return;
     camera != 0 ? show_camera(camera) : show_as_before();

@@ -5,6 +5,7 @@
 #include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
 #include "board/eeprom/eeprom.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "capture/pretrig/pretrig.h"
 #include "fs/posix/posix.h"
 #include "fs/testing/cut_disk.h"
@@ -13,6 +14,7 @@
 #include "store/realms/settings.h"
 #include "store/testing/recording.h"
 #include "tests/support/in_task.h"
+#include "vout/monitors/monitors.h"
 
 #include <gtest/gtest.h>
 
@@ -264,6 +266,44 @@ TEST_F(Zones, PicturesAndEventsFollowAClockThatIsSet) {
     EXPECT_NEAR(times[0], alarm, 1);
     EXPECT_NEAR(times[1], alarm - 3600, 1);
     set("alm_seq_duration[0]", "0");
+}
+
+// Somebody watches another unit there, and a guard chooses cameras meanwhile.
+TEST_F(Zones, BorrowTheMonitor) {
+    init_voutput(1);
+    zones_use_pictures();
+    const auto choose = [](const std::string &url, int camera) {
+        setup_segment(0, 0, {.url = url, .local_camera = camera, .server_camera = camera});
+    };
+    const auto shown = [](const std::string &contacts) {
+        close_contacts(contacts);
+        pass(1100);
+        const vout_segment_state now = vout_wanted(0, 0);
+        return now.url + " " + std::to_string(now.local_camera);
+    };
+    const std::string own = "localhost/imgtext.cgi";
+    const std::string other = "192.168.0.9/zr_display_pic.cgi?cam=1";
+    set("alarm_mode[0]", "4096,4096,4096");
+    vidfncs_set_live_cameras(0b1011);
+
+    int viewer = 0;
+    setup_segment(0, 0,
+                  {.url = other,
+                   .words = {1, 0},
+                   .data = [](void *, const std::byte *, std::size_t) { return 0; },
+                   .argument = &viewer});
+    EXPECT_EQ(shown("1"), own + " 1");
+    EXPECT_EQ(shown("1,3"), own + " 1") << "camera 3 is off";
+    EXPECT_EQ(shown(""), other + " 0");
+    EXPECT_EQ(vout_wanted(0, 0).data, nullptr) << "he has gone";
+    EXPECT_EQ(vout_wanted(0, 0).argument, nullptr);
+
+    shown("1");
+    choose(own, 4);
+    EXPECT_EQ(shown("1-2"), own + " 2");
+    EXPECT_EQ(shown("1"), own + " 1");
+    EXPECT_EQ(shown(""), own + " 4") << "as the guard chose last";
+    vidfncs_set_live_cameras(0b1111);
 }
 
 void send(const std::string &text) {

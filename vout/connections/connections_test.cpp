@@ -95,6 +95,27 @@ TEST_F(Monitors, ShowTheUnitsOwnCamerasInTheirLayout) {
     EXPECT_THAT(changes(), ElementsAre("layout 0", "live 0: camera 2"));
 }
 
+TEST_F(Monitors, LendAPlaceAndGetItBack) {
+    const std::string first = "127.0.0.1/imgtext.cgi?cam=1";
+    set_sysvar("layouts", quad);
+    connect(0, first);
+    connect(1, "127.0.0.1/imgtext.cgi?cam=3");
+    changes(2000);
+    const vout_segment_state before = vout_wanted(0, 0);
+    setup_segment(0, 0, {.url = before.url, .local_camera = 3, .server_camera = 3});
+    EXPECT_THAT(changes(), ElementsAre("clear 0", "clear 1", "live 0: camera 3"));
+    connect(0, first); // as a form does that is loaded
+    EXPECT_THAT(changes(), IsEmpty());
+    setup_segment(0, 0, before);
+    EXPECT_THAT(changes(),
+                ElementsAre("clear 0", "clear 1", "live 0: camera 1", "live 1: camera 3"));
+
+    setup_segment(0, 0, {});
+    EXPECT_THAT(changes(), ElementsAre("clear 0"));
+    connect(0, first);
+    EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 1")) << "nobody is there";
+}
+
 TEST_F(Monitors, TellThatACameraHasFailedOrIsOff) {
     set_sysvar("layouts", quad);
     connect(0, "127.0.0.1/imgtext.cgi?cam=1");

@@ -62,13 +62,12 @@ shown_segment describe(const vout_segment_state &state) {
 
 std::vector<shown_segment> describe(const std::vector<vout_segment_state> &wanted) {
     std::vector<shown_segment> all;
-    for (const vout_segment_state &each : wanted) {
-        const shown_segment one = describe(each);
-        // A monitor has a camera's live picture once, where it was put last.
-        for (shown_segment &other : all)
-            if (one.is_live && other == one) other = {};
-        all.push_back(one);
-    }
+    for (const vout_segment_state &each : wanted) all.push_back(describe(each));
+    // A monitor has a camera's live picture once, where it was put last.
+    for (std::size_t one = 0; one < all.size(); ++one)
+        for (std::size_t other = 0; other < all.size(); ++other)
+            if (all[one].is_live && all[other] == all[one] && wanted[one].turn < wanted[other].turn)
+                all[one] = {};
     return all;
 }
 

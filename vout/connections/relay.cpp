@@ -99,7 +99,11 @@ class shared_picture {
         // Each viewer has a connection of his own, whose answer he sees from its beginning.
         static std::atomic<std::uint32_t> viewers{0};
         setup_segment(monitor_, segment,
-                      {.url = url, .words = {++viewers, 0}, .data = pass_on, .argument = &viewer_});
+                      {.url = url,
+                       .words = {++viewers, 0},
+                       .data = pass_on,
+                       .argument = &viewer_,
+                       .is_transient = is_transient});
     }
     ~shared_picture() {
         const kernel::cancel_hold to_its_end;
@@ -109,6 +113,7 @@ class shared_picture {
         shown.data = nullptr;
         shown.argument = nullptr;
         setup_segment(monitor_, segment, shown);
+        if (is_transient_) vout_follow_setting(monitor_, segment);
     }
     shared_picture(const shared_picture &) = delete;
     shared_picture &operator=(const shared_picture &) = delete;

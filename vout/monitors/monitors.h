@@ -37,7 +37,10 @@ struct vout_segment_state {
     // more once setup_segment has returned with something else.
     int (*data)(void *argument, const std::byte *bytes, std::size_t length) = nullptr;
     void *argument = nullptr;
-    int type = VOUT2_NONE; // follows from the URL
+    bool is_transient = false; // a viewer's: it ends with him, or when something else is shown
+    int type = VOUT2_NONE;     // follows from the URL
+    // Of the places that want the same live camera the highest one has it. 0: put there last.
+    std::uint64_t turn = 0;
 };
 
 // ---------------------------------------------------------------- start-up
@@ -54,7 +57,10 @@ int vout_monitor_count();
 int voutput2_set_layout(int monitor, int layout);
 int vout_layout(int monitor); // the first one where its mode lacks the chosen one
 int setup_segment(int monitor, int segment, const vout_segment_state &wanted);
+// As it was set up: set up again, it is as before.
 vout_segment_state vout_wanted(int monitor, int segment);
+// A place where nothing is shown any more shows again what the setting "connections" names.
+void vout_follow_setting(int monitor, int segment);
 
 // Whether anything but the temporary live picture is wanted on a monitor.
 bool vout_is_connected(int monitor);

@@ -34,7 +34,9 @@ int setup_segment(int monitor, int segment, const vout_segment_state &wanted) {
     state.type = vout_source_type(wanted.url);
     // Only the web server makes a stream of recordings.
     if (state.type == VOUT2_LOCAL_REPLAY && state.data != nullptr) state.type = VOUT2_REMOTE_REPLAY;
-    if (state.type == VOUT2_LOCAL_LIVE && state.local_camera > most_cameras_of_source) {
+    if (state.type == VOUT2_LOCAL_LIVE && wanted.type == VOUT2_LOCAL_AUX_LIVE) {
+        state.type = VOUT2_LOCAL_AUX_LIVE; // as vout_wanted told it
+    } else if (state.type == VOUT2_LOCAL_LIVE && state.local_camera > most_cameras_of_source) {
         log_printf(LOG_DEBUG, "VOUTPUT2: setup_segment, setting VOUT2_LOCAL_AUX_LIVE\n");
         state.type = VOUT2_LOCAL_AUX_LIVE;
         state.local_camera -= most_cameras_of_source;
@@ -43,8 +45,11 @@ int setup_segment(int monitor, int segment, const vout_segment_state &wanted) {
     for (const int camera : {state.local_camera, state.server_camera})
         if (camera < 0 || camera > most_cameras_of_source) return -1;
     {
+        static std::uint64_t turns = 0; // under "VOUT2LIST"
         const os_mutex_guard no_call(data_calls.at(static_cast<std::size_t>(monitor)));
-        segment_of(*segments.lock(), monitor, segment) = state;
+        const auto all = segments.lock();
+        if (state.turn == 0) state.turn = ++turns;
+        segment_of(*all, monitor, segment) = state;
     }
     vout_schedule_update();
     return 0;

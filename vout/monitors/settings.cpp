@@ -164,8 +164,11 @@ void apply(int monitor, int segment) {
     }();
     segment_texts &before =
         applied.at(static_cast<std::size_t>(monitor)).at(static_cast<std::size_t>(segment));
-    // An empty text also ends what another module has set up.
-    if (now == before && !now.connection.empty()) return;
+    // An empty text also ends what another module has set up; one that was there already takes
+    // nobody's picture away.
+    if (now == before && !now.connection.empty() &&
+        vout_wanted(monitor, segment).type != VOUT2_NONE)
+        return;
     before = now;
     if (!now.login.empty() && !use_login(now.login)) // it may be all password
         log_printf(LOG_DEBUG, "VOUTPUT2: failed to add profile for (%d/%d)\n", monitor, segment);
@@ -197,6 +200,10 @@ void apply_sound() {
 } // namespace
 
 vout_sound_services vout_sound_calls;
+
+void vout_follow_setting(int monitor, int segment) {
+    note_segments(monitor, 1U << segment);
+}
 
 void vout_apply_settings() {
     apply_sound();
