@@ -63,8 +63,10 @@ void tell_watchers(int camera) {
 // ---------------------------------------------------------------- who steers
 
 void release(camera_state &camera) {
-    if (camera.motion != 0) stop_camera(camera);
-    close_menu(camera);
+    if (camera.ops != nullptr) {
+        if (camera.motion != 0) stop_camera(camera);
+        close_menu(camera);
+    }
     camera.owner = 0;
     camera.last_command_ms = 0;
 }
@@ -230,7 +232,10 @@ int tlm_change_protocol(int camera, int client, int protocol) {
         }
         state.protocol = protocol;
         state.ops = tlm_protocol_table[protocol].ops;
-        if (state.ops != nullptr) result = begin_protocol(state);
+        if (state.ops != nullptr)
+            result = begin_protocol(state);
+        else
+            release(state); // nobody steers it any more
         is_news = publish(state);
     }
     if (is_news) tell_watchers(camera);

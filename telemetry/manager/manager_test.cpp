@@ -176,6 +176,22 @@ TEST_F(Manager, IdleCamerasGoHomeAndAreWatchedAgain) {
     set_sysvar("telm_park_timeout[0]", "0");
 }
 
+TEST_F(Manager, ACameraWithoutDriverIsNobodys) {
+    const auto change = [](int camera, int protocol) {
+        ask([=] { return tlm_change_protocol(camera, guard, protocol); });
+        hear(100);
+    };
+    change(4, TLM_PELCO_D);
+    EXPECT_EQ(move(4, guard, TLM_PAN_LEFT), TLM_SUCCESS);
+    change(4, 1);
+    change(5, TLM_PELCO_D);
+    EXPECT_EQ(move(5, guard, TLM_PAN_LEFT), TLM_SUCCESS);
+    tlm_camera_state left;
+    tlm_get_camera_state(4, &left);
+    EXPECT_EQ(left.owner, 0);
+    for (const int camera : {4, 5}) change(camera, 0);
+}
+
 // However a movement ends, motion is detected again.
 TEST_F(Manager, OnlyCamerasThatMoveAreNotWatched) {
     set_sysvar("activity_mode", "1");
