@@ -9,6 +9,11 @@ namespace {
 std::array<std::atomic<int>, serial_port_count> protocols;
 std::atomic<bool> verbose{false};
 
+bool is_set_up(int port) {
+    const std::uint32_t usage = ser_usage(port);
+    return ser_is_usable(port) && (usage == SERIAL_TELEMETRY || usage == SERIAL_SPARE_TELEMETRY);
+}
+
 // They stay until the unit restarts, and so do their senders.
 line &line_of(int port) {
     static std::array<line *, serial_port_count> *const lines = [] {
@@ -21,9 +26,17 @@ line &line_of(int port) {
 
 } // namespace
 
+std::atomic<mask64> tlm_kept_ports{0};
+
 bool telemetry_lines::is_telemetry(int port) {
-    const std::uint32_t usage = ser_usage(port);
-    return ser_is_usable(port) && (usage == SERIAL_TELEMETRY || usage == SERIAL_SPARE_TELEMETRY);
+    return is_set_up(port) || mask64_test_bit(tlm_kept_ports, static_cast<unsigned>(port));
+}
+
+mask64 tlm_telemetry_ports() {
+    mask64 ports = 0;
+    for (int port = 0; port < serial_port_count; ++port)
+        if (is_set_up(port)) mask64_set_bit(ports, port);
+    return ports;
 }
 
 int tlm_port_protocol(int port) {

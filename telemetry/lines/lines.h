@@ -6,6 +6,7 @@
 #include "runtime/numbers/numbers.h"
 #include "telemetry/lines/script.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -15,6 +16,9 @@
 // Protocol 0 is none.
 mask64 tlm_ports_of(int protocol);
 int tlm_port_protocol(int port);
+mask64 tlm_telemetry_ports();
+// The manager's: those that aren't telemetry any more, but have cameras to stop first.
+extern std::atomic<mask64> tlm_kept_ports;
 void tlm_set_port_protocol(int port, int protocol); // the manager's, which tells the cameras
 
 // Sends what an operation said for a camera, from 0, on every port of the protocol. A new moving

@@ -47,6 +47,10 @@ int run(camera_state &camera, tlm_operation operation, int value = 0, int state 
 int run_stop(camera_state &camera, tlm_operation operation, int value = 0, int state = 0);
 
 void stop_camera(camera_state &camera);
+// For what would leave cameras turning that move now, as the loss of their line: they stop before
+// the change, and none starts in between.
+void stop_and(const std::function<bool(const tlm_camera &camera)> &is_concerned,
+              const std::function<void()> &change);
 void close_menu(camera_state &camera);
 
 // ---------------------------------------------------------------- settings
@@ -66,7 +70,7 @@ extern settings set;
 int baud_of(const tlm_protocol &protocol);
 void list_protocols();
 
-// On the line, from 0; -1 when there is none.
+// On the line, from 0; -1 when there is none. By the offset that was taken last.
 int address_of(int camera);
 
 // ---------------------------------------------------------------- motion detection and parking

@@ -259,18 +259,23 @@ int tlm_cam_protocol(int camera) {
     return tlm_get_camera_state(camera - 1, &state) == TLM_SUCCESS ? state.protocol : 0;
 }
 
-// A camera that moves would run on when its line goes.
+void telemetry::stop_and(const std::function<bool(const tlm_camera &camera)> &is_concerned,
+                         const std::function<void()> &change) {
+    const os_mutex_guard hold(command);
+    for (camera_state &each : cameras) {
+        if (each.ops == nullptr || each.motion == 0 || !is_concerned(each)) continue;
+        stop_camera(each);
+        publish(each);
+    }
+    change();
+}
+
 int tlm_release_port(int port) {
     if (port < 0 || port >= static_cast<int>(set.port_protocols.size())) return TLM_BAD_PARAMETER;
     const int protocol = tlm_port_protocol(port);
     if (protocol == 0) return TLM_SUCCESS;
-    {
-        const os_mutex_guard hold(command);
-        for (camera_state &each : cameras)
-            if (each.ops != nullptr && each.protocol == protocol && each.motion != 0)
-                stop_camera(each);
-    }
-    tlm_set_port_protocol(port, 0);
+    stop_and([protocol](const tlm_camera &each) { return each.protocol == protocol; },
+             [port] { tlm_set_port_protocol(port, 0); });
     log_printf(LOG_DEBUG, "TLM_MGR: Released port %d from telemetry protocol %s\n", port + 1,
                tlm_protocol_table[protocol].name);
     return TLM_SUCCESS;

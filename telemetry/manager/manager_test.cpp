@@ -176,6 +176,35 @@ TEST_F(Manager, IdleCamerasGoHomeAndAreWatchedAgain) {
     set_sysvar("telm_park_timeout[0]", "0");
 }
 
+// Whoever loads a form sets everything again, while guards steer.
+TEST_F(Manager, OnlyWhatChangesStopsCameras) {
+    const std::string moves = "1:00043f00";
+    const std::string stops = "1:00000000";
+    const auto set = [](const char *name, const char *text) {
+        set_sysvar(name, text);
+        return hear(400);
+    };
+    const auto steer = [&] {
+        move(0, guard, TLM_PAN_LEFT);
+        EXPECT_EQ(hear(100), moves);
+    };
+    steer();
+    for (const char *name :
+         {"telm_port_protocol[2]", "telm_cam_protocol[0]", "telm_cam_protocol[1]"})
+        set_sysvar(name, "17");
+    for (const char *name : {"port_type[2]", "port_type[3]"}) set_sysvar(name, "3");
+    EXPECT_EQ(hear(1000), moves + " " + moves);
+
+    EXPECT_EQ(set("telm_offset", "1"), stops) << "at the old address";
+    EXPECT_EQ(set("telm_offset", "0"), "");
+    steer();
+    EXPECT_EQ(set("port_type[2]", "0"), stops);
+    EXPECT_EQ(hear(1000), "");
+    EXPECT_EQ(move(0, guard, TLM_PAN_RIGHT), TLM_NO_PORT);
+    EXPECT_THAT(set("port_type[2]", "3"), testing::HasSubstr("3:00000000")) << "it is set up";
+    hear(1000);
+}
+
 TEST_F(Manager, ACameraWithoutDriverIsNobodys) {
     const auto change = [](int camera, int protocol) {
         ask([=] { return tlm_change_protocol(camera, guard, protocol); });

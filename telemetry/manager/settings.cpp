@@ -32,12 +32,14 @@ std::atomic<bool> is_started{false};
 std::atomic<bool> mode_changed{false};
 std::atomic<std::uint64_t> new_ports{0};
 std::atomic<std::uint64_t> new_cameras{0};
+std::atomic<std::int64_t> offset{0}; // as cameras are addressed
 kernel::semaphore work{0};
 
 // Where a refused number gives way to the former one. Only setters use them, one at a time.
 struct {
     std::array<int, serial_port_count> ports{};
     std::array<int, tlm_cameras> cameras{};
+    mask64 telemetry_ports = 0;
 } accepted;
 
 sv_int verbose_setting;
@@ -69,6 +71,8 @@ bool is_serial(int protocol) {
     return kind == TLM_RS485 || kind == TLM_RS232;
 }
 
+// Whoever loads a form sets everything again. That stops no camera: only what differs from the
+// setting, or from what scripts have made of it, is new.
 void on_port_protocol(const sv_change &change) {
     sv_int &protocol = set.port_protocols[change.index];
     if (protocol != 0 && (protocol < 0 || protocol >= tlm_protocols || !is_serial(protocol))) {
@@ -77,6 +81,7 @@ void on_port_protocol(const sv_change &change) {
     }
     const int before = std::exchange(accepted.ports[change.index], protocol);
     if (!is_started) return;
+    if (protocol == before && protocol == tlm_port_protocol(change.index)) return;
     if (protocol != 0 && protocol != before)
         use_line_settings(change.index, tlm_protocol_table[protocol]);
     new_ports |= std::uint64_t{1} << change.index;
@@ -90,8 +95,25 @@ void on_camera_protocol(const sv_change &change) {
         protocol = accepted.cameras[change.index];
         return sv_refuse();
     }
-    accepted.cameras[change.index] = protocol;
+    const int before = std::exchange(accepted.cameras[change.index], protocol);
+    if (protocol == before && protocol == tlm_cam_protocol(change.index + 1)) return;
     new_cameras |= std::uint64_t{1} << change.index;
+    work.post();
+}
+
+// Tells of every port.
+void on_port_types() {
+    const mask64 now = tlm_telemetry_ports();
+    const mask64 before = std::exchange(accepted.telemetry_ports, now);
+    if (now == before) return;
+    for (int port = 0; port < serial_port_count; ++port)
+        if (mask64_test_bit(now & ~before, port) && set.port_protocols[port] != 0)
+            new_ports |= std::uint64_t{1} << port;
+    tlm_kept_ports |= before & ~now;
+    work.post();
+}
+
+void on_offset(const sv_change &) {
     work.post();
 }
 
@@ -109,6 +131,21 @@ void on_verbose(const sv_change &change) {
 }
 
 // ---------------------------------------------------------------- TLM_CONF
+
+void leave_ports() {
+    for (int port = 0; port < serial_port_count; ++port) {
+        const mask64 bit = mask64{1} << port;
+        if ((tlm_kept_ports & bit) == 0) continue;
+        stop_and(
+            [port](const tlm_camera &each) { return each.protocol == tlm_port_protocol(port); },
+            [bit] { tlm_kept_ports &= ~bit; });
+    }
+}
+
+void change_offset() {
+    if (offset == set.offset) return;
+    stop_and([](const tlm_camera &) { return true; }, [] { offset = set.offset; });
+}
 
 void change_ports() {
     const std::uint64_t changed = new_ports.exchange(0);
@@ -143,6 +180,8 @@ void change_cameras() {
 void configure(std::intptr_t, void *) {
     constexpr std::int64_t second_ms = 1000;
     for (;;) {
+        leave_ports();
+        change_offset();
         change_ports();
         change_cameras();
         if (mode_changed.exchange(false)) change_activity_mode();
@@ -188,7 +227,7 @@ void load_aliases() {
 } // namespace
 
 int address_of(int camera) {
-    const std::int64_t place = std::int64_t{camera} + set.offset;
+    const std::int64_t place = camera + offset;
     if (place < 0 || place > 0xffff) return -1;
     return place < static_cast<int>(aliases.size()) ? aliases[place].load()
                                                     : static_cast<int>(place);
@@ -209,7 +248,7 @@ void add_telem_sysvars() {
          on_port_protocol,
          "The same for each serial port whose port_type is telemetry; it also sets the port's baud "
          "rate, parity and interface"},
-        {"telm_offset", number, &set.offset, 4, 1, nullptr,
+        {"telm_offset", number, &set.offset, 4, 1, on_offset,
          "Added to the camera's number to form its address on the line. Lines \"N=M\" of "
          "/appdrive/etc/tlm_cam_alias.ini give camera N the address of camera M"},
         {"activity_mode", number, &set.activity_mode, 4, 1, on_activity_mode,
@@ -252,6 +291,9 @@ int tlm_system_init() {
         return TLM_BAD_CONTEXT;
     }
     load_aliases();
+    offset = set.offset;
+    accepted.telemetry_ports = tlm_telemetry_ports();
+    ser_watch_usages(on_port_types);
     capability_calls.telemetry_protocol = tlm_cam_protocol;
     sv_install_peripheral(SV_DOME, "dome", read_setting);
     for (int port = 0; port < serial_port_count; ++port)
