@@ -49,6 +49,10 @@ int line::queue(waiting_script &&script) {
             scripts->size() - std::size_t(std::ranges::count_if(*scripts, is_pointless));
         const std::size_t most = most_waiting + (script.ends_motion ? room_for_stops : 0);
         if (stay >= most) return TLM_OUT_QUEUE_FULL;
+        // A stop that hasn't gone out yet is in the newer frame: what it ends doesn't go on.
+        script.ends_motion |= std::ranges::any_of(*scripts, [&](const waiting_script &older) {
+            return older.ends_motion && is_pointless(older);
+        });
         std::erase_if(*scripts, is_pointless);
         scripts->push_back(std::move(script));
     }

@@ -91,6 +91,13 @@ TEST_F(Lines, LeaveOutWhatIsOutOfDate) {
     send(1, "s", false, 0, in_turn);
     send(2, "o");
     EXPECT_EQ(hear(300), "1o3qs");
+
+    // The iris opens while the stop still waits.
+    send(1, "m", false, 500, newest_motion);
+    EXPECT_EQ(hear(10), "m");
+    send(1, "#", true, 0, newest_motion);
+    send(1, "i", false, 0, newest_motion);
+    EXPECT_EQ(hear(1000), "i");
 }
 
 // Frames for a camera that isn't named any more would turn another one.
