@@ -103,6 +103,23 @@ TEST_F(Keys, EveryKeyboardHasItsOwnCameraAndSpeed) {
     EXPECT_EQ(hear(2000), "1:000000");
 }
 
+// A guard who keeps a key pressed doesn't get the first one back when another alarm comes.
+TEST_F(Keys, OfAlarmsTakeSeveralCameras) {
+    const int guard = telem_new_keyboard();
+    telem_keys_from(guard, "*201z4");
+    EXPECT_EQ(hear(100), "1:043f00");
+    for (const char *keys : {"*201~*905~", "*202~*906~"}) alarm_calls.telemetry_keys(keys);
+    telem_keys_from(guard, "4");
+    std::string heard = hear(300);
+    EXPECT_THAT(heard, testing::EndsWith("1:070005"));
+    EXPECT_THAT(heard, testing::HasSubstr("2:070006"));
+    hear(1000);
+    telem_keys_from(guard, "4");
+    EXPECT_EQ(hear(100), "1:043f00");
+    telem_keys_from(guard, "\x04");
+    hear(2000);
+}
+
 TEST_F(Keys, ComeByTheirNumbersFromMachineCommands) {
     const auto type = [](const std::string &key) {
         return converse("", [&] { process_mci_msg(("M\\SEND_KEY\\" + key).c_str()); });
@@ -129,8 +146,8 @@ TEST_F(Keys, ComeByTheNetworkToo) {
 // More than the unit can remember, as somebody may feign.
 TEST_F(Keys, OfManyPeersStopWhatTheForgottenOnesMove) {
     const int pipe = posix::open("/tool/spipe/tlm", posix::WRONLY);
-    const auto press = [pipe](int peer, char key) {
-        const std::string line = str_printf("%d,1,%d,9\n", key, peer);
+    const auto press = [pipe](int peer, char key, int port = 9) {
+        const std::string line = str_printf("%d,1,%d,%d\n", key, peer, port);
         posix::write(pipe, line.data(), line.size());
         kernel::settle();
     };
@@ -144,6 +161,14 @@ TEST_F(Keys, OfManyPeersStopWhatTheForgottenOnesMove) {
     telem_keys_from(guard, "6");
     EXPECT_EQ(hear(100), "2:022d00") << "the unit's own guards keep their cameras";
     telem_keys_from(guard, "\x04");
+    hear(2000);
+
+    // A program that sends each key from another port leaves the others their cameras.
+    for (const char key : {'*', '2', '0', '2'}) press(500, key);
+    for (int port = 1; port < 300; ++port) press(501, '~', port);
+    press(500, '6');
+    EXPECT_EQ(hear(100), "2:022d00");
+    press(500, '#');
     hear(2000);
     posix::close(pipe);
 }
@@ -174,6 +199,10 @@ TEST_F(Keys, ArePassedOnToClosedNetworks) {
     EXPECT_EQ(heard(), "*905");
     say("\x02*2006\x03");
     EXPECT_EQ(heard(), "6") << "there is no camera 0";
+    kernel::advance(62'000);
+    EXPECT_EQ(heard(), "#") << "nobody steers any more";
+    say("\x02~4\x03");
+    EXPECT_EQ(heard(), "*213~4") << "who comes again is new there";
     send("\x02*905\x03"); // of somebody who has no camera
     say("4\x02*80100046\x03");
     EXPECT_EQ(heard(), "#") << "the camera before stops";

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <utility>
 
 namespace telemetry_frontend {
 
@@ -21,7 +22,8 @@ extern sv_int udp_port;      // "telm_port"
 extern sv_int proxy_timeout; // "telm_proxy_timeout", seconds
 
 // What is known of each of the last 256 peers. A new one takes the place of whoever has been silent
-// longest. For one thread.
+// longest, of the address that has the most: a program that sends each key from a port of its own
+// pushes out nobody else. For one thread.
 template <typename Peer> class peer_table {
   public:
     // Its number. `is_new` when its record has to begin afresh.
@@ -30,7 +32,7 @@ template <typename Peer> class peer_table {
             return each.used_ms >= 0 && each.address == address && each.port == port;
         });
         is_new = known == entries_.end();
-        entry &found = is_new ? *std::ranges::min_element(entries_, {}, &entry::used_ms) : *known;
+        entry &found = is_new ? find_place() : *known;
         found.address = address;
         found.port = port;
         found.used_ms = kernel::now_ms();
@@ -50,6 +52,20 @@ template <typename Peer> class peer_table {
         std::int64_t used_ms = -1;
         Peer peer{};
     };
+    entry &find_place() {
+        entry *found = nullptr;
+        std::pair<std::ptrdiff_t, std::int64_t> least;
+        for (entry &each : entries_) {
+            if (each.used_ms < 0) return each;
+            const std::pair rank(-std::ranges::count(entries_, each.address, &entry::address),
+                                 each.used_ms);
+            if (found != nullptr && rank >= least) continue;
+            found = &each;
+            least = rank;
+        }
+        return *found;
+    }
+
     std::array<entry, 256> entries_{};
 };
 

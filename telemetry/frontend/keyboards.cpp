@@ -25,18 +25,26 @@ struct keyboard {
 peer_table<keyboard> own_keyboards, network_keyboards;
 
 constexpr int local_client = 0x103;
+// One for each camera: two that are sent to their positions at once stay the alarms' for a second,
+// since whoever turns to another camera sets his own free.
+constexpr int client_of_alarms(int camera) {
+    return camera * 256 + 0x104;
+}
 std::atomic<int> selected_camera{1}; // by it
 
 // The low byte is the priority: alarms come before the unit's own guards, and those before the
 // network's.
 int client_of(std::uint32_t address, int port, int number) {
     if (address == 0 && port == TELEM_LOCAL) return local_client;
-    if (address == 0 && port == TELEM_ALARMS) return 0x104;
+    if (address == 0 && port == TELEM_ALARMS) return client_of_alarms(0);
     return number * 256 + (address == 0 ? 0x203 : 0x101);
 }
 
 bool is_network_one(const keyboard &from) {
     return (from.client & 0xff) == 1;
+}
+bool is_of_alarms(const keyboard &from) {
+    return (from.client & 0xff) == 4;
 }
 
 // ---------------------------------------------------------------- movements
@@ -87,8 +95,9 @@ void select_camera(keyboard &from, int camera) {
             log_printf(LOG_DEBUG, "TLM_DRV: %d is not a valid camera select\n", camera);
         return;
     }
-    if (from.camera != camera - 1) let_go(from);
+    if (from.camera != camera - 1 && !is_of_alarms(from)) let_go(from);
     from.camera = camera - 1;
+    if (is_of_alarms(from)) from.client = client_of_alarms(from.camera);
     if (from.client == local_client) selected_camera = camera;
 }
 

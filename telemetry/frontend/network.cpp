@@ -86,12 +86,16 @@ bool find_target(int camera, telemetry_proxy_camera &target) {
 }
 
 // That unit has numbers of its own for its cameras.
+std::string select_channel(const telemetry_proxy_camera &target) {
+    return str_printf("*2%02d", target.channel);
+}
+
 void switch_camera(route &used, int camera) {
     telemetry_proxy_camera target;
     const bool is_known = find_target(camera, target);
     if (camera != used.camera || !is_known) close_route(used);
     used.camera = is_known ? camera : 0;
-    if (is_known) used.message += str_printf("*2%02d", target.channel);
+    if (is_known) used.message += select_channel(target);
 }
 
 // "*2NN" and "*801NNNN" select a camera; the digits of other commands go on.
@@ -116,11 +120,15 @@ void take_digit(route &used, char digit) {
 void send_message(route &used) {
     telemetry_proxy_camera target;
     if (used.message.empty() || !find_target(used.camera, target)) return;
-    if (used.socket < 0)
+    if (used.socket < 0) {
         used.socket =
             posix::open(str_printf("/tool/udp/%d/%s", target.port, target.address.c_str()).c_str(),
                         posix::WRONLY);
-    if (used.socket < 0) return;
+        if (used.socket < 0) return;
+        // That unit takes it for a keyboard that hasn't chosen yet.
+        const std::string selection = select_channel(target);
+        if (!used.message.starts_with(selection)) used.message.insert(0, selection);
+    }
     used.last_sent_ms = kernel::now_ms();
     if (posix::write(used.socket, used.message.data(), used.message.size()) !=
         static_cast<int>(used.message.size()))
