@@ -19,8 +19,11 @@ namespace {
 
 // What waits for a camera. Each has a task from its first request on, so that one that doesn't
 // answer holds up nobody else's stop.
+struct waiting_page {
+    std::string page, state;
+};
 struct sender {
-    std::deque<std::string> pages;
+    std::deque<waiting_page> pages;
     bool has_task = false;
 };
 constexpr std::size_t cameras = 32, most_waiting = 20;
@@ -34,15 +37,15 @@ void send_requests(std::intptr_t camera, void *) {
     const auto index = static_cast<std::size_t>(camera - 1);
     for (;;) {
         work[index].wait(kernel::forever);
-        std::string page;
+        waiting_page next;
         {
             const auto all = senders().lock();
-            std::deque<std::string> &pages = (*all)[index].pages;
+            std::deque<waiting_page> &pages = (*all)[index].pages;
             if (pages.empty()) continue;
-            page = std::move(pages.front());
+            next = std::move(pages.front());
             pages.pop_front();
         }
-        ipcam_tcp_out_response(static_cast<int>(camera), page, nullptr);
+        ipcam_tcp_out_response(static_cast<int>(camera), next.page, nullptr);
     }
 }
 
@@ -116,7 +119,7 @@ int ipcam_tcp_out_response(int camera, const std::string &request, std::string *
     return static_cast<int>(body.size());
 }
 
-int ipcam_tcp_out_post(int camera, const std::string &request) {
+int ipcam_tcp_out_post(int camera, const std::string &request, const std::string &state) {
     if (ipcam_host(camera).empty()) return -1;
     const auto index = static_cast<std::size_t>(camera - 1);
     {
@@ -125,12 +128,15 @@ int ipcam_tcp_out_post(int camera, const std::string &request) {
         if (!own.has_task)
             own.has_task =
                 create_task("ipcamout", send_requests, camera, nullptr, 16384, 10) != nullptr;
-        if (!own.has_task || own.pages.size() >= most_waiting) {
+        if (!state.empty())
+            std::erase_if(own.pages,
+                          [&state](const waiting_page &older) { return older.state == state; });
+        if (!own.has_task || (state.empty() && own.pages.size() >= most_waiting)) {
             log_printf(LOG_DEBUG, "IPCAM: Error sending to ipcam_out queue = %zu\n",
                        own.pages.size());
             return -1;
         }
-        own.pages.push_back(request);
+        own.pages.push_back({request, state});
     }
     work[index].post();
     return 0;

@@ -57,7 +57,9 @@ std::string ipcam_build_url(int camera, std::string_view pattern, std::string_vi
 // header; -1 when there was none.
 int ipcam_tcp_out_response(int camera, const std::string &request, std::string *answer);
 // The same in the background, when nobody waits for the answer: 0, or -1 when too many wait.
-int ipcam_tcp_out_post(int camera, const std::string &request);
+// `state` names what the page tells the whole state of: one that still waits gives way to a newer
+// one, which always finds room.
+int ipcam_tcp_out_post(int camera, const std::string &request, const std::string &state = {});
 // One datagram: the bytes sent, or -1.
 int ipcam_udp_send(int camera, int port, std::span<const std::uint8_t> data);
 

@@ -180,6 +180,14 @@ TEST(IpCameras, OneThatDoesntAnswerHoldsUpNobody) {
     auto page = asked.get_future();
     ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
     EXPECT_TRUE(page.get().starts_with("GET /move=stop"));
+
+    // Many speeds leave its own stop its place.
+    for (int n = 0; n < 100; ++n) EXPECT_EQ(ipcam_tcp_out_post(1, "turn", "turn"), 0);
+    int taken = 0;
+    while (taken < 100 && ipcam_tcp_out_post(1, "preset") == 0) ++taken;
+    EXPECT_GE(taken, 18);
+    EXPECT_LT(taken, 100);
+    EXPECT_EQ(ipcam_tcp_out_post(1, "stop", "turn"), 0);
     close(silent);
 }
 

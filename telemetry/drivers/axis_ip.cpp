@@ -23,11 +23,15 @@ int channel_of(const tlm_camera &camera) {
 
 // Whatever steers the camera ends its tour first. The format ends with the channel.
 template <typename... values>
-int steer(const tlm_camera &camera, const char *format, values... given) {
+int steer_state(const tlm_camera &camera, const char *state, const char *format, values... given) {
     const int channel = channel_of(camera);
     if (channel == 0) return TLM_BAD_PARAMETER;
     if (std::exchange(on_tour[camera.index], false)) fetch_page(camera, end_tour_page);
-    return fetch_page(camera, format, given..., channel);
+    return fetch_state_page(camera, state, str_printf(format, given..., channel));
+}
+template <typename... values>
+int steer(const tlm_camera &camera, const char *format, values... given) {
+    return steer_state(camera, "", format, given...);
 }
 
 template <const char *page> int say(const tlm_request &request, tlm_script &) {
@@ -44,23 +48,25 @@ int signed_speed(const tlm_camera &camera, int speed, tlm_motion forward, tlm_mo
 
 int turn(const tlm_request &request, tlm_script &) {
     const tlm_camera &camera = request.camera;
-    return steer(camera, "axis-cgi/com/ptz.cgi?continuouspantiltmove=%d,%d,&camera=%d",
-                 signed_speed(camera, camera.pan_speed, TLM_PAN_RIGHT, TLM_PAN_LEFT),
-                 signed_speed(camera, camera.tilt_speed, TLM_TILT_UP, TLM_TILT_DOWN));
+    return steer_state(camera, "turn",
+                       "axis-cgi/com/ptz.cgi?continuouspantiltmove=%d,%d,&camera=%d",
+                       signed_speed(camera, camera.pan_speed, TLM_PAN_RIGHT, TLM_PAN_LEFT),
+                       signed_speed(camera, camera.tilt_speed, TLM_TILT_UP, TLM_TILT_DOWN));
 }
 
 int zoom(const tlm_request &request, tlm_script &) {
     const tlm_camera &camera = request.camera;
-    return steer(camera, "axis-cgi/com/ptz.cgi?continuouszoommove=%d&camera=%d",
-                 signed_speed(camera, camera.zoom_speed, TLM_ZOOM_IN, TLM_ZOOM_OUT));
+    return steer_state(camera, "zoom", "axis-cgi/com/ptz.cgi?continuouszoommove=%d&camera=%d",
+                       signed_speed(camera, camera.zoom_speed, TLM_ZOOM_IN, TLM_ZOOM_OUT));
 }
 
 int focus(const tlm_request &request, tlm_script &) {
     const std::uint32_t motion = request.camera.motion;
-    return steer(request.camera, "axis-cgi/com/ptz.cgi?continuousfocusmove=%d&camera=%d",
-                 (motion & TLM_FOCUS_NEAR) != 0  ? 10
-                 : (motion & TLM_FOCUS_FAR) != 0 ? -10
-                                                 : 0);
+    return steer_state(request.camera, "focus",
+                       "axis-cgi/com/ptz.cgi?continuousfocusmove=%d&camera=%d",
+                       (motion & TLM_FOCUS_NEAR) != 0  ? 10
+                       : (motion & TLM_FOCUS_FAR) != 0 ? -10
+                                                       : 0);
 }
 
 // A speed tells a resting camera nothing.

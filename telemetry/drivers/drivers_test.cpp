@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -31,7 +32,8 @@ struct setup {
     bool menu_open = false;
 };
 
-// What went to cameras of the network: pages, and datagrams as bytes.
+// What went to cameras of the network: pages, with a name where a newer one takes their place, and
+// datagrams as bytes.
 std::string over_network;
 void add_over_network(const std::string &text) {
     over_network += (over_network.empty() ? "" : " | ") + text;
@@ -43,8 +45,8 @@ void play_network_camera() {
         *found = {.host = "10.0.0.9", .user = "root", .password = "secret", .channel = 2};
         return camera == 1;
     };
-    telemetry_calls.ip_request = [](int, const std::string &page) {
-        add_over_network(page);
+    telemetry_calls.ip_request = [](int, const std::string &page, const std::string &state) {
+        add_over_network(state.empty() ? page : state + ": " + page);
         return 0;
     };
     telemetry_calls.ip_datagram = [](int, int port, std::span<const std::uint8_t> data) {
@@ -105,6 +107,7 @@ std::string said(int protocol, const asked &request) {
     kernel::advance(100); // some cameras want to be left alone between requests
     if (const int result = run(protocol, request, script); result != TLM_SUCCESS)
         return tlm_reason(result);
+    if (protocol == TLM_JVC_IP) kernel::settle(); // in the background
     std::string text = over_network;
     const auto add = [&](const std::string &more) { text += (text.empty() ? "" : " ") + more; };
     if (!script.name().empty())
@@ -195,6 +198,7 @@ const row rows[] = {
     {TLM_PANASONIC_CS600,
      {&tlm_ops::store_preset, 17},
      "\2AD01;GCV:2021540:2022100:2021542:2021543\3"},
+    {TLM_PANASONIC_CS600, {&tlm_ops::stop_patrol, 0, 0, {.patrol = 2}}, "\2AD01;GC7:2021431\3"},
     {TLM_PANASONIC_CS850, {&tlm_ops::goto_preset, 1}, "\2AD01;GC7:9030000\3"},
     {TLM_PANASONIC_CS850, {&tlm_ops::store_preset, 1}, "\2AD01;GC7:9030064\3"},
     {TLM_PANASONIC_CS850, {&tlm_ops::goto_preset, 101}, "Bad Parameter"}, // would store 1
@@ -396,6 +400,7 @@ const row rows[] = {
      {{&tlm_ops::init}}},
     {TLM_TRESSA, {&tlm_ops::goto_preset, 251}, "Bad Parameter"},
     {TLM_TRESSA, {&tlm_ops::menu_exit}, "Unsupported Cmd"},
+    {TLM_TRESSA, {&tlm_ops::relative_zoom, 50}, "Unsupported Cmd"}, // QV domes only
     {TLM_QV_RS485, {&tlm_ops::menu_exit}, "02 49 01 71 39 03", {{&tlm_ops::init}}},
     {TLM_QV_RS485, {&tlm_ops::define_zone, 3, 1}, "Bad Context", {{&tlm_ops::define_zone, 2, 0}}},
 
@@ -410,12 +415,12 @@ const row rows[] = {
     // Cameras of the network
     {TLM_AXIS_IP,
      {&tlm_ops::tilt_down, 0, 0, {.motion = TLM_PAN_LEFT, .pan_speed = 15}},
-     "axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,-46,&camera=2"},
+     "turn: axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,-46,&camera=2"},
     {TLM_AXIS_IP, {&tlm_ops::pan_speed, 7}, ""}, // it rests
     {TLM_AXIS_IP,
      {&tlm_ops::zoom_in},
      "/axis-cgi/admin/param.cgi?action=update&GuardTour.G0.Running=no | "
-     "axis-cgi/com/ptz.cgi?continuouszoommove=100&camera=2",
+     "zoom: axis-cgi/com/ptz.cgi?continuouszoommove=100&camera=2",
      {{&tlm_ops::stop_patrol, 1}}},
     {TLM_AXIS_IP, {&tlm_ops::zoom_in, 0, 0, {.address = 3}}, "Bad Parameter"}, // no such camera
     {TLM_AXIS_IP, {&tlm_ops::aux_control, 1, 1}, "Unsupported Cmd"},
@@ -443,6 +448,30 @@ TEST(Drivers, SayWhatTheirCamerasUnderstand) {
     }
     telemetry_calls = before;
     kernel::advance(100);
+}
+
+// Its camera wants a pause behind each. Who steers doesn't wait for that.
+TEST(Drivers, ThatPauseHoldUpNobodyAndSendTheNewestMotion) {
+    const telemetry_services before = telemetry_calls;
+    play_network_camera();
+    over_network.clear();
+    const std::int64_t begun = kernel::now_ms();
+    const auto ask = [](const asked &request) {
+        tlm_script script;
+        EXPECT_EQ(run(TLM_JVC_IP, request, script), TLM_SUCCESS);
+        kernel::settle();
+    };
+    for (int n = 0; n < 100; ++n) ask({&tlm_ops::pan_speed, 7, 0, {.motion = TLM_PAN_LEFT}});
+    ask({&tlm_ops::goto_preset, 5});
+    ask({&tlm_ops::stop_all});
+    EXPECT_EQ(kernel::now_ms(), begun);
+    kernel::advance(250);
+    const std::string head = "4000: .. .. ", password = " 00 73 65 63 72 65 74 00 00 ";
+    EXPECT_THAT(over_network, testing::MatchesRegex(head + "29" + password + "01 00 01 .* \\| " +
+                                                    head + "24" + password + "05 00 03 00 \\| " +
+                                                    head + "29" + password + "01 00 00 .*"));
+    kernel::advance(100);
+    telemetry_calls = before;
 }
 
 // ---------------------------------------------------------------- numbers beyond all limits

@@ -1,11 +1,12 @@
 // JVC cameras of the network: movements go as datagrams of 16-bit words, the rest as pages.
 #include "telemetry/drivers/drivers.h"
+#include "telemetry/drivers/errands.h"
 #include "telemetry/drivers/frames.h"
 #include "telemetry/drivers/pages.h"
 
 #include "platform/kernel/kernel.h"
 
-#include <array>
+#include <atomic>
 
 namespace {
 
@@ -21,47 +22,49 @@ enum code : std::uint16_t {
     code_patrol_4 = 0x430,
 };
 
-std::array<std::int64_t, tlm_cameras> next_ms; // when the camera takes another request
-std::uint16_t sequence = 0;
+std::atomic<std::uint16_t> sequence = 0;
 int iris_mode = 0;
 
-void wait_for(const tlm_camera &camera) {
-    const std::int64_t left = next_ms[camera.index] - kernel::now_ms();
-    if (left > 0) kernel::thread_sleep(left);
+void add(tlm_frame &packet, int word) {
+    packet.push_back(std::uint8_t(word));
+    packet.push_back(std::uint8_t(word >> 8));
 }
 
-// The password holds the place of 8 characters.
-int send(const tlm_camera &camera, code command, std::initializer_list<int> parameters) {
-    if (camera.index >= cameras) return TLM_BAD_PARAMETER;
-    tlm_frame packet;
-    const auto add = [&packet](int word) {
-        packet.push_back(std::uint8_t(word));
-        packet.push_back(std::uint8_t(word >> 8));
-    };
-    add(sequence++);
-    add(command);
+// One after the other, with the pause that the camera wants behind each.
+int send_in_turn(const tlm_camera &camera, const std::string &state, std::int64_t gap_ms,
+                 const std::function<void()> &work) {
     telemetry_ip_camera found;
-    if (telemetry_calls.ip_camera(camera.index + 1, &found))
-        found.password.resize(8, '\0');
-    else
-        found.password.assign(8, ' ');
-    append(packet, found.password);
-    for (const int word : parameters) add(word);
+    if (camera.index >= cameras) return TLM_BAD_PARAMETER;
+    if (!telemetry_calls.ip_camera(camera.index + 1, &found)) return TLM_COMMS_FAILURE;
+    return tlm_run_errand(camera, {[work, gap_ms] {
+                                       work();
+                                       kernel::thread_sleep(gap_ms);
+                                   },
+                                   state});
+}
 
-    wait_for(camera);
-    const int sent = telemetry_calls.ip_datagram(camera.index + 1, port, packet);
-    if (sent != int(packet.size())) return TLM_COMMS_FAILURE;
-    next_ms[camera.index] = kernel::now_ms() + datagram_gap_ms;
-    return TLM_SUCCESS;
+// The password holds the place of 8 characters. A motion tells of all axes.
+int send(const tlm_camera &camera, code command, std::initializer_list<int> parameters) {
+    tlm_frame words;
+    for (const int word : parameters) add(words, word);
+    return send_in_turn(camera, command == code_motion ? "motion" : "", datagram_gap_ms,
+                        [number = camera.index + 1, command, words] {
+                            telemetry_ip_camera found;
+                            if (!telemetry_calls.ip_camera(number, &found)) return;
+                            found.password.resize(8, '\0');
+                            tlm_frame packet;
+                            add(packet, sequence++);
+                            add(packet, command);
+                            append(packet, found.password);
+                            append(packet, words);
+                            telemetry_calls.ip_datagram(number, port, packet);
+                        });
 }
 
 template <typename... values>
 int fetch(const tlm_camera &camera, const char *format, values... given) {
-    if (camera.index >= cameras) return TLM_BAD_PARAMETER;
-    wait_for(camera);
-    const int result = fetch_page(camera, format, given...);
-    if (result == TLM_SUCCESS) next_ms[camera.index] = kernel::now_ms() + page_gap_ms;
-    return result;
+    return send_in_turn(camera, "", page_gap_ms,
+                        [=, asked = camera] { fetch_page(asked, format, given...); });
 }
 
 // ---------------------------------------------------------------- motion

@@ -7,10 +7,15 @@
 
 #include <string>
 
-// In the background, with the camera's login.
+// In the background, with the camera's login. `state`: telemetry/services says what for.
+inline int fetch_state_page(const tlm_camera &camera, const std::string &state,
+                            const std::string &page) {
+    return telemetry_calls.ip_request(camera.index + 1, page, state) < 0 ? TLM_COMMS_FAILURE
+                                                                         : TLM_SUCCESS;
+}
 template <typename... values>
 int fetch_page(const tlm_camera &camera, const char *format, values... given) {
     std::string page = format;
     if constexpr (sizeof...(given) > 0) page = str_printf(format, given...);
-    return telemetry_calls.ip_request(camera.index + 1, page) < 0 ? TLM_COMMS_FAILURE : TLM_SUCCESS;
+    return fetch_state_page(camera, "", page);
 }

@@ -1,16 +1,13 @@
-// Cameras that follow the PSIA standard: small XML documents, put by HTTP. Each camera has a task
-// of its own that sends them, so that one that doesn't answer holds up nobody.
+// Cameras that follow the PSIA standard: small XML documents, put by HTTP.
 #include "telemetry/drivers/drivers.h"
+#include "telemetry/drivers/errands.h"
 #include "telemetry/drivers/frames.h"
 #include "telemetry/services/services.h"
 
 #include "runtime/logger/logger.h"
-#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
-#include "runtime/threads/threads.h"
 
 #include <array>
-#include <deque>
 #include <memory>
 #include <string>
 #include <utility>
@@ -26,14 +23,6 @@ struct request {
     bool deletes = false;
     bool tells_state = false; // the next one to the same path says all that it says
 };
-
-struct sender {
-    explicit sender(int index) : camera(index) {}
-    const int camera;
-    os_guarded<std::deque<request>> waiting{"TLM_PSIA"};
-    kernel::semaphore work{0};
-};
-std::array<std::unique_ptr<sender>, tlm_cameras> senders; // they stay
 
 std::size_t drop_answer(char *, std::size_t size, std::size_t count, void *) {
     return size * count;
@@ -70,52 +59,17 @@ void put(const telemetry_ip_camera &camera, const request &next) {
                    curl_easy_strerror(result), status);
 }
 
-void send_all(std::intptr_t, void *argument) {
-    sender &own = *static_cast<sender *>(argument);
-    for (;;) {
-        own.work.wait(kernel::forever);
-        request next;
-        {
-            const auto waiting = own.waiting.lock();
-            if (waiting->empty()) continue;
-            next = std::move(waiting->front());
-            waiting->pop_front();
-        }
-        telemetry_ip_camera camera;
-        if (telemetry_calls.ip_camera(own.camera + 1, &camera)) put(camera, next);
-    }
-}
-
-sender *sender_of(int camera) {
-    constexpr std::size_t stack_size = 65536;
-    constexpr int priority = 10;
-    std::unique_ptr<sender> &own = senders[camera];
-    if (own) return own.get();
-    own = std::make_unique<sender>(camera);
-    if (create_task("TLM_PSIA", send_all, 0, own.get(), stack_size, priority) == nullptr)
-        own.reset();
-    return own.get();
-}
-
 // `tree` is "PTZ" or "System/Video/inputs".
 int send(const tlm_camera &camera, const char *tree, const std::string &what, request &&made = {}) {
-    constexpr std::size_t most_waiting = 64;
     telemetry_ip_camera found;
     if (!telemetry_calls.ip_camera(camera.index + 1, &found)) return TLM_BAD_PARAMETER;
-    sender *const own = sender_of(camera.index);
-    if (own == nullptr) return TLM_INIT_FAIL;
     made.path = str_printf("/PSIA/%s/channels/%d/%s", tree, found.channel, what.c_str());
-    {
-        const auto waiting = own->waiting.lock();
-        if (made.tells_state)
-            std::erase_if(*waiting, [&made](const request &older) {
-                return older.tells_state && older.path == made.path;
-            });
-        if (!made.tells_state && waiting->size() >= most_waiting) return TLM_OUT_QUEUE_FULL;
-        waiting->push_back(std::move(made));
-    }
-    own->work.post();
-    return TLM_SUCCESS;
+    const std::string state = made.tells_state ? made.path : "";
+    return tlm_run_errand(camera, {[number = camera.index + 1, made = std::move(made)] {
+                                       telemetry_ip_camera now;
+                                       if (telemetry_calls.ip_camera(number, &now)) put(now, made);
+                                   },
+                                   state});
 }
 
 std::string document(const char *name, const std::string &inside) {

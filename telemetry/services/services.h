@@ -30,10 +30,11 @@ struct telemetry_services {
     bool (*is_proxy)() = [] { return false; };
     bool (*proxy_camera)(int camera, telemetry_proxy_camera *found) =
         [](int, telemetry_proxy_camera *) { return false; };
-    // Fetches a page of the camera, in the background, with its login. 0 or -1.
-    int (*ip_request)(int camera, const std::string &request) = [](int, const std::string &) {
-        return -1;
-    };
+    // Fetches a page of the camera, in the background, with its login. 0 or -1. `state` names what
+    // the page tells the whole state of: while it waits it gives way to a newer one, which always
+    // finds room. Empty: it stays in its turn.
+    int (*ip_request)(int camera, const std::string &request, const std::string &state) =
+        [](int, const std::string &, const std::string &) { return -1; };
     // One datagram to the camera. The bytes sent, or -1.
     int (*ip_datagram)(int camera, int port, std::span<const std::uint8_t> data) =
         [](int, int, std::span<const std::uint8_t>) { return -1; };
