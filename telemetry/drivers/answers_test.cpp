@@ -14,6 +14,7 @@
 #include "tests/support/home.h"
 #include "tests/support/in_task.h"
 
+#include <algorithm>
 #include <functional>
 #include <numeric>
 #include <optional>
@@ -165,6 +166,14 @@ class Answers : public testing::Test {
         wait(3000);
         end->take();
     }
+    static std::string hear(int ms) {
+        std::string heard;
+        for (; ms > 0; ms -= 10) {
+            kernel::advance(10);
+            heard += end->take();
+        }
+        return heard;
+    }
     static void wait(int ms, played_dome *dome = nullptr) {
         for (; ms > 0; ms -= 10) {
             kernel::advance(10);
@@ -243,6 +252,39 @@ TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {
     EXPECT_STREQ(value.data(), "");
 }
 
+// Speeds come faster than many lines take them.
+TEST_F(Answers, NoCameraTurnsOnWhenTheStickIsLetGo) {
+    for (int protocol = 0; protocol < tlm_protocols; ++protocol) {
+        const tlm_protocol &each = tlm_protocol_table[protocol];
+        const bool is_serial = each.kind == TLM_RS485 || each.kind == TLM_RS232;
+        if (!is_serial || each.ops == nullptr || each.ops->pan_left == tlm_unsupported ||
+            protocol == TLM_VCL_MATRIX) // which is asked for its keys
+            continue;
+        use(protocol);
+        in_task([] { tlm_speed_control(0, guard, TLM_AXIS_PAN, 7); });
+        in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT | TLM_TILT_UP); });
+        for (int n = 0; n < 300; ++n) {
+            in_task([n] {
+                tlm_speed_control(0, guard, n % 2 == 0 ? TLM_AXIS_PAN : TLM_AXIS_TILT, n % 15 + 1);
+            });
+            hear(30);
+        }
+        in_task([] { tlm_motion_control(0, guard, TLM_STOP_PAN | TLM_STOP_TILT); });
+        EXPECT_NE(hear(1000), "") << each.name;
+        EXPECT_EQ(hear(3000), "") << each.name;
+    }
+}
+
+TEST_F(Answers, MenusAreClosedByTheirKey) {
+    for (const int protocol : {TLM_PHILIPS, TLM_SENSORMATIC}) {
+        use(protocol);
+        in_task([] { tlm_menu_on(0, guard); });
+        EXPECT_NE(hear(1000), "");
+        in_task([] { tlm_menu_exit(0, guard); });
+        EXPECT_NE(hear(1000), "") << tlm_protocol_table[protocol].name;
+    }
+}
+
 // It takes every address and port for an operator of his own, and refuses a second one's stop.
 TEST_F(Answers, AnotherUnitHearsOneOperator) {
     const int peer = socket(AF_INET, SOCK_DGRAM, 0);
@@ -255,7 +297,10 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     set_sysvar("tlm_ip", str_printf("127.0.0.1:%d", ntohs(own.sin_port)).c_str());
     use(TLM_QV_IP);
 
+    in_task([] { tlm_change_protocol(16, guard, TLM_QV_IP); });
+    wait(100);
     in_task([] {
+        tlm_motion_control(16, guard, TLM_PAN_LEFT);
         tlm_motion_control(0, guard, TLM_PAN_LEFT);
         tlm_motion_control(0, guard, TLM_STOP_PAN);
     });
@@ -274,7 +319,8 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     }
     ASSERT_GE(heard.size(), 2U);
     EXPECT_EQ(heard[heard.size() - 2] + heard.back(), "*2014*201B");
-    EXPECT_EQ(operators.size(), 1U);
+    EXPECT_EQ(std::ranges::count(heard, "*2174"), 1) << "units know no camera 0";
+    EXPECT_EQ(operators.size(), 2U) << "one for each camera";
     close(peer);
 }
 

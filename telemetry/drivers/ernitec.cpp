@@ -98,6 +98,7 @@ int iris(const tlm_request &request, tlm_script &script) {
 }
 
 int set_speeds(const tlm_request &request, tlm_script &script) {
+    script.paced(tlm_script::waiting::newest_motion, 0);
     return send(request.camera, script, cmd_speeds,
                 {std::uint8_t(speed_of(request.camera.pan_speed) * 16),
                  std::uint8_t(speed_of(request.camera.tilt_speed) * 16)});

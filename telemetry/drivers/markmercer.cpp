@@ -85,6 +85,7 @@ template <char state::*axis, char letter> int move(const tlm_request &request, t
 
 template <char state::*axis> int set_speed(const tlm_request &request, tlm_script &script) {
     if (request.value < 1) states[request.camera.index].*axis = 0;
+    script.paced(tlm_script::waiting::newest_motion, 0);
     return send_motion(request.camera, script);
 }
 

@@ -186,7 +186,8 @@ int store_preset(const tlm_request &request, tlm_script &script) {
 
 int run_tour(const tlm_request &request, tlm_script &script) {
     const bool cs850 = is_cs850(request.camera);
-    const bool scans = request.camera.autopan == 2 || request.camera.autopan == 3;
+    const auto is_sequence = [](int tour) { return tour == 2 || tour == 3; };
+    const bool scans = is_sequence(request.camera.patrol) || is_sequence(request.camera.autopan);
     switch (request.value) {
     case 0:
         if (scans) return send(request.camera, script, cs850 ? "GC7:9030046" : "GC7:2021431");

@@ -115,9 +115,7 @@ int send_command(const tlm_camera &camera, opcode code, int value, tlm_script &s
     const auto bytes = frame(camera, {0, code, 0, std::uint8_t(value)});
     if (bytes.empty()) return TLM_BAD_PARAMETER;
     script.send(bytes);
-    script.paced(code == op_goto_preset ? tlm_script::waiting::newest_position
-                                        : tlm_script::waiting::in_turn,
-                 gap_ms);
+    script.paced(tlm_script::waiting::in_turn, gap_ms);
     return TLM_SUCCESS;
 }
 
@@ -150,7 +148,9 @@ int focus_speed(const tlm_request &request, tlm_script &script) {
 
 template <opcode code> int preset(const tlm_request &request, tlm_script &script) {
     if (request.value < 1 || request.value > 255) return TLM_BAD_PARAMETER;
-    return send_command(request.camera, code, request.value, script);
+    const int result = send_command(request.camera, code, request.value, script);
+    if (code == op_goto_preset) script.paced(tlm_script::waiting::newest_position, gap_ms);
+    return result;
 }
 
 int aux_control(const tlm_request &request, tlm_script &script) {
@@ -161,7 +161,8 @@ int aux_control(const tlm_request &request, tlm_script &script) {
                         (speaks_d(request.camera) ? outputs_d : outputs_p)[request.value], script);
 }
 
-// Domes begin and end their own scan at these presets, and open their menu when 95 is stored.
+// Domes begin and end their own scan at these presets, which no newer position stands for, and open
+// their menu when 95 is stored.
 int dome_scan(const tlm_request &request, tlm_script &script) {
     return send_command(request.camera, op_goto_preset, request.value != 0 ? 99 : 96, script);
 }

@@ -27,7 +27,7 @@ std::span<const std::uint8_t> bytes_of(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t *>(text.data()), text.size()};
 }
 
-// Domes know 17 as 0.
+// Domes know 17 as 0, where units know no camera.
 std::string selection(int number) {
     return str_printf("*2%02d", number == 17 ? 0 : number);
 }
@@ -75,7 +75,7 @@ int send_over_network(const tlm_camera &camera, const std::string &text) {
     if (number < 0 || number > 99) return TLM_BAD_PARAMETER;
     if (found.host.empty() || port < 1 || port > 0xffff) return TLM_COMMS_FAILURE;
     return send_to(routes[camera.index], str_printf("udp/%d/%s", port, found.host.c_str()),
-                   selection(number) + text);
+                   str_printf("*2%02d", number) + text);
 }
 
 // ---------------------------------------------------------------- keys

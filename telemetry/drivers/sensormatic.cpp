@@ -122,6 +122,8 @@ template <axis changed> int set_speed(const tlm_request &request, tlm_script &sc
         camera.motion &= ~bits;
     else if ((camera.motion & bits) == 0 || records_pattern[camera.index])
         return TLM_SUCCESS;
+    else
+        script.paced(tlm_script::waiting::newest_motion, 0); // 0 is a stop, of this axis only
     return send_motion(camera, script, changed);
 }
 

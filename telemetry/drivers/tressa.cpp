@@ -311,30 +311,34 @@ int reset_dome(const tlm_request &request, tlm_script &script) {
     return send(request.camera, script, request.state == 1 ? type_full_reset : type_reset);
 }
 
+// Tressa domes don't know everything that QV domes understand.
+bool is_qv(const tlm_camera &camera) {
+    return camera.protocol != TLM_TRESSA;
+}
+template <tlm_operation operation> int for_qv(const tlm_request &request, tlm_script &script) {
+    return is_qv(request.camera) ? operation(request, script) : TLM_UNSUPPORTED;
+}
+
 // ---------------------------------------------------------------- the menu
 
 // Tressa domes reach theirs by presets, and have no keys for it.
-bool has_menu_keys(const tlm_camera &camera) {
-    return camera.protocol != TLM_TRESSA;
-}
-
 int menu_on(const tlm_request &request, tlm_script &script) {
-    if (has_menu_keys(request.camera)) return send(request.camera, script, type_menu_on);
+    if (is_qv(request.camera)) return send(request.camera, script, type_menu_on);
     return send(request.camera, script, type_goto_preset, {93});
 }
 
 int menu_select(const tlm_request &request, tlm_script &script) {
-    if (!has_menu_keys(request.camera)) return send(request.camera, script, type_goto_preset, {0});
+    if (!is_qv(request.camera)) return send(request.camera, script, type_goto_preset, {0});
     return send(request.camera, script, type_menu_select, {std::uint8_t(request.value)});
 }
 
 template <packet_type type> int menu_key(const tlm_request &request, tlm_script &script) {
-    if (!has_menu_keys(request.camera)) return TLM_UNSUPPORTED;
+    if (!is_qv(request.camera)) return TLM_UNSUPPORTED;
     return send(request.camera, script, type);
 }
 
 int menu_digit(const tlm_request &request, tlm_script &script) {
-    if (!has_menu_keys(request.camera)) return TLM_UNSUPPORTED;
+    if (!is_qv(request.camera)) return TLM_UNSUPPORTED;
     return send(request.camera, script, type_menu_key, {std::uint8_t(request.value)});
 }
 
@@ -348,6 +352,7 @@ int write_variable(const tlm_request &request, tlm_script &script) {
 
 int read_variable(const tlm_request &request, std::string &value) {
     constexpr int retries = 2;
+    if (!is_qv(request.camera)) return TLM_UNSUPPORTED;
     if (request.camera.index >= cameras || request.text.size() > 255) return TLM_BAD_PARAMETER;
     dome_download_make_way();
     tlm_frame payload;
@@ -421,11 +426,11 @@ const tlm_ops tressa_ops = {
     .menu_numeric_key = menu_digit,
     .define_zone = define_zone,
     .reset_dome = reset_dome,
-    .absolute_pan_tilt = absolute_turn,
-    .relative_pan_tilt = relative_turn,
-    .relative_zoom = relative_zoom,
-    .set_origin = set_origin,
-    .write_variable = write_variable,
+    .absolute_pan_tilt = for_qv<absolute_turn>,
+    .relative_pan_tilt = for_qv<relative_turn>,
+    .relative_zoom = for_qv<relative_zoom>,
+    .set_origin = for_qv<set_origin>,
+    .write_variable = for_qv<write_variable>,
     .read_variable = read_variable,
     .download = download,
     .register_variables = register_variables,

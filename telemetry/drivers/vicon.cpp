@@ -63,8 +63,11 @@ int motion(const tlm_request &request, tlm_script &script) {
 }
 
 template <std::uint32_t axis> int set_speed(const tlm_request &request, tlm_script &script) {
-    if ((request.camera.motion & axis) == 0) return TLM_SUCCESS;
-    return send_state(request.camera, script);
+    const tlm_camera &camera = request.camera;
+    if ((camera.motion & axis) == 0) return TLM_SUCCESS;
+    if (!states[camera.index].pulsed_last) // this one ends the pulse
+        script.paced(tlm_script::waiting::newest_motion, 0);
+    return send_state(camera, script);
 }
 
 int stop_all(const tlm_request &request, tlm_script &script) {

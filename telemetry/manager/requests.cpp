@@ -208,8 +208,9 @@ int tlm_menu_on(int camera, int client) {
 
 int tlm_menu_exit(int camera, int client) {
     return in_menu(camera, client, "Exit menu", [](camera_state &state) {
+        const int result = run(state, state.ops->menu_exit); // domes have to know that it is open
         state.menu_open = false;
-        return run(state, state.ops->menu_exit);
+        return result;
     });
 }
 
