@@ -53,6 +53,16 @@ viewer.communicate(timeout=10)  # the monitor is the other one's now
 second.kill()
 expect(green, green, green, green)  # what was chosen before
 
+# ---------------------------------------------------------------- alarms, which take it from a viewer
+choose(**{"alm_enable": 1, "alarm_mode[0]": 0x1000, "alarm_exit_time": 0})
+viewer = subprocess.Popen(viewer.args + ["-d", "proxymode=permanent", "-G"], stdout=subprocess.DEVNULL)
+expect(blue, blue, blue, blue)
+for contacts, colour in [("1", red), ("", blue)] * 2:
+    with open(unit.path("contacts"), "w") as file:
+        file.write(contacts + "\n")
+    expect(colour, colour, colour, colour)
+viewer.communicate(timeout=10)  # the alarm was its end
+
 peer = f"slaveip={web},cam="
 choose(layouts=1, **{f"connections[{n}]": f"{peer}{n + 1}" for n in range(3)})
 expect(red, green, blue, NEWS)
