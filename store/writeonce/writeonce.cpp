@@ -11,6 +11,7 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -155,11 +156,28 @@ void follow_full_store() {
         start_recording();
 }
 
-// Nobody tells when space runs out: it is judged whenever a partition was begun.
+// What the run has recorded until now is kept, and it goes on.
+void go_on_with_run() {
+    store_calls.set_zone_input(INPUT_FULL, false);
+    set_flags(flags & ~FLAG_FULL);
+    set_time(end_time, "wo_end_time", 0);
+    fs_keep_write_once(true);
+    start_recording();
+}
+
+// Nobody tells when space runs out: it is judged whenever a partition was begun. Of a full run only
+// after a drive has come: back into the unit, or in another one's place.
 void judge() {
-    if ((flags & FLAG_FULL) != 0) return;
+    static std::uint32_t known_partitions = 0;
+    const std::uint32_t partitions = fs_domain_partitions(REC_DOMAIN_PRIMARY);
+    const bool has_drive_come = std::exchange(known_partitions, partitions) < partitions;
+    if ((flags & FLAG_FULL) != 0 && !has_drive_come) return;
     const int left = fs_write_once_files_to_go(-1);
-    if (left == 0 && fs_domain_partitions(REC_DOMAIN_PRIMARY) != 0) {
+    if ((flags & FLAG_FULL) != 0) {
+        if (left <= 0) return;
+        go_on_with_run();
+    }
+    if (left == 0 && partitions != 0) {
         if ((flags & FLAG_WARNED) != 0) store_calls.set_zone_input(INPUT_LOW, false);
         set_flags((flags | FLAG_FULL) & ~FLAG_WARNED);
         set_time(end_time, "wo_end_time", timer_wall_seconds());
@@ -204,7 +222,10 @@ void run(std::intptr_t, void *) {
     is_ready = true;
     for (std::uint32_t happened = EVENT_PARTITION | EVENT_MODE;;) { // it may have changed since
         serve(happened);
-        OS_EVENT_FLAG_WAIT(&events, EVENT_ALL, OS_EVENT_ANY | OS_EVENT_CONSUME, &happened);
+        // A paused unit begins no partition, and nobody tells that a drive has come.
+        while (OS_EVENT_FLAG_TIMEDWAIT(&events, EVENT_ALL, OS_EVENT_ANY | OS_EVENT_CONSUME,
+                                       &happened, 2 * os_ticks_per_second()) != 0)
+            if ((mode & MODE_ON) != 0 && (flags & FLAG_FULL) != 0) judge();
         // The partition counts as used from its first record on.
         if ((happened & EVENT_PARTITION) != 0) OS_SLEEP(os_ticks_per_second());
     }

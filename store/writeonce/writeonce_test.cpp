@@ -57,27 +57,66 @@ TEST_F(WriteOnce, AFullStoreIsKeptUntilItIsReleased) {
     set_sysvar("wo_warning_percent", "40"); // two of five partitions
 
     // It was full and paused when the power failed.
+    open();
+    fs_set_write_once(start, 0);
+    in_task([&] {
+        while (fs_write_pic(wc_, make_picture(next_, start)) == FS_WRITTEN) ++next_;
+    });
+    const int before = static_cast<int>(next_);
     boot_word_write(BOOT_WORD_RECORD_FLAGS, 1);
     boot_word_write(BOOT_WORD_RUN_START, 1);
     wonce_init();
     EXPECT_TRUE(record_is_paused()) << "before anything is recorded";
-    open();
     kernel::advance(5000);
     EXPECT_TRUE(record_is_paused());
     EXPECT_EQ(inputs, "+1");
 
     set_sysvar("wo_reset", "1");
-    kernel::settle();
+    kernel::advance(10'000);
     EXPECT_FALSE(record_is_paused());
     const int written = fill();
     EXPECT_GE(written, 3 * 51) << "of five partitions with 51 pictures";
     EXPECT_EQ(inputs, "+1-1+0-0+1");
-    EXPECT_EQ(read_all(), numbers(0, written - 1));
+    const std::vector<int> found = read_all();
+    const int last = before + written - 1;
+    EXPECT_EQ(found, numbers(last + 1 - static_cast<int>(found.size()), last));
 
     set_sysvar("wo_mode", "0");
     kernel::settle();
     EXPECT_FALSE(record_is_paused());
     EXPECT_EQ(inputs, "+1-1+0-0+1-1");
+}
+
+// "wo_mode" 1 goes on over the oldest, 3 pauses.
+TEST_F(WriteOnce, GoesOnByItselfWhenADriveBringsRoom) {
+    open();
+    for (const std::string mode : {"3", "1"}) {
+        SCOPED_TRACE(mode);
+        set_sysvar("wo_mode", mode.c_str());
+        set_sysvar("wo_reset", "1");
+        kernel::settle();
+        inputs.clear();
+        fill(6 * 51);
+        EXPECT_EQ(inputs, "+0-0+1");
+
+        fs_umount("/HDD0");
+        kernel::advance(10'000);
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        kernel::advance(10'000);
+        EXPECT_EQ(inputs, "+0-0+1") << "the full one came back";
+        EXPECT_EQ(record_is_paused(), mode == "3");
+
+        fs_umount("/HDD0");
+        kernel::advance(10'000);
+        ASSERT_TRUE(mount_new_drive());
+        kernel::advance(10'000);
+        EXPECT_EQ(inputs, "+0-0+1-1") << "an empty one came";
+        EXPECT_FALSE(record_is_paused());
+        const int first = static_cast<int>(next_);
+        const int written = fill(5 * 51);
+        EXPECT_GE(written, 3 * 51);
+        EXPECT_EQ(read_all(), numbers(first, first + written - 1));
+    }
 }
 
 struct happening {
