@@ -50,6 +50,23 @@ std::uint32_t last_sure_time(store_data &store, std::uint32_t now) {
     return now;
 }
 
+// The clock was ahead, and is right again.
+void take_back_dates(store_data &store) {
+    for (const auto &each : store.dated_ahead) {
+        fs_partition *const found = store.find(each.id);
+        if (found == nullptr || found->entry.expiry_time != each.expiry) continue;
+        found->entry.expiry_time = each.expiry - each.ahead;
+        store.redated.push_back(each.id);
+    }
+    for (auto &each : store.protections) {
+        each.end -= each.ahead;
+        if (each.expiry != VID_PROTECTED_FOR_EVER) each.expiry -= each.ahead;
+        each.ahead = 0;
+    }
+    store.dated_ahead.clear();
+    fs_protection_changed(); // the task that it wakes stores the lines
+}
+
 std::vector<fs_partition_id> older_than(std::uint64_t age, rec_domain domain) {
     std::vector<fs_partition_id> found;
     const store_state store;
@@ -96,6 +113,7 @@ void bg_erase_task(std::intptr_t, void *) {
     std::uint32_t last_day = 0;
     for (;;) {
         fs_count_protected();
+        control_store(std::exchange(store_state()->redated, {}));
         const std::uint32_t today = fs_judging_time(*store_state()) / day;
         const bool is_new_day = std::exchange(last_day, today) != today;
         for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
@@ -145,12 +163,21 @@ std::uint32_t fs_judging_time(store_data &store) {
     const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t up = uptime();
     const std::uint32_t expected = store.judged_time + (up - store.judged_at);
-    const bool is_sure =
-        now <= expected || now - expected <= fs_long_gap || up - store.believed_at > day;
+    constexpr std::uint32_t correction = 3600; // which a running clock may need
+    const bool is_right = now <= expected || now - expected <= correction;
+    const bool is_sure = is_right || up - store.believed_at > day;
     if (is_sure) store.believed_at = up;
+    const bool was_ahead = std::exchange(store.ahead, is_sure ? 0 : now - expected) != 0;
+    if (was_ahead && is_right) take_back_dates(store);
+    if (was_ahead && is_sure) store.dated_ahead.clear();
     store.judged_time = is_sure ? now : expected;
     store.judged_at = up;
     return store.judged_time;
+}
+
+void fs_note_protected(store_data &store, fs_partition_id id, std::uint32_t expiry) {
+    if (store.ahead != 0 && expiry > VID_RESERVED && expiry != VID_PROTECTED_FOR_EVER)
+        store.dated_ahead.push_back({id, expiry, store.ahead});
 }
 
 std::uint32_t fs_longest_partition() {

@@ -17,8 +17,12 @@ inline constexpr std::uint32_t fs_long_gap = 7 * 86400;
 // So many seconds may lie in one partition: what is fresh shall not be erased with what is old.
 std::uint32_t fs_longest_partition();
 
+// With the list locked: a partition is protected until then, by the present clock.
+void fs_note_protected(store_data &store, fs_partition_id id, std::uint32_t expiry);
+
 // With the list locked: the time by which protection ends and video gets too old. A clock that
-// jumps ahead is believed after a day, so that it can be set right before all video is gone.
+// jumps ahead is believed after a day, so that it can be set right before all video is gone. When
+// it is set right, what it has protected meanwhile ends as much earlier.
 std::uint32_t fs_judging_time(store_data &store);
 
 // The partitions that a write-once run has begun: those that are known, and from before the unit's

@@ -106,6 +106,7 @@ marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::
         }
         if (is_new) ++count;
         entry.expiry_time = until;
+        fs_note_protected(store, each.id, until);
         done.changed.push_back(each.id);
     }
     return done;
@@ -155,7 +156,8 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
         constexpr std::uint64_t on_the_way = 60'000; // what is recorded takes a moment
         const std::uint64_t lapse =
             timer_get_ticks64() + std::uint64_t{end - std::min(now, end)} * 1000 + on_the_way;
-        if (now < end) note_protection(*store, now, {end, until, lapse});
+        fs_judging_time(*store);
+        if (now < end) note_protection(*store, now, {end, until, lapse, store->ahead});
         done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
     const int status = control_store(done.changed);

@@ -38,6 +38,7 @@ class Protect : public testing::Test {
         set_clock(start + 9 * hour);
         ASSERT_TRUE(mount_new_drive());
         if (!fs_is_initialised()) configure();
+        store_state()->judged_time = timer_wall_seconds(); // as after a start
         kernel::settle();
         ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), 8U);
         ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_SECONDARY), 8U);
@@ -156,6 +157,30 @@ TEST_F(Protect, NothingForYearsWhenTheClockWasAhead) {
     EXPECT_EQ(fs_count_protected(), 0);
 }
 
+// What it protected meanwhile is overwritten a day later, not in ten years: or nothing more could
+// be protected until then.
+TEST_F(Protect, EndsAsLateAsItShouldWhenTheClockWasAhead) {
+    record_hours(REC_DOMAIN_PRIMARY, 3);
+    constexpr std::uint32_t years = 3650 * 24 * hour;
+    constexpr std::uint32_t day = 24 * hour;
+    const std::uint32_t now = timer_wall_seconds();
+    EXPECT_EQ(fs_protect(start, start, now + 2 * day), FS_PROTECTED);
+    set_clock(now + years);
+    fs_write_control *const wc = writers_[0];
+    ASSERT_EQ(fs_write_pic(wc, make_picture(3, now + years)), FS_WRITTEN);
+    EXPECT_EQ(fs_protect(now + years, now + years + 20, now + years + day), FS_PROTECTED);
+    const fs_partition_id ahead = fs_write_partition(wc);
+    set_clock(now + 20);
+    kernel::advance(1000);
+    vid_index_entry entry;
+    fs_count_protected();
+    ASSERT_TRUE(fs_get_partition(ahead, &entry));
+    EXPECT_EQ(entry.expiry_time, now + day);
+    ASSERT_TRUE(fs_get_partition({0, 0}, &entry));
+    EXPECT_EQ(entry.expiry_time, now + 2 * day);
+    fs_protect(0, now + years + day, 0);
+}
+
 // The next partition is open and still holds what was recorded there long ago.
 TEST_F(Protect, NothingOldForAnEventThatBegins) {
     record_hours(REC_DOMAIN_PRIMARY, 8);
@@ -178,15 +203,20 @@ TEST_F(Protect, ErasesWhatIsTooOld) {
     store_set.unprotected_video_age = 0;
     store_set.max_video_age = 1;
     set_clock(start + 28 * hour);
+    store_state()->believed_at -= 25 * hour;
     kernel::advance(121'000);
     EXPECT_EQ(read_all(), (std::vector<int>{5}));
     store_set.max_video_age = 0;
 }
 
-// Somebody mistypes the year, and sets it right the next morning.
+// Somebody mistypes the day or the year, and sets it right the next morning.
 TEST_F(Protect, KeepsItsVideoWhenTheClockJumpsAhead) {
     record_hours(REC_DOMAIN_PRIMARY, 6);
     EXPECT_EQ(fs_protect(start, start, start + 48 * hour), 0);
+    store_set.max_video_age = 2;
+    set_clock(start + 72 * hour);
+    kernel::advance(121'000);
+    EXPECT_EQ(read_all(), numbers(0, 5));
     store_set.max_video_age = 30;
     constexpr std::uint32_t years = 3650 * 24 * hour;
     set_clock(start + years);

@@ -104,7 +104,8 @@ struct store_data {
     struct protection {
         std::uint32_t end;
         std::uint32_t expiry;
-        std::uint64_t lapse; // milliseconds since the start, since the clock may be set back
+        std::uint64_t lapse;     // milliseconds since the start, since the clock may be set back
+        std::uint32_t ahead = 0; // by how much these times are wrong, if the clock is
     };
     std::vector<protection> protections;
     // What the primary domain has recorded since a time isn't overwritten (store/protect).
@@ -119,6 +120,15 @@ struct store_data {
     std::uint32_t judged_time = 0;
     std::uint32_t judged_at = 0;
     std::uint32_t believed_at = 0;
+    std::uint32_t ahead = 0; // of the judged time; 0 while the clock is believed
+    // Partitions whose protection got its end from a clock that wasn't believed.
+    struct dated_ahead {
+        fs_partition_id id;
+        std::uint32_t expiry;
+        std::uint32_t ahead;
+    };
+    std::vector<dated_ahead> dated_ahead;
+    std::vector<fs_partition_id> redated; // whose lines have to tell it
     int configured = 0;
     bool is_initialised = false;
     bool knows_configuration = false;
