@@ -36,6 +36,9 @@ struct fs_read_control {
     std::uint32_t offset = 0; // 0: before the partition's first one
     idx_entry record;
 
+    // Nobody who reads on from here wants what ended before.
+    std::uint32_t since = 0;
+
     std::array<std::uint16_t, most_read_cameras> read_mode{};
     std::array<std::uint8_t, most_read_cameras> rec_mode{}; // of the camera's last picture
     mask64 pretrig_cams = 0; // cameras inside a run of pictures from before an event

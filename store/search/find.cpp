@@ -41,6 +41,8 @@ class time_search {
         while (from < list.size() && !has_camera(list[from])) ++from;
         return from;
     }
+    bool holds_time(const tlist_entry &each) const;
+    bool look_where_times_overlap(const std::vector<tlist_entry> &list, rec_domain domain);
     void take_oldest(const std::vector<tlist_entry> &list, rec_domain domain, std::size_t oldest);
     bool look_inside(const std::vector<tlist_entry> &list, rec_domain domain);
 
@@ -55,6 +57,32 @@ class time_search {
     answer closest_;
     std::int64_t closest_distance_ = -1;
 };
+
+// The one that is being written also has what comes next.
+bool time_search::holds_time(const tlist_entry &each) const {
+    const fs_partition &partition = *store_.find(each.id);
+    return partition.entry.start_time <= time_ &&
+           (time_ <= partition.entry.end_time || partition.growing != nullptr);
+}
+
+// After the clock was set back partitions begin within others' time, and the last one that began
+// before the time may have ended long before it. Then what was recorded last counts.
+bool time_search::look_where_times_overlap(const std::vector<tlist_entry> &list,
+                                           rec_domain domain) {
+    const auto behind = std::ranges::upper_bound(list, time_, {}, &tlist_entry::start_time);
+    const auto has_it = [this](const tlist_entry &each) {
+        return has_camera(each) && holds_time(each);
+    };
+    if (behind == list.begin() || has_it(*(behind - 1))) return false;
+    auto latest = behind;
+    for (auto each = list.begin(); each != behind; ++each)
+        if (has_it(*each) &&
+            (latest == behind || store_.order_of(*each) > store_.order_of(*latest)))
+            latest = each;
+    if (latest == behind) return false;
+    best_ = {0, domain, static_cast<std::size_t>(latest - list.begin())};
+    return true;
+}
 
 // The very oldest partitions are about to be overwritten: who isn't after them begins a little
 // later.
@@ -102,6 +130,9 @@ bool time_search::look_at(rec_domain domain) {
     std::size_t newest = list.size() - 1;
     while (newest > oldest && !has_camera(list[newest])) --newest;
 
+    if (store_.was_set_back[static_cast<std::size_t>(domain)] &&
+        look_where_times_overlap(list, domain))
+        return true;
     if (time_ < list[oldest].start_time) {
         take_oldest(list, domain, oldest);
         return false;
@@ -173,6 +204,7 @@ std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseco
                                                          nullptr, true, true);
     if (result == FS_READ_NOTHING) return FS_READ_NOTHING;
     if (domain != nullptr) *domain = where;
+    ctl->since = time;
     if (ctl->at.key.id != id || ctl->at.index == nullptr || !ctl->at.is_current())
         ctl->at = open_partition(id);
     if (ctl->at.index == nullptr) return FS_READ_NOTHING;

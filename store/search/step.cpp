@@ -112,13 +112,19 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
     return nothing_more_here;
 }
 
-// The neighbour in the domain's list, if it may have such records; nothing at the list's end.
+// The neighbour in the domain's list, if it may have such records; nothing at the list's end. After
+// the clock was set back the list goes on with what ended before `since`.
 std::optional<tlist_entry> neighbour(const tlist_entry &from, rec_domain domain, int direction,
-                                     const record_query &query, bool &is_wanted) {
+                                     std::uint32_t since, const record_query &query,
+                                     bool &is_wanted) {
     const store_state store;
     const auto &list = store->list(domain);
     auto next =
         direction < 0 ? std::ranges::lower_bound(list, from) : std::ranges::upper_bound(list, from);
+    if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)])
+        next = std::find_if(next, list.end(), [&](const tlist_entry &each) {
+            return store->find(each.id)->entry.end_time >= since;
+        });
     if (next == (direction < 0 ? list.begin() : list.end())) return {};
     if (direction < 0) --next;
     const vid_index_entry &entry = store->find(next->id)->entry;
@@ -135,9 +141,10 @@ int step_partition(fs_read_control &ctl, int direction, const record_query &quer
     tlist_entry from = ctl.at.key;
     for (;;) {
         bool is_wanted = false;
-        const auto next = neighbour(from, ctl.at.domain, direction, query, is_wanted);
+        const auto next = neighbour(from, ctl.at.domain, direction, ctl.since, query, is_wanted);
         if (!next) return FS_READ_END;
         from = *next;
+        if (direction < 0) ctl.since = std::min(ctl.since, from.start_time);
         if (is_wanted) {
             read_partition opened = open_partition(next->id);
             if (opened.index != nullptr) {
