@@ -12,6 +12,7 @@
 #include "store/record/restart.h"
 #include "sysvars/core/core.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -58,8 +59,7 @@ void check_cameras(const recorder &one, mask64 &told) {
 }
 
 // Pictures come, but none can be stored although there are partitions.
-void check_progress(recorder &one) {
-    const recorder::counts minute = one.take_counts();
+void check_progress(const recorder::counts &minute) {
     log_printf(LOG_DEBUG, "RECORD: picture count %d, fail count %d, lost %d\n", minute.stored,
                minute.failed, minute.lost);
     if (minute.lost == 0 || minute.stored > 0) return;
@@ -67,26 +67,54 @@ void check_progress(recorder &one) {
     restart();
 }
 
-// Whoever relies on the recordings hears that every drive for them is gone. Once, until one is
-// there.
-void check_room(const recorder &one, bool &told) {
-    const bool has_none = one.cameras() != 0 && fs_domain_partitions(one.domain()) == 0;
-    if (has_none && !told)
-        critical_system_warning("Warning: Nothing is recorded, no drive can be used");
-    told = has_none;
+bool has_place(rec_domain domain) {
+    return std::ranges::any_of(fs_list_realms(), [=](const fs_realm_record &each) {
+        return !each.path.empty() && each.domain == domain;
+    });
+}
+
+// Cameras should be recorded, and there is no partition for them. Who waited before does so until
+// something is stored: there may be a minute in which nothing was tried.
+bool waits_for_room(const recorder &one, const recorder::counts &minute, bool has_waited) {
+    const bool has_none = fs_domain_partitions(one.domain()) == 0;
+    if (one.is_running())
+        return one.cameras() != 0 &&
+               (has_none || (minute.stored == 0 && (has_waited || minute.without_room > 0)));
+    return has_none && has_place(one.domain()) &&
+           (profile_recorded_cameras() & rec_domain_cameras(one.domain())) != 0;
+}
+
+// Whoever relies on the recordings hears that there is no room for them: once, until there is.
+// Every drive that was recorded on is gone: at once. One that was missing at the start may be
+// checked just now, or come late.
+struct room_watch {
+    int minutes = 0;
+    bool is_told = false;
+};
+void check_room(const recorder &one, const recorder::counts &minute, room_watch &watch) {
+    if (!waits_for_room(one, minute, watch.minutes > 0)) {
+        watch = {};
+        return;
+    }
+    const bool has_lost_all = one.is_running() && fs_domain_partitions(one.domain()) == 0;
+    if (++watch.minutes < (has_lost_all ? 1 : 5) || std::exchange(watch.is_told, true)) return;
+    critical_system_warning("Warning: Nothing is recorded, no drive can be used");
 }
 
 void check(std::uint32_t, void *) {
     static int seconds = 0;
     static std::array<mask64, rec_domains> told{};
-    static std::array<bool, rec_domains> told_of_room{};
+    static std::array<room_watch, rec_domains> rooms{};
     if (++seconds % check_seconds != 0 || system_up_state() != SYSTEM_UP) return;
     for (int domain = 0; domain < rec_domains; ++domain) {
         recorder *const one = recorder_of(domain);
-        if (!one->is_running() || record_is_paused()) continue;
-        check_cameras(*one, told.at(static_cast<std::size_t>(domain)));
-        check_progress(*one);
-        check_room(*one, told_of_room.at(static_cast<std::size_t>(domain)));
+        if (record_is_paused()) continue;
+        const recorder::counts minute = one->take_counts();
+        if (one->is_running()) {
+            check_cameras(*one, told.at(static_cast<std::size_t>(domain)));
+            check_progress(minute);
+        }
+        check_room(*one, minute, rooms.at(static_cast<std::size_t>(domain)));
     }
 }
 

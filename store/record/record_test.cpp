@@ -234,21 +234,38 @@ TEST_F(Record, ADomainHasItsOwnCamerasAndSounds) {
     check_required_record_domains({1});
 }
 
-TEST_F(Record, SaysWhenNoDriveIsLeft) {
+TEST_F(Record, SaysWhenThereIsNoRoomLeft) {
+    struct loss {
+        const char *what;
+        int minutes;
+        void (*happen)();
+        void (*mend)();
+    };
+    constexpr loss losses[]{
+        {"the drive", 2, [] { fs_umount("/HDD0"); }, [] { fs_mount("DC0", "/HDD0", "FAT"); }},
+        {"the folder", 7, [] { posix::rename("/hdd0/video", "/hdd0/old"); },
+         [] { posix::rename("/hdd0/old", "/hdd0/video"); }},
+    };
     log_init("/tool/nil");
     log_enable_output(1);
-    log_reader *const errors = logger_attach(LOG_ERROR);
-    in_task([] { fs_umount("/HDD0"); });
-    kernel::advance(125'000);
-    std::string told(4096, '\0');
-    told.resize(static_cast<std::size_t>(logger_try_read(errors, told.data(), told.size())));
-    logger_detach(errors);
-    const std::size_t warning = told.find("Nothing is recorded");
-    EXPECT_NE(warning, told.npos);
-    EXPECT_EQ(warning, told.rfind("Nothing is recorded")) << "once";
-    in_task([] { fs_mount("DC0", "/HDD0", "FAT"); });
-    kernel::advance(5000);
-    EXPECT_FALSE(record(3000).empty());
+    for (const loss &each : losses) {
+        SCOPED_TRACE(each.what);
+        log_reader *const errors = logger_attach(LOG_ERROR);
+        kernel::settle();
+        std::string told(4096, '\0');
+        logger_try_read(errors, told.data(), told.size()); // from before
+        in_task(each.happen);
+        in_task([] { record_move_to_next_write_partition(1); });
+        kernel::advance(each.minutes * 60'000 + 5'000);
+        told.resize(static_cast<std::size_t>(logger_try_read(errors, told.data(), told.size())));
+        logger_detach(errors);
+        const std::size_t warning = told.find("Nothing is recorded");
+        EXPECT_NE(warning, told.npos);
+        EXPECT_EQ(warning, told.rfind("Nothing is recorded")) << "once";
+        in_task(each.mend);
+        kernel::advance(5000);
+        EXPECT_FALSE(record(3000).empty());
+    }
 }
 
 TEST_F(Record, MovesOnForThoseWhoCopy) {

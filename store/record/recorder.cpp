@@ -247,7 +247,9 @@ bool recorder::write(std::span<const std::uint8_t> picture) {
         ++stored_;
         return true;
     }
-    if (fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS) ++lost_;
+    const bool has_room =
+        fs_domain_partitions(domain_) > 0 && fs_last_error() != STORE_NO_PARTITIONS;
+    ++(has_room ? lost_ : without_room_);
     return false;
 }
 
@@ -328,5 +330,6 @@ void recorder::log_state() const {
 }
 
 recorder::counts recorder::take_counts() {
-    return {stored_.exchange(0), failed_count_.exchange(0), lost_.exchange(0)};
+    return {stored_.exchange(0), failed_count_.exchange(0), lost_.exchange(0),
+            without_room_.exchange(0)};
 }

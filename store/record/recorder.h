@@ -35,6 +35,7 @@ class recorder {
         int stored = 0;
         int failed = 0; // they came without a picture
         int lost = 0;   // they couldn't be written although there is room
+        int without_room = 0;
     };
     counts take_counts();
     minute_count &minute() { return minute_; }
@@ -78,6 +79,7 @@ class recorder {
     std::atomic<int> stored_{0};
     std::atomic<int> failed_count_{0};
     std::atomic<int> lost_{0};
+    std::atomic<int> without_room_{0};
     minute_count minute_;
 
     // Who waits for the next partition.
