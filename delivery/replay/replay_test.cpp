@@ -335,6 +335,26 @@ TEST_F(Replay, UnderstandsTimes) {
     safe_config.utc_offset = 0;
 }
 
+TEST_F(Replay, FindsTheLastHourOfSummerTime) {
+    constexpr std::uint32_t hour = 3600;
+    for (const std::uint32_t second : {0U, hour}) {
+        record picture = make_picture(0, start + second, 1, 500);
+        pic_struct header = pic_header_load(std::span(picture).first<pic_header_size>());
+        header.utc_offset = second < hour ? 60 : 0; // minutes
+        pic_header_store(std::span(picture).first<pic_header_size>(), header);
+        ASSERT_EQ(fs_write_pic(wc_, picture), FS_WRITTEN);
+    }
+    ASSERT_EQ(fs_flush_write(wc_), 0);
+    set_clock(start + hour + 600);
+    http_request request;
+    request.arguments = replay_arguments();
+    for (const cgi_argument &one : request.arguments)
+        request.values.emplace_back(one.name == std::string_view("local")
+                                        ? std::to_string(start + hour - 600 + hour)
+                                        : one.value);
+    EXPECT_EQ(replay_parse(request).time, start + hour - 600);
+}
+
 TEST(ReplayPacer, WaitsAsTheSpeedSays) {
     struct each {
         int speed;

@@ -3,6 +3,7 @@
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "store/search/search.h"
 #include "sysvars/core/core.h"
 #include "web/server/target.h"
@@ -73,7 +74,13 @@ std::int64_t read_moment(const std::string &text) {
 // Clocks may have been changed since the recording: what counts is the time that they showed then.
 std::int64_t utc_of(std::int64_t local) {
     const std::int64_t about = std::clamp<std::int64_t>(local - sys_utc_offset(), 0, UINT32_MAX);
-    return local - fs_get_utc_offset(static_cast<std::uint32_t>(about));
+    const std::int64_t utc = local - fs_get_utc_offset(static_cast<std::uint32_t>(about));
+    const std::uint32_t now = timer_wall_seconds();
+    if (utc <= now) return utc;
+    // In the hour after summer time has ended, its last hour hasn't come yet by today's clocks.
+    constexpr std::uint32_t hour = 3600;
+    const std::int64_t before = local - fs_get_utc_offset(now - std::min(now, hour));
+    return before <= now ? before : utc;
 }
 
 // `local` says that `time` is local, or is itself the time.
