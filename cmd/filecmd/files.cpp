@@ -5,6 +5,7 @@
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
+#include "fs/tree/new_file.h"
 #include "fs/unzip/unzip.h"
 #include "fs/watched/watched.h"
 #include "runtime/interrupts/interrupts.h"
@@ -38,10 +39,10 @@ enum class copied_part { whole, failed, stopped };
 
 // A serial port or a pipe takes what its buffer has room for, and the rest once that has left. A
 // pipe takes a piece as a whole or not at all, so they get smaller.
-copied_part write_part(int file, std::string_view part) {
+copied_part write_part(fs_new_file &file, std::string_view part) {
     std::size_t piece = part.size();
     while (!part.empty()) {
-        const int count = posix::write(file, part.data(), std::min(part.size(), piece));
+        const int count = file.write(part.data(), std::min(part.size(), piece));
         if (count < 0) return copied_part::failed;
         part.remove_prefix(static_cast<std::size_t>(count));
         if (count > 0) continue;
@@ -89,7 +90,11 @@ void file_copy(const file_words &words) {
         tn_printf("Can't open input file %s\r\n", words[0].c_str());
         return;
     }
-    posix::descriptor to(words[1], posix::WRONLY | posix::CREAT | posix::TRUNC);
+    posix::stat_record source;
+    const bool is_whole =
+        posix::stat(words[0].c_str(), &source) == 0 && // not what a device has now
+        (source.mode & posix::MODE_REG) != 0;
+    fs_new_file to(words[1], is_whole);
     if (!to) {
         tn_printf("Can't create output file %s\r\n", words[1].c_str());
         return;
@@ -100,16 +105,17 @@ void file_copy(const file_words &words) {
     int count = 0;
     auto written = copied_part::whole;
     while ((count = from.read(buffer.get(), copy_size)) > 0) {
-        written = write_part(to.fd(), {buffer.get(), static_cast<std::size_t>(count)});
+        written = write_part(to, {buffer.get(), static_cast<std::size_t>(count)});
         if (written != copied_part::whole) break;
         copied += static_cast<unsigned>(count);
     }
     if (count < 0) {
         tn_printf("Error reading input file, %s\r\n", os_error_text(os_error()));
-    } else if (written == copied_part::failed || to.close() < 0) {
-        tn_printf("Error writing output file, %s\r\n", os_error_text(os_error()));
-    } else if (from.was_stopped() || written == copied_part::stopped) {
+    } else if (written != copied_part::failed &&
+               (from.was_stopped() || written == copied_part::stopped)) {
         tn_printf("Stopped after %llu bytes\r\n", copied);
+    } else if (written == copied_part::failed || to.finish() != 0) {
+        tn_printf("Error writing output file, %s\r\n", os_error_text(os_error()));
     } else {
         tn_printf("%llu bytes copied in %u seconds\r\n", copied, timer_ticks_since(start) / 1000);
     }

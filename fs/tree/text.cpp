@@ -1,6 +1,7 @@
 #include "fs/tree/tree.h"
 
 #include "fs/posix/descriptor.h"
+#include "fs/tree/new_file.h"
 #include "runtime/threads/errors.h"
 
 #include <algorithm>
@@ -62,7 +63,7 @@ int fs_store_text(const std::string &path, std::string_view text) {
 int fs_copy_file(const std::string &from, const std::string &to) {
     const posix::descriptor source(from, posix::RDONLY);
     if (!source) return -1;
-    posix::descriptor target(to, posix::WRONLY | posix::CREAT | posix::TRUNC);
+    fs_new_file target(to);
     if (!target) return -1;
     std::vector<char> part(portion);
     int reason = 0;
@@ -70,14 +71,12 @@ int fs_copy_file(const std::string &from, const std::string &to) {
         const int count = posix::read(source.fd(), part.data(), part.size());
         if (count == 0) break;
         const int written =
-            count < 0 ? -1
-                      : posix::write(target.fd(), part.data(), static_cast<std::size_t>(count));
+            count < 0 ? -1 : target.write(part.data(), static_cast<std::size_t>(count));
         if (written != count || count < 0) reason = written < 0 ? os_error() : OS_ENOSPC;
     }
-    const int closed = target.close();
-    if (reason == 0) reason = -closed;
-    if (reason == 0) return 0;
-    posix::unlink(to.c_str());
+    if (reason == 0 && target.finish() == 0) return 0;
+    if (reason == 0) reason = os_error();
+    target.give_up();
     os_error() = reason;
     return -1;
 }

@@ -43,7 +43,7 @@ int fs_findfirst(fs_find_record *record, const char *pattern);
 int fs_findnext(fs_find_record *record);
 int fs_findclose(fs_find_record *record);
 
-// In place of what lies there. A copy that fails leaves nothing behind.
+// In place of what lies there, which stays when the copy fails.
 int fs_copy_file(const std::string &from, const std::string &to);
 
 // Deletes a directory with everything in it.

@@ -32,4 +32,29 @@ TEST(Text, IsStoredWholeOrNotAtAll) {
     fs_umount("/HDD1");
 }
 
+TEST(Copy, ReplacesAFileOnlyWithAWholeOne) {
+    testing_fat::register_fat();
+    testing_fat::cut_disk disk(4 << 20);
+    ASSERT_EQ(fs_format("DC0", "FAT", ""), 0);
+    ASSERT_EQ(fs_mount("DC0", "/HDD1", "FAT"), 0);
+    const std::string old(2 << 20, 'o');
+    const std::string source(1 << 20, 's');
+    ASSERT_EQ(fs_store_text("/hdd1/old", old), 0);
+    ASSERT_EQ(fs_store_text("/hdd1/source", source), 0);
+    fs_umount("/HDD1");
+    ASSERT_EQ(fs_mount("DC0", "/HDD1", "FAT"), 0); // nothing is in memory any more
+    std::uint64_t half = 0;
+    for (std::uint64_t sector = 0; sector < disk.sectors(); ++sector)
+        if (disk.sector(sector)[0] == 's') half = sector - 1000;
+    disk.bad_sector = half;
+    EXPECT_EQ(fs_copy_file("/hdd1/source", "/hdd1/old"), -1);
+    EXPECT_EQ(fs_read_file("/hdd1/old"), old);
+    disk.bad_sector = 0;
+    EXPECT_EQ(fs_copy_file("/hdd1/source", "/hdd1/old"), 0) << "there is no room for both";
+    EXPECT_EQ(fs_read_file("/hdd1/old"), source);
+    EXPECT_EQ(fs_copy_file("/hdd1/source", "/hdd1/old"), 0);
+    EXPECT_TRUE(fs_is_missing("/hdd1/old.unfinished"));
+    fs_umount("/HDD1");
+}
+
 } // namespace

@@ -3,6 +3,7 @@
 #include "qnc/library/handles.h"
 
 #include "fs/posix/descriptor.h"
+#include "fs/tree/new_file.h"
 #include "net/ftp/ftp.h"
 #include "net/hosts/hosts.h"
 
@@ -82,19 +83,19 @@ qnc_result result_of(std::int64_t moved) {
     return moved < 0 ? static_cast<std::int32_t>(moved) : 0;
 }
 
-// A file that can't be had whole doesn't stay; one that isn't there on the server replaces nothing.
+// A file that can't be had whole replaces nothing.
 qnc_result get(const qnc_call &call) {
     const std::string remote(call.text(1)), local(call.text(2));
     return with_client(call, [&](ftp_client &client) -> int {
-        std::optional<posix::descriptor> file;
+        std::optional<fs_new_file> file;
         const auto write = [&](void *data, std::size_t length) -> std::int64_t {
-            if (!file) file.emplace(local, posix::WRONLY | posix::CREAT | posix::TRUNC);
-            return *file ? posix::write(file->fd(), data, length) : -1;
+            if (!file) file.emplace(local);
+            return *file ? file->write(data, length) : -1;
         };
         std::int64_t moved = ftpcli_xfer(client, false, remote, write);
         if (moved == 0 && write(nullptr, 0) < 0) moved = FTP_ERROR_REPLY;
-        if (file && file->close() != 0) moved = FTP_ERROR_REPLY;
-        if (file && moved < 0) posix::unlink(local.c_str());
+        if (file && moved >= 0 && file->finish() != 0) moved = FTP_ERROR_REPLY;
+        if (file && moved < 0) file->give_up();
         return result_of(moved).integer;
     });
 }
