@@ -61,8 +61,9 @@ class time_search {
 // The one that is being written also has what comes next.
 bool time_search::holds_time(const tlist_entry &each) const {
     const fs_partition &partition = *store_.find(each.id);
-    return partition.entry.start_time <= time_ &&
-           (time_ <= partition.entry.end_time || partition.growing != nullptr);
+    const rec_domain domain = store_.realm_of(each.id)->domain;
+    const bool is_written = each.id == store_.writing[domain] && partition.growing != nullptr;
+    return partition.entry.start_time <= time_ && (time_ <= partition.entry.end_time || is_written);
 }
 
 // After the clock was set back partitions begin within others' time, and the last one that began
