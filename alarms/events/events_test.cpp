@@ -210,10 +210,14 @@ TEST_F(Events, TakeLinesOfOthers) {
     posix::write(pipe, "7,0,0,\"no end\"", 14);
     posix::close(pipe);
     database_write("the unit's own", 0);
+    database_write("\u0414\u0432\u0435\u0440\u044c \u0441\u043a\u043b\u0430\u0434\u0430 "
+                   "\u043e\u0442\u043a\u0440\u044b\u0442\u0430",
+                   0);
     ASSERT_TRUE(kernel::settle());
     const auto events = dbase_read_events({});
-    ASSERT_EQ(events.size(), 5U);
+    ASSERT_EQ(events.size(), 6U);
     EXPECT_EQ(events[4].event.name, "the unit's own");
+    EXPECT_TRUE(events[5].event.name.ends_with("\u043e\u0442\u043a")) << "cut within a character";
     const db_event &till = events[1].event;
     EXPECT_EQ(till.time, 1'600'000'000U);
     EXPECT_EQ(till.utc_offset, 3600);
@@ -278,6 +282,28 @@ TEST_F(Events, GoWhenTheirPicturesHaveGone) {
     kernel::advance(5000);
     clean();
     EXPECT_EQ(names(), left);
+    timer_set_wall_seconds(start);
+}
+
+// Recordings around those of an event may be protected, and its own overwritten.
+TEST_F(Events, AreListedWithTheirOwnPicturesOnly) {
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    for (std::uint32_t i = 0; i < 4; ++i) {
+        record_for_a_while(wc, start + 10'000 + i * 1000);
+        db_event event;
+        event.name = "#" + std::to_string(i);
+        event.camera = 1;
+        event.time = start + 10'030 + i * 1000;
+        dbase_add_event(event);
+    }
+    fs_close_write(wc);
+    for (const fs_partition_record &each : fs_find_partitions(REC_DOMAIN_PRIMARY, 0, ~0U))
+        if (each.entry.start_time == start + 11'000) fs_erase_partition(each.id, true);
+    std::string there;
+    for (const std::string &line :
+         str_split(ask_cgi("events.cgi", {{"format", "csv"}, {"cammask", "1"}}), '\n'))
+        there += line.find("exists") != line.npos ? '+' : line.find('#') != line.npos ? '-' : ' ';
+    EXPECT_EQ(there.substr(there.find_first_not_of(' '), 4), "+-++");
     timer_set_wall_seconds(start);
 }
 
