@@ -83,6 +83,12 @@ def archived():
     return found
 
 
+def logs(kind):
+    """Of events, where names are in capitals."""
+    return [name for folder, _, names in os.walk(os.path.join(root, "DLOAD")) for name in names
+            if os.path.basename(folder) == kind]
+
+
 server = start_server()
 port = server.address[1]
 console = start_console(unit)
@@ -91,7 +97,8 @@ console.choose(ftp_server="127.0.0.1", ftp_srv_port=port, ftp_username="karto",
                **{"alm_enable": 2, "alarm_mode[1]": 1})
 for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", server.close_all)]:
     time.sleep(1)  # something is recorded
-    unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={int(time.time()) - 1}")
+    moment = int(time.time()) - 1
+    unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={moment}")
     Trouble.cause = cause
     console.type("archftp\r\n")
     unit.expect_soon(lambda: Trouble.cause is None, f"{name} isn't sent")
@@ -111,6 +118,36 @@ unit.expect(len(files) == 3, f"on the server are {list(files)}")
 for name, data in files.items():
     unit.expect(data == unit.get("mdd0/video/" + name), f"{name} has other bytes there")
 
+# This server spells all names in its own way, as drives without long ones do.
+Disk.ftpnorm = lambda disk, path: AbstractedFS.ftpnorm(disk, path).upper()
+own_folder = os.path.join(root, "DLOAD/EVENTS", os.listdir(os.path.join(root, "dload/events"))[0].upper())
+os.makedirs(own_folder)
+with open(os.path.join(own_folder, "DOWNLOAD.INI"), "w") as wanted:
+    wanted.write(f"[Listed]\nstart_time={moment}\nduration=1\n")
+for name in ("First", "Second", "Third"):
+    unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={moment}")
+console.type("archftp\r\n")
+unit.expect_soon(lambda: waiting() == [], "three events of a second aren't archived")
+unit.expect_soon(lambda: len(logs("AUTO")) == 3 and logs("USER") == ["LISTED.TXT"],
+                 lambda: f"the events' logs are {logs('AUTO')} and {logs('USER')}")
+
+
+# It can't reach the unit, and each try would take long.
+def refuse(handler, *_):
+    tries.append(handler)
+    handler.respond("150 File status okay.")
+    handler.respond("425 Can't open data connection.")
+
+
+tries = []
+Handler.ftp_PORT = lambda handler, _: handler.respond("200 Command okay.")
+Handler.ftp_NLST = Handler.ftp_STOR = refuse
+unit.get(f"eventadd.cgi?archive=1&event_name=Yard&start_time={moment}")
+before = len(unit.text)
+console.type("archftp\r\n")
+unit.wait_for("ftp FINISHED!!! Success = 0", after=before)
+unit.expect(len(tries) == 1 and waiting() == ["Yard"], f"{len(tries)} tries without a data connection")
+
 with open(unit.path("contacts"), "w") as contacts:
     contacts.write("2")
-unit.expect_soon(lambda: len(waiting()) == 1, "an alarm doesn't wait for its archive")
+unit.expect_soon(lambda: len(waiting()) == 2, "an alarm doesn't wait for its archive")

@@ -30,6 +30,13 @@ std::vector<std::string> names_of(std::string path) {
     return names;
 }
 
+// Many servers find a file by any spelling of its name, and list it by one of them.
+struct any_case {
+    bool operator()(const std::string &one, const std::string &other) const {
+        return stricmp(one, other) < 0;
+    }
+};
+
 class ftp_server : public archive_target {
   public:
     ~ftp_server() override { ftpcli_quit(client_); }
@@ -61,6 +68,10 @@ class ftp_server : public archive_target {
     // Whether the present folder may have something of that name.
     bool may_have(const std::string &name);
     void note(const std::string &name);
+    std::int64_t transfer(bool put, const std::string &name, const ftp_mover &move);
+    // `status` is of the last transfer. A server that can't open its data connections is as good as
+    // gone: each further try would take half a minute.
+    void leave_without_data_line(std::int64_t status);
 
     ftp_client client_;
     std::string server_, user_, root_, directory_;
@@ -68,7 +79,7 @@ class ftp_server : public archive_target {
     std::vector<std::string> home_;  // of the unit, from the root on
     std::vector<std::string> where_; // it is now, likewise
     // What folders hold; nothing where the server doesn't tell.
-    std::map<std::vector<std::string>, std::optional<std::set<std::string>>> known_;
+    std::map<std::vector<std::string>, std::optional<std::set<std::string, any_case>>> known_;
 };
 
 bool ftp_server::connect() {
@@ -150,11 +161,15 @@ std::string ftp_server::go_to(const std::string &place, bool makes) {
 // Asked once for each folder.
 bool ftp_server::may_have(const std::string &name) {
     const auto [found, is_new] = known_.try_emplace(where_);
-    std::set<std::string> names;
+    std::set<std::string, any_case> names;
     const auto take = [&](std::string_view line) {
         names.emplace(line.substr(line.rfind('/') + 1));
     };
-    if (is_new && ftpcli_dir(client_, "", true, take) == 0) found->second = std::move(names);
+    if (is_new) {
+        const int listed = ftpcli_dir(client_, "", true, take);
+        if (listed == 0) found->second = std::move(names);
+        leave_without_data_line(listed);
+    }
     return !found->second || found->second->contains(name);
 }
 
@@ -163,13 +178,29 @@ void ftp_server::note(const std::string &name) {
         known->second->insert(name);
 }
 
+void ftp_server::leave_without_data_line(std::int64_t status) {
+    const bool is_missing =
+        status == FTP_NO_DATA_LINE || (status < 0 && ftpcli_reply(client_).starts_with("425"));
+    if (!is_missing || !ftpcli_is_connected(client_)) return;
+    log_printf(LOG_ERROR, "DOWNLOAD: the server can't open a data connection to this unit\n");
+    ftpcli_quit(client_);
+}
+
+std::int64_t ftp_server::transfer(bool put, const std::string &name, const ftp_mover &move) {
+    const auto is_control = [](unsigned char each) { return each < ' ' || each == 127; };
+    if (std::ranges::any_of(name, is_control)) return FTP_ERROR_REPLY; // it can't be asked for
+    const std::int64_t moved = ftpcli_xfer(client_, put, name, move);
+    leave_without_data_line(moved);
+    return moved;
+}
+
 put_result ftp_server::put(const std::string &local, const std::string &place) {
     const posix::descriptor file(local, posix::RDONLY);
     const std::string name = file ? go_to(place, true) : "";
     if (name.empty()) return ftpcli_is_connected(client_) ? put_result::failed : put_result::lost;
     std::int64_t taken = 0;
     const std::int64_t sent =
-        ftpcli_xfer(client_, true, name, [&](void *buffer, std::size_t count) -> std::int64_t {
+        transfer(true, name, [&](void *buffer, std::size_t count) -> std::int64_t {
             if (is_cancelled()) return -1;
             const int read = posix::read(file.fd(), buffer, count);
             taken += std::max(read, 0);
@@ -206,7 +237,7 @@ std::string ftp_server::read_list(const std::string &name, bool above) {
     constexpr std::size_t longest = 1 << 20;
     std::string text;
     const std::int64_t got =
-        ftpcli_xfer(client_, false, name, [&](void *buffer, std::size_t count) -> std::int64_t {
+        transfer(false, name, [&](void *buffer, std::size_t count) -> std::int64_t {
             if (text.size() + count > longest) return -1;
             text.append(static_cast<const char *>(buffer), count);
             return static_cast<std::int64_t>(count);
@@ -223,8 +254,8 @@ void ftp_server::send_folder(const std::string &from, const std::string &to, boo
         if ((found.mode & posix::MODE_DIR) != 0) continue;
         posix::descriptor file(local, posix::RDONLY);
         const bool is_open = static_cast<bool>(file);
-        const std::int64_t sent = ftpcli_xfer(
-            client_, true, found.name, [&](void *buffer, std::size_t count) -> std::int64_t {
+        const std::int64_t sent =
+            transfer(true, found.name, [&](void *buffer, std::size_t count) -> std::int64_t {
                 return is_cancelled() ? -1 : posix::read(file.fd(), buffer, count);
             });
         file.close(); // an open file can't be deleted
