@@ -10,6 +10,7 @@ from support.unit import Unit
 
 FILES = {
     "maps/plan.txt": "first floor\n",
+    "maps/old.log": "",
     "maps/page.shtml": '<b><!--#echo var="tx_rate"--></b>\n<!--#include file="maps/plan.txt"-->end',
     "maps/loop.shtml": '(<!--#include file="maps/loop.shtml"-->)',
     "maps/basic/a.txt": "basic",
@@ -63,8 +64,10 @@ expect("/", "200", "<title>Karto", "--insecure")
 expect("/", "200", "<title>Karto")
 headers = expect("/maps/plan.txt", "200", "first floor")[1]
 unit.expect(headers["Content-type"] == "text/plain", f"a text is sent as {headers}")
-date = headers["Last-modified"]
+unit.expect_soon(lambda: "Last-modified" in curl("/maps/plan.txt")[1], "a file has no date")
+date = curl("/maps/plan.txt")[1]["Last-modified"]
 expect("/maps/plan.txt", "304", "", "--header", f"If-Modified-Since: {date}")
+expect("/maps/old.log", "200", "", "--header", f"If-Modified-Since: {date}")  # it may have grown since
 expect("/maps/plan.txt", "200", "", "--header", "If-Modified-Since: Sat, 01 Jan 2000 00:00:00 GMT")
 expect("/maps", "200", '<A HREF="/maps/page.shtml">page.shtml</A>')
 expect("/mdd0/maps", "200", '<A HREF="/mdd0/maps/page.shtml">page.shtml</A>')

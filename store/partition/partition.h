@@ -74,6 +74,10 @@ bool partition_read(const partition_file &file, partition_contents *contents);
 // The data of a block section, empty without one.
 std::vector<std::uint8_t> partition_read_block(const partition_file &file, par_section_type type);
 
+// For whoever sends an open file to somebody: when its recording begins. That has changed at the
+// end where another one was written over it meanwhile. 0 for files of other kinds.
+std::uint32_t partition_start_time(const std::string &path, int fd);
+
 // ---------------------------------------------------------------- writing
 
 struct partition_blocks {

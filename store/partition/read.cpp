@@ -1,7 +1,10 @@
 #include "store/partition/partition.h"
 #include "store/partition/walk.h"
 
+#include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
+#include "runtime/text/text.h"
 
 #include <algorithm>
 #include <array>
@@ -83,4 +86,15 @@ std::vector<std::uint8_t> partition_read_block(const partition_file &file, par_s
     std::vector<std::uint8_t> data(block->length);
     if (file.read(place.offset + block->data_offset, data) != 0) data.clear();
     return data;
+}
+
+std::uint32_t partition_start_time(const std::string &path, int fd) {
+    constexpr std::int64_t at_start_time = 8;
+    if (stricmp(path_get_extension(path), "PAR") != 0) return 0;
+    std::array<std::uint8_t, 4> time{};
+    const std::int64_t place = posix::lseek(fd, 0, 1);
+    posix::lseek(fd, at_start_time, 0);
+    const int count = posix::read(fd, time.data(), time.size());
+    posix::lseek(fd, place, 0);
+    return count == static_cast<int>(time.size()) ? bytes::load_le32(time.data()) : 0;
 }

@@ -10,6 +10,8 @@
 #include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "store/partition/partition.h"
+#include "store/realms/realms.h"
 #include "transfer/ftpserver/internal.h"
 #include "web/activity/activity.h"
 #include "web/realms/realms.h"
@@ -348,9 +350,13 @@ class session {
         log_printf(LOG_DEBUG, "F_SERVER: download %s\n", path_.c_str());
         if (!open_data()) return;
         std::vector<char> piece(piece_size);
+        const std::uint32_t recorded_at = partition_start_time(path_, file.fd());
         std::uint64_t sent = 0;
         int count = 0;
         while ((count = posix::read(file.fd(), piece.data(), piece.size())) > 0) {
+            const bool is_last = sent + static_cast<std::size_t>(count) >= found.size;
+            if (is_last && partition_start_time(path_, file.fd()) != recorded_at)
+                return end_data(aborted); // another recording was written over it
             if (visit_->is_over() || !data_.send(piece.data(), static_cast<std::size_t>(count)))
                 return end_data(broken_off);
             sent += static_cast<std::size_t>(count);

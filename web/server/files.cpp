@@ -4,6 +4,8 @@
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
+#include "store/partition/partition.h"
 #include "web/seclog/seclog.h"
 
 #include <algorithm>
@@ -48,6 +50,16 @@ bool is_folder(const std::string &path) {
     return posix::stat(path.c_str(), &status) == 0 && (status.mode & posix::MODE_DIR) != 0;
 }
 
+// What the unit writes in place keeps the date of its first day. Two contents of any other file may
+// share one as long as it is new.
+std::uint32_t telling_date(std::string_view extension, std::uint32_t modify_time) {
+    constexpr std::array written_in_place{"par", "dat", "idx", "dbf", "log"};
+    constexpr std::uint32_t new_for = 3;
+    const bool keeps_date = std::ranges::any_of(
+        written_in_place, [&](const char *each) { return stricmp(extension, each) == 0; });
+    return keeps_date || modify_time + new_for > timer_wall_seconds() ? 0 : modify_time;
+}
+
 bool is_unchanged(const web_request &request, std::uint32_t modify_time) {
     const auto known = parse_http_date(request.modified_since);
     return known && modify_time != 0 && modify_time <= *known;
@@ -57,6 +69,7 @@ struct begun_file {
     posix::descriptor file; // closed when the beginning is all
     posix::stat_record status;
     std::string beginning;
+    std::uint32_t recorded_at = 0;
     bool is_there = false;
 };
 
@@ -78,21 +91,27 @@ begun_file begin_file(const std::string &path) {
     begun.is_there = begun.file && posix::fstat(begun.file.fd(), &begun.status) == 0 &&
                      (begun.status.mode & posix::MODE_DIR) == 0;
     if (!begun.is_there) return begun;
+    begun.recorded_at = partition_start_time(path, begun.file.fd());
     begun.beginning = read_piece(begun.file.fd(), begun.status.size);
     if (begun.beginning.size() == begun.status.size) begun.file.close();
     return begun;
 }
 
-// The header goes out with the file's beginning.
-bool send_file(int socket, const http_header &header, begun_file begun) {
+// The header goes out with the file's beginning. What was recorded over meanwhile lacks its end:
+// the browser sees that the download failed.
+bool send_file(const web_request &request, const http_header &header, begun_file begun) {
     constexpr int patience_ms = 20'000;
     const std::string head = http_format_header(header);
     const sock_block blocks[] = {head, begun.beginning};
-    if (sock_write(socket, blocks, patience_ms) != 0) return false;
+    if (sock_write(request.socket, blocks, patience_ms) != 0) return false;
     for (std::uint64_t sent = begun.beginning.size(); sent < begun.status.size;) {
-        const std::string piece = read_piece(begun.file.fd(), begun.status.size - sent);
-        if (piece.empty() || http_put_line(socket, piece) != 0) return false;
+        const int file = begun.file.fd();
+        const std::string piece = read_piece(file, begun.status.size - sent);
         sent += piece.size();
+        const bool is_mixture =
+            sent == begun.status.size &&
+            partition_start_time(request.target.path, file) != begun.recorded_at;
+        if (piece.empty() || is_mixture || http_put_line(request.socket, piece) != 0) return false;
     }
     return true;
 }
@@ -134,11 +153,11 @@ bool execute_get_command(const web_request &request) {
         return http_send_header(request.socket, {.content_type = http_text_type(type)}) == 0 &&
                send_with_includes(request, *text) == 0;
     }
-    if (is_unchanged(request, begun.status.modify_time))
+    const std::uint32_t date = telling_date(request.target.extension(), begun.status.modify_time);
+    if (is_unchanged(request, date))
         return http_send_header(request.socket, {.status = HTTP_NOT_MODIFIED}) == 0;
     http_header header{.content_type = type,
                        .content_length = static_cast<std::int64_t>(begun.status.size)};
-    if (begun.status.modify_time != 0)
-        header.last_modified = format_http_date(begun.status.modify_time);
-    return send_file(request.socket, header, std::move(begun));
+    if (date != 0) header.last_modified = format_http_date(date);
+    return send_file(request, header, std::move(begun));
 }
