@@ -23,7 +23,7 @@ from support.unit import SMALL_MACHINE, Unit
 FILE = os.urandom(300_000)
 USERS = "[FTP]\npath = mdd0/open -r\npath = mdd0/inbox -w\npath = mdd0/own -rw\nguest = secret\n[Admin FTP]\nboss = back\\slash\n"
 
-unit = Unit(sys.argv[1], SMALL_MACHINE)
+unit = Unit(sys.argv[1], SMALL_MACHINE.replace("64M", "128M") + "[cameras]\ncamera1 = scene\n")
 start_console(unit, 30).cut()
 unit.cut_power()
 write_files(unit, {"etc/USERS.INI": USERS, "open/a b.txt": "seen", "hidden/c.txt": "unseen", "inbox/d.txt": "unseen", "own/e.txt": "",
@@ -73,6 +73,24 @@ boss.retrlines("LIST", lines.append)
 unit.expect(any(re.match(r"d-+ +1 root +root +0 \w{3} \d\d  \d{4} new folder$", line)
                 for line in lines), lines)
 unit.expect(refused(boss.cwd, "/tool"), "devices are served as files")
+
+# Recordings stay where the unit looks for them, and one that is written over meanwhile isn't whole.
+for folder in ["/mdd0/video", "/mdd0/VIDEO/dir00000", "/SAFE_UPD/mdd0/video"]:
+    unit.expect(refused(boss.sendcmd, "RNFR " + folder), f"{folder} gets another name")
+last = "mdd0/video/DIR00000/VID00002.PAR"
+before = unit.get(last)
+download = boss.transfercmd("RETR /" + last)
+browser = unit.connect(80)
+browser.sendall(f"GET /{last} HTTP/1.0\r\n\r\n".encode())
+while unit.get(last)[8:12] == before[8:12]:
+    console.run("skipwritefile")
+    time.sleep(0.5)  # something is recorded
+with download, browser, browser.makefile("rb") as page:
+    unit.expect(len(page.read()) < len(before), "a mixture looks like a whole download")
+    while download.recv(1 << 16):
+        pass
+answer = boss.getline()
+unit.expect(answer.startswith("552"), f"a mixture counts as sent: {answer}")
 
 # Half a file takes nobody's place, and nobody hears of it.
 boss.storbinary("STOR keep.bin", io.BytesIO(FILE))

@@ -2,6 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "cmd/engmode/engmode.h"
+#include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/interrupts/interrupts.h"
@@ -92,6 +93,16 @@ std::string default_home() {
 bool is_folder(const std::string &path) {
     posix::stat_record found;
     return posix::stat(path.c_str(), &found) == 0 && (found.mode & posix::MODE_DIR) != 0;
+}
+
+// Recording would end if the folder, one that holds it or one in it had another name.
+bool is_recorded_into(const std::string &folder) {
+    if (!is_folder(folder)) return false;
+    const std::string moved = fs_real_path(folder.c_str()) + "/";
+    return std::ranges::any_of(fs_list_realms(), [&](const fs_realm_record &each) {
+        const std::string used = fs_real_path(each.path.c_str()) + "/";
+        return used.size() > 1 && strnicmp(moved, used, std::min(moved.size(), used.size())) == 0;
+    });
 }
 
 class session {
@@ -295,7 +306,8 @@ class session {
     }
 
     void rename_from() {
-        if (!ftp_may_move(realm_.c_str(), path_.c_str())) return reply(denied);
+        if (!ftp_may_move(realm_.c_str(), path_.c_str()) || is_recorded_into(path_))
+            return reply(denied);
         renamed_ = path_;
         reply(pending);
     }
