@@ -170,7 +170,9 @@ int ftp_realm_home_path(const char *realm_name, std::string *path) {
     const accounts held;
     const ftp_realm *realm =
         realm_name != nullptr ? ftp_realm_find(held, realm_name, false) : nullptr;
-    if (realm == nullptr || realm->paths.empty()) return -1;
+    if (realm == nullptr || realm->paths.empty() ||
+        realm->paths.front().path.starts_with(any_drive))
+        return -1;
     *path = path_of(realm->paths.front().path);
     return 0;
 }

@@ -28,7 +28,7 @@ enum class ftp_access { read = 1, write = 2 };
 bool ftp_check_path_access(const char *realm, const char *path, ftp_access mode);
 // A folder takes along what lies in it: none of that may have other rights.
 bool ftp_may_move(const char *realm, const char *path);
-// 0, or -1 for an unknown realm.
+// 0, or -1 when the realm names none.
 int ftp_realm_home_path(const char *realm, std::string *path);
 
 // ---------------------------------------------------------------- the web server's realms

@@ -454,6 +454,8 @@ TEST_F(Realms, FtpRightsHoldForWhateverSpellingOpensAFile) {
         EXPECT_EQ(ftp_check_path_access("Video FTP", each.path, ftp_access::write), each.writable)
             << each.path;
     EXPECT_TRUE(ftp_check_path_access("Video FTP", "/hdd0/video/x", ftp_access::read));
+    std::string home;
+    EXPECT_EQ(ftp_realm_home_path("Video FTP", &home), -1) << home; // no drive is called "*"
     fs_umount("/SAFE_UPD");
 }
 
