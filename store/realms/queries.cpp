@@ -204,6 +204,7 @@ std::vector<fs_realm_record> fs_list_realms() {
         fs_realm_record &row = list.emplace_back(fs_realm_record{
             realm.path, realm.mount(), realm.enabled, static_cast<int>(realm.partitions.size()),
             realm.filesize, realm.domain});
+        row.is_removed = realm.is_removed;
         for (const fs_partition &each : realm.partitions) {
             if (each.entry.start_time == 0) continue;
             if (row.earliest == 0 || each.entry.start_time < row.earliest)

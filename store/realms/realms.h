@@ -125,6 +125,7 @@ struct fs_realm_record {
     rec_domain domain = REC_DOMAIN_PRIMARY;
     std::uint32_t earliest = 0; // of its recordings; 0 without any
     std::uint32_t latest = 0;
+    bool is_removed = false; // taken out of the configuration, until the next start
 };
 // Every slot, by its number.
 std::vector<fs_realm_record> fs_list_realms();

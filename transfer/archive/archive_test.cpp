@@ -65,9 +65,10 @@ class server : public archive_target {
     }
     void remove(const std::string &place) override { files.erase(place); }
 
-    int partitions() const {
+    int partitions() const { return count(".PAR"); }
+    int count(std::string_view part) const {
         return static_cast<int>(std::ranges::count_if(
-            files, [](const auto &each) { return each.first.ends_with(".PAR"); }));
+            files, [&](const auto &each) { return each.first.find(part) != each.first.npos; }));
     }
 };
 
@@ -208,11 +209,41 @@ TEST_F(Archives, LeaveWhatLiesThere) {
 }
 
 TEST_F(Archives, DontCountWhatWasOverwrittenMeanwhile) {
-    const fs_partition_id first = waiting_events(false)[0].files[0].id;
-    there_.in_between = [&] { fs_erase_partition(first, true); };
+    archive_event wanted = waiting_events(false)[0];
+    there_.in_between = [&] { fs_erase_partition(wanted.files[0].id, true); };
     EXPECT_EQ(run(), RUN_INCOMPLETE);
     EXPECT_FALSE(is_marked());
-    EXPECT_EQ(there_.partitions(), 0) << "a mixture is left there";
+    EXPECT_EQ(there_.partitions(), 1) << "a mixture is left there, or the rest is missing";
+    EXPECT_EQ(there_.count("/AUTO/"), 0);
+    there_ = server();
+    wanted.source = event_source::request;
+    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE);
+    EXPECT_EQ(there_.partitions(), 1);
+    EXPECT_EQ(there_.count("/USER/"), 1) << "nobody asks again";
+}
+
+TEST_F(Archives, WaitForTheRestOnADriveThatIsAway) {
+    db_event event;
+    event.time = start + 3 * seconds_each - 1; // where the last recording ends
+    event.post_seconds = 5;
+    event.archive = EVENT_AWAITS_ARCHIVE;
+    dbase_add_event(event);
+    ASSERT_TRUE(fs_add_realm("/udd0/video", REC_DOMAIN_PRIMARY));
+    bool is_whole = true;
+    const std::string list = "[a]\nduration=5\nstart_time=" + std::to_string(event.time);
+    ASSERT_EQ(fs_store_text("/hdd0/list.ini", list), 0);
+    EXPECT_EQ(requested_events("/hdd0/list.ini", &is_whole).size(), 1U);
+    EXPECT_FALSE(is_whole);
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_TRUE(is_marked()) << "nothing of it can lie there";
+    EXPECT_EQ(there_.partitions(), 3);
+    EXPECT_EQ(waiting_events(false).size(), 1U);
+    EXPECT_EQ(there_.count("/AUTO/"), 1);
+    fs_blank_realm("/udd0/video");
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_EQ(waiting_events(false).size(), 0U);
+    EXPECT_EQ(there_.count("/AUTO/"), 2);
+    EXPECT_EQ(there_.sent, 3);
 }
 
 // A door that stays open: its end comes while its beginning is copied.

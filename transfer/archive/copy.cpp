@@ -22,7 +22,13 @@ namespace archives {
 
 namespace {
 
-enum class copied { yes, no, lost };
+enum class copied {
+    yes,
+    in_part,     // the rest of the event was overwritten
+    overwritten, // before it was there
+    no,
+    lost,
+};
 
 bool domains_have_folders() {
     return fs_domain_partitions(REC_DOMAIN_PRIMARY) != 0 &&
@@ -123,17 +129,18 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
         known = nullptr;
     }
     std::string place = known != nullptr ? known->place : "";
-    copied done = send(event, file, place);
+    const auto is_gone = [&] { return !file.is_made_up && !is_still_there(file); };
+    copied done = is_gone() ? copied::overwritten : send(event, file, place);
     std::string digest;
     if (done == copied::yes) {
         tell_phase(0x20000 | percent_);
         if ((options_ & OPTION_NO_WATERMARK) == 0) digest = digest_of(file);
-        if (!file.is_made_up && !is_still_there(file)) {
-            log_printf(LOG_ERROR, "DOWNLOAD: %s was overwritten while it was copied\n",
-                       file.path.c_str());
-            target_.remove(place);
-            done = copied::no;
-        }
+    }
+    if (done != copied::lost && is_gone()) {
+        log_printf(LOG_ERROR, "DOWNLOAD: %s was overwritten before it was copied\n",
+                   file.path.c_str());
+        if (done == copied::yes) target_.remove(place);
+        done = copied::overwritten;
     }
     if (done != copied::yes) {
         log_printf(LOG_ERROR, "DOWNLOAD: Error downloading %s\n", file.path.c_str());
@@ -147,14 +154,19 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
 }
 
 copied copier::copy_files(const archive_event &event) {
+    std::size_t overwritten = 0;
     for (const partition_file &file : event.files) {
         if (is_cancelled()) return copied::no;
         const copied done = copy_file(event, file);
-        if (done != copied::yes) return done;
+        if (done == copied::overwritten)
+            ++overwritten;
+        else if (done != copied::yes)
+            return done;
         --files_left_;
         if (event.source != event_source::request) estimate_progress(files_left_, event.domain);
     }
-    return copied::yes;
+    if (overwritten == 0) return copied::yes;
+    return overwritten < event.files.size() ? copied::in_part : copied::no;
 }
 
 // Pictures of some cameras are put together in files of their own.
@@ -212,8 +224,17 @@ copied copier::complete(const archive_event &event) {
 copied copier::copy_event(const archive_event &event) {
     log_.begin(event);
     const copied done = event.cameras == 0 ? copy_files(event) : copy_selected(event);
+    const bool is_request = event.source == event_source::request;
+    // Each disc would hold the same beginning again, and so would files of selected pictures.
+    const bool may_wait = !is_request && event.cameras == 0 && !target_.is_burnt_later();
+    if (done == copied::yes && event.may_lack_files && may_wait) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: event %s waits for a drive that may have more of it\n",
+                   event.title().c_str());
+        return done;
+    }
     if (done == copied::yes) return complete(event);
     ++errors_;
+    if (done == copied::in_part && is_request) return complete(event); // nobody asks again
     log_printf(LOG_ERROR, "DOWNLOAD: error uploading realms for event %s\n", event.title().c_str());
     log_.add_text("*** Error uploading realms for event " + event.title() + "\r\n");
     log_.end();

@@ -109,7 +109,11 @@ class partition_list {
         for (std::size_t i = first; i < last; ++i) {
             const vid_index_entry &entry = all_[i].entry;
             if (entry.end_time < start) continue;
-            found.push_back({all_[i].id, entry.start_time, fs_partition_path(all_[i].id), domain_});
+            found.push_back({.id = all_[i].id,
+                             .start_time = entry.start_time,
+                             .end_time = entry.end_time,
+                             .path = fs_partition_path(all_[i].id),
+                             .domain = domain_});
             has_camera |=
                 camera == 0 || mask64_test_bit(entry.cam_mask, static_cast<unsigned>(camera - 1));
         }
@@ -121,6 +125,34 @@ class partition_list {
     std::vector<fs_partition_record> all_;
     std::vector<std::uint32_t> ends_; // the latest end up to here: clocks are set back
 };
+
+// From the event's beginning to its end, but for what lies between two pictures.
+bool is_covered(const archive_event &event, rec_domain domain) {
+    constexpr std::uint32_t short_gap = 2;
+    std::uint32_t end = event.start;
+    for (const partition_file &each : event.files) {
+        if (each.domain != domain) continue;
+        if (each.start_time > end + short_gap) return false;
+        end = std::max(end, each.end_time);
+    }
+    return end + short_gap >= event.end();
+}
+
+// Only a drive that is away makes a gap suspicious: recordings have some.
+void find_lacking(std::vector<archive_event> &events) {
+    std::array<bool, rec_domains> is_away{};
+    for (const fs_realm_record &each : fs_list_realms())
+        if (!each.path.empty() && !each.enabled && !each.is_removed)
+            is_away.at(static_cast<std::size_t>(each.domain)) = true;
+    for (archive_event &event : events) {
+        event.may_lack_files = false;
+        for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY})
+            if (is_away.at(static_cast<std::size_t>(domain)) &&
+                (event.domain == REC_DOMAIN_ALL || event.domain == domain) &&
+                !is_covered(event, domain))
+                event.may_lack_files = true;
+    }
+}
 
 // An event of a camera needs only the recording that has this camera.
 void find_files(std::vector<archive_event> &events) {
@@ -143,6 +175,7 @@ void find_files(std::vector<archive_event> &events) {
             std::ranges::move(files, std::back_inserter(each.files));
         }
     }
+    find_lacking(events);
 }
 
 std::vector<archive_event> ended_before(std::uint32_t now) {
@@ -216,7 +249,7 @@ std::vector<archive_event> requested_events(const std::string &list, bool *is_wh
     find_files(found);
     *is_whole = true;
     for (archive_event &each : found)
-        if (drop_unfinished(each)) *is_whole = false;
+        if (drop_unfinished(each) || each.may_lack_files) *is_whole = false;
     std::erase_if(found, [is_whole](const archive_event &each) {
         if (!each.files.empty()) return false;
         *is_whole = false;

@@ -13,7 +13,8 @@ namespace archives {
 struct partition_file {
     fs_partition_id id;
     std::uint32_t start_time = 0; // tells whether it still holds the same pictures
-    std::string path = {};        // "/mdd0/video/DIR00001/VID00064.PAR"
+    std::uint32_t end_time = 0;
+    std::string path = {}; // "/mdd0/video/DIR00001/VID00064.PAR"
     rec_domain domain = REC_DOMAIN_PRIMARY;
     bool is_made_up = false; // of selected pictures, for this archive only
 };
@@ -32,6 +33,7 @@ struct archive_event {
     std::int32_t utc_offset = 0;
     rec_domain domain = REC_DOMAIN_PRIMARY;
     std::vector<partition_file> files = {};
+    bool may_lack_files = false; // they would lie on a drive that is away
 
     std::uint32_t end() const { return start + duration; }
     std::string title() const; // for logs
