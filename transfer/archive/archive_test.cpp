@@ -3,7 +3,9 @@
 
 #include "alarms/events/database.h"
 #include "alarms/events/events.h"
+#include "alarms/services/services.h"
 #include "board/eeprom/eeprom.h"
+#include "board/systemstate/systemstate.h"
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
 #include "fs/tree/tree.h"
@@ -14,7 +16,7 @@
 #include "store/testing/recording.h"
 #include "tests/support/cgi.h"
 #include "transfer/archive/copy.h"
-#include "transfer/archive/page.h"
+#include "transfer/archive/manager.h"
 #include "transfer/archive/selected.h"
 #include "transfer/archive/settings.h"
 #include "transfer/archive/userevents.h"
@@ -103,7 +105,8 @@ class Archives : public testing::Test {
         std::strcpy(eeprom_boot.dbasedrive, "hdd0");
         dbase_start();
         download_sysvars_init();
-        page_start();
+        settings.timed = 0;
+        download_init();
     }
     static void TearDownTestSuite() {
         the_database().lock()->close();
@@ -322,6 +325,8 @@ TEST_F(Archives, FollowListsOfTheServer) {
     EXPECT_EQ(parse_user_list(list + "[Gate]\n" + time), 1);
     EXPECT_EQ(names_of_waiting(), "Front:Front Front door:14Nov2023 ../../etc:.._.._etc "
                                   "Gate:14Nov2023 ");
+    // The others don't wait for room that nobody keeps free.
+    EXPECT_EQ(parse_user_list("[Chosen]\n" + time + "cameras=0,1\n"), 1);
     parse_cancel_list("event = Front door\r\n");
     EXPECT_EQ(parse_user_list(list), 0) << "a cancelled event comes back";
     EXPECT_EQ(names_of_waiting(), "Front:Front ../../etc:.._.._etc Gate:14Nov2023 ");
@@ -379,6 +384,36 @@ TEST_F(Archives, AreAskedForByPages) {
     ASSERT_EQ(events.size(), 1U);
     EXPECT_EQ(events[0].files.size(), 2U);
     EXPECT_EQ(events[0].utc_offset, -3600);
+}
+
+// ---------------------------------------------------------------- the task
+
+TEST_F(Archives, GoWhereAndWhenTheyShall) {
+    set_system_up_state(SYSTEM_UP);
+    const auto result_after = [](int seconds) {
+        for (; seconds > 0; --seconds) kernel::advance(1000);
+        return state_of_run(std::nullopt).result;
+    };
+    result_after(5); // of what was asked for before
+    std::strcpy(settings.drive_root, "/hdd0/arch");
+    std::strcpy(settings.server, "10.0.0.1");
+    settings.disable_auto_events = 1;
+    EXPECT_TRUE(alarm_calls.archives_events()) << "they never go, also when it is 0 again";
+    settings.disable_auto_events = 0;
+    ask_for_run(place_kind::drive);
+    EXPECT_EQ(result_after(30), RUN_DONE);
+    EXPECT_FALSE(is_marked()) << "an inspector's copy keeps it from the server";
+    settings.server[0] = '\0';
+    ask_for_run(place_kind::drive);
+    EXPECT_EQ(result_after(30), RUN_DONE);
+    EXPECT_TRUE(is_marked());
+
+    settings.timed = RUNS_DAILY | RUNS_POLL;
+    settings.destination = 1;
+    EXPECT_EQ(result_after(2000), RUN_DONE) << "a poll takes a blank disc";
+    settings.timed = RUNS_POLL;
+    EXPECT_EQ(result_after(100), RUN_NO_DRIVE);
+    settings.timed = 0;
 }
 
 } // namespace

@@ -185,6 +185,7 @@ void copier::mark(const archive_event &event) {
     const std::uint32_t now = std::max(timer_wall_seconds(), EVENT_AWAITS_ARCHIVE + 1);
     bool is_marked = true;
     if (event.source == event_source::request) return; // nobody asks again
+    if ((options_ & OPTION_KEEPS_WAITING) != 0) return;
     if (event.source == event_source::database) {
         const int result = dbase_event_archived(event.id, event.end(), now);
         if (result > 0) {

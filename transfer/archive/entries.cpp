@@ -9,6 +9,7 @@
 #include "runtime/times/times.h"
 #include "store/record/record.h"
 #include "store/writer/writer.h"
+#include "transfer/archive/selected.h"
 #include "transfer/archive/settings.h"
 #include "transfer/archive/userevents.h"
 
@@ -62,8 +63,15 @@ void add_from_lists(std::vector<archive_event> &found, std::uint32_t now) {
         ++number;
         const bool has_ended = std::uint64_t{each.start} + each.duration < now ||
                                each.start > std::uint64_t{now} + clock_step;
-        if (each.start != 0 && each.archived == 0 && has_ended)
-            found.push_back(entry_of(each, event_source::user_list, number, REC_DOMAIN_ALL));
+        if (each.start == 0 || each.archived != 0 || !has_ended) continue;
+        if (each.cameras != 0 && !can_select_pictures()) {
+            log_printf(LOG_ERROR,
+                       "DOWNLOAD: event %s is left out, no partitions are kept free for archives "
+                       "of some cameras (archive_reserve of the machine file)\n",
+                       each.name.c_str());
+            continue;
+        }
+        found.push_back(entry_of(each, event_source::user_list, number, REC_DOMAIN_ALL));
     }
 }
 

@@ -88,7 +88,10 @@ void end_estimate(bool succeeded) {
     constexpr int most_failures = 10;
     failures = succeeded ? 0 : failures + 1;
     if (!succeeded) log_printf(LOG_DEBUG, "### Consecutive fails: %d\n", failures);
-    if (succeeded) set_late(false);
+    if (succeeded) {
+        samples.clear(); // what comes next has nothing to do with them
+        set_late(false);
+    }
     if (succeeded || failures == most_failures + 1)
         zone_set_system_input(failing_input, !succeeded);
 }

@@ -113,7 +113,7 @@ void event_log::forget() const {
 std::string store_request_list(const std::vector<archive_event> &events) {
     std::string text;
     for (const archive_event &each : events) {
-        text += each.source == event_source::database ? "Event, " + each.title() + " "
+        text += each.source == event_source::database ? "Event, " + each.title() + ", "
                                                       : "User event, " + each.title() + " ";
         text += each.cameras == 0
                     ? str_printf("Cam %d, ", each.camera)

@@ -121,7 +121,10 @@ std::optional<run> next_run() {
                              : settings.destination == 1 ? place_kind::disc
                                                          : place_kind::drive;
     const bool is_daily = is_daily_time() && (settings.timed & RUNS_DAILY) != 0;
-    const bool is_polled = poll_expired() && (settings.timed & RUNS_POLL) != 0;
+    // Each run needs a new disc: the daily one takes all events of its day.
+    const bool saves_discs =
+        where == place_kind::disc && (settings.timed & RUNS_DAILY) != 0 && failed_runs == 0;
+    const bool is_polled = poll_expired() && (settings.timed & RUNS_POLL) != 0 && !saves_discs;
     if (paused || !is_set_up(where) || !(is_daily || is_polled)) return std::nullopt;
     if (is_daily) log_printf(LOG_DEBUG, "DOWNLOAD: scheduled download\n");
     // Once a day recording moves on, so that an event of a quiet place doesn't wait for weeks.
@@ -173,7 +176,11 @@ class recording_override {
 };
 
 result archive_to(archive_target &target, const run &wanted, std::uint32_t *count) {
-    const std::uint32_t options = wanted.request.options;
+    // What an inspector takes along doesn't keep the events from the server.
+    const bool is_copy = wanted.request.where != place_kind::ftp && settings.destination == 0 &&
+                         is_set_up(place_kind::ftp);
+    std::uint32_t options = wanted.request.options;
+    if (is_copy) options |= OPTION_KEEPS_WAITING;
     const server_lists lists = wanted.is_requested() ? server_lists{} : fetch_lists(target);
     if (!lists.is_at_home) return RUN_NOTHING;
     bool is_all_there = true;
@@ -353,6 +360,12 @@ bool cancel_run(place_kind *where) {
     return true;
 }
 
+bool is_wanted(place_kind where) {
+    const auto state = shared.lock();
+    return (state->is_running && state->running_to == where) ||
+           (state->request && state->request->where == where);
+}
+
 bool is_cancelled() {
     return cancelled;
 }
@@ -390,10 +403,10 @@ std::uint32_t download_status_get(std::uint32_t *events) {
 
 namespace {
 
-// An installer who names a server wants his alarms there.
+// An installer who names a server wants his alarms there. Those of a time without automatic
+// archives wait for its end.
 bool archives_alarms() {
-    return settings.disable_auto_events == 0 &&
-           (settings.destination != 0 || !text_of(settings.server).empty());
+    return settings.destination != 0 || !text_of(settings.server).empty();
 }
 
 } // namespace

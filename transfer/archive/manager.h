@@ -29,6 +29,8 @@ enum class answer { accepted, busy, no_file };
 answer request_run(const run_request &request, const std::string &text, place_kind *busy_with);
 // False when none runs.
 bool cancel_run(place_kind *where);
+// Whether the present run, or the request that waits for its turn, goes there.
+bool is_wanted(place_kind where);
 
 struct run_state {
     bool is_running = false;

@@ -338,7 +338,8 @@ constexpr request_kind requests[] = {
     {"fill_drive_media", [](const question &asked) { tell_span(asked, drive_space().free); }},
     {"cdeject",
      [](const question &asked) {
-         const bool is_out = eject_disc();
+         // Somebody else's archive may be about to burn it.
+         const bool is_out = !is_wanted(place_kind::disc) && eject_disc();
          answer_text(asked.request, is_out ? str_printf("%d:0:0:0:OK\r\n", ACCEPTED)
                                            : str_printf("%d:0:0:0:No disc ejected\r\n", FAILED));
      }},

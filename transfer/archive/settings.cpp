@@ -72,7 +72,7 @@ void download_sysvars_init() {
          "Where archives go by themselves. 0: the FTP server, 1: a disc, 2: a drive"},
         {"ftp_timed", SV_UNSIGNED, &s.timed, word, 1, nullptr,
          "When archives start by themselves. 1: daily at ftp_schedule, 2: every ftp_poll seconds, "
-         "3: both"},
+         "3: both; then discs are burnt daily, and every ftp_poll seconds only after a failure"},
         {"ftp_schedule", SV_UNSIGNED, &s.schedule, word, 1, schedule_changed,
          "The daily archive's time, in seconds after midnight: 60 to 86340"},
         {"ftp_poll", SV_UNSIGNED, &s.poll, word, 1, nullptr,
@@ -116,7 +116,7 @@ void download_sysvars_init() {
         {"ftp_addr_max_retry", SV_UNSIGNED, &s.retries, word, 1, nullptr,
          "How often the server is looked for again, every ten seconds"},
         {"ftp_disable_auto_events", SV_UNSIGNED, &s.disable_auto_events, word, 1, nullptr,
-         "1: only events are archived that a list asks for"},
+         "1: only events are archived that a list asks for; the others wait until it is 0"},
         {"ftp_supports_cancel_ini", SV_UNSIGNED, &s.supports_cancel, word, 1, nullptr,
          "1: the server's cancel.ini takes events off that list"},
         {"ftp_use_early_match", SV_UNSIGNED | SV_NOT_BUILT, &matches_early, word, 1, nullptr,

@@ -18,7 +18,8 @@ enum run_options : std::uint32_t {
     OPTION_IGNORES_POWER_DOWN = 0x8,
     OPTION_EJECT = 0x10,
     OPTION_VIEWER = 0x20,
-    OPTION_NO_WATERMARK = 0x10000, // of requests only
+    OPTION_NO_WATERMARK = 0x10000,  // of requests only
+    OPTION_KEEPS_WAITING = 0x20000, // the events still have to go to the server
 };
 enum data_options : std::uint32_t {
     SENDS_DATA = 1,
