@@ -39,7 +39,9 @@ void wait_for_disk_checks() {
 }
 
 void start_network_drives() {
-    for (const char *port : {"eth0", "eth1"}) aoe_initialise(port);
+    for (const int port : {0, 1})
+        if (eeprom_has_port(eeprom_boot, port))
+            aoe_initialise(("eth" + std::to_string(port)).c_str());
     aoe_mon_init();
 }
 
