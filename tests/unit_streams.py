@@ -131,3 +131,27 @@ source.wait_for("STREAM_REQ invalid mac", 30)
 own = re.search("STREAM_REQ invalid mac ([0-9A-F:]+)", source.text)[1]
 choose(source, ip_stream_locked_mac=own)
 expect_pictures("the right unit may again")
+
+# ---------------------------------------------------------------- relays there, and power cuts
+
+
+def close_contacts(numbers):
+    with open(unit.path("contacts"), "w") as file:
+        file.write(numbers + "\n")
+
+
+def expect_relays(numbers, why):
+    source.expect_soon(lambda: relays(source) == numbers, why, 60)
+
+
+choose(unit, **{"alarm_relay_name[0]": '"10.1.0.1"', "alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
+close_contacts("1")
+expect_relays("2", "the contact switches nothing on")
+time.sleep(2.5)  # until the settings are stored
+source.cut_power()
+source.start()
+expect_relays("2", "a unit that was off doesn't hear of the alarm")
+unit.cut_power()
+close_contacts("")
+unit.start()
+expect_relays("", "what a unit without power switched on stays on")

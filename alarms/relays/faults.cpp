@@ -26,11 +26,11 @@ void note_failed_drive(const char *) {
     sv_post_change("sticky_drive_fail");
 }
 
-void note_cameras(int, bool) {
+} // namespace
+
+void follow_cameras() {
     grelay_set(GRELAY_FAULT, camfail_get_mask() != 0);
 }
-
-} // namespace
 
 void create_fault_settings() {
     const sv_definition row[] = {
@@ -44,7 +44,7 @@ void watch_faults() {
     grelay_set(GRELAY_DRIVE_FAULT, failed_drives != 0);
     grelay_set(GRELAY_NO_HEALTH, true); // until the watchdog has found it
     store_calls.drive_failed = note_failed_drive;
-    camfail_add_listener(note_cameras);
+    camfail_add_listener([](int, bool) { follow_cameras(); });
 }
 
 } // namespace relays

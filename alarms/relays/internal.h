@@ -18,7 +18,13 @@ void look_for_boards();
 int own_relays();
 // The relay, from 1, that an output of a device is; 0 for other devices.
 int number_of(const std::string &device, int output);
-bool is_needed_elsewhere(int relay); // than by global outputs
+struct place {
+    std::string device;
+    int output = 0;
+};
+std::optional<place> place_of(int relay); // from 1
+bool is_needed_elsewhere(int relay);      // than by global outputs
+bool is_needed_by_keepers(int relay);     // the same without pulses
 
 // "NR_PULSE" has something to do: settings and global outputs only note what they want.
 void wake();
@@ -29,6 +35,13 @@ void follow_globals(); // for "NR_PULSE"
 // The outputs that tell of failures.
 void create_fault_settings();
 void watch_faults();
+void follow_cameras(); // for "NR_PULSE": a failed one that is switched off doesn't count
+
+// Outputs of other units that a zone or a pulse keeps on are named in a file: after a power cut
+// they are switched off, unless they are needed.
+void start_keeping();
+void note_kept(const std::string &device, int output, bool is_kept);
+void release_after_start(const std::string &device, int output);
 
 void create_relay_settings();
 void serve_relay_settings(); // for "NR_PULSE"

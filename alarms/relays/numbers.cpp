@@ -39,20 +39,6 @@ int drive_board(void *board, int output, bool on) {
     return alarm_calls.bus_drive_output(static_cast<bus_board *>(board)->address, output, on);
 }
 
-struct place {
-    std::string device;
-    int output = 0;
-};
-// Of a relay from 1.
-std::optional<place> find_place(int relay) {
-    const int own = own_relays();
-    if (relay < 1) return {};
-    if (relay <= own) return place{"local", relay - 1};
-    const auto board = static_cast<std::size_t>((relay - own - 1) / board_outputs);
-    if (board >= boards.size()) return {};
-    return place{boards.at(board).name(), (relay - own - 1) % board_outputs};
-}
-
 mask64 run_of(int first, int count) {
     return ((mask64{1} << count) - 1) << first;
 }
@@ -63,8 +49,17 @@ int own_relays() {
     return panel_drives() ? panel_outputs : board_relays();
 }
 
+std::optional<place> place_of(int relay) {
+    const int own = own_relays();
+    if (relay < 1) return {};
+    if (relay <= own) return place{"local", relay - 1};
+    const auto board = static_cast<std::size_t>((relay - own - 1) / board_outputs);
+    if (board >= boards.size()) return {};
+    return place{boards.at(board).name(), (relay - own - 1) % board_outputs};
+}
+
 int number_of(const std::string &device, int output) {
-    for (int relay = 1; const auto found = find_place(relay); ++relay)
+    for (int relay = 1; const auto found = place_of(relay); ++relay)
         if (found->output == output && stricmp(found->device, device) == 0) return relay;
     return 0;
 }
@@ -97,7 +92,7 @@ void look_for_boards() {
 using namespace relays;
 
 int relay_set(int relay, bool on, std::uint32_t pulse_ms, std::uint32_t delay_ms) {
-    const auto found = find_place(relay);
+    const auto found = place_of(relay);
     if (!found || !mask64_test_bit(present(), static_cast<unsigned>(relay - 1))) {
         log_printf(LOG_DEBUG, "RELAYS: contact %d not enabled, relay_contacts = 0x%llX\n", relay,
                    static_cast<unsigned long long>(present()));

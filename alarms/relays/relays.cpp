@@ -2,6 +2,7 @@
 #include "alarms/relays/relays.h"
 
 #include "alarms/relays/internal.h"
+#include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/logger/logger.h"
@@ -21,6 +22,7 @@ namespace {
 
 constexpr int virtual_outputs = 16;
 constexpr std::size_t most_pending = 128;
+constexpr std::uint32_t first_retry_ms = 1000;
 
 std::atomic<bool> has_started{false};
 
@@ -37,9 +39,9 @@ struct drive {
     std::uint32_t pulse_ms = 0;
     std::uint64_t due = 0; // milliseconds since the start
     bool ends_pulse = false;
-    bool is_elsewhere = false; // its device has an address, and may be away
-    std::uint32_t retry_ms = 1000; // when it fails
-    std::uint64_t number = 0;      // in the order in which outputs were driven
+    bool is_elsewhere = false;               // its device has an address, and may be away
+    std::uint32_t retry_ms = first_retry_ms; // when it fails
+    std::uint64_t number = 0;                // in the order in which outputs were driven
 
     bool is_for(const drive &other) const {
         return output == other.output && stricmp(device, other.device) == 0;
@@ -68,9 +70,34 @@ os_guarded<drive_lists> &drives() {
 }
 os_sem work, work_elsewhere;
 std::array<std::atomic<bool (*)(int relay)>, 4> keepers{};
+std::atomic<bool (*)(const std::string &device, int output)> keeper_elsewhere{nullptr};
 
 bool is_virtual(const std::string &device) {
     return stricmp(device, "virtual") == 0;
+}
+
+// Leaves out pulses.
+bool is_kept(const drive &output) {
+    if (const int relay = number_of(output.device, output.output); relay != 0)
+        return grelay_needs(relay) || is_needed_by_keepers(relay);
+    const auto is_needed = keeper_elsewhere.load();
+    return is_needed != nullptr && is_needed(output.device, output.output);
+}
+
+// The end of a pulse that runs, or is still to come; null without one. What failed and is tried
+// again is overdue.
+drive *end_of_pulse(drive_lists &all, const drive &output) {
+    const auto found = std::ranges::find_if(all.pending, [&](const drive &each) {
+        return each.ends_pulse && each.retry_ms == first_retry_ms && each.is_for(output);
+    });
+    return found == all.pending.end() ? nullptr : &*found;
+}
+
+// Until its relay rests again.
+bool has_pulse(const std::string &device, int output) {
+    const auto all = drives().lock();
+    const drive *const end = end_of_pulse(*all, {device, output});
+    return end != nullptr && end->on == zone_relay_rests_closed(number_of(device, output));
 }
 
 // The end of a pulse has its place before the pulse begins. What needs no place is never refused:
@@ -79,8 +106,16 @@ bool schedule(drive &wanted, std::uint32_t delay_ms) {
     const std::uint64_t now = timer_get_ticks64();
     const bool has_end = wanted.pulse_ms != 0 && !is_virtual(wanted.device);
     const std::size_t places = (delay_ms != 0 ? 1 : 0) + (has_end ? 1 : 0);
-    const auto is_replaced = [&](const drive &each) { return each.is_for(wanted); };
     const auto all = drives().lock();
+    // Somebody may need the relay for less time than a pulse that runs.
+    const drive *const running = end_of_pulse(*all, wanted);
+    const bool goes_on =
+        running != nullptr && running->on != wanted.on && (has_end || is_kept(wanted));
+    const std::uint64_t earliest_end = goes_on ? running->due : 0;
+    const auto is_replaced = [&](const drive &each) {
+        return each.is_for(wanted) &&
+               (!goes_on || (each.ends_pulse ? has_end : each.on != wanted.on));
+    };
     const auto replaced =
         static_cast<std::size_t>(std::ranges::count_if(all->pending, is_replaced));
     if (places != 0 && all->pending.size() - replaced + places > most_pending) {
@@ -98,11 +133,13 @@ bool schedule(drive &wanted, std::uint32_t delay_ms) {
         drive end = wanted;
         end.on = !wanted.on;
         end.pulse_ms = 0;
-        end.due += wanted.pulse_ms;
+        end.due = std::max(end.due + wanted.pulse_ms, earliest_end);
         end.ends_pulse = true;
         end.number = 0;
         all->pending.push_back(end);
     }
+    if (wanted.is_elsewhere && wanted.on)
+        note_kept(wanted.device, wanted.output, has_end || is_kept(wanted));
     return true;
 }
 
@@ -121,7 +158,11 @@ int perform(drive now) {
         const int result = perform_once(now);
         const auto all = drives().lock();
         const drive &latest = all->latest_of(now);
-        if (latest.number == now.number || is_virtual(now.device)) return result;
+        if (latest.number == now.number || is_virtual(now.device)) {
+            if (result == 0 && !now.on && now.is_elsewhere)
+                note_kept(now.device, now.output, false);
+            return result;
+        }
         now = latest;
     }
 }
@@ -138,8 +179,7 @@ std::optional<drive> take_due(bool elsewhere) {
     drive due = *next;
     due.number = 0;
     all->pending.erase(next);
-    const int relay = due.ends_pulse ? number_of(due.device, due.output) : 0;
-    if (relay == 0 || !relay_is_needed(relay)) all->note(due);
+    if (!due.ends_pulse || !is_kept(due)) all->note(due);
     return due;
 }
 
@@ -181,6 +221,7 @@ void run(std::intptr_t, void *) {
         perform_all_due(false);
         look_for_boards();
         serve_relay_settings();
+        follow_cameras();
         follow_globals();
         wait_for_next(work, false);
     }
@@ -194,7 +235,44 @@ void run_elsewhere(std::intptr_t, void *) {
     }
 }
 
+// What its outputs were told while it was away, it never heard.
+void follow_device(const relay_device &device) {
+    const std::uint64_t now = timer_get_ticks64();
+    const auto all = drives().lock();
+    for (drive &each : all->pending)
+        if (each.retry_ms > first_retry_ms && stricmp(each.device, device.name) == 0)
+            each.due = std::min(each.due, now);
+    for (int output = 0; output < device.outputs; ++output) {
+        drive wanted{device.name, output, true};
+        wanted.is_elsewhere = true;
+        const auto is_same = [&](const drive &each) { return each.is_for(wanted); };
+        const auto latest = std::ranges::find_if(all->latest, is_same);
+        const bool has_pulse =
+            latest != all->latest.end() && latest->on && end_of_pulse(*all, wanted) != nullptr;
+        const bool comes_on = std::ranges::any_of(
+            all->pending, [&](const drive &each) { return each.on && is_same(each); });
+        wanted.due = now;
+        if (!comes_on && (has_pulse || is_kept(wanted))) all->pending.push_back(wanted);
+    }
+}
+
 } // namespace
+
+void release_after_start(const std::string &device, int output) {
+    drive end{device, output, false};
+    end.ends_pulse = true;
+    end.is_elsewhere = true;
+    end.due = timer_get_ticks64();
+    end.retry_ms = 2 * first_retry_ms; // it's no pulse that runs
+    const auto is_same = [&](const drive &each) { return each.is_for(end); };
+    {
+        const auto all = drives().lock();
+        if (std::ranges::any_of(all->latest, is_same) || std::ranges::any_of(all->pending, is_same))
+            return; // somebody has driven it since
+        all->pending.push_back(end);
+    }
+    wake();
+}
 
 std::vector<relay_device> devices() {
     const auto all = list().lock();
@@ -217,6 +295,12 @@ void wake() {
 }
 
 bool is_needed_elsewhere(int relay) {
+    if (is_needed_by_keepers(relay)) return true;
+    const auto place = place_of(relay);
+    return place && has_pulse(place->device, place->output);
+}
+
+bool is_needed_by_keepers(int relay) {
     return std::ranges::any_of(keepers, [relay](const auto &each) {
         const auto needs = each.load();
         return needs != nullptr && needs(relay);
@@ -252,6 +336,7 @@ void relays_start() {
     watch_faults();
     create_task("NR_PULSE", run, 0, nullptr, 0x4000, 10);
     create_task("NR_PULSE_EXT", run_elsewhere, 0, nullptr, 0x4000, 10);
+    start_keeping();
 }
 
 int relay_add_device(const relay_device &device) {
@@ -276,6 +361,7 @@ int relay_add_device(const relay_device &device) {
             }
         }
     }
+    if (!device.host.empty()) follow_device(device);
     if (result == -1) log_printf(LOG_DEBUG, "RELAYS: device already exists\n");
     if (result == -2) log_printf(LOG_DEBUG, "RELAYS: device name exists, replacing entry\n");
     wake(); // the variables list it
@@ -315,6 +401,14 @@ void relays_ask_before_release(bool (*is_needed)(int relay)) {
         if (each.compare_exchange_strong(none, is_needed)) return;
     }
     OS_ASSERT(false, 0);
+}
+
+void relays_ask_before_release_elsewhere(bool (*is_needed)(const std::string &, int)) {
+    keeper_elsewhere = is_needed;
+}
+
+bool named_relay_is_needed(const std::string &device, int output) {
+    return is_kept({device, output}) || has_pulse(device, output);
 }
 
 bool relay_is_needed(int relay) {

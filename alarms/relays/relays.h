@@ -26,6 +26,7 @@ struct relay_device {
     void *device = nullptr;
 };
 // The count of outputs; 0 before the start, -1 when the device is there, -2 when its host changed.
+// To be called again whenever a device elsewhere can be reached again.
 // "wdog" is there from the start; the IP watchdog adds what drives it.
 int relay_add_device(const relay_device &device);
 
@@ -40,10 +41,14 @@ int relay_set(int relay, bool on, std::uint32_t pulse_ms = 0, std::uint32_t dela
 mask64 relay_states();
 
 // Whoever keeps relays on tells which: neither the end of a pulse nor a global output switches them
-// off then. Called with the relays locked, so it must not drive any.
+// off then. Called with the relays locked, so it must not drive any. The second one is for outputs,
+// from 0, of devices elsewhere: those are switched on again when their device was away.
 void relays_ask_before_release(bool (*is_needed)(int relay));
-// Whether any of them does, or a global output.
+void relays_ask_before_release_elsewhere(bool (*is_needed)(const std::string &device, int output));
+// Whether any of them does, a global output, or a pulse that isn't over. To be asked before a relay
+// is switched off because it has served its purpose.
 bool relay_is_needed(int relay);
+bool named_relay_is_needed(const std::string &device, int output);
 
 // ---------------------------------------------------------------- global outputs
 

@@ -1,6 +1,7 @@
 #include "alarms/relays/relays.h"
 
 #include "alarms/testing/alarm_unit.h"
+#include "cameras/camfail/camfail.h"
 #include "runtime/interrupts/interrupts.h"
 
 #include <gtest/gtest.h>
@@ -82,6 +83,88 @@ TEST_F(Relays, APulseNeedsRoomForItsEnd) {
     relay_device moved = doors;
     moved.host = "10.0.0.2";
     EXPECT_EQ(relay_add_device(moved), -2);
+}
+
+// A siren, a gate and the relay that is on while people leave: each for as long as somebody needs
+// it.
+TEST_F(Relays, StayOnUntilNobodyNeedsThem) {
+    const relay_device gates{"gates", "Gates", "10.0.0.2", 4, count_drive, nullptr};
+    relay_add_device(gates);
+    set("alm_enable", "1");
+    set("alarm_mode[0]", "256");
+    set("alarm_relay[0]", "1");
+    set("alarm_exit_relay", "1");
+    const auto expect = [](bool on, const char *what) {
+        EXPECT_EQ(relays_on(), on ? "1" : "") << what;
+    };
+    for (const bool is_elsewhere : {false, true}) {
+        set("alarm_relay_name[0]", is_elsewhere ? "Gates" : "");
+        const auto is_on = [is_elsewhere] {
+            return is_elsewhere ? open_doors == 1 : relays_on() == "1";
+        };
+        const auto pulse = [is_elsewhere](std::uint32_t ms) {
+            EXPECT_EQ(drive_named_relay(is_elsewhere ? "gates" : "local", 0, true, ms), 0);
+        };
+        pulse(6000);
+        close_contacts("1");
+        close_contacts("");
+        pass(2000);
+        pulse(1000);
+        pass(2000);
+        EXPECT_TRUE(is_on()) << "the first pulse lasts longest";
+        pass(3000);
+        EXPECT_FALSE(is_on());
+        pulse(6000);
+        EXPECT_EQ(drive_named_relay(is_elsewhere ? "gates" : "local", 0, false), 0);
+        EXPECT_FALSE(is_on()) << "somebody says so";
+    }
+    set("alarm_relay_name[0]", "");
+
+    set("timer_enable", "3");
+    pass(1100);
+    close_contacts("1");
+    update_system_state(SET_IN_PROGRESS);
+    pass(1100);
+    update_system_state(UNSET_STATE);
+    pass(1100);
+    expect(true, "the zone is active");
+    update_system_state(SET_IN_PROGRESS);
+    close_contacts("");
+    pass(1100);
+    expect(true, "somebody leaves");
+    update_system_state(UNSET_STATE);
+    pass(1100);
+    expect(false, "nobody does any more");
+    set("timer_enable", "0");
+
+    // A device that was away hears what it missed.
+    set("alarm_relay_name[0]", "gates");
+    is_away = true;
+    close_contacts("1");
+    pass(5000);
+    is_away = false;
+    EXPECT_EQ(relay_add_device(gates), -1);
+    pass(100);
+    EXPECT_EQ(open_doors, 1U);
+    close_contacts("");
+    pass(1100);
+    EXPECT_EQ(open_doors, 0U);
+    set("alarm_relay_name[0]", "");
+    for (const char *name : {"alm_enable", "alarm_mode[0]", "alarm_relay[0]", "alarm_exit_relay"})
+        set(name, "0");
+}
+
+TEST_F(Relays, AFailedCameraThatIsSwitchedOffIsNoFault) {
+    set("global_relay_number[2]", "1");
+    set("global_relay_mask", "4");
+    safe_config.live_cameras.set(0b1);
+    for (int i = 0; i < 3; ++i) camfail_set_state(0, true, "test");
+    pass(100);
+    EXPECT_EQ(relays_on(), "2");
+    safe_config.live_cameras.set(0);
+    pass(10'100);
+    EXPECT_EQ(relays_on(), "");
+    set("global_relay_mask", "0");
 }
 
 TEST_F(Relays, GlobalOutputsShareARelay) {

@@ -18,6 +18,7 @@
 #include "vout/statusline/statusline.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace set_state {
 
@@ -40,6 +41,8 @@ constexpr const char *reading[] = {"Unset",
                                    "Unset In Progress",
                                    "Override In Progress",
                                    "Override Unset In Progress"};
+
+std::atomic<int> exit_relay{0}; // that is on
 
 constexpr std::uint32_t from(std::initializer_list<system_set_state> states) {
     std::uint32_t mask = 0;
@@ -92,6 +95,10 @@ void show_on_monitors(const std::string &text) {
 
 } // namespace
 
+bool is_exit_relay(int relay) {
+    return relay == exit_relay;
+}
+
 os_guarded<machine> &the_machine() {
     static os_guarded<machine> one("check_t");
     return one;
@@ -133,8 +140,10 @@ void machine::enter(system_set_state next) {
                                   : leaves       ? alarm_exit_time()
                                                  : alarm_entry_time();
     if (way != nullptr && seconds == 0) return enter(way->at_once);
-    if (exit_relay_ != 0) do_later([relay = exit_relay_] { (void)relay_set(relay, false); });
-    exit_relay_ = 0;
+    if (const int relay = exit_relay.exchange(0); relay != 0)
+        do_later([relay] {
+            if (!relay_is_needed(relay)) (void)relay_set(relay, false);
+        });
     deadline_ = 0;
     afterwards_.reset();
     sound(way != nullptr ? way->tone : 0);
@@ -142,8 +151,8 @@ void machine::enter(system_set_state next) {
         deadline_ = timer_get_ticks64() + std::uint64_t{seconds} * 1000;
         status(way->status);
         if (next == SET_IN_PROGRESS && alarm_exit_relay() > 0) {
-            exit_relay_ = alarm_exit_relay();
-            do_later([relay = exit_relay_] { (void)relay_set(relay, true); });
+            exit_relay = alarm_exit_relay();
+            do_later([relay = exit_relay.load()] { (void)relay_set(relay, true); });
         }
     } else {
         constexpr const char *names[] = {"Unset", "Set", "Set"};

@@ -40,6 +40,10 @@ class machine {
 
     decision evaluate(bool anew);
     int read_keyswitch();
+    void remember(int schedule, int key);
+    void store_results() const;
+    void load_results();
+    std::uint32_t believed_time();
     std::optional<system_set_state> check_forced();
     void clear_forced(forced_timer which);
     void overrule_forced();
@@ -49,15 +53,20 @@ class machine {
     zone_wish zones_;
     int schedule_ = -1; // the last results; -1 unknown
     int key_ = -1;
+    int before_ = -1; // the profile before a forced state, or before the start
     bool must_decide_anew_ = false;
+    std::optional<std::int64_t> clock_start_; // the time of day when the unit started
+    std::uint64_t leapt_at_ = 0;
     std::uint64_t deadline_ = 0;                 // of leaving or entering
     std::optional<system_set_state> afterwards_; // what was asked for in the meantime
-    int exit_relay_ = 0;                         // that is on
-    bool must_report_start_ = false;
+    bool must_report_start_ = true;
     std::string text_;
 };
 
 os_guarded<machine> &the_machine();
+
+// Whether it's on since people leave.
+bool is_exit_relay(int relay);
 
 std::string title_of(system_set_state state);
 int profile_of(system_set_state state);

@@ -14,6 +14,7 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <memory>
 #include <optional>
@@ -116,13 +117,24 @@ bool drive(const target &at, bool on, std::uint32_t pulse_ms = 0) {
 
 constexpr std::uint32_t power_cut_ms = 10'000;
 
+// Relays that are on for the watchdog, and for those who drive its device.
+std::atomic<int> kept_for_itself{0}, kept_for_others{0};
+
+// Whether it's off, or on for somebody else.
+bool release(const target &at) {
+    return relay_is_needed(at.relay) || drive(at, false);
+}
+
 // The named relay "wdog": what the watchdog does by itself, zones and operators may do, too.
 int drive_for_others(void *, int output, bool on) {
     const target now = find_target();
     const bool cuts_power = output == 1;
     if (now.host.empty()) return -1;
     if (cuts_power && !on) return 0; // it ends by itself
-    return drive(now, on, cuts_power ? power_cut_ms : 0) ? 0 : -1;
+    if (cuts_power) return drive(now, true, power_cut_ms) ? 0 : -1;
+    kept_for_others = on ? now.relay : 0;
+    if (!on) kept_for_itself = 0; // somebody has seen it
+    return (on ? drive(now, true) : release(now)) ? 0 : -1;
 }
 
 class watch {
@@ -145,8 +157,15 @@ class watch {
   private:
     // The relay that was switched on is switched off, whatever is set by now.
     void tell(const target &now, bool is_silent) {
-        if (is_silent && !shown_ && drive(now, true)) shown_ = now;
-        if (!is_silent && shown_ && drive(*shown_, false)) shown_.reset();
+        if (is_silent && shown_) return;
+        kept_for_itself = is_silent ? now.relay : 0;
+        if (!is_silent) {
+            if (shown_ && release(*shown_)) shown_.reset();
+        } else if (drive(now, true)) {
+            shown_ = now;
+        } else {
+            kept_for_itself = 0;
+        }
     }
 
     std::optional<target> shown_; // as silent
@@ -184,6 +203,8 @@ void watchdog_settings_init() {
 void watchdog_start() {
     constexpr std::size_t stack_size = 16384;
     constexpr int priority = 10;
+    relays_ask_before_release(
+        [](int relay) { return relay == kept_for_itself || relay == kept_for_others; });
     relay_add_device({"wdog", "IP Watchdog device", "", 2, drive_for_others, nullptr});
     if (create_task("wdog_svc", run, 0, nullptr, stack_size, priority) == nullptr)
         log_printf(LOG_ERROR, "SYSMON: failed to create the watchdog's task\n");

@@ -96,11 +96,12 @@ void switch_relays_on(const activation_ptr &zone) {
 void switch_relays_off(const activation_ptr &zone) {
     if (zone->relay_duration != 0) return;
     for (const relay_output &each : zone->relays) {
-        if (each.number < 1 || is_relay_needed(each)) continue;
-        if (each.is_elsewhere())
+        if (each.number < 1) continue;
+        if (!each.is_elsewhere()) {
+            if (!relay_is_needed(each.number)) drive(each, false);
+        } else if (!named_relay_is_needed(each.device, each.number - 1)) {
             drive(each, false, 0, 1);
-        else if (!relay_is_needed(each.number))
-            drive(each, false);
+        }
     }
 }
 

@@ -124,6 +124,9 @@ void zones_settings_init() {
 
 void zones_start() {
     relays_ask_before_release([](int relay) { return is_relay_needed({"", relay}); });
+    relays_ask_before_release_elsewhere([](const std::string &device, int output) {
+        return is_relay_needed({device, output + 1});
+    });
     start_actions();
     start_messages();
     zones::add_commands();
