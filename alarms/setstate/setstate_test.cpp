@@ -199,6 +199,43 @@ TEST_F(State, APowerCutChangesNothing) {
     EXPECT_EQ(system_state(), UNSET_STATE);
 }
 
+// With the key switch off and timers from 18 to 8: only who has disarmed the system does so.
+TEST_F(State, AForcedStateOrAPowerCutLeavesItAsItWas) {
+    set("timer_keyswitch_contact", "8");
+    set("timer_set[0]", "64800,64800");
+    set("timer_unset[0]", "0,28800");
+    set("timer_enable", "7");
+    set("forced_override_enable", "1");
+    const struct {
+        std::uint32_t begin, end; // hours
+        bool is_unset_by_key;
+        system_set_state state;
+    } cases[] = {
+        {20, 22, false, SET_STATE}, {20, 22, true, UNSET_STATE},      {12, 14, false, UNSET_STATE},
+        {12, 20, false, SET_STATE}, {20, 24 + 9, false, UNSET_STATE},
+    };
+    for (const auto &each : cases)
+        for (const bool is_forced : {true, false})
+            for (const bool is_off : {true, false}) {
+                if (!is_forced && !is_off) continue;
+                set_clock(sunday + 10 * hour);
+                set_clock(sunday + each.begin * hour);
+                if (each.is_unset_by_key)
+                    for (const char *contacts : {"9", ""}) close_contacts(contacts);
+                const std::uint32_t end = sunday + each.end * hour;
+                if (is_forced) {
+                    set("forced_override", std::to_string(end - 1));
+                    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+                }
+                timer_set_wall_seconds(end);
+                if (is_off) evaluate_startup_state();
+                pass(63'000); // until the clock is believed
+                EXPECT_EQ(system_state(), each.state)
+                    << each.begin << " to " << each.end << (is_forced ? ", forced" : "")
+                    << (is_off ? ", off" : "") << (each.is_unset_by_key ? ", by key" : "");
+            }
+}
+
 TEST_F(State, ACentreForcesIt) {
     set("forced_set", std::to_string(sunday + hour));
     EXPECT_EQ(system_state(), UNSET_STATE) << "nobody has allowed it";
@@ -211,9 +248,13 @@ TEST_F(State, ACentreForcesIt) {
     EXPECT_EQ(system_state(), OVERRIDE_STATE);
     EXPECT_EQ(value("forced_set"), "0");
     EXPECT_EQ(boot_word_read(BOOT_WORD_OVERRIDE_TIME), sunday + hour);
-    set_clock(sunday + hour - 5);
+    set_clock(sunday + hour - 90);
+    pass(62'000);
     EXPECT_EQ(system_state(), OVERRIDE_STATE);
-    set_clock(sunday + hour + 1);
+    set_clock(sunday + 2 * day); // somebody mistypes the date, and sets it right at once
+    set_clock(sunday + hour - 30);
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    pass(31'000);
     EXPECT_EQ(system_state(), UNSET_STATE);
     set("timer_enable", "3");
     set("forced_override", std::to_string(sunday + 2 * hour));

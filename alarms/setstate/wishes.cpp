@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <utility>
 
 namespace set_state {
@@ -67,26 +68,51 @@ int machine::read_keyswitch() {
 
 decision machine::evaluate(bool anew) {
     if (zones_.decides) {
-        schedule_ = key_ = -1;
+        remember(-1, -1);
         return {anew ? cause::zones : cause::none, anew ? zones_.state : state()};
     }
     if ((settings.timer_enable & TIMER_ON) == 0) {
-        schedule_ = key_ = -1;
+        remember(-1, -1);
         return {state() == UNSET_STATE ? cause::none : cause::user, UNSET_STATE};
     }
     const int schedule = scheduled_state(local_time_now(sys_utc_offset()));
     const int key = read_keyswitch();
-    const bool key_decides =
-        key != std::max(key_, 0) || (anew && (settings.timer_enable & TIMER_KEYSWITCH) != 0);
-    const bool schedule_decides = schedule != schedule_ || anew;
+    const bool key_has_changed = key != std::max(key_, 0);
+    const bool schedule_has_changed = schedule != schedule_;
+    remember(schedule, key);
+    const decision by_key{cause::keyswitch, key == 0                     ? UNSET_STATE
+                                            : schedule == OVERRIDE_STATE ? OVERRIDE_STATE
+                                                                         : SET_STATE};
+    const decision by_timer{cause::timer, static_cast<system_set_state>(schedule)};
+    if (key_has_changed) return by_key;
+    if (schedule_has_changed) return by_timer;
+    if (!anew) return {cause::none, state()};
+    // Where they differ, the one counts that changed last, and the system was in its state.
+    const bool was_set = before_ != PROFILE_UNSET;
+    const bool has_key = (settings.timer_enable & TIMER_KEYSWITCH) != 0;
+    return has_key && was_set == (key != 0) ? by_key : by_timer;
+}
+
+// What counted last also holds for the next start. Each field is one more than its number.
+void machine::remember(int schedule, int key) {
+    if (schedule == schedule_ && key == key_) return;
     schedule_ = schedule;
     key_ = key;
-    if (key_decides)
-        return {cause::keyswitch, key == 0                     ? UNSET_STATE
-                                  : schedule == OVERRIDE_STATE ? OVERRIDE_STATE
-                                                               : SET_STATE};
-    if (schedule_decides) return {cause::timer, static_cast<system_set_state>(schedule)};
-    return {cause::none, state()};
+    store_results();
+}
+
+void machine::store_results() const {
+    boot_word_write(
+        BOOT_WORD_SET_RESULTS,
+        static_cast<std::uint32_t>((schedule_ + 1) | (key_ + 1) << 4 | (before_ + 1) << 8));
+}
+
+void machine::load_results() {
+    const std::uint32_t stored = boot_word_read(BOOT_WORD_SET_RESULTS);
+    const auto field = [stored](int shift) { return static_cast<int>(stored >> shift & 3) - 1; };
+    schedule_ = field(0);
+    key_ = field(4);
+    before_ = field(8);
 }
 
 void machine::apply(const decision &decided, bool immediate) {
@@ -107,7 +133,6 @@ void machine::check(bool immediate) {
     if (state() == STARTUP_STATE) {
         log_printf(LOG_DEBUG,
                    "TIMER: check_system_state called before initial state has been determined\n");
-        must_report_start_ = true;
         return;
     }
     const auto forced = check_forced();
@@ -162,15 +187,29 @@ void machine::overrule_forced() {
     must_decide_anew_ = false;
 }
 
+// Whoever sets the clock wrong sets it right at once: a leap ahead counts after a minute.
+std::uint32_t machine::believed_time() {
+    constexpr std::int64_t smallest_leap = 60; // seconds
+    constexpr std::uint64_t minute = 60'000;
+    const std::uint64_t now = timer_get_ticks64();
+    const std::int64_t running = static_cast<std::int64_t>(now / 1000);
+    const std::int64_t start = std::int64_t{timer_wall_seconds()} - running;
+    const bool is_ahead = clock_start_ && start - *clock_start_ >= smallest_leap;
+    if (!is_ahead || leapt_at_ == 0) leapt_at_ = is_ahead ? now : 0;
+    if (!is_ahead || now - leapt_at_ >= minute) clock_start_ = start;
+    return static_cast<std::uint32_t>(running + *clock_start_);
+}
+
 // The state that a timer asks for while it runs, or after which another one has to be found; none
 // without a timer.
 std::optional<system_set_state> machine::check_forced() {
     std::optional<system_set_state> result;
+    const std::uint32_t now = believed_time();
     for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET}) {
         const std::uint32_t until = settings.forced_until.at(each);
         if (until == 0) continue;
         const bool is_enabled = settings.forced_enable.at(each) == 1;
-        if (is_enabled && until >= timer_wall_seconds()) {
+        if (is_enabled && until >= now) {
             result = state();
             continue;
         }
@@ -197,6 +236,12 @@ void machine::force(forced_timer which) {
         return;
     }
     status(str_printf("Forced %s until %s", wanted.name, time.c_str()));
+    const bool is_forced = std::ranges::any_of(
+        forced_states, [](const forced_state &each) { return boot_word_read(each.word) != 0; });
+    if (!is_forced && state() != STARTUP_STATE) {
+        before_ = profile_of(state());
+        store_results();
+    }
     boot_word_write(wanted.word, until);
     for (const forced_timer other : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET})
         if (other != which) clear_forced(other);
@@ -218,21 +263,22 @@ void machine::start_up() {
         settings.forced_until[i] = until[i];
         if (until[i] > until[last]) last = i;
     }
+    load_results();
+    if (until[last] == 0 || before_ < 0) before_ = profile_of(static_cast<system_set_state>(saved));
     if (until[last] > timer_wall_seconds()) {
         log_printf(LOG_DEBUG, "TIMER: %s startup\n", forced_states[last].setting);
         change(forced_states[last].state);
         return;
     }
-    // A key switch on a line may not have answered yet.
-    const bool was_set = profile_of(static_cast<system_set_state>(saved)) != PROFILE_UNSET;
-    key_ = was_set && (settings.timer_enable & TIMER_KEYSWITCH) != 0 ? 1 : 0;
     if (until[last] != 0) clear_forced(static_cast<forced_timer>(last));
-    decision decided = evaluate(true);
-    // Where timers and key switch differ, the latest change counts, and that was before the start.
-    if (decided.why == cause::keyswitch && (key_ == 0) != (schedule_ == UNSET_STATE))
-        decided.state = !was_set                   ? UNSET_STATE
-                        : schedule_ == UNSET_STATE ? SET_STATE
-                                                   : static_cast<system_set_state>(schedule_);
+    if (schedule_ < 0) schedule_ = scheduled_state(local_time_now(sys_utc_offset()));
+    // A key switch on a line may not have answered yet.
+    if (key_ < 0) {
+        key_ = before_ != PROFILE_UNSET ? 1 : 0;
+        key_ = read_keyswitch();
+    }
+    const decision decided = evaluate(true);
+    must_decide_anew_ = false;
     log_printf(LOG_DEBUG, "TIMER: update set state to %d for startup, it was %u\n", decided.state,
                saved);
     change(decided.state);

@@ -12,6 +12,7 @@
 enum boot_word : unsigned {
     BOOT_WORD_SHUTDOWN_CODE = 3, // why the unit restarted itself: 100 a shutdown, 201 the watchdog
     BOOT_WORD_ARCHIVE_RESULT = 16, // of the last archive by FTP: 1 it failed, 2 it succeeded
+    BOOT_WORD_SET_RESULTS = 22, // of timers and key switch (alarms/setstate)
     BOOT_WORD_GEN_FLAGS = 23,
     BOOT_WORD_TOTAL_SECS = 24, // how long the unit has run in all
     BOOT_WORD_OVERRIDE_TIME = 25,
