@@ -9,12 +9,16 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <iterator>
+#include <map>
+#include <utility>
 
 #include <netinet/in.h>
 #include <poll.h>
@@ -61,8 +65,17 @@ constexpr std::array<std::string_view, 5> fields = {
 
 struct received_alarm {
     std::array<std::string, fields.size()> values;
+    std::string whole; // its text, to know it again
+    bool is_over = false;
 
     void take(std::string_view line) {
+        // Other reports may follow.
+        is_over =
+            is_over || line.starts_with("System-Exception: ") ||
+            (line.starts_with("System-Status: ") && whole.find("\nAlarm-Time: ") != whole.npos);
+        if (is_over || line.empty()) return;
+        whole += line;
+        whole += '\n';
         const std::size_t colon = line.find(": ");
         const auto field = std::ranges::find(fields, line.substr(0, colon));
         if (colon != line.npos && field != fields.end())
@@ -86,15 +99,69 @@ void tell_browser(const std::string &site, const received_alarm &alarm) {
     if (pipe) posix::write(pipe.fd(), line.data(), line.size());
 }
 
+// Events keep so much of a title, which has to say where it was.
+std::string title_of(const std::string &site, const std::string &area) {
+    constexpr std::size_t longest = 31;
+    constexpr std::size_t least_of_area = 16;
+    if (site.empty()) return area;
+    const std::size_t room = longest - 2 - std::min(area.size(), least_of_area);
+    return std::string(site.size() + 2 + area.size() > longest ? utf8_cut(site, room) : site) +
+           ": " + area;
+}
+
 bool raise(const std::string &site, const received_alarm &alarm, const std::string &peer) {
     static std::atomic<int> alarms{0}; // each one is an event of its own
     zone_request request;
     request.message_id = ++alarms;
-    request.title = site.empty() ? alarm.values[3] : site + ": " + alarm.values[3];
+    request.title = title_of(site, alarm.values[3]);
     request.level = alarm.values[2];
     request.response_ip = peer;
     tell_browser(site, alarm);
     return zone_gen_trigger_direct(request, alarm.document(), "AlmRecv") == 0;
+}
+
+// Alarms that were raised though their report was refused, since there was no room for others. Who
+// sent it repeats them, not always together.
+class raised_alarms {
+  public:
+    // Those of a sender, who has none then.
+    std::vector<std::string> take(const std::string &sender) {
+        const auto found = all_.find(sender);
+        return found == all_.end() ? std::vector<std::string>()
+                                   : std::move(all_.extract(found).mapped());
+    }
+    void keep(const std::string &sender, std::vector<std::string> texts) {
+        constexpr std::size_t most_senders = 64;
+        constexpr std::size_t most_texts = 500; // wait at a unit
+        if (texts.empty()) return;
+        if (texts.size() > most_texts) texts.erase(texts.begin(), texts.end() - most_texts);
+        if (all_.size() == most_senders) all_.erase(all_.begin());
+        all_[sender] = std::move(texts);
+    }
+
+  private:
+    std::map<std::string, std::vector<std::string>> all_;
+};
+
+// False when some of them have to come again.
+bool raise_all(const std::string &site, const std::vector<received_alarm> &alarms,
+               const std::string &peer) {
+    static os_guarded<raised_alarms> memory("ALM_RECV");
+    const std::string sender = peer + " " + site;
+    std::vector<std::string> before = memory.lock()->take(sender);
+    std::vector<std::string> raised;
+    for (const received_alarm &each : alarms) {
+        const auto known = std::ranges::find(before, each.whole);
+        if (known != before.end())
+            before.erase(known);
+        else if (!raise(site, each, peer))
+            continue;
+        raised.push_back(each.whole);
+    }
+    const bool is_complete = raised.size() == alarms.size();
+    if (!is_complete) std::ranges::move(raised, std::back_inserter(before));
+    memory.lock()->keep(sender, std::move(before));
+    return is_complete;
 }
 
 void serve(int socket, const daemon_entry &) {
@@ -111,10 +178,8 @@ void serve(int socket, const daemon_entry &) {
         if (!alarms.empty()) alarms.back().take(line);
     }
     log_printf(LOG_DEBUG, "ALM_RECV: %zu alarms from %s\n", alarms.size(), peer.c_str());
-    bool is_raised = true;
-    for (const received_alarm &each : alarms) is_raised &= raise(site, each, peer);
     char last = 0;
-    if (is_raised) ::recv(socket, &last, 1, MSG_DONTWAIT);
+    if (raise_all(site, alarms, peer)) ::recv(socket, &last, 1, MSG_DONTWAIT);
 }
 
 } // namespace
