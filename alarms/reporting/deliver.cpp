@@ -14,6 +14,8 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <set>
+#include <utility>
 
 #include <fcntl.h>
 #include <linux/sockios.h>
@@ -32,7 +34,8 @@ using std::chrono::milliseconds;
 
 constexpr int connect_patience = 10'000;
 constexpr int write_patience = 30'000;
-constexpr milliseconds silence{10'000};      // of a centre that has everything
+constexpr milliseconds silence{10'000}; // of a centre that has everything
+constexpr milliseconds soon{5000};
 constexpr milliseconds most_waiting{60'000}; // for one that doesn't acknowledge
 
 class connection {
@@ -56,7 +59,9 @@ class connection {
         return ::shutdown(socket_, SHUT_WR) == 0;
     }
 
-    bool is_confirmed() {
+    // Sets `closes` where the centre ended the connection soon after the end. Of one that `closes`,
+    // silence is no answer.
+    bool is_confirmed(bool &closes) {
         const auto begin = clock::now();
         auto complete = clock::time_point::max(); // since when the peer has all of it
         bool has_closed = false;
@@ -73,9 +78,13 @@ class connection {
             int unacknowledged = 0;
             if (::ioctl(socket_, SIOCOUTQ, &unacknowledged) != 0 || has_failed()) return false;
             if (unacknowledged != 0) continue;
-            if (has_closed) return true;
             if (complete == clock::time_point::max()) complete = clock::now();
-            if (clock::now() - complete > silence) return true;
+            const auto waited = clock::now() - complete;
+            if (has_closed) {
+                closes = closes || waited < soon;
+                return true;
+            }
+            if (waited > silence) return !closes;
         }
         return false;
     }
@@ -99,13 +108,13 @@ class connection {
 // How the unit gets to a centre: by its network, or by a call for this report.
 class way_out {
   public:
-    explicit way_out(const std::string &profile) {
+    way_out(const std::string &profile, bool may_call) {
         const net_profile *const dialled =
             profile.empty() || stricmp(profile, "ether") == 0 ? nullptr : net_profile_find(profile);
         device_ = dialled != nullptr ? dialled->port : net_primary_if_get();
         log_printf(LOG_DEBUG, "ALM_DIAL: connect over %s\n", device_.c_str());
         if (dialled != nullptr) {
-            is_there_ = net_ppp_dialout(profile) == 0;
+            is_there_ = may_call && net_ppp_dialout(profile) == 0;
             if (is_there_) called_ = profile;
         } else {
             is_there_ = net_device_ready("ethernet") == 1;
@@ -127,20 +136,7 @@ class way_out {
     bool is_there_ = false;
 };
 
-} // namespace
-
-bool deliver(int number, const std::string &report) {
-    const centre_settings to = centre(number);
-    if (to.host.empty()) return false;
-    log_printf(LOG_DEBUG, "ALM_DIAL: server %d, alarm_profile %s\n", number, to.profile.c_str());
-    const way_out way(to.profile);
-    return way.is_there() && report_deliver(to.host, to.port, header_text(way.device()) + report);
-}
-
-} // namespace reporting
-
-bool report_deliver(const std::string &host, int port, const std::string &report) {
-    using namespace reporting;
+bool send(const std::string &host, int port, const std::string &report, bool &closes) {
     const auto address = net_look_up("ALM_DIAL", host);
     if (!address) return false;
     log_printf(LOG_DEBUG, "ALM_DIAL: attempting to open connection <%s:%d>\n", host.c_str(), port);
@@ -149,7 +145,30 @@ bool report_deliver(const std::string &host, int port, const std::string &report
         log_printf(LOG_DEBUG, "ALM_DIAL: failed to open connection to server\n");
         return false;
     }
-    const bool is_there = line.send(report) && line.is_confirmed();
+    const bool is_there = line.send(report) && line.is_confirmed(closes);
     if (!is_there) log_printf(LOG_DEBUG, "ALM_DIAL: the centre didn't take the report\n");
     return is_there;
+}
+
+} // namespace
+
+bool deliver(int number, const std::string &report, bool may_call) {
+    static std::set<std::pair<std::string, int>> closing; // centres, of "ADIAL"
+    const centre_settings to = centre(number);
+    if (to.host.empty()) return false;
+    log_printf(LOG_DEBUG, "ALM_DIAL: server %d, alarm_profile %s\n", number, to.profile.c_str());
+    const way_out way(to.profile, may_call);
+    if (!way.is_there()) return false;
+    const std::pair place{to.host, to.port};
+    bool closes = closing.contains(place);
+    const bool is_there = send(to.host, to.port, header_text(way.device()) + report, closes);
+    if (closes) closing.insert(place);
+    return is_there;
+}
+
+} // namespace reporting
+
+bool report_deliver(const std::string &host, int port, const std::string &report) {
+    bool closes = false;
+    return reporting::send(host, port, report, closes);
 }

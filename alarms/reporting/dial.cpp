@@ -5,6 +5,7 @@
 #include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
 #include "cameras/camfail/camfail.h"
+#include "net/interfaces/interfaces.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
@@ -22,43 +23,74 @@ namespace {
 
 constexpr int snmp_reported = 12;
 
-os_sem news;
+os_sem news, changes;
 std::atomic<bool> is_started{false};
+std::atomic<bool> is_network_back{false};
 
 bool has_centre() {
     return !centre(0).host.empty() || !centre(1).host.empty();
+}
+
+constexpr std::uint64_t never = ~std::uint64_t{0};
+
+void drain(os_sem &sem) {
+    while (os_sem_trywait(&sem) == 0) continue;
+}
+
+// The file is for power cuts: no report waits for a slow card.
+void keep_stored(std::intptr_t, void *) {
+    for (;;) {
+        if (lists_save())
+            OS_SEM_WAIT(&changes);
+        else
+            OS_SLEEP(10 * os_ticks_per_second());
+        drain(changes);
+    }
 }
 
 class dialler {
   public:
     [[noreturn]] void run() {
         lists_load();
+        if (create_task("ADIAL_SAVE", keep_stored, 0, nullptr, 8 * 1024, 10) == nullptr)
+            log_printf(LOG_ERROR, "ALM_DIAL: no task, reports that wait aren't stored\n");
         for (;;) {
             act_on_settings();
             receiver_look_at_settings();
-            lists_save();
-            const std::uint64_t resume_at = resume_camera_reports();
-            std::uint64_t next = 0;
-            const auto due = lists_due(&next);
-            next = std::min(next, resume_at);
-            if (!due.empty()) next = std::min(next, report(due));
+            std::uint64_t next = resume_camera_reports();
+            if (is_on() && has_centre()) next = std::min(next, report_due());
             const std::uint64_t now = timer_get_ticks64();
             if (next <= now) continue;
             constexpr std::uint64_t longest_pause = 3'600'000;
             os_sem_timedwait(
                 &news, static_cast<std::int64_t>(std::min(next - now, longest_pause)) / 10 + 1);
-            while (os_sem_trywait(&news) == 0) continue;
+            drain(news);
         }
     }
 
   private:
-    // When to go on.
-    std::uint64_t report(const std::vector<waiting_report> &due) {
-        if (!is_on() || !has_centre()) return ~std::uint64_t{0};
-        // What is new doesn't wait because others do.
-        const bool is_news = due.back().number > tried_;
-        if (!is_news && timer_get_ticks64() < retry_at_) return retry_at_;
-        tried_ = due.back().number;
+    // What is new doesn't wait because others do. When to go on.
+    std::uint64_t report_due() {
+        if (is_network_back.exchange(false)) {
+            retry_by_network_at_ = 0;
+            short_pauses_ = retry_limit();
+        }
+        const std::uint64_t now = timer_get_ticks64();
+        std::uint64_t next = 0;
+        const auto due = lists_due(&next, now >= std::min(retry_at_, retry_by_network_at_));
+        if (due.empty()) {
+            for (const std::uint64_t each : {retry_at_, retry_by_network_at_})
+                if (each > now) next = std::min(next, each);
+            return next;
+        }
+        // A cable that flickers mustn't cost a call each time.
+        const bool may_call =
+            now >= retry_at_ || std::ranges::count(due, true, &waiting_report::is_new) != 0;
+        report(due, may_call);
+        return 0;
+    }
+
+    void report(const std::vector<waiting_report> &due, bool may_call) {
         if (failures_ == 0)
             errlog_printf("Connection-Status: request connection for Alarm Reporting");
 
@@ -67,12 +99,16 @@ class dialler {
             text = str_printf("Retry Info : Connected after %u total retries.\r\n", failures_);
         for (const waiting_report &each : due) text += each.text;
         for (int number = 0; number < centres; ++number) {
-            if (!deliver(number, text)) continue;
+            if (!deliver(number, text, may_call)) continue;
             lists_confirm(due);
             note_success(due.size());
-            return 0;
+            return;
         }
-        return note_failure();
+        const std::uint64_t now = timer_get_ticks64();
+        retry_by_network_at_ =
+            short_pauses_ != 0 ? now + std::uint64_t{1000} * retry_seconds(0) : never;
+        if (short_pauses_ != 0) --short_pauses_;
+        if (may_call) note_failure();
     }
 
     void note_success(std::size_t reports) {
@@ -81,10 +117,12 @@ class dialler {
             errlog_printf("Retry Info : Connected after %u total retries.", failures_);
         errlog_printf("Connection-Status : Connection closed, %zu reports delivered", reports);
         failures_ = 0;
+        retry_at_ = 0;
+        retry_by_network_at_ = never;
         set_retry_count(0);
     }
 
-    std::uint64_t note_failure() {
+    void note_failure() {
         ++failures_;
         set_retry_count(failures_);
         const std::uint32_t pause = retry_seconds(failures_);
@@ -94,18 +132,28 @@ class dialler {
         if (failures_ == retry_limit())
             errlog_printf("Connection-Status: Retry limit %u reached, failed to send alarm",
                           failures_);
-        return retry_at_ = timer_get_ticks64() + std::uint64_t{pause} * 1000;
+        retry_at_ = timer_get_ticks64() + std::uint64_t{pause} * 1000;
     }
 
     std::uint32_t failures_ = 0;
-    std::uint64_t tried_ = 0; // the newest report of the last attempt
     std::uint64_t retry_at_ = 0;
+    // After the network was away, centres there are tried as if it were the first time.
+    std::uint64_t retry_by_network_at_ = never;
+    std::uint32_t short_pauses_ = 0;
 };
 
 bool is_wanted(const char *what) {
     if (is_on()) return true;
     log_printf(LOG_DEBUG, "ALM_DIAL: (%s) remote reporting not enabled\n", what);
     return false;
+}
+
+// Who leaves isn't reported: the end of the time for leaving drops what is still held then.
+std::uint32_t seconds_to_enter_or_leave() {
+    const system_set_state state = system_state();
+    constexpr std::uint32_t beyond = 10;
+    return state == SET_IN_PROGRESS || state == OVERRIDE_IN_PROGRESS ? alarm_exit_time() + beyond
+                                                                     : alarm_entry_time();
 }
 
 void report_detector(std::uint32_t flag, const std::string &line) {
@@ -118,8 +166,15 @@ void report_exception(const std::string &line) {
     if (is_wanted("exception")) lists_add(exception_text(line));
 }
 
+void network_has_returned() {
+    is_network_back = true;
+    wake();
+}
+
 void wake() {
-    if (is_started) os_sem_post(&news);
+    if (!is_started) return;
+    os_sem_post(&news);
+    os_sem_post(&changes);
 }
 
 } // namespace reporting
@@ -129,7 +184,9 @@ using namespace reporting;
 void alm_dial_init() {
     log_printf(LOG_DEBUG, "ALM_DIAL: launch embedded alarm handling\n");
     OS_SEM_CREATE(&news, "adial", 0);
+    OS_SEM_CREATE(&changes, "adial_save", 0);
     is_started = true;
+    net_on_return_add([](const char *) { network_has_returned(); });
     camfail_add_listener(report_camera);
     if (create_task(
             "ADIAL", [](std::intptr_t, void *) { dialler().run(); }, 0, nullptr, 8 * 1024, 10) ==
@@ -151,7 +208,7 @@ void report_detector_tamper(int detector, bool open_circuit) {
 
 void report_zone(const zone_report &report) {
     if (is_wanted("multiple events"))
-        lists_add(zone_text(report), report.is_entry_route ? alarm_entry_time() : 0);
+        lists_add(zone_text(report), report.is_entry_route ? seconds_to_enter_or_leave() : 0);
 }
 
 void report_motion(int camera) {

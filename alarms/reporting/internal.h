@@ -11,6 +11,8 @@ namespace reporting {
 
 // "ADIAL" looks again at settings and lists.
 void wake();
+// What waits is tried at once, but for centres that are telephoned.
+void network_has_returned();
 
 // ---------------------------------------------------------------- texts
 
@@ -24,16 +26,19 @@ std::string exception_text(const std::string &line);
 struct waiting_report {
     std::uint64_t number = 0;
     std::uint64_t held_until = 0; // by the kernel's clock
+    bool is_new = true;           // nobody has tried to deliver it
     std::string text;
 };
-// Survives restarts. The lists are saved by "ADIAL", before it reports.
+// Survives restarts. "ADIAL_SAVE" saves the lists; false when it has to try again.
 void lists_load();
-void lists_save();
+bool lists_save();
 void lists_add(std::string text, std::uint32_t hold_seconds = 0);
 void lists_release();      // what was held until now
 void lists_forget_entry(); // whoever came in was expected
-// Those that may go now, oldest first. `next` is when further ones may.
-std::vector<waiting_report> lists_due(std::uint64_t *next);
+// A batch of those that may go now, oldest first, in which new ones have their place however many
+// wait; none without a new one, unless it's time to `repeat` the others. `next` is when further
+// ones may go.
+std::vector<waiting_report> lists_due(std::uint64_t *next, bool repeat = true);
 void lists_confirm(const std::vector<waiting_report> &reports);
 
 // ---------------------------------------------------------------- failed cameras
@@ -47,8 +52,9 @@ std::uint64_t resume_camera_reports();
 // ---------------------------------------------------------------- a centre
 
 // Whether the centre has all of it: it closed the connection after the end, or acknowledged every
-// byte and stays silent. It puts the report's header before it.
-bool deliver(int centre, const std::string &report);
+// byte and stays silent, unless it has closed others. It puts the report's header before it.
+// Without `may_call`, centres that are telephoned don't get it.
+bool deliver(int centre, const std::string &report, bool may_call);
 
 // ---------------------------------------------------------------- the receiver
 

@@ -66,15 +66,28 @@ void lists_forget_entry() {
     wake();
 }
 
-std::vector<waiting_report> lists_due(std::uint64_t *next) {
-    std::vector<waiting_report> due;
+std::vector<waiting_report> lists_due(std::uint64_t *next, bool repeat) {
     const std::uint64_t now = timer_get_ticks64();
     *next = ~std::uint64_t{0};
-    for (const auto all = lists().lock(); const waiting_report &each : all->reports) {
+    const auto all = lists().lock();
+    std::vector<waiting_report *> ready;
+    for (waiting_report &each : all->reports)
         if (each.held_until > now)
             *next = std::min(*next, each.held_until);
-        else if (due.size() < most_at_once)
-            due.push_back(each);
+        else
+            ready.push_back(&each);
+    std::size_t news =
+        static_cast<std::size_t>(std::ranges::count(ready, true, &waiting_report::is_new));
+    if (news == 0 && !repeat) return {};
+    std::size_t others = most_at_once - std::min(news, most_at_once);
+    std::vector<waiting_report> due;
+    for (waiting_report *const each : ready) {
+        std::size_t &places = each->is_new ? news : others;
+        if (places != 0 && due.size() < most_at_once) {
+            due.push_back(*each);
+            --places;
+        }
+        each->is_new = false;
     }
     return due;
 }
@@ -85,24 +98,26 @@ void lists_confirm(const std::vector<waiting_report> &reports) {
         return std::ranges::count(reports, each.number, &waiting_report::number) != 0;
     });
     all->is_changed = true;
+    wake();
 }
 
 // ---------------------------------------------------------------- the file
 
 // "REPORT length hold", then the text.
-void lists_save() {
+bool lists_save() {
     std::string stored;
     {
         const auto all = lists().lock();
-        if (!std::exchange(all->is_changed, false)) return;
+        if (!std::exchange(all->is_changed, false)) return true;
         for (const waiting_report &each : all->reports)
             stored +=
                 str_printf("REPORT %zu %d\n", each.text.size(), each.held_until != 0 ? 1 : 0) +
                 each.text;
     }
-    if (fs_store_text(path, stored) == 0) return;
+    if (fs_store_text(path, stored) == 0) return true;
     log_printf(LOG_DEBUG, "ALM_DIAL: reports that wait can't be stored\n");
     lists().lock()->is_changed = true;
+    return false;
 }
 
 void lists_load() {

@@ -2,8 +2,14 @@
 
 #include "alarms/reporting/internal.h"
 #include "alarms/testing/alarm_unit.h"
+#include "net/interfaces/interfaces.h"
+#include "tests/support/tcp_pair.h"
 
 #include <gtest/gtest.h>
+
+#include <array>
+
+#include <poll.h>
 
 namespace {
 
@@ -22,12 +28,7 @@ std::string take_reports() {
 class Reports : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        home();
-        test_clock::install();
-        timer_init();
-        timer_set_wall_seconds(sunday);
-        core_variables_init();
-        reporting_vars_create();
+        start();
         set("alarm_reporting", "1");
     }
 };
@@ -70,6 +71,19 @@ TEST_F(Reports, AnEntryWaitsForTheSystemToBeUnset) {
     pass(31'000);
     EXPECT_EQ(take_reports(), "");
 
+    set("timer_enable", "3");
+    pass(1100);
+    set("alarm_entry_time", "4"); // shorter than the time for leaving
+    update_system_state(SET_IN_PROGRESS);
+    report_zone(entry);
+    pass(29'000);
+    EXPECT_EQ(take_reports(), "");
+    pass(10'000);
+    EXPECT_EQ(system_state(), SET_STATE);
+    EXPECT_EQ(take_reports(), "") << "somebody has left";
+    set("alarm_entry_time", "30");
+    set("timer_enable", "0");
+
     report_zone(entry);
     report_motion(3);
     EXPECT_NE(take_reports().find("Alarm-Log : VMD alarm initiated : "), std::string::npos);
@@ -77,6 +91,60 @@ TEST_F(Reports, AnEntryWaitsForTheSystemToBeUnset) {
     const std::string told = take_reports();
     EXPECT_NE(told.find("Entry route alarm initiated : Door  Alarm-Log : forged\r\n"),
               std::string::npos);
+}
+
+// All that a centre is told until it has heard so many alarms.
+std::string listen_for(const tcp_listener &centre, int alarms, bool only_once = false) {
+    std::string told;
+    const auto count = [&told] {
+        int found = 0;
+        for (std::size_t at = 0; (at = told.find("Alarm-Log", at)) != told.npos; ++at) ++found;
+        return found;
+    };
+    do {
+        kernel::settle();
+        pollfd one{centre.socket, POLLIN, 0};
+        if (poll(&one, 1, 10'000) <= 0) return told + "and no more";
+        const int caller = accept(centre.socket, nullptr, nullptr);
+        std::array<char, 4096> part{};
+        for (ssize_t size = 0; (size = recv(caller, part.data(), part.size(), 0)) > 0;)
+            told.append(part.data(), static_cast<std::size_t>(size));
+        close(caller);
+    } while (!only_once && count() < alarms);
+    return told;
+}
+
+TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
+    hw_config.ethernet_ports = 0;
+    netmgr_init(1);
+    net_loopback_init();
+    set("alarm_host0", "127.0.0.1");
+    set("alarm_port0", std::to_string(free_port()));
+    zone_report alarm;
+    alarm.title = "Old";
+    for (int i = 0; i < 70; ++i) report_zone(alarm);
+    alm_dial_init();
+    pass(1000);
+    EXPECT_EQ(value("dial_retry_count"), "1");
+    const tcp_listener centre = listen_locally();
+    set("alarm_port0", std::to_string(centre.port));
+    alarm.title = "New";
+    report_zone(alarm);
+    EXPECT_NE(listen_for(centre, 1, true).find("initiated : New\r\n"), std::string::npos);
+    const std::string others = listen_for(centre, 39);
+    EXPECT_EQ(others.find("New"), std::string::npos);
+    EXPECT_TRUE(others.ends_with("\r\n"));
+    pass(1000);
+
+    // The network comes back long before the next attempt.
+    set("alarm_port0", std::to_string(free_port()));
+    report_zone(alarm);
+    pass(1000);
+    EXPECT_EQ(value("dial_retry_count"), "1");
+    set("alarm_port0", std::to_string(centre.port));
+    reporting::network_has_returned();
+    EXPECT_TRUE(listen_for(centre, 1).ends_with("\r\n"));
+    close(centre.socket);
 }
 
 } // namespace

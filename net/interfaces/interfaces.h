@@ -125,6 +125,9 @@ int net_autoip_enable(const char *name, const ip_address &saved, bool keeps_it);
 using net_handler = void (*)(const char *name);
 void net_on_connect_add(net_handler handler);
 void net_on_disconnect_add(net_handler handler);
+// When a port of the unit has an address and its link again, for whoever waits to get through. One
+// of its own choice doesn't count.
+void net_on_return_add(net_handler handler);
 
 // Starts a thread for each interface, which keeps its addresses from now on, and brings it up if it
 // was plugged in late.

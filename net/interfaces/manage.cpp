@@ -20,13 +20,24 @@ using namespace netmgr;
 
 constexpr int round_seconds = 5;
 
+enum class occasion { disconnect, connect, back };
+
 struct handler {
-    bool on_connect;
+    occasion when;
     net_handler run;
 };
 os_guarded<std::vector<handler>> &handlers() {
     static os_guarded<std::vector<handler>> all("CONNLIST");
     return all;
+}
+
+void run_all(occasion when, const std::string &name) {
+    const std::vector<handler> all = *handlers().lock();
+    // Each reads how things are now, so that only one after the other ends with what is true.
+    static os_mutex running("CONNRUN");
+    const os_mutex_guard hold(running);
+    for (const handler &each : all)
+        if (each.when == when) each.run(name.c_str());
 }
 
 void log_dns_servers() {
@@ -87,6 +98,15 @@ class keeper {
             keep_lease();
         else if (has_link_ && !std::exchange(is_announced_, true))
             run_handlers(true, name_);
+    }
+
+    void tell_return() {
+        ip_address address{};
+        const bool is_there = lan::has_link(name_) &&
+                              net_eth_addrs_get(name_.c_str(), &address, nullptr, nullptr) == 0 &&
+                              address != ip_none && !ip_is_link_local(address);
+        const auto now = std::pair(is_there ? address : ip_none, lan::link_changes(name_));
+        if (std::exchange(told_, now) != now && is_there) run_all(occasion::back, name_);
     }
 
   private:
@@ -182,6 +202,7 @@ class keeper {
     bool is_announced_ = false; // of a fixed address: that it has link
     bool has_link_ = false;
     std::uint32_t link_changes_ = 0;
+    std::pair<ip_address, std::uint32_t> told_{}; // the address, and link changes by then
     dhcp_client client_;
     std::optional<dhcp_lease> lease_; // as the interface has it
 };
@@ -198,6 +219,7 @@ void manage(std::intptr_t place, void *) {
     if (kept.uses_dhcp && place > 0) OS_SLEEP(random15() * 10 / 32768 * os_ticks_per_second());
     for (keeper each(kept);;) {
         each.run_round();
+        each.tell_return();
         OS_SLEEP(round_seconds * os_ticks_per_second());
     }
 }
@@ -209,22 +231,21 @@ namespace netmgr {
 void run_handlers(bool connect, const std::string &name) {
     choose_default_route();
     if (connect) log_dns_servers();
-    const std::vector<handler> all = *handlers().lock();
-    // Each reads how things are now, so that only one after the other ends with what is true.
-    static os_mutex running("CONNRUN");
-    const os_mutex_guard hold(running);
-    for (const handler &each : all)
-        if (each.on_connect == connect) each.run(name.c_str());
+    run_all(connect ? occasion::connect : occasion::disconnect, name);
 }
 
 } // namespace netmgr
 
 void net_on_connect_add(net_handler run) {
-    handlers().lock()->push_back({true, run});
+    handlers().lock()->push_back({occasion::connect, run});
 }
 
 void net_on_disconnect_add(net_handler run) {
-    handlers().lock()->push_back({false, run});
+    handlers().lock()->push_back({occasion::disconnect, run});
+}
+
+void net_on_return_add(net_handler run) {
+    handlers().lock()->push_back({occasion::back, run});
 }
 
 void netmgr_start() {
