@@ -185,6 +185,7 @@ void alm_dial_init() {
     log_printf(LOG_DEBUG, "ALM_DIAL: launch embedded alarm handling\n");
     OS_SEM_CREATE(&news, "adial", 0);
     OS_SEM_CREATE(&changes, "adial_save", 0);
+    take_recorded_arc_id();
     is_started = true;
     net_on_return_add([](const char *) { network_has_returned(); });
     camfail_add_listener(report_camera);

@@ -5,6 +5,7 @@
 #include "alarms/reporting/reporting.h"
 #include "board/eeprom/eeprom.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 #include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
@@ -234,6 +235,11 @@ void set_retry_count(std::uint32_t failures) {
 
 receiver_settings receiver() {
     return {is_receiver_on != 0, static_cast<int>(std::min<std::uint32_t>(receiver_port, 65535))};
+}
+
+void take_recorded_arc_id() {
+    const sv_guard hold;
+    if (arc_id[0] == '\0') strncpy_term(arc_id, eeprom_boot.arc_id);
 }
 
 void act_on_settings() {

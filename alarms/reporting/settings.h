@@ -35,6 +35,8 @@ struct receiver_settings {
 };
 receiver_settings receiver();
 
+// Where the setting was never made, the centres call the site as the start-up record says.
+void take_recorded_arc_id();
 // What callbacks of settings left to "ADIAL", since they mustn't wait.
 void act_on_settings();
 

@@ -12,6 +12,7 @@ namespace mci {
 // ---------------------------------------------------------------- who the unit is (identity.cpp)
 
 int set_system(const std::string &message);
+int set_arc_id(const std::string &message);
 int set_account(const std::string &message);
 int set_password(const std::string &message);
 int set_security(const std::string &message);

@@ -34,6 +34,16 @@ int set_system(const std::string &message) {
     return mci_ok();
 }
 
+// Reports go by the setting, which is stored with the others.
+int set_arc_id(const std::string &message) {
+    constexpr std::size_t longest = 31;
+    std::string text;
+    if (!mci_get_field(message, 2, &text, longest)) return mci_missing(1);
+    pending_set_text(&eeprom_boot_data::arc_id, text);
+    set_sysvar("alarm_arc_id", text.c_str());
+    return mci_ok();
+}
+
 int set_account(const std::string &message) {
     std::string name;
     if (!mci_get_field(message, 2, &name, 3)) return mci_missing(1);

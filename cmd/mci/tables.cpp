@@ -125,7 +125,7 @@ constexpr mci_command command_table[] = {
      configuration},
     {"APPDRIVE", set_drive, "drive of the application", drive, configuration},
     {"ARC_HOST", set_text<&boot::arc_host, 31>, "alarm receiving centre: host", "\\<name>", ppp},
-    {"ARC_ID", set_text<&boot::arc_id, 31>, "what it calls this unit", "\\<text>", ppp},
+    {"ARC_ID", set_arc_id, "what it calls this unit", "\\<text>", ppp},
     {"ARC_IP", set_arc_address, "its address on a PPP port", "\\<port>\\<a.b.c.d>", ppp},
     {"ARC_PORT", set_number<&boot::arc_port>, "its network port", "\\<number>", ppp},
     {"ARC_PROFILE", set_text<&boot::arc_profile, 31>, "dial profile that leads there", "\\<name>",
