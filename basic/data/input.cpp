@@ -70,6 +70,11 @@ void assign_from(bas_device &device, bas_statement_run &run) {
 
 // ---------------------------------------------------------------- lines that come in parts
 
+// What IOCTL gathers is waited for by IOCTL.
+bool waits_for_lines(const bas_device &device) {
+    return device.brings_parts && device.mode == BAS_DEVICE_INPUT;
+}
+
 // What has come since the last item.
 struct arriving {
     bas_device &device;
@@ -145,7 +150,7 @@ std::string line_from(bas_device &device) {
 
 bas_flow bas_input(bas_statement_run &run) {
     if (bas_device *const device = device_to_read(run)) {
-        if (device->brings_parts)
+        if (waits_for_lines(*device))
             return await_device(
                 run, *device,
                 [variables = rest_of(run), position = std::size_t{0}](arriving &from) mutable {
@@ -172,7 +177,7 @@ bas_flow bas_line_input(bas_statement_run &run) {
     skip_separators(run.text, run.position);
     const bas_element variable = var_scan_element(run.text, run.position);
     if (variable.variable->type != '$') bas_error("in bas_line(): String variable required");
-    if (device != nullptr && device->brings_parts && device->mode != BAS_DEVICE_BUFFERED)
+    if (device != nullptr && waits_for_lines(*device))
         return await_device(run, *device, [variable](arriving &from) {
             if (!from.take_line(bas_longest_line)) return false;
             variable.set(bas_value::of_text(str_trim_right_set(from.text, "\r\n")));
