@@ -288,11 +288,15 @@ TEST_F(Events, GoWhenTheirPicturesHaveGone) {
 // Recordings around those of an event may be protected, and its own overwritten.
 TEST_F(Events, AreListedWithTheirOwnPicturesOnly) {
     fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    db_event event;
+    event.camera = 1;
+    event.post_seconds = 10;
+    record_for_a_while(wc, start - 50'000); // the clock was put right while it lasted
+    event.name = "#";
+    event.time = start - 50'005;
+    dbase_add_event(event);
     for (std::uint32_t i = 0; i < 4; ++i) {
         record_for_a_while(wc, start + 10'000 + i * 1000);
-        db_event event;
-        event.name = "#" + std::to_string(i);
-        event.camera = 1;
         event.time = start + 10'030 + i * 1000;
         dbase_add_event(event);
     }
@@ -303,7 +307,7 @@ TEST_F(Events, AreListedWithTheirOwnPicturesOnly) {
     for (const std::string &line :
          str_split(ask_cgi("events.cgi", {{"format", "csv"}, {"cammask", "1"}}), '\n'))
         there += line.find("exists") != line.npos ? '+' : line.find('#') != line.npos ? '-' : ' ';
-    EXPECT_EQ(there.substr(there.find_first_not_of(' '), 4), "+-++");
+    EXPECT_EQ(there.substr(there.find_first_not_of(' '), 5), "++-++");
     timer_set_wall_seconds(start);
 }
 

@@ -107,8 +107,8 @@ bool has_video(const db_event &event) {
     int file = 0;
     const int found = fs_find_by_sorted_time_and_camera(
         static_cast<int>(event.camera), &domain, event.time, &realm, &file, nullptr, true, false);
-    if (found != 0) return found > 0; // the newest partition grows
-    // Between two partitions, one of which may be protected, others were overwritten.
+    if (found > 0 || found == FS_READ_NOTHING) return found > 0; // the newest partition grows
+    // Before the oldest partition, and between those that are protected, others were overwritten.
     constexpr std::uint32_t around = 10; // seconds by which pictures may begin late
     vid_index_entry entry;
     return fs_get_partition({realm, file}, &entry) &&

@@ -1,5 +1,5 @@
-// What an active zone does beside recording. "ZONE_ACT" drives relays, sounds and cameras;
-// "ZONE_TELL" stores and reports what happened, and may wait for a drive or a network.
+// What an active zone does beside recording. "ZONE_ACT" drives relays, sounds and cameras, and
+// hands over the report; "ZONE_TELL" does what may wait for a drive or a network.
 #include "alarms/zones/internal.h"
 
 #include "alarms/events/events.h"
