@@ -84,7 +84,7 @@ TEST_F(Console, ObeysNobodyWhoseAccountIsGone) {
     tn_cmd_add(
         "STEER",
         [](tn_session *) {
-            for (int key = 0; key != tn_gone; key = tn_getc()) {
+            for (int key = 0; key >= 0; key = tn_getc()) {
                 tn_printf("<%c>", key);
                 if (key == 'x') forget_accounts(true);
             }

@@ -126,6 +126,7 @@ void session::is_alive() {
     last_sign = timer_get_ticks();
 }
 
+// Nor is he heard whom the firewall has shut out since.
 bool session::is_silent() const {
     constexpr std::uint32_t longest_silence = 60'000; // players speak every 30 to 55 seconds
     return timer_ticks_since(last_sign) >= longest_silence || firewall_shuts_out(address);
