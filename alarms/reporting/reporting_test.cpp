@@ -3,6 +3,7 @@
 #include "alarms/reporting/internal.h"
 #include "alarms/testing/alarm_unit.h"
 #include "net/interfaces/interfaces.h"
+#include "runtime/interrupts/interrupts.h"
 #include "tests/support/tcp_pair.h"
 
 #include <gtest/gtest.h>
@@ -114,7 +115,19 @@ std::string listen_for(const tcp_listener &centre, int alarms, bool only_once = 
     return told;
 }
 
+// A card that takes five seconds for each write.
+void mount_slow_card() {
+    fs_ops slow;
+    slow.open = [](mte &, const char *, int flags, std::uint32_t, fte &) {
+        if (flags != posix::RDONLY) OS_SLEEP(5 * os_ticks_per_second());
+        return -OS_ENOENT;
+    };
+    EXPECT_EQ(fs_filesys_register("SLOW_FS", {}, slow), 0);
+    EXPECT_EQ(fs_mount("", "/SAFE_UPD", "SLOW_FS"), 0);
+}
+
 TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
+    mount_slow_card();
     hw_config.ethernet_ports = 0;
     netmgr_init(1);
     net_loopback_init();
