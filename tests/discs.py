@@ -2,11 +2,12 @@
 """The blank disc of a new unit is burnt, and other systems read it; the next one is put in."""
 import subprocess
 import sys
+import time
 
 from support.telnet import start_console
 from support.unit import SMALL_MACHINE, Unit
 
-unit = Unit(sys.argv[1], SMALL_MACHINE.replace("[serial]", "cd0 = 20M\n[serial]"))
+unit = Unit(sys.argv[1], SMALL_MACHINE.replace("64M", "128M\ncd0 = 20M") + "[cameras]\ncamera1 = scene\n")
 console = start_console(unit, 60)
 for number in (1, 2):
     console.type("testcd 3\r\n")
@@ -16,3 +17,11 @@ for number in (1, 2):
     unit.expect(listed.count(b"/CDTEST00") == 3, listed)
     with open(unit.path("cd0.iso"), "w"):
         pass
+
+# Nobody takes out the disc that another one's archive is about to burn.
+now = int(time.time())
+page = "manual_archive.cgi?destination=cd&request="
+unit.expect(b":OK" in unit.get(f"{page}archive&ranges={now - 3}-{now - 1}-0x0-0x0"), "no archive begins")
+unit.expect(b"No disc" in unit.get(page + "cdeject"), "somebody else takes the disc")
+unit.expect_soon(lambda: b"MANARCH:2:" in unit.get(page + "progress"), "the archive doesn't end", 60)
+unit.expect(b"code 0," in unit.get(page + "progress"), lambda: unit.get(page + "progress"))
