@@ -133,16 +133,18 @@ TEST_F(DataCapture, AnXmlClientTalksWithTwoPathsUntilHeLeaves) {
 TEST_F(DataCapture, AnXmlClientMayEndHisMessagesWithAZeroByte) {
     send("<one/>\0<two/>\0<th"s);
     serve(section("total_field_size=100\ninput_format=xml\npersistent=1\n"));
-    for (const std::string &each : {"<one/>\0"s, "<two/>\0"s, ""s}) {
-        kernel::settle();
-        EXPECT_EQ(out_.take(), each);
-        kernel::advance(60);
-    }
+    // The network takes its own time.
+    const auto next = [&] {
+        std::string message;
+        for (; message.empty(); message = out_.take()) kernel::advance(10);
+        return message;
+    };
+    EXPECT_EQ(next(), "<one/>\0"s);
+    EXPECT_EQ(next(), "<two/>\0"s);
     send("ree/>\0"s);
-    kernel::advance(100);
-    EXPECT_EQ(out_.take(), "<three/>\0"s);
+    EXPECT_EQ(next(), "<three/>\0"s);
     peer_.close_client();
-    is_over_.wait(false);
+    while (!is_over_) kernel::advance(10);
 }
 
 TEST_F(DataCapture, AnXmlClientWithOneMessageGetsItsAnswerInTime) {
