@@ -10,6 +10,7 @@
 #include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/errlog/errlog.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/internal.h"
@@ -38,8 +39,8 @@ std::atomic<int (*)(const char *)> upload{nullptr};
 bool is_upload_kept(master_state &state) {
     if (!state.kept_for_restart) return false;
     if (os_current_time() < *state.kept_for_restart) return true;
-    log_printf(LOG_ERROR, "SYS_VARS: the master.sfm that was uploaded is given up: settings have "
-                          "changed, and no restart came within ten minutes\n");
+    errlog_printf("Settings: the master.sfm that was uploaded is given up: others were made since, "
+                  "and no restart came within ten minutes");
     state.kept_for_restart.reset();
     return false;
 }
@@ -116,8 +117,7 @@ std::intptr_t save_the_rest(std::intptr_t value) {
         return value;
     save_master();
     if (state->kept_for_restart)
-        log_printf(LOG_ERROR, "SYS_VARS: settings that were changed since master.sfm was uploaded "
-                              "are given up\n");
+        errlog_printf("Settings that were made since master.sfm was uploaded are given up");
     return value;
 }
 
