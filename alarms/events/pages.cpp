@@ -101,7 +101,10 @@ constexpr const char *script_begin =
     "\tthis.entry_status = entry_status\n\tthis.alm_type = alm_type\n}\n"
     "function event_array()\n{\n\tthis.length = 0;\n";
 
-bool has_video(const db_event &event) {
+// `recorded`: the cameras that the store has.
+bool has_video(const db_event &event, mask64 recorded) {
+    const unsigned index = event.camera - 1;
+    if (event.camera != 0 && (index >= 64 || !mask64_test_bit(recorded, index))) return false;
     rec_domain domain = REC_DOMAIN_ALL;
     int realm = 0;
     int file = 0;
@@ -134,7 +137,7 @@ class event_page {
     // False when nobody reads it any more.
     bool add(const stored_event &stored) {
         ++count_;
-        add_line(count_, stored, has_video(stored.event));
+        add_line(count_, stored, has_video(stored.event, recorded_));
         return text_.size() < enough_ || send();
     }
     void end() {
@@ -148,6 +151,7 @@ class event_page {
 
   private:
     static constexpr std::size_t enough_ = 32768;
+    const mask64 recorded_ = fs_recorded_cameras();
 
     static stored_event nothing_found() {
         stored_event none;

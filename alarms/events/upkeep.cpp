@@ -8,6 +8,7 @@
 #include "sysvars/core/core.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -29,6 +30,16 @@ constexpr std::size_t most_erased = 256; // the night finds the rest
 
 // ---------------------------------------------------------------- what is recorded
 
+// Where an event's pictures may lie.
+struct event_span {
+    explicit event_span(const event_record &record)
+        : begin(std::int64_t{std::min(record.time.seconds, record.event.time)} -
+                record.event.pre_seconds - around),
+          end(std::int64_t{std::max(record.time.seconds, record.event.time)} +
+              record.event.post_seconds + around) {}
+    std::int64_t begin, end;
+};
+
 // The times of which there are pictures, in order.
 class recorded_times {
   public:
@@ -47,15 +58,10 @@ class recorded_times {
     }
 
     bool shows(const event_record &record) const {
-        const db_event &event = record.event;
-        const std::uint32_t created = record.time.seconds;
-        const std::uint64_t end =
-            std::uint64_t{std::max(created, event.time)} + event.post_seconds + around;
-        const std::int64_t begin =
-            std::int64_t{std::min(created, event.time)} - event.pre_seconds - around;
+        const event_span span(record);
         const auto next = std::ranges::partition_point(
-            times_, [begin](const time_window &each) { return each.to < begin; });
-        return next != times_.end() && next->from <= end;
+            times_, [&](const time_window &each) { return each.to < span.begin; });
+        return next != times_.end() && next->from <= span.end;
     }
 
     // What lies in front of the first pictures and between others, but not the present.
@@ -117,6 +123,18 @@ template <typename test> void expire(const time_window &window, test may_go) {
                    all, window.from, window.to);
 }
 
+// Those that have something between the times, with their neighbours, in order.
+std::vector<fs_partition_record> partitions_around(std::int64_t from, std::int64_t to) {
+    std::vector<fs_partition_record> found;
+    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY})
+        std::ranges::move(fs_find_partitions_around(domain, static_cast<std::uint32_t>(from),
+                                                    static_cast<std::uint32_t>(to)),
+                          std::back_inserter(found));
+    std::ranges::sort(found, {},
+                      [](const fs_partition_record &each) { return each.entry.start_time; });
+    return found;
+}
+
 void expire_erased() {
     std::vector<time_window> windows;
     {
@@ -125,9 +143,22 @@ void expire_erased() {
     }
     if (windows.empty() || dbase_set.never_expires != 0 || !knows_all_video()) return;
     dbase_learn_times();
-    const recorded_times recorded(fs_find_partitions(REC_DOMAIN_ALL, 0, ~0U));
+    // A full store erases something each minute, and has far more than lies around that. Events
+    // that reach further wait for the night.
+    std::int64_t from = windows.front().from;
+    std::int64_t to = windows.front().to;
+    for (const time_window &each : windows) {
+        from = std::min<std::int64_t>(from, each.from);
+        to = std::max<std::int64_t>(to, each.to);
+    }
+    from = std::max<std::int64_t>(from - day, 0);
+    to = std::min<std::int64_t>(to + day, ~0U);
+    const recorded_times recorded(partitions_around(from, to));
     for (const time_window &each : windows)
-        expire(each, [&](const event_record &record) { return !recorded.shows(record); });
+        expire(each, [&](const event_record &record) {
+            const event_span span(record);
+            return span.begin >= from && span.end <= to && !recorded.shows(record);
+        });
 }
 
 // Whether the clock has gone for a day without a leap: a wrong date must not cost the events.

@@ -144,6 +144,7 @@ std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint
         if (domain != REC_DOMAIN_ALL && domain != each_domain) continue;
         const store_state store;
         for (const tlist_entry &each : store->list(each_domain)) {
+            if (each.start_time > to) break;
             const fs_partition &partition = *store->find(each.id);
             if (!reaches({each.id, partition.entry})) continue;
             found.push_back({each.id, partition.entry});
@@ -182,6 +183,14 @@ std::vector<fs_partition_record> fs_find_partitions_around(rec_domain domain, st
     }
     if (before) found.push_back(*before);
     return found;
+}
+
+mask64 fs_recorded_cameras() {
+    mask64 cameras = 0;
+    const store_state store;
+    for (const auto &list : store->lists)
+        for (const tlist_entry &each : list) cameras |= store->find(each.id)->entry.cam_mask;
+    return cameras;
 }
 
 void vparts_idx(std::uint32_t from, std::uint32_t span, void *argument, int domain,

@@ -110,6 +110,8 @@ std::vector<fs_partition_record> fs_find_partitions(rec_domain domain, std::uint
 // that is closed next.
 std::vector<fs_partition_record> fs_find_partitions_around(rec_domain domain, std::uint32_t from,
                                                            std::uint32_t to);
+// Those of which anything is recorded.
+mask64 fs_recorded_cameras();
 // Calls back for each of fs_find_partitions with its path, without the extension. A `domain` of -1
 // is any.
 using vparts_callback = void (*)(void *argument, const char *path, int realm, int file);
