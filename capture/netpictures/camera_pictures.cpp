@@ -15,7 +15,7 @@ namespace {
 
 constexpr int queue_size = 60;              // pictures, while the coprocessor is busy
 constexpr std::uint32_t patience_ms = 5000; // until a camera that nobody asks for isn't decoded
-constexpr std::uint32_t quick_ms = 100;     // from one question to the next of a quick user
+constexpr std::uint32_t quick_ms = 100;     // from one picture to the next of a quick user
 constexpr std::uint32_t tell_failure_ms = 1900;
 
 } // namespace
@@ -61,6 +61,9 @@ bool camera_pictures::ask(int lines) {
 DISP_BUFF *camera_pictures::take() {
     const std::lock_guard hold(lock_);
     is_wanted_ = false;
+    if (picture_ != nullptr)
+        is_taken_quickly_ =
+            timer_ticks_since(std::exchange(last_taken_, timer_get_ticks())) <= quick_ms;
     return std::exchange(picture_, nullptr);
 }
 
@@ -90,7 +93,7 @@ bool camera_pictures::is_asked_for() const {
 // Somebody waits for the next picture, or is so quick that he will when it comes.
 bool camera_pictures::is_wanted_soon() const {
     const std::lock_guard hold(lock_);
-    return is_wanted_ || timer_ticks_since(last_asked_) <= quick_ms;
+    return is_wanted_ || (is_taken_quickly_ && timer_ticks_since(last_asked_) <= quick_ms);
 }
 
 bool camera_pictures::begin() {

@@ -48,7 +48,9 @@ class camera_pictures {
     int made_for_ = 0;       // lines, that somebody wanted
     bool is_wanted_ = false; // by somebody who waits
     std::uint32_t last_asked_ = 0;
-    int lines_ = 0; // the most that were wanted lately
+    std::uint32_t last_taken_ = 0;
+    bool is_taken_quickly_ = false; // the last two came to the same user, or to several
+    int lines_ = 0;                 // the most that were wanted lately
     std::uint32_t lines_asked_ = 0;
     std::uint32_t last_failure_ = 0;
 
