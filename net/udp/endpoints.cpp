@@ -72,9 +72,12 @@ endpoint_ptr remove(int socket) {
 
 int receive(endpoint &own, void *buffer, std::size_t length) {
     for (;;) {
-        sock_await_input(own.socket);
         sockaddr_in sender{};
-        const int count = receive_any(own, buffer, length, 0, sender);
+        int count = receive_any(own, buffer, length, MSG_DONTWAIT, sender);
+        if (count < 0 && os_error() == OS_EAGAIN) {
+            sock_await_input(own.socket);
+            count = receive_any(own, buffer, length, 0, sender);
+        }
         if (count < 0 && os_error() != OS_EAGAIN && !own.is_closed)
             log_printf(LOG_DEBUG, "UDP_DRV: read returned %d, errno %d\n", count, os_error());
         if (count < 0) return -1;
