@@ -8,10 +8,9 @@
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/task_queue.h"
 
 #include <cstdio>
-#include <deque>
-#include <mutex>
 #include <string>
 #include <utility>
 
@@ -76,23 +75,10 @@ int load_config_command(tn_session *session) {
 
 // ---------------------------------------------------------------- work for later
 
-struct {
-    std::mutex lock;
-    std::deque<std::function<void()>> waiting;
-} work_list;
-os_sem work_there;
+task_queue<std::function<void()>> work_list("DMSD updates");
 
 [[noreturn]] void do_work(std::intptr_t, void *) {
-    for (;;) {
-        OS_SEM_WAIT(&work_there);
-        std::function<void()> next;
-        {
-            std::lock_guard hold(work_list.lock);
-            next = std::move(work_list.waiting.front());
-            work_list.waiting.pop_front();
-        }
-        next();
-    }
+    for (;;) work_list.take()();
 }
 
 const sv_definition shared_variables[] = {
@@ -123,11 +109,7 @@ sensor_guard::~sensor_guard() {
 }
 
 void sensor_later(std::function<void()> work) {
-    {
-        std::lock_guard hold(work_list.lock);
-        work_list.waiting.push_back(std::move(work));
-    }
-    os_sem_post(&work_there);
+    work_list.add(std::move(work));
 }
 
 void sensor_apply_filter() {
@@ -142,7 +124,6 @@ bool sensor_is_in_model(std::string_view name) {
 static void install(const sensor_driver &driver, int standard) {
     the_driver = &driver;
     sensor.standard = standard;
-    OS_SEM_CREATE(&work_there, "DMSD updates", 0);
     create_task("DMSD Updater", do_work, 0, nullptr, 8192, 6);
     sv_register(SV_SYSTEM, shared_variables);
     sv_register(SV_SYSTEM, driver.variables);

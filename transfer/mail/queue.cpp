@@ -12,8 +12,7 @@
 #include "runtime/encodings/encodings.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
-#include "runtime/sync/guarded.h"
-#include "runtime/sync/sync.h"
+#include "runtime/sync/task_queue.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
@@ -21,7 +20,6 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <atomic>
-#include <deque>
 #include <utility>
 
 namespace {
@@ -33,8 +31,7 @@ struct queued {
     sendmail_request request;
     std::uint32_t test = 0; // else the value of "smtp_test", which is about the settings alone
 };
-os_guarded<std::deque<queued>> waiting("mail");
-os_sem arrived;
+task_queue<queued> waiting("mail", most_requests);
 std::atomic<bool> runs{false};
 
 void forget(const std::string &attachment) {
@@ -42,14 +39,7 @@ void forget(const std::string &attachment) {
 }
 
 int post(queued wanted) {
-    {
-        const auto list = waiting.lock();
-        if (runs && list->size() < most_requests) {
-            list->push_back(std::move(wanted));
-            os_sem_post(&arrived);
-            return 0;
-        }
-    }
+    if (runs && waiting.add(std::move(wanted))) return 0;
     log_printf(LOG_DEBUG, "SENDMAIL: Failed to post message to queue\n");
     forget(wanted.request.attachment);
     return -1;
@@ -132,13 +122,7 @@ void send(const sendmail_request &request) {
 
 void mail_task(std::intptr_t, void *) {
     for (;;) {
-        OS_SEM_WAIT(&arrived);
-        queued next;
-        {
-            const auto list = waiting.lock();
-            next = std::move(list->front());
-            list->pop_front();
-        }
+        queued next = waiting.take();
         if (next.test != 0) next.request = test_mail(next.test);
         send(next.request);
         forget(next.request.attachment);
@@ -225,7 +209,6 @@ int send_mail(const std::string &recipient, const std::string &subject, const st
 }
 
 void mail_init() {
-    OS_SEM_CREATE(&arrived, "mail", 0);
     runs = create_task("MAIL", mail_task, 0, nullptr, 128 * 1024, 10) != nullptr;
     if (!runs) log_printf(LOG_ERROR, "MAILSRV: Couldn't create mail task\n");
     alarm_calls.send_mail = send_alarm;

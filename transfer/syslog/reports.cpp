@@ -4,13 +4,10 @@
 #include "alarms/reporting/reporting.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
-#include "runtime/sync/guarded.h"
-#include "runtime/sync/sync.h"
+#include "runtime/sync/task_queue.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/times/times.h"
-
-#include <deque>
 
 namespace syslogd {
 
@@ -23,8 +20,7 @@ struct queued {
     std::size_t responder;
     std::string text;
 };
-os_guarded<std::deque<queued>> waiting("syslog_rep");
-os_sem arrived;
+task_queue<queued> waiting("SYSLOG_REP", most_waiting);
 
 void deliver(const queued &one) {
     const responder to = get_responder(one.responder);
@@ -38,16 +34,7 @@ void deliver(const queued &one) {
 }
 
 void report_task(std::intptr_t, void *) {
-    for (;;) {
-        OS_SEM_WAIT(&arrived);
-        queued next;
-        {
-            const auto list = waiting.lock();
-            next = std::move(list->front());
-            list->pop_front();
-        }
-        deliver(next);
-    }
+    for (;;) deliver(waiting.take());
 }
 
 } // namespace
@@ -65,17 +52,11 @@ std::string report_text(const remote_report &report) {
 }
 
 void report_send(std::size_t responder, const remote_report &report) {
-    const auto list = waiting.lock();
-    if (list->size() == most_waiting) {
+    if (!waiting.add({responder, report_text(report)}))
         log_printf(LOG_ERROR, "REPORT_SENDER: %zu reports wait, one is dropped\n", most_waiting);
-        return;
-    }
-    list->push_back({responder, report_text(report)});
-    os_sem_post(&arrived);
 }
 
 void start_reports() {
-    OS_SEM_CREATE(&arrived, "SYSLOG_REP", 0);
     create_task("SYSLOG_REP", report_task, 0, nullptr, 128 * 1024, 10);
 }
 

@@ -8,14 +8,12 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
-#include "runtime/sync/guarded.h"
-#include "runtime/sync/sync.h"
+#include "runtime/sync/task_queue.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
-#include <deque>
 #include <optional>
 #include <string>
 #include <utility>
@@ -32,8 +30,7 @@ struct queued {
     // A picture as it was then: the next alarm's takes its place, or a mail deletes it.
     std::optional<std::string> bytes;
 };
-os_guarded<std::deque<queued>> waiting("alarm_ftp");
-os_sem arrived;
+task_queue<queued> waiting("ALARM_FTP", most_waiting);
 
 // Enters the folder, or makes it.
 bool enter(ftp_client &server, const std::string &folder) {
@@ -84,13 +81,7 @@ bool send(const queued &one) {
 
 void upload_task(std::intptr_t, void *) {
     for (;;) {
-        OS_SEM_WAIT(&arrived);
-        queued next;
-        {
-            const auto list = waiting.lock();
-            next = std::move(list->front());
-            list->pop_front();
-        }
+        const queued next = waiting.take();
         bool is_sent = send(next);
         for (int attempt = 1; attempt < most_attempts && !is_sent; ++attempt) {
             OS_SLEEP(pause_seconds * os_ticks_per_second());
@@ -102,18 +93,12 @@ void upload_task(std::intptr_t, void *) {
 }
 
 int take(const alarm_upload &wanted) {
-    queued one{wanted, fs_read_file(wanted.file.c_str())};
-    const auto list = waiting.lock();
-    if (list->size() == most_waiting) return -1;
-    list->push_back(std::move(one));
-    os_sem_post(&arrived);
-    return 0;
+    return waiting.add({wanted, fs_read_file(wanted.file.c_str())}) ? 0 : -1;
 }
 
 } // namespace
 
 void uploads_start() {
-    OS_SEM_CREATE(&arrived, "ALARM_FTP", 0);
     if (create_task("ALARM_FTP", upload_task, 0, nullptr, 128 * 1024, 10) != nullptr)
         alarm_calls.upload = take;
 }

@@ -2,6 +2,7 @@
 #include "vout/framestore/internal.h"
 
 #include "runtime/logger/logger.h"
+#include "runtime/sync/task_queue.h"
 #include "runtime/timers/timers.h"
 #include "vout/display/display.h"
 
@@ -11,10 +12,7 @@ namespace framestores {
 
 namespace {
 
-struct job_queue {
-    os_guarded<std::deque<job>> jobs{"Vectors"};
-    os_sem posted;
-} queue;
+task_queue<job> jobs("Vectors");
 
 // ---------------------------------------------------------------- for the display
 
@@ -116,17 +114,9 @@ int make_black(const place &where) {
 
 // ---------------------------------------------------------------- the task
 
-job take() {
-    OS_SEM_WAIT(&queue.posted);
-    const auto jobs = queue.jobs.lock();
-    job next = std::move(jobs->front());
-    jobs->pop_front();
-    return next;
-}
-
 void serve_jobs(std::intptr_t, void *) {
     for (;;) {
-        job next = take();
+        job next = jobs.take();
         if (next.is_clear) next.status = make_black(next.where);
         if (next.picture != nullptr) {
             const int status = show(next.picture, next.where);
@@ -139,15 +129,10 @@ void serve_jobs(std::intptr_t, void *) {
 } // namespace
 
 void post(job next) {
-    queue.jobs.lock()->push_back(std::move(next));
-    os_sem_post(&queue.posted);
+    jobs.add(std::move(next));
 }
 
 int start_scaling() {
-    if (OS_SEM_CREATE(&queue.posted, "Vectors", 0) != 0) {
-        log_printf(LOG_DEBUG, "FSTO_DRV_CW: Vectors queue create fail\n");
-        return -1;
-    }
     return create_task("FSTO_VECS", serve_jobs, 0, nullptr, 8192, 2) != nullptr ? 0 : -1;
 }
 
