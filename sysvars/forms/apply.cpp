@@ -79,6 +79,7 @@ class form_reader {
     // What is wrong with the line, or null.
     const char *take(std::string_view line) {
         if (line.size() > longest_line) return "too long";
+        line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
         const std::size_t equals = line.find('=');
         if (equals == line.npos) return "no value";
         const std::string_view name = line.substr(0, equals);
