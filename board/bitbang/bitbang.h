@@ -1,7 +1,8 @@
 // Reads 16 inputs from a shift register on four pins of the chip, clocking it by hand. One thread a
 // bus.
 //
-// Nobody uses it yet: the alarm inputs will be read through it.
+// For boards whose alarm inputs come that way: this one's come through board/contacts, so nobody
+// calls this.
 #pragma once
 
 #include <cstdint>

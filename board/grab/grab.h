@@ -1,8 +1,8 @@
 // The camera grab service: keeps frames coming from the video-input port and hands them to whoever
 // asked for their camera.
 //
-// Nobody uses it yet: capture/collection will, on boards without the grab engine that cameras/grab
-// drives.
+// For boards without the grab engine that cameras/grab drives: this one has it, so nobody calls
+// this.
 //
 // Requests and releases work in every context. A buffer may have several users; each releases it.
 #pragma once

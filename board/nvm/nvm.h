@@ -2,7 +2,7 @@
 // A record is named by its device and its entry, "eeprom0:dmsd_1p"; each part has up to 7
 // characters of any case. A power cut leaves the old record or the new one.
 //
-// Nobody uses it yet: video decoders that are calibrated in production will.
+// For video decoders that are calibrated in production. This board's aren't, so nobody calls this.
 #pragma once
 
 #include <cstddef>

@@ -1,7 +1,7 @@
 // Small pictures for analytics: keeps a stream of reduced size and rate open for each camera that
 // somebody analyses, and passes on what comes of cameras that are in the network.
 //
-// Nobody uses it yet: the settings of analytics will open these streams.
+// Analytics get their pictures uncompressed, through analytics/feed, so nobody calls this.
 //
 // Cameras count from 1; those above 32 have none. Any thread.
 #pragma once

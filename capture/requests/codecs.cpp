@@ -121,9 +121,9 @@ void create_settings() {
          "The codec of each camera, from 1; 0: none, so it gives no pictures; an only codec has "
          "them all"},
         {"recoder_chan", array, &settings.recoder, 4, cameras, nullptr,
-         "The codec that compresses a camera's pictures once more; 0: the camera's own"},
+         "Kept for pages; nothing depends on it"},
         {"analytics_chan", array, &settings.analytics, 4, cameras, nullptr,
-         "The codec of a camera's pictures for analytics; 0: the camera's own"},
+         "Kept for pages; nothing depends on it"},
         {"ip_cam_codec_map", array, &settings.ip, 4, cameras, nullptr,
          "The codec of an IP camera; 0: as in \"rec_chan\""},
     };

@@ -52,7 +52,8 @@ void print_ports(std::FILE *stream, const char *protocol, const protocol_ports &
 
 void firewall_print(std::FILE *stream) {
     const rules now = *state().lock(); // printing may wait for a slow reader
-    std::fprintf(stream, "Ping response %sABLED\r\n\n", settings.ping_response != 0 ? "EN" : "DIS");
+    // Linux answers for the whole machine, whatever the setting says.
+    std::fprintf(stream, "Ping response ENABLED\r\n\n");
     if (now.permitted[0].address == 0) {
         std::fprintf(stream, "Connections allowed from all IP addresses\r\n\n");
     } else {

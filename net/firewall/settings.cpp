@@ -196,7 +196,8 @@ void create_variables() {
     constexpr int counter = SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY;
     const sv_definition table[] = {
         {"firewall_ping_response", SV_UNSIGNED | SV_NO_STORE, &settings.ping_response, 4, 1,
-         nullptr, "1: the unit answers pings, where the network is its own"},
+         nullptr,
+         "Kept for pages; nothing depends on it: Linux answers pings, for the whole machine"},
         {"firewall_tcp_min", ports, port_lists[0].shown.data(), 2, count, on_ports,
          "Lowest port of each open TCP range; without ranges all are open"},
         {"firewall_tcp_max", ports, port_lists[1].shown.data(), 2, count, on_ports,
@@ -206,7 +207,7 @@ void create_variables() {
         {"firewall_udp_max", ports, port_lists[3].shown.data(), 2, count, on_ports,
          "The same for UDP"},
         {"firewall_port_service_quota", SV_USHORT | SV_NO_STORE, &settings.port_service_quota, 2, 1,
-         nullptr, "Connections at a time to each camera's port"},
+         nullptr, "Kept for pages; nothing depends on it"},
         {"firewall_save_settings", SV_UNSIGNED | SV_NO_STORE, &save, 4, 1, on_save,
          "Setting it stores the firewall's settings"},
         {"firewall_stats_port_quota", counter, &settings.quota_refusals, 4, 1, nullptr,

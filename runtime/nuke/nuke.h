@@ -1,5 +1,5 @@
 // The task, queue, semaphore and event-group calls that older services are written against, over
-// the OS layer's objects. Nobody uses them yet: the BASIC interpreter will. New code takes
+// the OS layer's objects. BASIC still calls the reports at the end. New code takes
 // runtime/threads, runtime/sync and runtime/pipes.
 //
 // `suspend`: NU_NO_SUSPEND tries once, NU_SUSPEND waits for ever, anything else waits that many

@@ -2,7 +2,7 @@
 // kind of unit, and holds the values of the unit that is selected. Each unit has a form file of
 // its own, written within about half a second of a change.
 //
-// Nobody uses it yet: the drivers of domes will.
+// The domes have one (telemetry/manager).
 //
 // Groups are the built-in ones, units count from 0. For threads.
 #pragma once

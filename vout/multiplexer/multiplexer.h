@@ -1,5 +1,5 @@
 // Sends pictures over a DMA link to a video multiplexer, on boards that have one: this board
-// hasn't, and drops what it is given. Nobody uses it yet: monitors behind a multiplexer will.
+// hasn't, and drops what it is given, so nobody calls this.
 //
 // Any thread may queue. One channel's picture is under way at a time.
 #pragma once
