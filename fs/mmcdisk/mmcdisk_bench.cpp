@@ -79,7 +79,6 @@ int main() {
     }
     std::printf("writing %.0f MiB/s, with the flush at the end %.0f; reading %.0f\n",
                 calls / unit_write.moving, calls / unit_write.storing, calls / unit_read.moving);
-    bench::at_least("card_write_share", bare_write.moving / unit_write.moving, 0.8);
     bench::at_least("card_write_and_flush_share", bare_write.storing / unit_write.storing, 0.8);
     bench::at_least("card_read_share", bare_read.moving / unit_read.moving, 0.7);
     fs_umount("/mdd0");

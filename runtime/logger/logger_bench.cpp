@@ -32,6 +32,7 @@ void measure(std::intptr_t, void *) {
 } // namespace
 
 int main() {
+    bench::use_one_core();
     kernel::start();
     log_init("/tool/nil");
     log_enable_output(1);

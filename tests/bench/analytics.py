@@ -6,7 +6,7 @@ import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
 from support.bench import at_least
-from support.recorded import partitions
+from support.recorded import pictures_a_second
 from support.telnet import start_console
 from support.unit import Unit
 
@@ -29,17 +29,16 @@ def watch(wanted):
 
 
 def recorded():
-    """Pictures of the next seconds."""
+    """Pictures a second, from now on."""
     time.sleep(5)
     begin = time.time() * 1000
     time.sleep(SECONDS + 3)  # the last ones have to get to the drive
-    return sum(begin <= when < begin + SECONDS * 1000
-               for _, records in partitions(unit) for _, when, _ in records)
+    return pictures_a_second(unit, begin, begin + SECONDS * 1000)
 
 
-counts = {True: 0, False: 0}
+rates = {True: 0, False: 0}
 for wanted in (False, True, True, False):
     watch(wanted)
-    counts[wanted] += recorded()
-print(f"{counts[False]} pictures without, {counts[True]} with")
-at_least("recorded_with_analytics", counts[True] / counts[False], 0.99)
+    rates[wanted] += recorded()
+print(f"{rates[False] / 2:.2f} pictures a second without, {rates[True] / 2:.2f} with")
+at_least("recorded_with_analytics", rates[True] / rates[False], 0.99)

@@ -11,7 +11,7 @@ import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
 from support.bench import at_least, at_most
-from support.recorded import partitions
+from support.recorded import pictures_a_second
 from support.telnet import start_console
 from support.unit import Unit
 
@@ -60,7 +60,7 @@ try:
     print(f"{own:.2f} s for the archive, curl {min(others):.2f}")
     at_most("archive_against_curl", own / min(others), 2)
 
-    counts = {True: 0, False: 0}
+    rates = {True: 0, False: 0}
     for archives in (False, True, True, False):
         time.sleep(3)
         since = time.time() * 1000
@@ -70,9 +70,8 @@ try:
             else:
                 time.sleep(1)
         time.sleep(3)  # the last ones have to get to the drive
-        counts[archives] += sum(since <= when < since + SECONDS * 1000
-                                for _, records in partitions(unit) for _, when, _ in records)
-    print(f"{counts[False]} pictures without, {counts[True]} with")
-    at_least("recorded_while_archiving", counts[True] / counts[False], 0.99)
+        rates[archives] += pictures_a_second(unit, since, since + SECONDS * 1000)
+    print(f"{rates[False] / 2:.2f} pictures a second without, {rates[True] / 2:.2f} with")
+    at_least("recorded_while_archiving", rates[True] / rates[False], 0.99)
 finally:
     server.kill()

@@ -12,3 +12,14 @@ def partitions(unit):
         rows = [row.split(", ") for row in index.splitlines() if row]
         yield (name.replace("\\", "/"),
                [(int(row[1]), int(row[3]) * 1000 + int(row[4]), int(row[5])) for row in rows])
+
+
+def pictures_a_second(unit, begin, end):
+    """Of all cameras, each from its first to its last one between two times in milliseconds: how many
+    fit between fixed times is a matter of chance."""
+    times = {}
+    for _, records in partitions(unit):
+        for camera, when, _ in records:
+            if begin <= when < end:
+                times.setdefault(camera, []).append(when)
+    return sum(1000 * (len(own) - 1) / (max(own) - min(own)) for own in times.values() if len(own) > 1)

@@ -36,7 +36,7 @@ os.environ["PATH"] += ":/usr/sbin"  # Debian's users lack it; disk tools lie the
 
 def reserve_offset():
     """A port offset that no other scenario has, below the ports that Linux gives to clients."""
-    offsets = list(range(10000, 23000, 64))
+    offsets = list(range(10000, 23000, 128))  # services lie up to 100 ports apart
     random.shuffle(offsets)
     for offset in offsets:
         mark = socket.socket()  # on port 0 of the unit, which no service has

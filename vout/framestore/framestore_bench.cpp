@@ -148,6 +148,7 @@ void measure() {
 } // namespace
 
 int main() {
+    bench::use_one_core();
     kernel::start(true);
     kernel::thread_adopt("bench", 21);
     const test_home home;
