@@ -201,7 +201,9 @@ TEST_F(Manager, OnlyWhatChangesStopsCameras) {
     EXPECT_EQ(set("port_type[2]", "0"), stops);
     EXPECT_EQ(hear(1000), "");
     EXPECT_EQ(move(0, guard, TLM_PAN_RIGHT), TLM_NO_PORT);
-    EXPECT_THAT(set("port_type[2]", "3"), testing::HasSubstr("3:00000000")) << "it is set up";
+    EXPECT_THAT(set("port_type[2]", "3"),
+                testing::AllOf(testing::HasSubstr("3:00000000"), testing::HasSubstr("3:00070060")))
+        << "they are set up, and scan no more";
     hear(1000);
 }
 
