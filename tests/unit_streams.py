@@ -150,6 +150,7 @@ expect_relays("2", "the contact switches nothing on")
 time.sleep(2.5)  # until the settings are stored
 source.cut_power()
 source.start()
+source.wait_for("system up", 60)  # with all relays off
 expect_relays("2", "a unit that was off doesn't hear of the alarm")
 unit.cut_power()
 close_contacts("")

@@ -152,10 +152,9 @@ void offer_relays(int camera) {
     const std::string *host = nullptr;
     {
         const auto all = offered.lock();
-        const auto [place, is_new] = all->insert(ipcam_host(camera));
-        if (!is_new) return;
-        host = &*place;
+        host = &*all->insert(ipcam_host(camera)).first;
     }
+    // Also when it's known: it may have been away, and hears which relays are wanted on.
     relay_add_device({.name = *host,
                       .description = "Relays of another unit",
                       .host = *host,
