@@ -65,8 +65,8 @@ for each in silent:
     each.close()
 expect_refused(ssh("ann@127.0.0.1", "version"), "exec request failed")
 expect_refused(ssh("ann@127.0.0.1", program="sftp", port="-P"), "subsystem request failed")
-with open(unit.path("nvd0/note"), "w") as file:
-    file.write("a line\n" * 1000)
+with open(unit.path("nvd0/note"), "wb") as file:
+    file.write(b"\xff\xfa" + b"a line\n" * 1000)  # which isn't a telnet command
 batch = ssh("-T", "ann@127.0.0.1").communicate(b"list /nvd0/note\ndir /mdd0\n", timeout=10)[0]
 unit.expect(batch.count(b"a line") == 1000 and b"Dir(s)" in batch, "a file of commands isn't done to its end")
 

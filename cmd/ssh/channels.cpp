@@ -90,6 +90,7 @@ int ssh_channels::channel::start_console() {
     }
     console = ends[0];
     client.emplace(terminal.has_value(), terminal.value_or(""));
+    typed = telnet_client::greeting();
     return SSH_OK;
 }
 

@@ -15,6 +15,10 @@ std::string command(int verb, int option) {
 
 } // namespace
 
+std::string telnet_client::greeting() {
+    return command(TELNET_DO, TELNET_SUPPRESS_GO_AHEAD);
+}
+
 std::string telnet_client::hear(std::string_view written, std::string &reply) {
     std::string shown;
     while (!written.empty()) {

@@ -13,6 +13,9 @@ class telnet_client {
     explicit telnet_client(bool has_terminal, std::string terminal)
         : has_terminal_(has_terminal), terminal_(std::move(terminal)) {}
 
+    // What the console gets before all else: a file of commands comes before any answer, and what
+    // they print is already meant for a telnet client.
+    static std::string greeting();
     // What the user sees of what the console wrote; answers go to `reply`.
     std::string hear(std::string_view written, std::string &reply);
     // What the console gets for what the user typed.
