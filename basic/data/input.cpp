@@ -98,6 +98,7 @@ struct arriving {
 bool assign_what_came(arriving &from, std::string_view variables, std::size_t &position) {
     constexpr std::size_t most = 65536;
     while (skip_separators(variables, position), !bas_ends_statement(bas_at(variables, position))) {
+        if (from.is_all && from.text.empty()) bas_error(BAS_OUT_OF_DATA);
         std::size_t behind = position;
         const bas_element variable = var_scan_element(variables, behind);
         const bool is_text = variable.variable->type == '$';

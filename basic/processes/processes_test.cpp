@@ -16,6 +16,7 @@
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "sysvars/clock/clock.h"
+#include "tests/support/tcp_pair.h"
 
 #include <array>
 #include <cstring>
@@ -264,6 +265,19 @@ TEST_F(Programs, DevicesServeAllProcesses) {
               " 7 0two words\n"},
          })
         EXPECT_EQ(run(lines), printed) << lines;
+}
+
+// What a peer said counts after it has left, but it says no more than that.
+TEST_F(Programs, APeerMayLeaveWithinALine) {
+    tcp_pair line;
+    send(line.client, "12\nha", 5, 0);
+    EXPECT_EQ(run("10 OPEN \"/tool/telnet/" + std::to_string(line.server) +
+                  "\" FOR INPUT AS #1: INPUT #1,A\n"
+                  "20 LINE INPUT #1,A$: PRINT A;A$\n30 INPUT #1,A,B"),
+              "");
+    send(line.client, "lf", 2, 0);
+    line.close_client();
+    EXPECT_EQ(enter(""), " 12half\n\nERROR in line 30: Out of data\n");
 }
 
 TEST_F(Programs, ABrowserThatGaveUpEndsNoProgram) {
