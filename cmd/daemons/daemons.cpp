@@ -82,10 +82,12 @@ std::vector<daemon_entry> built_in_daemons() {
 
 // ---------------------------------------------------------------- a listener
 
-// Equipment that was switched off says no goodbye. Connections inherit this from their listener.
+// Equipment that was switched off says no goodbye. And who did may read on: only when his system
+// has forgotten the connection, mostly after 60 seconds, does it say so. Connections inherit this
+// from their listener.
 void notice_dead_peers(int listener) {
     const int yes = 1;
-    const int idle_seconds = 60;
+    const int idle_seconds = 70;
     setsockopt(listener, SOL_SOCKET, SO_KEEPALIVE, &yes, sizeof yes);
     setsockopt(listener, IPPROTO_TCP, TCP_KEEPIDLE, &idle_seconds, sizeof idle_seconds);
 }

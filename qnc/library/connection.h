@@ -5,8 +5,8 @@
 #pragma once
 
 // Around the run of such a script, in its thread, whose standard streams lead to the peer. After
-// 100 reads and writes in vain the script ends as with "exit"; each second of a wait without end
-// counts, too. Reads don't wait for input unless the socket does.
+// 100 reads and writes in vain the script ends as with "exit", in a wait without end at once. Reads
+// don't wait for input unless the socket does.
 class qnc_connection {
   public:
     explicit qnc_connection(int socket);

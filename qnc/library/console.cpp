@@ -35,12 +35,15 @@ console_of_run &own(const qnc_call &call) {
     return call.belongings.get<console_of_run>();
 }
 
-void count_lost(const qnc_call &call) {
-    constexpr int patience = 100;
-    if (peer < 0 || ++own(call).in_vain < patience) return;
+[[noreturn]] void end_lost(const qnc_call &call) {
     log_printf(LOG_DEBUG, "QNCSTUB: %.*s ends, its connection is lost\n",
                static_cast<int>(call.file.size()), call.file.data());
     throw qnc_exit{};
+}
+
+void count_lost(const qnc_call &call) {
+    constexpr int patience = 100;
+    if (peer >= 0 && ++own(call).in_vain >= patience) end_lost(call);
 }
 
 void echo(std::string_view text) {
@@ -238,9 +241,9 @@ bool console_is_served() {
 }
 
 void console_watch(const qnc_call &call) {
-    constexpr std::int64_t long_ago_ms = 60'000; // since something was sent
+    constexpr std::int64_t may_read_on = 0;
     if (qnc_operator::has_stopped()) throw qnc_fault{QNC_INTERRUPTED, call.place};
-    if (peer >= 0 && sock_has_left(peer, long_ago_ms)) count_lost(call);
+    if (peer >= 0 && sock_has_left(peer, may_read_on)) end_lost(call);
 }
 
 int console_source::peek() {

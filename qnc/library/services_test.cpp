@@ -169,7 +169,7 @@ TEST(Services, AScriptEndsWithItsConnection) {
     close(connect_locally(port)); // a client that vanishes
     const int socket = accept(listener, nullptr, nullptr);
     std::atomic<int> reads{0};
-    std::atomic<bool> has_exited{false}, has_stopped_waiting{false}, goes_on{false};
+    std::atomic<bool> has_exited{false}, goes_on{false};
     in_task([&] {
         const std::string path = "/tool/telnet/" + std::to_string(socket);
         OS_THREAD_STDIN_SET(posix::fopen(path.c_str(), "rb"));
@@ -182,23 +182,40 @@ TEST(Services, AScriptEndsWithItsConnection) {
             } catch (const qnc_exit &) {
                 has_exited = true;
             }
-            script_caller waits;
-            try {
-                const int events = waits.number("create_events", {"alarms"});
-                waits.number("retrieve_events", {events, 1, 0, -1});
-            } catch (const qnc_exit &) {
-                has_stopped_waiting = true;
-            }
         }
         script_caller started_elsewhere;
         for (int i = 0; i < 200; ++i) started_elsewhere.number("getchar", {});
         goes_on = true;
     });
-    while (!goes_on) kernel::advance(100); // a socket's wait looks like the end
-    EXPECT_TRUE(has_exited && has_stopped_waiting);
+    while (!goes_on) kernel::advance(1); // a socket's wait looks like the end
+    EXPECT_TRUE(has_exited);
     EXPECT_EQ(reads, 99);
     close(socket);
     close(listener);
+}
+
+// It may have nothing to say for days.
+TEST(Services, AScriptWaitsAsLongAsSomebodyListens) {
+    tcp_pair line;
+    std::atomic<bool> has_exited{false};
+    in_task([&] {
+        script_caller run;
+        const qnc_connection answers(line.server);
+        const int events = run.number("create_events", {"alarms"});
+        try {
+            run.number("retrieve_events", {events, 1, 0, -1});
+        } catch (const qnc_exit &) {
+            has_exited = true;
+        }
+    });
+    shutdown(line.client, SHUT_WR);
+    kernel::advance(500'000);
+    EXPECT_FALSE(has_exited);
+    const linger forgets{.l_onoff = 1, .l_linger = 0};
+    setsockopt(line.client, SOL_SOCKET, SO_LINGER, &forgets, sizeof forgets);
+    line.close_client();
+    kernel::advance(2000);
+    EXPECT_TRUE(has_exited);
 }
 
 } // namespace
