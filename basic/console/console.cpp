@@ -8,6 +8,7 @@
 #include "basic/processes/processes.h"
 #include "basic/processes/scheduler.h"
 #include "fs/posix/posix.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
@@ -20,9 +21,11 @@
 namespace {
 
 int input = -1;
-std::string typed_ahead; // beyond the line that was taken
-std::string line;        // while it is typed
-std::string prompt;      // that stands before it
+std::string typed_ahead;           // beyond the line that was taken
+std::optional<std::size_t> latest; // where in it begins what was entered after the last pause
+std::int64_t entered_at = 0;
+std::string line;   // while it is typed
+std::string prompt; // that stands before it
 
 // Prompts and what is typed are for somebody who looks.
 void print(std::string_view text) {
@@ -43,7 +46,20 @@ void read_typed() {
     if (typed_ahead.size() >= most) return; // the pipe keeps the rest
     std::array<char, 4096> text;
     const int count = posix::read(input, text.data(), text.size());
-    if (count > 0) typed_ahead.append(text.data(), static_cast<std::size_t>(count));
+    if (count <= 0) return;
+    const std::string_view came(text.data(), static_cast<std::size_t>(count));
+    if (came.find('\n') != std::string_view::npos) {
+        constexpr std::int64_t pause_ms = 500; // what is pasted comes faster
+        const std::int64_t now = kernel::now_ms();
+        if (now - entered_at >= pause_ms) latest = typed_ahead.rfind('\n') + 1;
+        entered_at = now;
+    }
+    typed_ahead += came;
+}
+
+void drop_typed(std::size_t count) {
+    typed_ahead.erase(0, count);
+    if (latest) latest = *latest >= count ? std::optional(*latest - count) : std::nullopt;
 }
 
 // False at the end of the line.
@@ -76,7 +92,7 @@ std::optional<std::string> take_line() {
     if (typed_ahead.empty()) return std::nullopt;
     const auto end = std::find_if_not(typed_ahead.begin(), typed_ahead.end(), take);
     const bool is_whole = end != typed_ahead.end();
-    typed_ahead.erase(typed_ahead.begin(), is_whole ? end + 1 : end);
+    drop_typed(static_cast<std::size_t>(end - typed_ahead.begin()) + (is_whole ? 1 : 0));
     std::fflush(bas_output());
     if (!is_whole) return std::nullopt;
     prn_console().column = 1;
@@ -97,17 +113,13 @@ bool is_command_running() {
     return typed.in_use && (typed.place.line == nullptr || typed.place.line->number < 0);
 }
 
-// Where an END begins that is meant for the command that runs: the next line, or the last one, of
-// somebody who has typed others in vain.
-std::optional<std::size_t> typed_end() {
-    const std::string_view typed = typed_ahead;
-    const std::size_t behind = typed.rfind('\n');
-    if (behind == std::string_view::npos) return std::nullopt;
-    const std::size_t last = typed.substr(0, behind).rfind('\n') + 1;
-    for (const std::size_t begin : {std::size_t{0}, last})
-        if (str_upper(str_trim(typed.substr(begin, typed.find('\n', begin) - begin))) == "END")
-            return begin;
-    return std::nullopt;
+// An END that was pasted behind other commands is the last of them. Whoever enters it after a pause
+// means the command that runs.
+bool is_end_entered() {
+    if (!latest) return false;
+    const std::string_view entered = std::string_view(typed_ahead).substr(*latest);
+    const std::size_t end = entered.find('\n');
+    return end != std::string_view::npos && str_upper(str_trim(entered.substr(0, end))) == "END";
 }
 
 // What is typed waits for the end of a command, so that one pasted behind it doesn't cut it off.
@@ -115,9 +127,9 @@ std::optional<std::size_t> typed_end() {
 bool has_to_wait() {
     if (!is_command_running()) return false;
     read_typed();
-    const std::optional<std::size_t> end = typed_end();
-    if (end) typed_ahead.erase(0, *end);
-    return !end;
+    if (!is_end_entered()) return true;
+    drop_typed(*latest);
+    return false;
 }
 
 } // namespace

@@ -207,7 +207,7 @@ TEST_F(Programs, ProcessesThatTakeTurnsAreNeverInsideTogether) {
 
 // What was pasted together runs one after the other, but END helps at any time.
 TEST_F(Programs, ATypedCommandIsNotCutOff) {
-    type("N=0\nFOR I=1 TO 1000: N=N+1: NEXT I\nPRINT N\n");
+    type("N=0\nFOR I=1 TO 1000: N=N+1: NEXT I\nPRINT N\nEND\n");
     EXPECT_EQ(work(1000), " 1000\n");
     type("FOR I=1 TO 2000000000: N=N+1: NEXT I\nPRINT 1\n");
     EXPECT_EQ(work(1000), "");
