@@ -154,10 +154,14 @@ int coverage(const web_realm &realm, const subject &asked, match_in where) {
 }
 
 // All forms do the same, so who protects any form protects those that nobody names.
+request_text any_form() {
+    return resolved_request("a.frm?a=1");
+}
+
 int coverage_of_forms(const web_realm &realm) {
     const int by_cgi = realm.covers_cgi ? 1 : 0;
     if (realm.covers_everything) return by_cgi;
-    return std::max(by_cgi, coverage(realm, {plain_request("a.frm")}, match_in::path));
+    return std::max(by_cgi, coverage(realm, {any_form()}, match_in::path));
 }
 
 // ---------------------------------------------------------------- the decision
@@ -195,6 +199,8 @@ class contest {
         const std::string name = asked.front().name();
         const bool is_general = best.count == 0 || best.covers_everything;
         const bool is_open = !best.needs_login();
+        const bool is_as_form =
+            is_general && is_open && (is_form(name) || acts_as_form(asked.front()));
         best_match closer;
         const auto look_for = [&](const subject &function) {
             for (const web_realm &realm : web_realms())
@@ -207,15 +213,18 @@ class contest {
         else if (const auto like = function_like(name); like && is_general && is_open)
             look_for(*like);
         // Forms are as good as a CGI, also where all pages are open.
-        else if (is_general && is_open && (is_form(name) || acts_as_form(asked.front())))
+        else if (is_as_form)
             for (const web_realm &realm : web_realms())
                 take(closer, realm, coverage_of_forms(realm));
         if (closer.count > 0) best = closer;
         if (best.match.result != access_result::allowed) return best.match;
-        // A realm for certain parameters may ask for its own login, but opens nothing.
+        // A realm for certain parameters, or for "frm", may ask for its own login, but opens
+        // nothing.
+        subject named = asked;
+        if (is_as_form) named.push_back(any_form());
         for (const web_realm &realm : web_realms()) {
             if (realm.covers_everything) continue;
-            if (coverage(realm, asked, match_in::anywhere) <= best.count) continue;
+            if (coverage(realm, named, match_in::anywhere) <= best.count) continue;
             const auto also = check(realm);
             if (also && also->result != access_result::allowed) return *also;
         }

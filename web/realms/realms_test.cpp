@@ -352,6 +352,17 @@ TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
         EXPECT_EQ(decides(each.path), *each.realm != '\0' ? each.realm : "Pages") << each.path;
 }
 
+TEST_F(Realms, FormsAreNamedInManyWays) {
+    for (const char *pattern : {"*.frm", ".FRM", "frm", "*frm", R"(*.frm\?*)"}) {
+        const_cast<std::vector<web_realm> &>(web_realms()).clear();
+        parse_web_realm_access("Settings", std::string("object=") + pattern);
+        set_auth("Settings", auth_type::basic);
+        for (const char *path : {"/x.frm?a=1", "/x.var?a=1", "/variable.cgi?variable=a"})
+            EXPECT_EQ(realm_find(somebody, path, nullptr).realm, "Settings") << pattern << path;
+        EXPECT_EQ(realm_find(somebody, "/events.cgi", nullptr).realm, "") << pattern;
+    }
+}
+
 TEST_F(Realms, PicturesAndEventsHaveNoSideDoors) {
     for (const char *name : {"replay_pic.cgi", "events.cgi", "display_pic.cgi"}) {
         parse_web_realm_access(name, std::string("object=") + name);
