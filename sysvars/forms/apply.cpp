@@ -221,4 +221,10 @@ std::optional<std::uint32_t> write_time(std::string_view text) {
     return seconds;
 }
 
+std::string with_write_time(std::string text, std::uint32_t seconds) {
+    const std::string_view value = value_in(text, "frm_write_time").value();
+    const std::size_t place = static_cast<std::size_t>(value.data() - text.data());
+    return text.replace(place, value.size(), std::to_string(seconds));
+}
+
 } // namespace forms

@@ -204,8 +204,11 @@ TEST_F(FormFiles, ABackupHoldsAtOnceOrFromTheNextStartOn) {
     EXPECT_EQ(sv_restore_form(backup, sv_restored::from_next_start), 0);
     set_sysvar_changed("number", "33");
     kernel::advance(1'000);
-    for (const char *each : {safevars, master})
-        EXPECT_EQ(file(each), "frm_write_time=1000\r\nnumber=31\r\n");
+    EXPECT_EQ(file(safevars), file(master));
+    put_file(master, "frm_write", timer_wall_seconds()); // the power failed while it was written
+    forms::master().lock()->times_compared = false;
+    EXPECT_EQ(sv_load_specific(0, "number"), 0);
+    EXPECT_EQ(*number, 31);
     enable_disable_master_formfile_writing(true);
 
     put_file("/frm_data/backup.sfm", "a picture");

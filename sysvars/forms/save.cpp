@@ -263,12 +263,13 @@ int sv_restore_form(const char *path, sv_restored when) {
         return sv_save_now();
     }
     const auto state = forms::master().lock();
-    // Both: the copy would count as newer than a form of last year.
-    if (!forms::write_file(forms::safe_form, *text) ||
-        !forms::write_file(forms::master_form, *text)) {
+    // With its own time a copy that a power cut leaves half written would count as newer.
+    const std::string fresh = forms::with_write_time(*text, timer_wall_seconds());
+    if (!forms::write_file(forms::safe_form, fresh)) {
         sv_defer_save();
         return -1;
     }
+    forms::write_file(forms::master_form, fresh);
     state->may_write = false;
     return 0;
 }

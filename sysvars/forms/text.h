@@ -58,5 +58,7 @@ void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added);
 
 // When the form was written; none in a text without that line, which is no whole form.
 std::optional<std::uint32_t> write_time(std::string_view text);
+// A whole form, as if it had been written then.
+std::string with_write_time(std::string text, std::uint32_t seconds);
 
 } // namespace forms
