@@ -6,6 +6,7 @@
 #include "drives/setup/setup.h"
 #include "drives/usbmon/usbmon.h"
 #include "fs/api/api.h"
+#include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -116,8 +117,24 @@ class drive_name_change {
     std::string before_;
 };
 
+void name_application_drive(const std::string &mount) {
+    const int status = drive_name_change().write(usb_disk_at(mount), whole_drive(mount));
+    if (status != 0)
+        log_printf(LOG_ERROR,
+                   "DRV_ALLOC: %s can't keep its name (%s): at a start another stick may be taken "
+                   "for it\n",
+                   mount.c_str(), status == -OS_EBADFORMAT ? "no room" : os_error_text(-status));
+}
+
 void application_drive_arrived() {
     read_allocations(&*allocations().lock());
+    // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
+    // one that stands in for it has none.
+    const std::string mount = application_drive();
+    const std::string disk = usb_disk_at(mount);
+    if (!disk.empty() && read_drive_name(disk).empty() &&
+        fs_read_text((mount + "/frm_data/safevars.sfm").c_str()))
+        name_application_drive(mount);
 }
 
 } // namespace
@@ -267,14 +284,7 @@ bool drv_choose_application(const std::string &drive) {
     const bool is_empty = name.starts_with("rdd") && !hw_config.network_boot;
     if (comes_late || is_empty || !drv_is_mounted(name)) return false;
     const std::string mount = "/" + name;
-    if (!is_usb_name(mount)) return true;
-    const std::string disk = usb_disk_at(mount);
-    const int status = drive_name_change().write(disk, whole_drive(mount));
-    if (status != 0)
-        log_printf(LOG_ERROR,
-                   "DRV_ALLOC: %s can't keep its name (%s): at a start another stick may be taken "
-                   "for it\n",
-                   mount.c_str(), status == -OS_EBADFORMAT ? "no room" : os_error_text(-status));
+    if (is_usb_name(mount)) name_application_drive(mount);
     return true;
 }
 

@@ -137,7 +137,13 @@ TEST(Allocation, KeepsWhatIsAway) {
     kernel::advance(2000);
     EXPECT_EQ(usb_disk_at("/udd0"), "");
     kernel::advance(6000);
-    EXPECT_NE(usb_disk_at("/udd0"), "");
+    EXPECT_EQ(read_drive_name(usb_disk_at("/udd0")), "");
+    // One with the unit's settings was chosen before such sticks had names.
+    fs_mkdir_parents("/udd0/frm_data/safevars.sfm");
+    fs_store_text("/udd0/frm_data/safevars.sfm", "frm_write_time=1\r\n");
+    start_with({0});
+    kernel::advance(8000);
+    EXPECT_EQ(read_drive_name(usb_disk_at("/udd0")), "/udd0");
 }
 
 } // namespace
