@@ -85,7 +85,8 @@ int copy_settings(const std::string &message) {
     std::string then;
     const bool restarts = mci_get_field(message, 4, &then) && !then.empty();
     if (restarts && stricmp(then, "SHUTDOWN") != 0) return mci_invalid(3);
-    if (order.is_save) sv_save_now();
+    // Without it the medium would get older settings.
+    if (order.is_save && sv_save_now() != 0) return mci_refuse(0, "ERROR COPYING");
     const sv_restored when = restarts ? sv_restored::from_next_start : sv_restored::at_once;
     const char *const failure = carry_out(
         order, "/SAFE_UPD/appdrive/frm_data/safevars.sfm", "master.sfm",

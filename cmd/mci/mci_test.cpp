@@ -108,6 +108,7 @@ TEST_F(Mci, CommandsAnswerAndChangeTheRecords) {
         {"M\\CARDTYPE\\2", "P\\NOK\\SLOT ERROR\\2"},
         {"M\\SET_TIME\\27\\4\\31\\12\\00", "P\\NOK\\INVALID ARGUMENT\\3"},
         {"M\\SHUTDOWN\\NOW", "P\\NOK\\INVALID ARGUMENT\\1"},
+        {"M\\FORMFILE\\USB\\SAVE", "P\\NOK\\ERROR COPYING"}, // what was set last isn't stored
         {"M\\VIDSEL\\3\\2", "P\\FAIL\\3\\0\\1"},
         {"M\\CAL_ERROR\\1", "P\\CAL_ERROR\\"},
         {"M\\TACHO", "P\\OK\\0"},
