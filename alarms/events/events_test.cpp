@@ -214,10 +214,14 @@ TEST_F(Events, TakeLinesOfOthers) {
                    "\u043e\u0442\u043a\u0440\u044b\u0442\u0430",
                    0);
     ASSERT_TRUE(kernel::settle());
+    db_event longer; // than a record holds
+    longer.name = std::string(31, '-') + "\u0414";
+    dbase_add_event(longer);
     const auto events = dbase_read_events({});
-    ASSERT_EQ(events.size(), 6U);
+    ASSERT_EQ(events.size(), 7U);
     EXPECT_EQ(events[4].event.name, "the unit's own");
     EXPECT_TRUE(events[5].event.name.ends_with("\u043e\u0442\u043a")) << "cut within a character";
+    EXPECT_EQ(events[6].event.name, std::string(31, '-'));
     const db_event &till = events[1].event;
     EXPECT_EQ(till.time, 1'600'000'000U);
     EXPECT_EQ(till.utc_offset, 3600);

@@ -2,6 +2,7 @@
 
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/times/times.h"
 #include "sysvars/core/core.h"
 
@@ -208,8 +209,8 @@ void store_record(slot_bytes slot, const event_record &record) {
     store_le32(at, event.time);
     store_le32(at + at_utc_offset, static_cast<std::uint32_t>(event.utc_offset));
     store_le32(at + at_camera, event.camera);
-    event.name.copy(reinterpret_cast<char *>(at + at_name), name_size);
-    event.text.copy(reinterpret_cast<char *>(at + at_text), text_size);
+    utf8_cut(event.name, name_size).copy(reinterpret_cast<char *>(at + at_name), name_size);
+    utf8_cut(event.text, text_size).copy(reinterpret_cast<char *>(at + at_text), text_size);
     store_le32(at + at_sub_number, static_cast<std::uint32_t>(event.sub_number));
     store_le32(at + at_type, event.type);
     store_le32(at + at_post, event.post_seconds);
