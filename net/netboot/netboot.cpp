@@ -283,7 +283,6 @@ int netboot_parse() {
     return 0;
 }
 
-// A name that is typed meanwhile counts (PARSE_NETBOOT).
 void netboot_wait_for_name() {
     constexpr std::int64_t pause = 10 * os_ticks_per_second();
     for (;;) {
