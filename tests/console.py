@@ -124,10 +124,11 @@ polite.read_until(b"cancel) ...")
 polite.type(accounts + "\x04")  # the last byte is the terminal program's end mark
 unit.expect("saving file /mdd0/etc/USERS.INI" in polite.read_until(PROMPT), "upload")
 
-polite.type("app_load mdd0/etc/USERS.INI\r\n")
-polite.read_until(b"cancel) ...")
-polite.type("x")
-unit.expect("cancelled" in polite.read_until(PROMPT), "an upload can't be cancelled")
+for key in ("x", "\r\0"):
+    polite.type("app_load mdd0/etc/USERS.INI\r\n")
+    polite.read_until(b"cancel) ...")
+    polite.type(key)
+    unit.expect("cancelled" in polite.read_until(PROMPT), f"{key!r} doesn't cancel an upload")
 unit.expect("ann = secret" in polite.run("list /mdd0/etc/USERS.INI"), "cancelling an upload empties the file")
 
 # A file of commands for the pipe that other services write into.

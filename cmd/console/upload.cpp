@@ -21,6 +21,7 @@ std::atomic<const tn_session *> owner{nullptr};
 
 struct upload {
     std::string path;
+    bool has_begun = false;
     int file = -1;
     bool writes = false;
     std::string buffer;
@@ -46,7 +47,14 @@ void write_buffer() {
     current.buffer.clear();
 }
 
+// Enter may come as two bytes.
+bool is_one_key() {
+    return current.received == 1 || (current.received == 2 && current.buffer.front() == '\r' &&
+                                     (current.last == '\n' || current.last == '\0'));
+}
+
 void begin() {
+    current.has_begun = true;
     tn_printf("Opening file %s\r\n", current.path.c_str());
     current.file = posix::open(current.path.c_str(), posix::WRONLY | posix::CREAT | posix::TRUNC);
     current.writes = current.file >= 0;
@@ -55,7 +63,7 @@ void begin() {
 
 // The last byte is the terminal program's end mark and not part of the file.
 void finish() {
-    if (current.received == 1) {
+    if (!current.has_begun) {
         tn_printf("app_load cancelled\r\n");
         owner = nullptr;
         return;
@@ -116,12 +124,12 @@ bool upload_is_active(const tn_session &session) {
 void upload_take(int byte) {
     // A full buffer is written when the next byte shows that its last one wasn't the end mark.
     if (current.received == 0) current.first_time = current.progress_time = timer_get_ticks();
-    if (current.received == 1) begin(); // a single byte cancels
     if (current.buffer.size() == buffer_size) write_buffer();
     current.buffer += static_cast<char>(byte);
     current.sum += static_cast<std::uint32_t>(byte);
     current.last = byte;
     ++current.received;
+    if (!current.has_begun && !is_one_key()) begin(); // a single key cancels
     current.last_time = timer_get_ticks();
 }
 

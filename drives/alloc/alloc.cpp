@@ -201,7 +201,7 @@ std::string drv_first_free_usb() {
 
 int drv_allocate_video(const std::string &mount, int domain) {
     const std::string name = str_lower_copy(mount);
-    if (!is_mounted(name)) return -OS_ENODEV;
+    if (!is_drive_name(name) || !is_mounted(name)) return -OS_ENODEV; // a RAM disk forgets
     unsigned types = ALLOC_VIDEO;
     drive_name_change naming;
     // Its recordings are looked for under the same name, whatever socket it is in.

@@ -10,8 +10,6 @@
 #include "runtime/threads/errors.h"
 #include "sysvars/registry/sysvars.h"
 
-#include <array>
-#include <cctype>
 #include <cstdlib>
 
 namespace {
@@ -41,20 +39,6 @@ unsigned read_types(const std::string &text) {
         for (const keyword &each : keywords)
             if (stricmp(word, each.word) == 0) types |= each.type;
     return types;
-}
-
-// "/hdd0", "/hdd10b"
-bool is_drive_name(const std::string &mount) {
-    constexpr std::array kinds{"/hdd", "/mdd", "/idd", "/edd", "/udd"};
-    constexpr std::size_t kind_length = 4;
-    std::string number = str_lower_copy(mount);
-    bool is_known = false;
-    for (const char *kind : kinds) is_known = is_known || number.starts_with(kind);
-    if (!is_known) return false;
-    number.erase(0, kind_length);
-    if (!number.empty() && std::isalpha(static_cast<unsigned char>(number.back())) != 0)
-        number.pop_back();
-    return str_is_digits(number) && number.size() <= 2;
 }
 
 void read_line(const allocation_file &file, const std::string &line, allocation_table &table) {

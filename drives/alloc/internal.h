@@ -38,8 +38,9 @@ int read_allocations(allocation_table *table);
 int store_allocations(const allocation_table &table);
 
 // names.cpp
-bool is_usb_name(const std::string &mount); // "/udd0" to "/udd15", and their other partitions
-std::string whole_drive(std::string mount); // "/udd3" for "/udd3b"
+bool is_drive_name(const std::string &mount); // "/hdd0", "/hdd10b"
+bool is_usb_name(const std::string &mount);   // "/udd0" to "/udd15", and their other partitions
+std::string whole_drive(std::string mount);   // "/udd3" for "/udd3b"
 std::string
 usb_disk_at(const std::string &mount); // "DU0"; empty when no USB drive is mounted there
 // The name that was written onto a disk by this unit; empty when there is none.

@@ -10,6 +10,7 @@
 #include "runtime/text/text.h"
 
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <cstdlib>
 
@@ -73,6 +74,19 @@ std::string whole_drive(std::string mount) {
     if (!mount.empty() && std::isalpha(static_cast<unsigned char>(mount.back())) != 0)
         mount.pop_back();
     return str_lower_copy(mount);
+}
+
+bool is_drive_name(const std::string &mount) {
+    constexpr std::array kinds{"/hdd", "/mdd", "/idd", "/edd", "/udd"};
+    constexpr std::size_t kind_length = 4;
+    std::string number = str_lower_copy(mount);
+    bool is_known = false;
+    for (const char *kind : kinds) is_known = is_known || number.starts_with(kind);
+    if (!is_known) return false;
+    number.erase(0, kind_length);
+    if (!number.empty() && std::isalpha(static_cast<unsigned char>(number.back())) != 0)
+        number.pop_back();
+    return str_is_digits(number) && number.size() <= 2;
 }
 
 bool is_usb_name(const std::string &mount) {
