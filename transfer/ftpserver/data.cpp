@@ -1,5 +1,6 @@
 #include "transfer/ftpserver/internal.h"
 
+#include "net/firewall/firewall.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -103,11 +104,11 @@ bool data_line::connect() {
 
 bool data_line::send(const void *data, std::size_t length) const {
     const sock_block block(data, length);
-    return sock_write(socket_, {&block, 1}, patience_ms) == 0;
+    return !firewall_shuts_out(peer_) && sock_write(socket_, {&block, 1}, patience_ms) == 0;
 }
 
 int data_line::receive(void *buffer, std::size_t size) const {
-    return sock_read(socket_, buffer, size, patience_ms);
+    return firewall_shuts_out(peer_) ? -1 : sock_read(socket_, buffer, size, patience_ms);
 }
 
 void data_line::finish() {
