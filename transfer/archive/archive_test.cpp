@@ -237,11 +237,14 @@ TEST_F(Archives, WaitForTheRestOnADriveThatIsAway) {
     ASSERT_EQ(fs_store_text("/hdd0/list.ini", list), 0);
     EXPECT_EQ(requested_events("/hdd0/list.ini", &is_whole).size(), 1U);
     EXPECT_FALSE(is_whole);
+    archive_event request = waiting_events(false)[0];
+    request.source = event_source::request;
     EXPECT_EQ(run(), RUN_DONE);
     EXPECT_TRUE(is_marked()) << "nothing of it can lie there";
     EXPECT_EQ(there_.partitions(), 3);
     EXPECT_EQ(waiting_events(false).size(), 1U);
     EXPECT_EQ(there_.count("/AUTO/"), 1);
+    EXPECT_EQ(download_files(there_, {request}, 0), RUN_DONE);
     fs_blank_realm("/udd0/video");
     EXPECT_EQ(run(), RUN_DONE);
     EXPECT_EQ(waiting_events(false).size(), 0U);

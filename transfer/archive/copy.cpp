@@ -303,7 +303,9 @@ result copier::run(const std::vector<archive_event> &events) {
     const bool is_whole =
         errors_ == 0 && !is_lost && !is_full_ && !is_cancelled() && burnt == RUN_DONE;
     if (errors_ != 0) log_printf(LOG_ERROR, "DOWNLOAD: %d download errors\n", errors_);
-    if (is_whole || target_.is_burnt_later()) known_.finish();
+    // What a request took isn't all that waiting events have there.
+    const bool is_request = !events.empty() && events[0].source == event_source::request;
+    if ((is_whole && !is_request) || target_.is_burnt_later()) known_.finish();
     if (burnt != RUN_DONE) return burnt;
     return is_cancelled() ? RUN_CANCELLED : is_whole ? RUN_DONE : RUN_INCOMPLETE;
 }
