@@ -38,6 +38,8 @@ struct fs_read_control {
 
     // Nobody who reads on from here wants what ended before.
     std::uint32_t since = 0;
+    // In the partition that comes next, where it has older pictures from while the clock was wrong.
+    std::uint32_t goes_on_at = 0;
 
     std::array<std::uint16_t, most_read_cameras> read_mode{};
     std::array<std::uint8_t, most_read_cameras> rec_mode{}; // of the camera's last picture

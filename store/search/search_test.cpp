@@ -160,12 +160,15 @@ TEST_F(Search, FindsWhatFollowsAMistypedTime) {
     write(6, start + 300);
     store();
     look();
+    // Who plays on from before the mistake misses nothing after it.
+    ASSERT_GT(fs_find_pic(ctl_, start + 100, 0, 0, nullptr), 0);
+    for (const int number : {2, 4, 5, 6, int{FS_READ_END}}) EXPECT_EQ(read(), number);
     // On the way on, nothing from before comes again.
     ASSERT_GT(fs_find_pic(ctl_, start + 220, 0, 0, nullptr), 0);
     for (const int number : {5, 6, int{FS_READ_END}}) EXPECT_EQ(read(), number);
     // Who goes back and on again misses nothing.
     for (const int number : {2, 1, 0, 5, 4, 3}) EXPECT_EQ(read(0, -1), number);
-    for (const int number : {4, 5, 0, 1, 2, 6}) EXPECT_EQ(read(), number);
+    for (const int number : {4, 5, 0, 1, 2, 4, 5, 6}) EXPECT_EQ(read(), number);
 }
 
 TEST_F(Search, FollowsARecordingThatGoesOn) {

@@ -97,6 +97,7 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
     for (std::size_t i = first_position(ctl, entries, direction, is_fresh); i < entries.size();
          i += static_cast<std::size_t>(direction)) {
         const idx_entry &entry = entries[i];
+        if (is_fresh && direction > 0 && entry.seconds < ctl.goes_on_at) continue;
         if (!index->can_read(entry)) {
             if (direction < 0 || (direction > 0 && query.beyond_present)) continue;
             return FS_READ_END; // soon
@@ -112,19 +113,41 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
     return nothing_more_here;
 }
 
-// The neighbour in the domain's list, if it may have such records; nothing at the list's end. After
-// the clock was set back the list goes on with what ended before `since`.
+// The clock was set back, and right again: recording went on in a partition that began meanwhile,
+// and stands before others of its time. `next` is what follows in the list. What ended before
+// `since` isn't wanted again.
+std::vector<tlist_entry>::const_iterator
+where_recording_went_on(store_data &store, const std::vector<tlist_entry> &list,
+                        const tlist_entry &from, std::vector<tlist_entry>::const_iterator next,
+                        std::uint32_t &since) {
+    const auto entry = [&](const tlist_entry &each) -> const vid_index_entry & {
+        return store.find(each.id)->entry;
+    };
+    next = std::find_if(next, list.end(),
+                        [&](const tlist_entry &each) { return entry(each).end_time >= since; });
+    const auto here = std::ranges::lower_bound(list, from);
+    if (here == list.end() || *here != from) return next; // overwritten meanwhile
+    const std::uint32_t left = entry(from).end_time;
+    auto found = next;
+    for (auto each = list.begin(); each != here; ++each)
+        if (each->start_time != 0 && entry(*each).end_time > left &&
+            store.order_of(*each) > store.order_of(from) &&
+            (found == list.end() || store.order_of(*each) < store.order_of(*found)))
+            found = each;
+    if (found != next) since = left + 1;
+    return found;
+}
+
+// The neighbour in the domain's list, if it may have such records; nothing at the list's end.
 std::optional<tlist_entry> neighbour(const tlist_entry &from, rec_domain domain, int direction,
-                                     std::uint32_t since, const record_query &query,
+                                     std::uint32_t &since, const record_query &query,
                                      bool &is_wanted) {
     const store_state store;
     const auto &list = store->list(domain);
     auto next =
         direction < 0 ? std::ranges::lower_bound(list, from) : std::ranges::upper_bound(list, from);
     if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)])
-        next = std::find_if(next, list.end(), [&](const tlist_entry &each) {
-            return store->find(each.id)->entry.end_time >= since;
-        });
+        next = where_recording_went_on(*store, list, from, next, since);
     if (next == (direction < 0 ? list.begin() : list.end())) return {};
     if (direction < 0) --next;
     const vid_index_entry &entry = store->find(next->id)->entry;
@@ -143,6 +166,7 @@ int step_partition(fs_read_control &ctl, int direction, const record_query &quer
         bool is_wanted = false;
         const auto next = neighbour(from, ctl.at.domain, direction, ctl.since, query, is_wanted);
         if (!next) return FS_READ_END;
+        ctl.goes_on_at = direction > 0 && *next < from ? ctl.since : 0;
         from = *next;
         if (direction < 0) ctl.since = std::min(ctl.since, from.start_time);
         if (is_wanted) {
