@@ -175,6 +175,7 @@ TEST_F(Events, ThatLastedLongerThanTheirArchiveWaitForItAgain) {
         {54, 0, {"Door +0 54 waits"}},
         {5000, 0, {"Door +0 5000 -"}}, // it would hold up the archives
         {54, -3600, {"Door +0 54 waits", "Door -3600 54 waits"}},
+        {5000, -3600, {"Door +0 5000 -", "Door -3600 5000 -"}},
     };
     for (const auto &each : cases) {
         dbase_reset_all();

@@ -84,6 +84,10 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
         store_or_wait(*all, kept);
         if (begun == event.time) return;
         again = event;
+        stored_event first;
+        if (end.post_seconds > hour && dbase_read_event(kept->id, &first) != 0 &&
+            first.event.archive != EVENT_AWAITS_ARCHIVE)
+            again.archive = 0;
     }
     again.time = begun;
     again.pre_seconds = 0;
