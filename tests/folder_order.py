@@ -1,15 +1,16 @@
 #!/usr/bin/env python3
 """Calls go down: a file includes headers of its own row of folders and of the rows below.
 
-What has to come up is a callback, a queue or a registered table (docs/architecture.md). Two services
-don't include each other either: one of them offers a record of calls, which the other sets."""
+What has to come up is a callback, a queue or a registered table (docs/architecture.md). No circle joins
+folders either: one of them offers a record of calls, which the others set."""
+import graphlib
 import pathlib
 import re
 import sys
 
 ROWS = [  # from the top
-    "cmd alarms streams analytics telemetry transfer qnc basic vehicle",
-    "web delivery vout",
+    "alarms streams analytics telemetry transfer qnc basic vehicle",
+    "cmd web delivery vout",
     "capture store net drives usb",
     "cameras",
     "pictures",
@@ -18,7 +19,7 @@ ROWS = [  # from the top
     "platform",
 ]
 LEVEL = {folder: -row for row, folders in enumerate(ROWS) for folder in folders.split()}
-SERVICES = set(ROWS[0].split()) - {"cmd"}  # whose consoles and listeners all of them use
+GROUND = set("fs sysvars board".split())  # they may include each other
 
 EXCEPTIONS = [  # who, what, why
     ("platform/main.cpp", "", "switches the machine on and hands over to the unit"),
@@ -26,12 +27,11 @@ EXCEPTIONS = [  # who, what, why
     ("board/tooldev/table.cpp", "", 'names every device under "/tool"'),
     ("platform/", "runtime/bytes/", "byte orders, which stand on nothing else"),
     ("platform/", "runtime/text/", "lists of numbers, which stand on nothing else either"),
-    ("sysvars/rstext/", "cmd/daemons/", "tills also connect over TCP, where the daemons listen"),
 ]
 
 root = pathlib.Path(__file__).resolve().parent.parent
 include = re.compile(r'^#include "(([a-z0-9]+)/.*)"', re.MULTILINE)
-between_services = {}  # the first include of each service by each other one
+between = {}  # the first include of each folder by each other one
 
 
 def faults(path):
@@ -41,8 +41,8 @@ def faults(path):
     for header, folder in include.findall(path.read_text()):
         if any(name.startswith(who) and header.startswith(what) for who, what, _ in EXCEPTIONS):
             continue
-        if own != folder and {own, folder} <= SERVICES:
-            between_services.setdefault((own, folder), f"{name} includes {header}")
+        if own != folder and not {own, folder} <= GROUND:
+            between.setdefault((own, folder), f"{name} includes {header}")
         if folder not in LEVEL:
             yield f"{name}: {header} is in no row of folders"
         elif LEVEL[folder] > level:
@@ -59,10 +59,14 @@ sources = [
     if path.suffix in (".cpp", ".h") and not re.search(r"_(test|bench|fuzz)\.cpp$|/testing/", path.as_posix())
 ]
 found = [fault for path in sources for fault in faults(path)]
-found += [
-    f"{first}, and {between_services[other, one]}: one of them offers a record of calls"
-    for (one, other), first in between_services.items()
-    if one < other and (other, one) in between_services
-]
+graph = {}
+for one, other in between:
+    graph.setdefault(one, set()).add(other)
+try:
+    graphlib.TopologicalSorter(graph).prepare()
+except graphlib.CycleError as error:
+    circle = error.args[1][::-1]  # each includes the next one
+    found += ["a circle; one of them offers a record of calls:"]
+    found += [f"    {between[pair]}" for pair in zip(circle, circle[1:])]
 print(*found, sep="\n")
 sys.exit(1 if found or not sources else 0)

@@ -2,6 +2,7 @@
 #include "alarms/detectors/internal.h"
 
 #include "cameras/vidfncs/vidfncs.h"
+#include "cmd/services/services.h"
 #include "runtime/commands/commands.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -97,6 +98,7 @@ void detectors_set_mode(detector_mode mode) {
 }
 
 void detectors_settings_init() {
+    cmd_calls.find_silent_contact = detectors_test;
     settings.address[0] = SOURCE_OWN;
     choose_defaults();
     constexpr int list = SV_UNSIGNED | SV_INDEXED;

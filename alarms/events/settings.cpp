@@ -2,6 +2,7 @@
 #include "alarms/events/upkeep.h"
 #include "alarms/zones/zones.h"
 #include "board/eeprom/eeprom.h"
+#include "cmd/services/services.h"
 #include "runtime/logger/logger.h"
 #include "store/services/services.h"
 #include "sysvars/forms/forms.h"
@@ -79,6 +80,7 @@ void dbase_show(const event_ring &ring) {
 }
 
 void dbase_start() {
+    cmd_calls.delete_events = dbase_reset_all;
     create_settings();
     upkeep_start();
     const std::string path = chosen_path();

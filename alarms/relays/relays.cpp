@@ -4,6 +4,7 @@
 #include "alarms/relays/internal.h"
 #include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
+#include "cmd/services/services.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
@@ -312,6 +313,7 @@ bool is_needed_by_keepers(int relay) {
 using namespace relays;
 
 void relays_settings_init() {
+    cmd_calls.switch_relay = [](int relay, bool on) { return relay_set(relay, on); };
     create_relay_settings();
     create_global_settings();
     create_fault_settings();

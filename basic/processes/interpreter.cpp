@@ -5,6 +5,7 @@
 #include "basic/processes/processes.h"
 #include "basic/processes/scheduler.h"
 #include "board/hwconfig/hwconfig.h"
+#include "cmd/services/services.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
@@ -112,6 +113,11 @@ std::string bas_program_name() {
 }
 
 void bas_settings_init() {
+    cmd_calls.basic_prompt = bas_shell;
+    cmd_calls.basic_print_processes = bas_procs_dump;
+    cmd_calls.basic_print_variables = bas_vars_dump;
+    cmd_calls.basic_is_running = bas_is_running;
+    cmd_calls.basic_program_name = bas_program_name;
     sv_register(SV_SYSTEM, settings);
 }
 

@@ -1,5 +1,5 @@
-#include "basic/processes/interpreter.h"
 #include "cmd/builtin/commands.h"
+#include "cmd/services/services.h"
 #include "runtime/terminal/terminal.h"
 
 #include <atomic>
@@ -14,6 +14,6 @@ int open_basic_prompt(tn_session *session) {
     struct leave {
         ~leave() { is_open = false; }
     } on_leaving;
-    bas_shell(session->socket);
+    cmd_calls.basic_prompt(session->socket);
     return 0;
 }

@@ -1,15 +1,13 @@
 #include "cmd/builtin/builtin.h"
 
-#include "basic/processes/interpreter.h"
 #include "cmd/builtin/commands.h"
 #include "cmd/filecmd/filecmd.h"
+#include "cmd/services/services.h"
 #include "fs/api/api.h"
 #include "fs/paths/paths.h"
 #include "net/firewall/firewall.h"
 #include "net/hosts/hosts.h"
 #include "runtime/threads/threads.h"
-#include "transfer/archive/archive.h"
-#include "vehicle/gps/gps.h"
 
 namespace {
 
@@ -28,7 +26,8 @@ constexpr tn_fixed_command fixed_commands[] = {
     {"DEFAULT", prepare_for_shipping, nullptr},
     {"CLEAR RUNTIME", clear_running_time, nullptr},
     {"FACTORY", restore_factory_settings, nullptr},
-    {"GPS TRACK", gps_make_track, "Create a GPS logfile for the last hour\r\n"},
+    {"GPS TRACK", [](std::FILE *output) { cmd_calls.make_gps_track(output); },
+     "Create a GPS logfile for the last hour\r\n"},
     {"HEAP", print_heap, "Report heap memory available\r\n"},
     {"HOSTS", net_hosts_print, "Display the host table\r\n"},
     {"IPCFG", print_addresses, "Show the Ethernet IP information\r\n"},
@@ -46,10 +45,12 @@ constexpr tn_fixed_command fixed_commands[] = {
     {"PCCARDS", print_card_functions, "List all installed PCMCIA card functions\r\n"},
     {"TCP PORTS", print_ports, "List of initialised TCP ports\r\n"},
     {"TCP SOCKETS", print_sockets, "Number of available sockets\r\n"},
-    {"USER EVENTS", print_user_dbase_file,
+    {"USER EVENTS", [](std::FILE *output) { cmd_calls.print_requested_events(output); },
      "Print the list of video data requested by user for download\r\n"},
-    {"PROCS", bas_procs_dump, "list all Zudadu processes\r\n"},
-    {"VARS", bas_vars_dump, "list all current Zudadu variables\r\n"},
+    {"PROCS", [](std::FILE *output) { cmd_calls.basic_print_processes(output); },
+     "list all Zudadu processes\r\n"},
+    {"VARS", [](std::FILE *output) { cmd_calls.basic_print_variables(output); },
+     "list all current Zudadu variables\r\n"},
 };
 
 struct command {

@@ -1,10 +1,10 @@
 // Commands that take back what a user chose or recorded, before the unit goes to another one.
 #include "cmd/builtin/commands.h"
 
-#include "alarms/events/events.h"
 #include "board/eeprom/eeprom.h"
 #include "board/systemstate/systemstate.h"
 #include "cmd/mci/mci.h"
+#include "cmd/services/services.h"
 #include "drives/alloc/alloc.h"
 #include "fs/tree/tree.h"
 #include "net/ipv4/ipv4.h"
@@ -105,7 +105,8 @@ void prepare_for_shipping(std::FILE *output) {
     if (network == tn_answer::yes) reset_network();
     delete_logs();
     std::fprintf(output, "Reset Database\r\n");
-    if (!dbase_reset_all()) std::fprintf(output, "The event database couldn't be emptied\r\n");
+    if (!cmd_calls.delete_events())
+        std::fprintf(output, "The event database couldn't be emptied\r\n");
     clear_video(output);
     if (tn_confirm("Reset total runtime counter?")) clock_clear_running_time();
     if (tn_confirm("Reset video storage allocations?")) {

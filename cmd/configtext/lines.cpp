@@ -2,11 +2,11 @@
 // a service that comes fills in its own.
 #include "cmd/configtext/internal.h"
 
-#include "basic/processes/interpreter.h"
 #include "board/contacts/contacts.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/resolution/resolution.h"
+#include "cmd/services/services.h"
 #include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
@@ -164,8 +164,9 @@ constexpr config_line lines[] = {
     {"Framestore card collects audio", no},
 
     {nullptr, [] { return heading("Custom scripts"); }},
-    {"ZUdadu scripting supported & script loaded", [] { return yes_no(bas_is_running()); }},
-    {"Default ZUdadu script name", bas_program_name},
+    {"ZUdadu scripting supported & script loaded",
+     [] { return yes_no(cmd_calls.basic_is_running()); }},
+    {"Default ZUdadu script name", [] { return cmd_calls.basic_program_name(); }},
     {"Lumetra supported", no},
 
     {nullptr, [] { return heading("Optional Hardware"); }},

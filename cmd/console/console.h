@@ -4,8 +4,8 @@
 // Runs on the connection's or the serial line's own thread, whose streams lead to the operator.
 #pragma once
 
+#include "net/telnet/telnet.h"
 #include "runtime/commands/commands.h"
-#include "transfer/telnet/telnet.h"
 
 struct console_session : tn_session {
     enum class login : int { wants_name = 0, wants_password = 1, done = 2, done_quietly = 3 };

@@ -4,6 +4,7 @@
 #include "cmd/daemons/connections.h"
 #include "cmd/daemons/handlers.h"
 #include "cmd/datacapture/datacapture.h"
+#include "cmd/services/services.h"
 #include "cmd/ssh/ssh.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
@@ -13,10 +14,8 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
-#include "streams/rtsp/rtsp.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
-#include "transfer/ftpserver/ftpserver.h"
 #include "web/https/https.h"
 #include "web/server/server.h"
 
@@ -65,8 +64,8 @@ std::vector<daemon_entry> built_in_daemons() {
         {"www", 80, www_server, large_stack, true},
         {"https", 443, https_is_ready() ? https_server : nullptr, large_stack, true},
         {"notify_srv", 5202, notify_server, small_stack},
-        {"rtsp", 554, rtsp_server, large_stack},
-        {"ftp", 21, ftp_server, large_stack},
+        {"rtsp", 554, cmd_calls.rtsp_server, large_stack},
+        {"ftp", 21, cmd_calls.ftp_server, large_stack},
     };
     std::vector<daemon_entry> entries;
     for (const row &each : rows) {

@@ -4,6 +4,7 @@
 #include "fs/posix/posix.h"
 #include "net/hosts/hosts.h"
 #include "net/ipv4/ipv4.h"
+#include "net/telnet/telnet.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/commands/commands.h"
 #include "runtime/interrupts/interrupts.h"
@@ -13,7 +14,6 @@
 #include "runtime/threads/threads.h"
 #include "sysvars/notify/notify.h"
 #include "sysvars/registry/sysvars.h"
-#include "transfer/telnet/telnet.h"
 
 #include <algorithm>
 #include <array>

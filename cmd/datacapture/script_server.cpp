@@ -1,10 +1,9 @@
 #include "cmd/datacapture/handlers.h"
 
-#include "qnc/library/connection.h"
-#include "qnc/loader/loader.h"
+#include "cmd/services/services.h"
+#include "net/telnet/telnet.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
-#include "transfer/telnet/telnet.h"
 
 #include <fcntl.h>
 
@@ -14,12 +13,8 @@ void script_server(int socket, const daemon_entry &entry) {
     std::FILE *const input = OS_THREAD_STDIN_GET();
     std::FILE *const output = OS_THREAD_STDOUT_GET();
     if (t_server_open_streams(socket) != 0) return;
-    {
-        const qnc_connection peer(socket);
-        const std::string path = qnc_path_of(entry.cscript);
-        if (path.empty() || qnc_run(path, {entry.name}) != 0)
-            log_printf(LOG_ERROR, "DAEMON: Failed to run %s \r\n", entry.cscript.c_str());
-    }
+    if (cmd_calls.serve_by_script(socket, entry.cscript, entry.name) != 0)
+        log_printf(LOG_ERROR, "DAEMON: Failed to run %s \r\n", entry.cscript.c_str());
     t_server_close_streams();
     OS_THREAD_STDIN_SET(input);
     OS_THREAD_STDOUT_SET(output);

@@ -1,11 +1,10 @@
 // Commands that do something at once.
 #include "cmd/mci/commands.h"
 
-#include "alarms/detectors/detectors.h"
-#include "alarms/relays/relays.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/startup/startup.h"
 #include "board/systemstate/systemstate.h"
+#include "cmd/services/services.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
@@ -146,12 +145,13 @@ int drive_relay(const std::string &message) {
     long state = 0;
     if (const int status = mci_get_number(message, 2, 1, &relay, 1, 2); status != 0) return status;
     if (const int status = mci_get_number(message, 3, 2, &state, 0, 1); status != 0) return status;
-    return relay_set(static_cast<int>(relay), state != 0) == 0 ? mci_ok()
-                                                               : mci_refuse(1, "NO SUCH RELAY");
+    return cmd_calls.switch_relay(static_cast<int>(relay), state != 0) == 0
+               ? mci_ok()
+               : mci_refuse(1, "NO SUCH RELAY");
 }
 
 int test_alarms(const std::string &) {
-    const int silent = detectors_test();
+    const int silent = cmd_calls.find_silent_contact();
     if (silent == 0) return mci_ok();
     return mci_refuse(1, ("NO READING FROM ALARM " + std::to_string(silent)).c_str());
 }

@@ -1,6 +1,6 @@
 #include "cmd/ssh/relay.h"
 
-#include "transfer/telnet/telnet.h"
+#include "net/telnet/telnet.h"
 
 #include <algorithm>
 

@@ -3,6 +3,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cmd/engmode/engmode.h"
+#include "cmd/services/services.h"
 #include "fs/cdrw/cdrw.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
@@ -15,7 +16,6 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
-#include "transfer/archive/archive.h"
 
 #include <algorithm>
 #include <array>
@@ -143,7 +143,7 @@ result install(const std::string &archive, const answer &say) {
     }
     if (stristr(path_get_filename(archive), "pcapp") != nullptr) {
         log_printf(LOG_DEBUG, "UPGRADE: Deleting old PCAPP\n");
-        fs_deltree(download_orvel_path().c_str());
+        fs_deltree(cmd_calls.viewer_folder().c_str());
     }
     log_printf(LOG_DEBUG, "UPGRADE: Unzipping %s onto path %s\n", archive.c_str(), target.c_str());
     if (unzip_run(archive, target) != 0) {

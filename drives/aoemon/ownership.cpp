@@ -1,8 +1,8 @@
 #include "drives/aoemon/ownership.h"
 
+#include "drives/services/services.h"
 #include "fs/devices/devices.h"
 #include "fs/partitions/partitions.h"
-#include "net/interfaces/interfaces.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -181,10 +181,8 @@ std::optional<aoe_ownership> aoe_decode(std::string_view text) {
 }
 
 aoe_owner aoe_this_unit() {
-    std::array<char, name_size> name{};
-    std::size_t length = name.size();
-    net_system_name_get(name.data(), &length);
-    return {timer_wall_seconds(), eeprom_cal.eth0_mac, name.data()};
+    return {timer_wall_seconds(), eeprom_cal.eth0_mac,
+            drive_calls.unit_name().substr(0, name_size - 1)};
 }
 
 // ---------------------------------------------------------------- on the disk

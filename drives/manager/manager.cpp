@@ -7,7 +7,6 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
-#include "store/services/services.h"
 #include "sysvars/core/core.h"
 
 #include <algorithm>
@@ -248,7 +247,6 @@ void drive_mgr_settings_init() {
 void drive_mgr_start() {
     OS_EVENT_FLAG_CREATE(&wake_up, "drvmgr");
     add_drive_command();
-    store_calls.drive_access = drive_mgr_access;
     if (create_task("drvmgr", manager_task, 0, nullptr, 8192, 10) == nullptr)
         log_printf(LOG_ERROR, "DRIVE_MGR: Error creating drive manager task\n");
 }

@@ -1,6 +1,7 @@
 // What the unit's start sets up: interfaces with their addresses.
 #include "net/interfaces/state.h"
 
+#include "drives/services/services.h"
 #include "net/ipv4/ipv4.h"
 #include "platform/net/net.h"
 #include "runtime/logger/logger.h"
@@ -46,6 +47,7 @@ int failed(const char *request, int error) {
 
 int netmgr_init(int most_interfaces) {
     interfaces().lock()->most = static_cast<std::size_t>(most_interfaces);
+    drive_calls.unit_name = [] { return interfaces().lock()->system_name; };
     add_commands();
     return 0;
 }

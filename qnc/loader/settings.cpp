@@ -1,3 +1,5 @@
+#include "cmd/services/services.h"
+#include "qnc/library/connection.h"
 #include "qnc/loader/internal.h"
 #include "qnc/loader/loader.h"
 
@@ -81,12 +83,19 @@ void add_settings() {
 
 } // namespace
 
+static int serve(int socket, const std::string &script, const std::string &listener) {
+    const qnc_connection peer(socket);
+    const std::string path = qnc_path_of(script);
+    return path.empty() ? -1 : qnc_run(path, {listener});
+}
+
 void qnc_startup_init() {
     qnc::add_commands();
     add_settings();
     alarm_calls.run_script = [](const std::string &path, const std::string &argument) {
         return qnc_exec_file(path, {argument}, stack_size);
     };
+    cmd_calls.serve_by_script = serve;
     drive_calls.run_script = [](const std::string &path) { return qnc_run(path, {}); };
 }
 

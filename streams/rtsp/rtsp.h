@@ -3,7 +3,5 @@
 // display_pic.cgi, and sees the same cameras.
 #pragma once
 
-struct daemon_entry;
-
-// Serves one connection.
-void rtsp_server(int socket, const daemon_entry &entry);
+// Before the listeners start.
+void rtsp_server_init();

@@ -1,5 +1,6 @@
 #include "streams/rtsp/rtsp.h"
 
+#include "cmd/services/services.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -331,9 +332,13 @@ class connection {
     std::optional<realm_visit> visit_;
 };
 
-} // namespace
-
-void rtsp_server(int socket, const daemon_entry &) {
+void serve(int socket, const daemon_entry &) {
     connection(socket).serve();
     log_printf(LOG_DEBUG, "MULTICAST: rtsp_server ending\n");
+}
+
+} // namespace
+
+void rtsp_server_init() {
+    cmd_calls.rtsp_server = serve;
 }

@@ -1,6 +1,7 @@
 #include "transfer/archive/settings.h"
 
 #include "board/bootwords/bootwords.h"
+#include "cmd/services/services.h"
 #include "net/ftp/ftp.h"
 #include "runtime/logger/logger.h"
 #include "transfer/archive/archive.h"
@@ -56,6 +57,8 @@ std::string text_of(const char *setting) {
 using namespace archives;
 
 void download_sysvars_init() {
+    cmd_calls.print_requested_events = print_user_dbase_file;
+    cmd_calls.viewer_folder = download_orvel_path;
     settings.last_action = boot_word_read(BOOT_WORD_ARCHIVE_RESULT);
     constexpr int told = SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY;
     constexpr int trigger_flags = SV_UNSIGNED | SV_NO_STORE;

@@ -2,6 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "cmd/engmode/engmode.h"
+#include "cmd/services/services.h"
 #include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "net/ipv4/ipv4.h"
@@ -486,12 +487,17 @@ constexpr std::array<session::command, 27> session::commands{{
     {"STOR", needs::write, &session::take_file},
 }};
 
-} // namespace
-
-void ftp_server(int socket, const daemon_entry &) {
+// One connection, until it is over.
+void serve(int socket, const daemon_entry &) {
     const int yes = 1;
     ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     session(socket).run();
+}
+
+} // namespace
+
+void ftp_server_init() {
+    cmd_calls.ftp_server = serve;
 }
 
 int ftp_upload_hook_add(ftp_upload_hook hook) {

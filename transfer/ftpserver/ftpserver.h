@@ -2,10 +2,8 @@
 // the folders that these may use (docs/formats/accounts.md).
 #pragma once
 
-struct daemon_entry;
-
-// Serves one connection until it is over.
-void ftp_server(int socket, const daemon_entry &entry);
+// Before the listeners start.
+void ftp_server_init();
 
 // Called with the folder and the name of each file that has arrived whole; never for half a one. 0,
 // or -1 when there are four.

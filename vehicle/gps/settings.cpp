@@ -1,6 +1,7 @@
 #include "vehicle/gps/internal.h"
 
 #include "cameras/vidfncs/vidfncs.h"
+#include "cmd/services/services.h"
 #include "net/ipv4/ipv4.h"
 
 #include <array>
@@ -84,6 +85,7 @@ std::string multicast_address() {
 } // namespace gps
 
 void gps_settings_init() {
+    cmd_calls.make_gps_track = gps_make_track;
     gps::create_told_variables();
     sv_register(SV_GPS, gps::table);
     vidfncs_set_comment_writer(COMMENT_GPS, gps::write_comment, gps::write_remote_comment);

@@ -6,6 +6,7 @@
 #include "streams/ipcams/ipcams.h"
 #include "streams/proxies/proxies.h"
 #include "streams/rtp/rtp.h"
+#include "streams/rtsp/rtsp.h"
 #include "streams/rtspcams/rtspcams.h"
 #include "streams/sound/sound.h"
 #include "streams/streamfs/streamfs.h"
@@ -14,6 +15,7 @@
 
 void create_stream_settings() {
     streams_init();
+    rtsp_server_init();
     ipcam_init();
     rtsp_cameras_init();
     img_streams_init();

@@ -1,6 +1,6 @@
 #include "board/startup/steps/steps.h"
 
-#include "sysvars/rstext/rstext.h"
+#include "alarms/rstext/rstext.h"
 #include "sysvars/serialset/serialset.h"
 
 void create_serial_variables() {

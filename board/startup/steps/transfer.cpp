@@ -16,6 +16,7 @@ void create_transfer_settings() {
     mail_create_sysvars();
     syslog_client_settings_init();
     syslog_settings_init();
+    ftp_server_init();
     ftp_shell_init();
     ftp_upload_hook_add(sv_file_arrived);
     download_sysvars_init();

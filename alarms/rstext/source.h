@@ -1,8 +1,8 @@
 // What the servers and the inputs share.
 #pragma once
 
+#include "alarms/rstext/filter.h"
 #include "sysvars/registry/sysvars.h"
-#include "sysvars/rstext/filter.h"
 
 #include <array>
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "sysvars/rstext/source.h"
+#include "alarms/rstext/source.h"
 
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"

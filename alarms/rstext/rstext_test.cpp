@@ -1,11 +1,11 @@
-#include "sysvars/rstext/rstext.h"
+#include "alarms/rstext/rstext.h"
 
+#include "alarms/rstext/source.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
 #include "fs/posix/posix.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
-#include "sysvars/rstext/source.h"
 #include "sysvars/serialset/serialset.h"
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"

@@ -1,4 +1,4 @@
-#include "transfer/telnet/telnet.h"
+#include "net/telnet/telnet.h"
 
 #include "board/tooldev/tooldev.h"
 #include "runtime/interrupts/interrupts.h"

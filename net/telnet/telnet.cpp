@@ -1,4 +1,4 @@
-#include "transfer/telnet/telnet.h"
+#include "net/telnet/telnet.h"
 
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"

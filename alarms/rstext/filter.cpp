@@ -1,4 +1,4 @@
-#include "sysvars/rstext/filter.h"
+#include "alarms/rstext/filter.h"
 
 #include <algorithm>
 #include <string_view>

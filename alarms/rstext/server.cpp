@@ -1,6 +1,7 @@
 // The servers behind the inputs: a task for each serial port, and a listener for each TCP port.
-#include "sysvars/rstext/rstext.h"
+#include "alarms/rstext/rstext.h"
 
+#include "alarms/rstext/source.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cmd/daemons/daemons.h"
@@ -10,7 +11,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
-#include "sysvars/rstext/source.h"
 #include "sysvars/serialset/serialset.h"
 
 #include <algorithm>

@@ -1,0 +1,3 @@
+#include "cmd/services/services.h"
+
+cmd_services cmd_calls;
