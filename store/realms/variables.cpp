@@ -1,11 +1,9 @@
-#include "drives/manager/manager.h"
 #include "store/realms/figures.h"
 #include "store/realms/settings.h"
 #include "store/realms/state.h"
 
 #include "runtime/text/text.h"
 #include "store/protect/internal.h"
-#include "store/services/services.h"
 
 store_settings store_set;
 
@@ -29,7 +27,6 @@ void limits_changed(const sv_change &) {
 } // namespace
 
 void store_vars_create() {
-    store_calls.drive_access = drive_mgr_access;
     store_settings &s = store_set;
     constexpr int number = SV_UNSIGNED;
     const sv_definition table[] = {

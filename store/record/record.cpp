@@ -1,6 +1,7 @@
 #include "store/record/record.h"
 
 #include "cameras/camfail/camfail.h"
+#include "drives/manager/manager.h"
 #include "drives/setup/setup.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/commands/commands.h"
@@ -10,6 +11,7 @@
 #include "runtime/timers/timers.h"
 #include "store/record/recorder.h"
 #include "store/record/restart.h"
+#include "store/services/services.h"
 #include "sysvars/core/core.h"
 
 #include <array>
@@ -88,6 +90,7 @@ void record_tell_cameras() {
 
 void record_init() {
     OS_SEM_CREATE(&ended, "rec_end", 0);
+    store_calls.drive_access = drive_mgr_access;
     for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY})
         recorders.at(static_cast<std::size_t>(domain)) = std::make_unique<recorder>(domain);
     const sv_definition table[] = {

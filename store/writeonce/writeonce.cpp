@@ -236,7 +236,8 @@ void run(std::intptr_t, void *) {
 void wonce_vars_create() {
     const sv_definition table[] = {
         {"wo_mode", SV_SIGNED, &mode, 4, 1, [](const sv_change &) { tell(EVENT_MODE, "mode"); },
-         "1: recordings aren't overwritten; 3: recording pauses when the store is full"},
+         "1: recordings aren't overwritten; 3: recording pauses when the store is full. A drive of "
+         "another unit counts as this unit's own: archive first, then swap"},
         {"wo_warning_percent", SV_SIGNED, &warning_percent, 4, 1,
          [](const sv_change &) { tell(EVENT_WARNING_LEVEL, "warning"); },
          "Space that is left when the warning comes, in percent of the partitions"},
