@@ -106,7 +106,7 @@ TEST_F(DataCapture, BringsPacketsWhereTheSectionSays) {
         send(each.sent);
         peer_.close_client();
         serve(section(each.lines));
-        is_over_.wait(false);
+        while (!is_over_) kernel::advance(10);
         EXPECT_EQ(out_.take(), each.out);
         EXPECT_EQ(copy_.take(), each.copy);
     }
@@ -127,7 +127,7 @@ TEST_F(DataCapture, AnXmlClientTalksWithTwoPathsUntilHeLeaves) {
     EXPECT_EQ(peer_.heard(), "<answer/>");
     EXPECT_FALSE(is_over_);
     peer_.close_client(); // while the unit waits for the next answer
-    is_over_.wait(false);
+    while (!is_over_) kernel::advance(10);
 }
 
 TEST_F(DataCapture, AnXmlClientMayEndHisMessagesWithAZeroByte) {
