@@ -252,8 +252,14 @@ TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {
     EXPECT_STREQ(value.data(), "");
 }
 
-// Speeds come faster than many lines take them.
+// Speeds come faster than many lines take them, of three guards, each with a camera of his own.
 TEST_F(Answers, NoCameraTurnsOnWhenTheStickIsLetGo) {
+    constexpr int guards = 3;
+    const auto each_guard = [](const std::function<void(int camera, int client)> &act) {
+        in_task([&act] {
+            for (int n = 0; n < guards; ++n) act(n, guard + 256 * n);
+        });
+    };
     for (int protocol = 0; protocol < tlm_protocols; ++protocol) {
         const tlm_protocol &each = tlm_protocol_table[protocol];
         const bool is_serial = each.kind == TLM_RS485 || each.kind == TLM_RS232;
@@ -261,17 +267,25 @@ TEST_F(Answers, NoCameraTurnsOnWhenTheStickIsLetGo) {
             protocol == TLM_VCL_MATRIX) // which is asked for its keys
             continue;
         use(protocol);
-        in_task([] { tlm_speed_control(0, guard, TLM_AXIS_PAN, 7); });
-        in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT | TLM_TILT_UP); });
+        each_guard([=](int camera, int client) {
+            if (camera > 0) tlm_change_protocol(camera, client, protocol);
+            tlm_speed_control(camera, client, TLM_AXIS_PAN, 7);
+            tlm_motion_control(camera, client, TLM_PAN_LEFT | TLM_TILT_UP);
+        });
         for (int n = 0; n < 300; ++n) {
-            in_task([n] {
-                tlm_speed_control(0, guard, n % 2 == 0 ? TLM_AXIS_PAN : TLM_AXIS_TILT, n % 15 + 1);
+            each_guard([n](int camera, int client) {
+                tlm_speed_control(camera, client, n % 2 == 0 ? TLM_AXIS_PAN : TLM_AXIS_TILT,
+                                  n % 15 + 1);
             });
             hear(30);
         }
-        in_task([] { tlm_motion_control(0, guard, TLM_STOP_PAN | TLM_STOP_TILT); });
-        EXPECT_NE(hear(1000), "") << each.name;
+        each_guard([](int camera, int client) {
+            tlm_motion_control(camera, client, TLM_STOP_PAN | TLM_STOP_TILT);
+        });
+        const int patience_ms = protocol == TLM_SANYO ? 2000 : 1000; // its stop takes half a second
+        EXPECT_NE(hear(patience_ms), "") << each.name;
         EXPECT_EQ(hear(3000), "") << each.name;
+        for (int n = 1; n < guards; ++n) in_task([n] { tlm_change_protocol(n, guard, 0); });
     }
 }
 
@@ -308,12 +322,16 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     std::set<int> operators;
     std::array<char, 100> keys;
     sockaddr_in from{};
-    const timeval patience{5, 0}; // they come from another thread, which may be late
+    const timeval patience{0, 50'000}; // they come from another thread, which may be late
     setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    while (heard.empty() || heard.back() != "*201B") {
+    for (int late = 0; late < 100 && (heard.empty() || heard.back() != "*201B");) {
         const ssize_t count =
             recvfrom(peer, keys.data(), keys.size(), 0, reinterpret_cast<sockaddr *>(&from), &size);
-        if (count <= 0) break;
+        if (count <= 0) {
+            ++late;
+            wait(10); // the camera's protocol may still begin
+            continue;
+        }
         heard.emplace_back(keys.data(), count);
         operators.insert(from.sin_port);
     }

@@ -132,6 +132,11 @@ template <changed what> int motion(const tlm_request &request, tlm_script &scrip
     return send_motion(request.camera, script, what);
 }
 
+int turn_faster(const tlm_request &request, tlm_script &script) {
+    script.paced(tlm_script::waiting::newest_motion, 0);
+    return send_motion(request.camera, script, change_direction);
+}
+
 // ---------------------------------------------------------------- functions of both models
 
 template <const char *command> int plain(const tlm_request &request, tlm_script &script) {
@@ -243,8 +248,8 @@ const tlm_ops panasonic_ops = {
     .tilt_down = move<cursor_down>,
     .tilt_stop = motion<change_direction>,
     .stop_all = motion<change_all>,
-    .tilt_speed = motion<change_direction>,
-    .pan_speed = motion<change_direction>,
+    .tilt_speed = turn_faster,
+    .pan_speed = turn_faster,
     .zoom_speed = motion<change_zoom>,
     .focus_speed = motion<change_focus>,
     .patrol_goto_preset = dome_scan,

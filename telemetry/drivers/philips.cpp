@@ -52,6 +52,12 @@ template <std::uint32_t told = 0> int motion(const tlm_request &request, tlm_scr
     return send_motion(request.camera, script, told);
 }
 
+// A resting axis hears its speed again when it moves.
+template <std::uint32_t told> int set_speed(const tlm_request &request, tlm_script &script) {
+    script.paced(tlm_script::waiting::newest_motion, 0);
+    return send_motion(request.camera, script, told);
+}
+
 int stop_all(const tlm_request &request, tlm_script &script) {
     return send(request.camera, script, 0x87, {0x05, 0, 0, 0});
 }
@@ -173,8 +179,8 @@ const tlm_ops philips_ops = {
     .tilt_down = motion<>,
     .tilt_stop = motion<>,
     .stop_all = stop_all,
-    .tilt_speed = motion<TLM_TILT>,
-    .pan_speed = motion<TLM_PAN>,
+    .tilt_speed = set_speed<TLM_TILT>,
+    .pan_speed = set_speed<TLM_PAN>,
     .zoom_speed = motion<>,
     .patrol_goto_preset = dome_scan,
     .auto_focus = prepared_function<0x01, 0x04>,

@@ -69,6 +69,7 @@ int start(const tlm_request &request, tlm_script &script) {
 template <std::uint8_t speeds::*told>
 int set_speed(const tlm_request &request, tlm_script &script) {
     told_speeds[request.camera.index].*told = speed_byte(request.value);
+    script.paced(tlm_script::waiting::newest_motion, 0);
     return send_motion(request.camera, script);
 }
 

@@ -218,6 +218,8 @@ int lens(const tlm_request &request, tlm_script &script) {
 template <std::uint32_t axis, tlm_operation tell>
 int set_speed(const tlm_request &request, tlm_script &script) {
     if (request.value != 0 && (request.camera.motion & axis) == 0) return TLM_SUCCESS;
+    if ((axis & (TLM_PAN | TLM_TILT)) != 0) // the lens has packets of its own
+        script.paced(tlm_script::waiting::newest_motion, 0);
     return tell(request, script);
 }
 
