@@ -114,6 +114,13 @@ TEST_F(Monitors, LendAPlaceAndGetItBack) {
     EXPECT_THAT(changes(), ElementsAre("clear 0"));
     connect(0, first);
     EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 1")) << "nobody is there";
+
+    // One viewer leaves, and at once another one comes.
+    connect(0, "");
+    changes(2000);
+    vout_follow_setting(0, 0);
+    setup_segment(0, 0, before);
+    EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 1"));
 }
 
 TEST_F(Monitors, TellThatACameraHasFailedOrIsOff) {

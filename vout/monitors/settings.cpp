@@ -201,8 +201,13 @@ void apply_sound() {
 
 vout_sound_services vout_sound_calls;
 
+// Where it names nothing there is nothing to do, and whoever comes meanwhile keeps the place.
 void vout_follow_setting(int monitor, int segment) {
-    note_segments(monitor, 1U << segment);
+    const bool names_something = [=] {
+        const sv_guard locked;
+        return *set->connections[monitor * most_vout_segments + segment] != '\0';
+    }();
+    if (names_something) note_segments(monitor, 1U << segment);
 }
 
 void vout_apply_settings() {
