@@ -10,10 +10,12 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 
 #include <array>
 #include <cerrno>
-#include <chrono>
+#include <cstdint>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -29,14 +31,13 @@ namespace reporting {
 
 namespace {
 
-using clock = std::chrono::steady_clock;
-using std::chrono::milliseconds;
-
 constexpr int connect_patience = 10'000;
 constexpr int write_patience = 30'000;
-constexpr milliseconds silence{10'000}; // of a centre that has everything
-constexpr milliseconds soon{5000};
-constexpr milliseconds most_waiting{60'000}; // for one that doesn't acknowledge
+constexpr std::uint64_t silence = 10'000; // of a centre that has everything
+constexpr std::uint64_t soon = 5000;
+constexpr std::uint64_t most_waiting = 60'000; // for one that doesn't acknowledge
+
+enum class centre_answer { NONE, SILENCE, CLOSED, CLOSED_SOON };
 
 class connection {
   public:
@@ -59,34 +60,32 @@ class connection {
         return ::shutdown(socket_, SHUT_WR) == 0;
     }
 
-    // Sets `closes` where the centre ended the connection soon after the end. Of one that `closes`,
-    // silence is no answer.
-    bool is_confirmed(bool &closes) {
-        const auto begin = clock::now();
-        auto complete = clock::time_point::max(); // since when the peer has all of it
+    centre_answer answer() {
+        const std::uint64_t begin = timer_get_ticks64();
+        std::optional<std::uint64_t> complete; // since when the peer has all of it
         bool has_closed = false;
-        while (clock::now() - begin < most_waiting) {
+        while (timer_get_ticks64() - begin < most_waiting) {
             if (!has_closed && wait_for(POLLIN, 200)) {
                 std::array<char, 512> answer{};
                 const ssize_t count = ::recv(socket_, answer.data(), answer.size(), 0);
-                if (count < 0 && errno != EAGAIN && errno != EINTR) return false;
+                if (count < 0 && errno != EAGAIN && errno != EINTR) return centre_answer::NONE;
                 has_closed = count == 0;
             } else if (has_closed) {
                 const kernel::outside_kernel waiting;
                 ::usleep(10'000);
             }
             int unacknowledged = 0;
-            if (::ioctl(socket_, SIOCOUTQ, &unacknowledged) != 0 || has_failed()) return false;
+            if (::ioctl(socket_, SIOCOUTQ, &unacknowledged) != 0 || has_failed())
+                return centre_answer::NONE;
             if (unacknowledged != 0) continue;
-            if (complete == clock::time_point::max()) complete = clock::now();
-            const auto waited = clock::now() - complete;
-            if (has_closed) {
-                closes = closes || waited < soon;
-                return true;
-            }
-            if (waited > silence) return !closes;
+            const std::uint64_t now = timer_get_ticks64();
+            const std::uint64_t waited = now - complete.value_or(now);
+            if (!complete) complete = now;
+            if (has_closed)
+                return waited < soon ? centre_answer::CLOSED_SOON : centre_answer::CLOSED;
+            if (waited > silence) return centre_answer::SILENCE;
         }
-        return false;
+        return centre_answer::NONE;
     }
 
   private:
@@ -136,39 +135,44 @@ class way_out {
     bool is_there_ = false;
 };
 
-bool send(const std::string &host, int port, const std::string &report, bool &closes) {
+centre_answer send(const std::string &host, int port, const std::string &report) {
     const auto address = net_look_up("ALM_DIAL", host);
-    if (!address) return false;
+    if (!address) return centre_answer::NONE;
     log_printf(LOG_DEBUG, "ALM_DIAL: attempting to open connection <%s:%d>\n", host.c_str(), port);
     connection line;
     if (!line.open(sock_place(*address, port))) {
         log_printf(LOG_DEBUG, "ALM_DIAL: failed to open connection to server\n");
-        return false;
+        return centre_answer::NONE;
     }
-    const bool is_there = line.send(report) && line.is_confirmed(closes);
-    if (!is_there) log_printf(LOG_DEBUG, "ALM_DIAL: the centre didn't take the report\n");
-    return is_there;
+    const centre_answer answer = line.send(report) ? line.answer() : centre_answer::NONE;
+    if (answer == centre_answer::NONE)
+        log_printf(LOG_DEBUG, "ALM_DIAL: the centre didn't take the report\n");
+    return answer;
 }
+
+std::set<std::pair<std::string, int>> closing; // centres that do so soon, of "ADIAL"
 
 } // namespace
 
-bool deliver(int number, const std::string &report, bool may_call) {
-    static std::set<std::pair<std::string, int>> closing; // centres, of "ADIAL"
+delivery deliver(int number, const std::string &report, bool may_call) {
     const centre_settings to = centre(number);
-    if (to.host.empty()) return false;
+    if (to.host.empty()) return delivery::FAILED;
     log_printf(LOG_DEBUG, "ALM_DIAL: server %d, alarm_profile %s\n", number, to.profile.c_str());
     const way_out way(to.profile, may_call);
-    if (!way.is_there()) return false;
+    if (!way.is_there()) return delivery::FAILED;
     const std::pair place{to.host, to.port};
-    bool closes = closing.contains(place);
-    const bool is_there = send(to.host, to.port, header_text(way.device()) + report, closes);
-    if (closes) closing.insert(place);
-    return is_there;
+    const centre_answer answer = send(to.host, to.port, header_text(way.device()) + report);
+    if (answer == centre_answer::CLOSED_SOON) closing.insert(place);
+    if (answer == centre_answer::SILENCE && closing.contains(place)) return delivery::UNCERTAIN;
+    return answer == centre_answer::NONE ? delivery::FAILED : delivery::DONE;
+}
+
+void expect_silence() {
+    closing.clear();
 }
 
 } // namespace reporting
 
 bool report_deliver(const std::string &host, int port, const std::string &report) {
-    bool closes = false;
-    return reporting::send(host, port, report, closes);
+    return reporting::send(host, port, report) != reporting::centre_answer::NONE;
 }

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 
 namespace reporting {
 
@@ -98,24 +99,37 @@ class dialler {
         if (failures_ != 0)
             text = str_printf("Retry Info : Connected after %u total retries.\r\n", failures_);
         for (const waiting_report &each : due) text += each.text;
+        bool is_uncertain = false;
         for (int number = 0; number < centres; ++number) {
-            if (!deliver(number, text, may_call)) continue;
-            lists_confirm(due);
-            note_success(due.size());
-            return;
+            const delivery result = deliver(number, text, may_call);
+            if (result == delivery::DONE) return note_success(due);
+            is_uncertain = is_uncertain || result == delivery::UNCERTAIN;
         }
         const std::uint64_t now = timer_get_ticks64();
+        if (is_uncertain && has_changed(now)) return note_success(due);
         retry_by_network_at_ =
             short_pauses_ != 0 ? now + std::uint64_t{1000} * retry_seconds(0) : never;
         if (short_pauses_ != 0) --short_pauses_;
         if (may_call) note_failure();
     }
 
-    void note_success(std::size_t reports) {
-        for (std::size_t i = 0; i < reports; ++i) alarm_calls.count(snmp_reported);
+    // No centre hangs for a whole day: one that is silent for so long, while nobody else takes a
+    // report, has stopped closing its connections.
+    bool has_changed(std::uint64_t now) {
+        if (!uncertain_since_) uncertain_since_ = now;
+        if (now - *uncertain_since_ < longest_hang_ms) return false;
+        expect_silence();
+        return true;
+    }
+
+    void note_success(const std::vector<waiting_report> &reports) {
+        lists_confirm(reports);
+        for (std::size_t i = 0; i < reports.size(); ++i) alarm_calls.count(snmp_reported);
         if (failures_ != 0)
             errlog_printf("Retry Info : Connected after %u total retries.", failures_);
-        errlog_printf("Connection-Status : Connection closed, %zu reports delivered", reports);
+        errlog_printf("Connection-Status : Connection closed, %zu reports delivered",
+                      reports.size());
+        uncertain_since_.reset();
         failures_ = 0;
         retry_at_ = 0;
         retry_by_network_at_ = never;
@@ -140,6 +154,7 @@ class dialler {
     // After the network was away, centres there are tried as if it were the first time.
     std::uint64_t retry_by_network_at_ = never;
     std::uint32_t short_pauses_ = 0;
+    std::optional<std::uint64_t> uncertain_since_; // whether a centre has what it was told
 };
 
 bool is_wanted(const char *what) {
@@ -161,6 +176,8 @@ void report_detector(std::uint32_t flag, const std::string &line) {
 }
 
 } // namespace
+
+std::atomic<std::uint32_t> longest_hang_ms{86'400'000};
 
 void report_exception(const std::string &line) {
     if (is_wanted("exception")) lists_add(exception_text(line));

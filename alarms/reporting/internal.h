@@ -3,6 +3,7 @@
 
 #include "alarms/reporting/reporting.h"
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -52,9 +53,15 @@ std::uint64_t resume_camera_reports();
 // ---------------------------------------------------------------- a centre
 
 // Whether the centre has all of it: it closed the connection after the end, or acknowledged every
-// byte and stays silent, unless it has closed others. It puts the report's header before it.
-// Without `may_call`, centres that are telephoned don't get it.
-bool deliver(int centre, const std::string &report, bool may_call);
+// byte and stays silent. That is UNCERTAIN where it has closed others: it may hang.
+enum class delivery { FAILED, UNCERTAIN, DONE };
+// It puts the report's header before it. Without `may_call`, centres that are telephoned don't get
+// it.
+delivery deliver(int centre, const std::string &report, bool may_call);
+// From now on silence is an answer, until a centre closes a connection again.
+void expect_silence();
+// A centre that is silent for longer has stopped closing its connections. A day; tests have less.
+extern std::atomic<std::uint32_t> longest_hang_ms;
 
 // ---------------------------------------------------------------- the receiver
 

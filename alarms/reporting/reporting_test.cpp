@@ -157,6 +157,19 @@ TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
     set("alarm_port0", std::to_string(centre.port));
     reporting::network_has_returned();
     EXPECT_TRUE(listen_for(centre, 1).ends_with("\r\n"));
+    pass(1000);
+
+    // From now on it closes no connection. At first that may be because it hangs.
+    reporting::longest_hang_ms = 15'000;
+    set("short_dial_retry_time", "5");
+    report_zone(alarm);
+    for (const char *const failures : {"1", "0"}) {
+        for (int i = 0; i < 100 && value("dial_retry_count") != failures; ++i) {
+            usleep(20'000); // it listens outside the kernel
+            pass(500);
+        }
+        EXPECT_EQ(value("dial_retry_count"), failures);
+    }
     close(centre.socket);
 }
 
