@@ -10,6 +10,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "store/testing/recording.h"
@@ -162,6 +163,14 @@ TEST_F(Events, OfAlarmsAreKeptUntilTheDriveIsBack) {
     for (const stored_event &each : dbase_read_events({})) found.push_back(shown(each));
     found.erase(found.begin());
     EXPECT_EQ(found, (texts{"before +0 30 -", "meanwhile +10 30 -", "left open +40 5 -"}));
+
+    fs_umount("/HDD0");
+    event.name = "before a restart";
+    dbase_keep_event(event);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    kernel::advance(1100);
+    shutdown_hooks_run(0);
+    EXPECT_EQ(dbase_read_events({}).back().event.name, "before a restart");
     timer_set_wall_seconds(start);
 }
 

@@ -5,6 +5,7 @@
 #include "alarms/events/events.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
@@ -46,15 +47,19 @@ void store_or_wait(std::deque<kept_event_ptr> &all, const kept_event_ptr &kept) 
                   has_room ? "waits for the drive" : "couldn't be stored");
 }
 
-void store_waiting(std::intptr_t, void *) {
+void store_waiting() {
+    for (bool goes_on = true; goes_on;) { // others get their turn in between
+        const auto all = waiting().lock();
+        goes_on = !all->empty() && store(*all->front());
+        if (goes_on) all->pop_front();
+    }
+}
+
+void run(std::intptr_t, void *) {
     constexpr int seconds_between_tries = 10;
     for (;;) {
         OS_SLEEP(seconds_between_tries * os_ticks_per_second());
-        for (bool goes_on = true; goes_on;) { // others get their turn in between
-            const auto all = waiting().lock();
-            goes_on = !all->empty() && store(*all->front());
-            if (goes_on) all->pop_front();
-        }
+        store_waiting();
     }
 }
 
@@ -95,5 +100,10 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
 }
 
 void kept_events_start() {
-    create_task("DBLATE", store_waiting, 0, nullptr, 0x4000, 10);
+    create_task("DBLATE", run, 0, nullptr, 0x4000, 10);
+    // Who puts a card back may restart the unit at once.
+    shutdown_hook_add([](std::intptr_t value) {
+        store_waiting();
+        return value;
+    });
 }
