@@ -213,6 +213,10 @@ void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added) {
     kept.insert(kept.end(), added.begin(), added.end());
 }
 
+bool is_blank(std::string_view text) {
+    return text.empty() || text.front() == '\0';
+}
+
 std::optional<std::uint32_t> write_time(std::string_view text) {
     const std::optional<std::string_view> value = value_in(text, "frm_write_time");
     if (!value) return std::nullopt;

@@ -41,6 +41,7 @@ bool is_master_newer(master_state &state, std::uint32_t written) {
     log_printf(LOG_DEBUG, "SYS_VARS: Safevars update time %u vs master.sfm %u\n", written,
                master.modify_time);
     if (master.modify_time <= std::uint64_t{written} + day) return false;
+    if (const auto text = fs_read_text(master_form); text && is_blank(*text)) return false;
     log_printf(LOG_DEBUG,
                "SYS_VARS: Master.sfm is newer than safevars.sfm, use master.sfm for upgrade\n");
     return true;
@@ -70,7 +71,8 @@ std::optional<form> find_safe_form(master_state &state) {
 std::optional<form> find_form(master_state &state) {
     state.is_unreadable = false;
     if (std::optional<form> safe = find_safe_form(state)) return safe;
-    if (std::optional<std::string> text = read_stored(state, master_form); text && !text->empty()) {
+    if (std::optional<std::string> text = read_stored(state, master_form);
+        text && !is_blank(*text)) {
         state.is_unreadable = false;
         log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s/master.sfm\n", folder);
         write_file(safe_form, *text);

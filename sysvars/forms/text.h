@@ -56,6 +56,10 @@ outcome apply(std::string_view text, const char *source, filter wanted,
 // replace.
 void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added);
 
+// Nothing of the text came, or only the zeros that fill it up: an upload broke off, or the power
+// failed.
+bool is_blank(std::string_view text);
+
 // When the form was written; none in a text without that line, which is no whole form.
 std::optional<std::uint32_t> write_time(std::string_view text);
 // A whole form, as if it had been written then.
