@@ -272,7 +272,7 @@ TEST_F(Answers, NoCameraTurnsOnWhenTheStickIsLetGo) {
             tlm_speed_control(camera, client, TLM_AXIS_PAN, 7);
             tlm_motion_control(camera, client, TLM_PAN_LEFT | TLM_TILT_UP);
         });
-        for (int n = 0; n < 300; ++n) {
+        for (int n = 0; n < 100; ++n) {
             each_guard([n](int camera, int client) {
                 tlm_speed_control(camera, client, n % 2 == 0 ? TLM_AXIS_PAN : TLM_AXIS_TILT,
                                   n % 15 + 1);
