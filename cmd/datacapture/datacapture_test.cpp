@@ -106,7 +106,7 @@ TEST_F(DataCapture, BringsPacketsWhereTheSectionSays) {
         send(each.sent);
         peer_.close_client();
         serve(section(each.lines));
-        while (!is_over_) kernel::advance(10);
+        is_over_.wait(false);
         EXPECT_EQ(out_.take(), each.out);
         EXPECT_EQ(copy_.take(), each.copy);
     }
