@@ -69,8 +69,7 @@ console.choose(**{"port_type[2]": 4, "udp_status_enabled": 1, "udp_status_startu
                   "ip_wdog_mode": 2, "ip_wdog_interval": 10})
 
 # ---------------------------------------------------------------- the bus
-units = console.run("485 units")
-unit.expect(re.search(r"96 .* online.*160 .* online", units, re.S), f"the boards aren't found: {units}")
+until(lambda: re.search(r"96 .* online.*160 .* online", console.run("485 units"), re.S), "the boards aren't found")
 with open(unit.path("bus96"), "w") as contacts:
     contacts.write("2\n")
 until(lambda: "inputs 0002" in console.run("485 status"), "a closed contact isn't seen")

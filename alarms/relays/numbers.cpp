@@ -92,8 +92,12 @@ void look_for_boards() {
 using namespace relays;
 
 int relay_set(int relay, bool on, std::uint32_t pulse_ms, std::uint32_t delay_ms) {
+    const auto is_there = [relay] {
+        return place_of(relay) && mask64_test_bit(present(), static_cast<unsigned>(relay - 1));
+    };
+    const bool is_known = is_there() || (await_boards() && is_there());
     const auto found = place_of(relay);
-    if (!found || !mask64_test_bit(present(), static_cast<unsigned>(relay - 1))) {
+    if (!is_known || !found) {
         log_printf(LOG_DEBUG, "RELAYS: contact %d not enabled, relay_contacts = 0x%llX\n", relay,
                    static_cast<unsigned long long>(present()));
         return -1;

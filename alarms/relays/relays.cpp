@@ -6,6 +6,7 @@
 #include "alarms/services/services.h"
 #include "cmd/services/services.h"
 #include "runtime/assertions/assertions.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
@@ -217,10 +218,16 @@ void wait_for_next(os_sem &news, bool elsewhere) {
     }
 }
 
+// Boards on the bus take seconds to answer, for which neither the start nor recording waits.
+std::atomic<bool> has_looked_for_boards{false};
+thread_local bool looks_for_boards = false;
+
 void run(std::intptr_t, void *) {
+    looks_for_boards = true;
     for (;;) {
         perform_all_due(false);
         look_for_boards();
+        has_looked_for_boards = true;
         serve_relay_settings();
         follow_cameras();
         follow_globals();
@@ -289,6 +296,12 @@ std::optional<relay_device> find_device(const std::string &name) {
     return found == all.end() ? std::nullopt : std::optional(*found);
 }
 
+bool await_boards() {
+    if (!has_started || has_looked_for_boards || looks_for_boards) return false;
+    while (!has_looked_for_boards) OS_SLEEP(1);
+    return true;
+}
+
 void wake() {
     if (!has_started) return;
     os_sem_post(&work);
@@ -333,7 +346,6 @@ void relays_start() {
     };
     has_started = true;
     for (int output = 0; output < own_relays(); ++output) drive_own(output, false);
-    look_for_boards();
     add_commands();
     watch_faults();
     create_task("NR_PULSE", run, 0, nullptr, 0x4000, 10);
@@ -376,7 +388,8 @@ int drive_named_relay(const std::string &name, int output, bool on, std::uint32_
         log_printf(LOG_DEBUG, "RELAYS: driven before the start\n");
         return -1;
     }
-    const auto device = find_device(name);
+    auto device = find_device(name);
+    if (!device && await_boards()) device = find_device(name);
     if (!device) {
         log_printf(LOG_DEBUG, "RELAYS: failed to find device %s\n", name.c_str());
         return -1;
