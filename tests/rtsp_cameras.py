@@ -46,6 +46,11 @@ expect(3, 0x20C020, "by TCP, with the address of its type")
 shown = unit.get("variable.cgi?variable=rtsp_uri_override[1]") + unit.get("variable.cgi?variable=rtsp_uri_login[1]")
 unit.expect(b"127.0.0.1" in shown and b"cret" not in shown, f"the settings show {shown}")
 
+# One that begins anew, as with another codec, says so, and is asked again at once.
+gate.leave()
+unit.expect_soon(lambda: gate.plays, "a camera that has said goodbye is waited for", 12)
+expect(2, 0xC02020, "the camera that has begun anew")
+
 # ---------------------------------------------------------------- a camera that dies
 
 gate.pull()

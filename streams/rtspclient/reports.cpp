@@ -31,12 +31,27 @@ std::string unit_name() {
                       mac[5]);
 }
 
+// Behind its reports, perhaps.
+bool says_farewell(std::span<const std::uint8_t> packet, std::uint32_t source) {
+    constexpr std::size_t head = 4;
+    while (packet.size() >= head) {
+        const std::size_t size = head + std::size_t{4} * bytes::load_be16(&packet[2]);
+        if (size > packet.size()) return false;
+        const std::size_t leaving = std::min<std::size_t>(packet[0] & 0x1F, size / 4 - 1);
+        for (std::size_t n = 1; packet[1] == FAREWELL && n <= leaving; ++n)
+            if (bytes::load_be32(&packet[4 * n]) == source) return true;
+        packet = packet.subspan(size);
+    }
+    return false;
+}
+
 } // namespace
 
 rtcp_reporter::rtcp_reporter() : own_(random32()) {}
 
 void rtcp_reporter::hear(std::span<const std::uint8_t> packet, std::uint32_t source) {
     constexpr std::size_t shortest = 28;
+    has_heard_farewell_ = has_heard_farewell_ || says_farewell(packet, source);
     if (packet.size() < shortest || packet[1] != SENDER_REPORT) return;
     if (bytes::load_be32(&packet[4]) != source) return;
     last_clock_ = bytes::load_be32(&packet[10]); // the middle of its time

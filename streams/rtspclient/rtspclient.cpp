@@ -28,6 +28,7 @@ namespace {
 
 constexpr long patience_s = 20;
 constexpr std::uint32_t longest_silence = 20'000;
+constexpr std::uint32_t silence_after_farewell = 2000; // some cameras go on all the same
 constexpr std::uint32_t sign_of_life = 20'000;
 constexpr std::uint32_t minute = 60'000;
 
@@ -259,6 +260,9 @@ class session {
         for (;;) {
             if (!events_.goes_on()) return rtsp_end::stopped;
             if (timer_ticks_since(last_picture_) >= longest_silence) return rtsp_end::timed_out;
+            if (reporter_.has_heard_farewell() &&
+                timer_ticks_since(last_picture_) >= silence_after_farewell)
+                return rtsp_end::connection_lost;
             if (timer_ticks_since(last_report_) >= minute) {
                 last_report_ = timer_get_ticks();
                 events_.report(counts_since());

@@ -36,6 +36,7 @@ class Camera(NetworkCamera):
     def __init__(self, colour, how="honest", login=None):
         self.parameters, self.pictures = coded(colour)
         self.how, self.login = how, login
+        self.plays = False  # until it is to `leave`, which it does with a word
         self.plug()
 
     def talk(self, peer):
@@ -85,8 +86,12 @@ class Camera(NetworkCamera):
     def play(self, peer, port):
         sender = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
         sequence = 65500
+        self.plays = True
         try:
             for number, picture in enumerate(itertools.cycle(self.pictures)):
+                if not self.plays:
+                    return sender.sendto(struct.pack(">BBHIBBHI", 0x80, 201, 1, 9, 0x81, 203, 1, 9),
+                                         ("127.0.0.1", port + 1))
                 for packet in self.packets(picture):
                     mark = 0x80 if packet[0] else 0
                     sequence = (sequence + 1) & 0xFFFF
@@ -105,6 +110,9 @@ class Camera(NetworkCamera):
                 time.sleep(0.04)
         except OSError:
             pass
+
+    def leave(self):
+        self.plays = False
 
     @staticmethod
     def packets(picture):
