@@ -176,7 +176,10 @@ std::uint32_t fs_judging_time(store_data &store) {
 }
 
 void fs_note_protected(store_data &store, fs_partition_id id, std::uint32_t expiry) {
-    if (store.ahead != 0 && expiry > VID_RESERVED && expiry != VID_PROTECTED_FOR_EVER)
+    const bool is_right = std::ranges::any_of(store.protections, [&](const auto &each) {
+        return each.expiry == expiry && each.ahead == 0; // from before the clock went ahead
+    });
+    if (store.ahead != 0 && !is_right && expiry > VID_RESERVED && expiry != VID_PROTECTED_FOR_EVER)
         store.dated_ahead.push_back({id, expiry, store.ahead});
 }
 

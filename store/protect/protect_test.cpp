@@ -164,10 +164,13 @@ TEST_F(Protect, EndsAsLateAsItShouldWhenTheClockWasAhead) {
     constexpr std::uint32_t years = 3650 * 24 * hour;
     constexpr std::uint32_t day = 24 * hour;
     const std::uint32_t now = timer_wall_seconds();
-    EXPECT_EQ(fs_protect(start, start, now + 2 * day), FS_PROTECTED);
+    EXPECT_EQ(fs_protect(now, now + 30, now + 2 * day), FS_PROTECT_NOTHING); // yet
     set_clock(now + years);
     fs_write_control *const wc = writers_[0];
-    ASSERT_EQ(fs_write_pic(wc, make_picture(3, now + years)), FS_WRITTEN);
+    ASSERT_EQ(fs_write_pic(wc, make_picture(3, now)), FS_WRITTEN); // it was on its way
+    const fs_partition_id before = fs_write_partition(wc);
+    ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+    ASSERT_EQ(fs_write_pic(wc, make_picture(4, now + years)), FS_WRITTEN);
     EXPECT_EQ(fs_protect(now + years, now + years + 20, now + years + day), FS_PROTECTED);
     const fs_partition_id ahead = fs_write_partition(wc);
     set_clock(now + 20);
@@ -176,7 +179,7 @@ TEST_F(Protect, EndsAsLateAsItShouldWhenTheClockWasAhead) {
     fs_count_protected();
     ASSERT_TRUE(fs_get_partition(ahead, &entry));
     EXPECT_EQ(entry.expiry_time, now + day);
-    ASSERT_TRUE(fs_get_partition({0, 0}, &entry));
+    ASSERT_TRUE(fs_get_partition(before, &entry));
     EXPECT_EQ(entry.expiry_time, now + 2 * day);
     fs_protect(0, now + years + day, 0);
 }
@@ -245,6 +248,21 @@ TEST_F(Protect, ErasesNothingFreshWithTheOld) {
     EXPECT_LE(found.front(), 6);
     EXPECT_EQ(found.back(), 23);
     store_set.unprotected_video_age = 0;
+}
+
+// GPS has set a clock that was lost, and an alarm brings its pictures from before that.
+TEST_F(Protect, LosesNothingToPicturesFromBeforeTheClockWasSet) {
+    record_hours(REC_DOMAIN_PRIMARY, 4);
+    store_set.max_video_age = 30;
+    const std::uint32_t now = start + 3650 * 24 * hour;
+    set_clock(now);
+    for (std::uint32_t number = 4; number < 14; ++number)
+        ASSERT_EQ(fs_write_pic(writers_[0], make_picture(number, start + 5 * hour + number)),
+                  FS_WRITTEN);
+    ASSERT_EQ(fs_write_pic(writers_[0], make_picture(14, now)), FS_WRITTEN);
+    ASSERT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
+    EXPECT_EQ(read_all(), numbers(0, 14));
+    store_set.max_video_age = 0;
 }
 
 TEST_F(Protect, CountsWhatAWriteOnceRunHasLeft) {

@@ -95,12 +95,13 @@ bool is_full_for(const fs_write_control &wc, const record_info &info) {
 }
 
 // Partitions are ordered, protected and erased by their times: what lies far apart has its own.
-bool should_change(const fs_write_control &wc) {
+// Records from before the clock was set stay together: each would have one of its own.
+bool should_change(const fs_write_control &wc, std::uint32_t time) {
     if (!wc.open_ahead || !wc.is_entered) return false;
     const std::uint32_t now = timer_wall_seconds();
-    const std::uint32_t start = std::min(wc.current->writer->start_time(), now);
+    const std::uint32_t start = std::min(wc.current->writer->start_time(), time);
     return now + clock_step < wc.clock || (now > wc.clock && now - wc.clock > fs_long_gap) ||
-           now - start > fs_longest_partition();
+           time - start > fs_longest_partition();
 }
 
 int add_record(fs_write_control &wc, const record_info &info, record_bytes record);
@@ -162,7 +163,7 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
         const bool is_full = is_full_for(*wc, *info);
         const bool must = is_full || wc->current == nullptr || wc->current->faults >= most_faults;
         if (must && !wc->open_ahead) return FS_PARTITION_FULL;
-        if (must || should_change(*wc)) {
+        if (must || should_change(*wc, info->seconds)) {
             const bool has_changed = next_write_partition(*wc, is_full);
             if ((must && !has_changed) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;
         }
