@@ -368,6 +368,33 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing was recorded";
 }
 
+// The recording ends its partition for them, and in a full store it goes on over the oldest one.
+TEST_F(Archives, SayWhenTheirOwnBeginningCostARecording) {
+    for (std::uint32_t i = 3; i < 5; ++i) record_partition(start + i * seconds_each);
+    static fs_write_control *wc;
+    wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    const std::uint32_t last = start + 5 * seconds_each;
+    timer_set_wall_seconds(last);
+    ASSERT_EQ(fs_write_pic(wc, testing_store::make_picture(0, last, 1, 1000)), FS_WRITTEN);
+    kernel::advance(500); // until it is on the drive
+    timer_set_wall_seconds(last + 20);
+    log_set_direct_output([](const char *text, std::size_t length) {
+        if (std::string_view(text, length).find("Forcing move") == std::string_view::npos) return;
+        log_set_direct_output([](const char *, std::size_t) {});
+        fs_move_to_next_write_partition(wc);
+        fs_write_pic(wc, testing_store::make_picture(1, timer_wall_seconds(), 1, 1000));
+    });
+    const std::string list =
+        str_printf("[a]\nstart_time=%u\nduration=%u", start + seconds_each, 4 * seconds_each + 1);
+    ASSERT_EQ(fs_store_text("/hdd0/list.ini", list), 0);
+    bool is_whole = true;
+    const auto found = requested_events("/hdd0/list.ini", &is_whole);
+    fs_close_write(wc);
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(found[0].files.size(), 4U);
+    EXPECT_FALSE(is_whole);
+}
+
 TEST_F(Archives, AreAskedForByPages) {
     const auto ask = [](const char *request, const std::string &ranges) {
         return ask_cgi("manual_archive.cgi", {{"request", request}, {"ranges", ranges}});

@@ -253,9 +253,13 @@ std::vector<archive_event> requested_events(const std::string &list, bool *is_wh
         found.push_back(entry_of(each.event, event_source::request, 0, each.domain));
     await_end(found);
     find_files(found);
+    const std::vector<archive_event> first = found;
     close_partitions(found);
     find_files(found);
-    *is_whole = true;
+    // In a full store the next partition is the oldest one, which may have been asked for.
+    *is_whole = std::ranges::all_of(first, [](const archive_event &each) {
+        return std::ranges::all_of(each.files, is_still_there);
+    });
     for (archive_event &each : found)
         if (drop_unfinished(each) || each.may_lack_files) *is_whole = false;
     std::erase_if(found, [is_whole](const archive_event &each) {
