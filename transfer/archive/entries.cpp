@@ -251,12 +251,13 @@ std::vector<archive_event> requested_events(const std::string &list, bool *is_wh
     }
     for (const listed_event &each : read_event_list(*text))
         found.push_back(entry_of(each.event, event_source::request, 0, each.domain));
-    await_end(found);
     find_files(found);
     const std::vector<archive_event> first = found;
+    await_end(found);
+    find_files(found);
     close_partitions(found);
     find_files(found);
-    // In a full store the next partition is the oldest one, which may have been asked for.
+    // A full store has gone on over its oldest partitions, which may have been asked for.
     *is_whole = std::ranges::all_of(first, [](const archive_event &each) {
         return std::ranges::all_of(each.files, is_still_there);
     });
