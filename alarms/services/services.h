@@ -10,7 +10,6 @@
 struct alarm_mail {
     std::string address, subject, body;
     std::string picture; // the path of a picture to attach, or ""
-    std::string picture_name;
 };
 
 struct alarm_upload {

@@ -223,7 +223,6 @@ void send_mail(const activation &zone) {
     mail.picture = zone.mail_picture;
     if (mail.picture.empty() && (zone.mode & ZONE_PICTURE_REPORT) != 0)
         mail.picture = take_picture(zone);
-    mail.picture_name = mail.picture.empty() ? "" : "alarm.jpg";
     if (alarm_calls.send_mail(mail) < 0) errlog_printf("Zone %d: no mail could be sent", zone.zone);
 }
 

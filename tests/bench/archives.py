@@ -1,7 +1,7 @@
 #!/usr/bin/python3
-"""How long archives take, against curl with the same files, and what recording loses meanwhile.
+"""How fast archives go to a server, against a line of a gigabit a second, and what recording loses
+meanwhile.
 (Debian's own Python has the server.)"""
-import glob
 import os
 import re
 import socket
@@ -10,7 +10,7 @@ import sys
 import time
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), ".."))
-from support.bench import at_least, at_most
+from support.bench import at_least
 from support.recorded import pictures_a_second
 from support.telnet import start_console
 from support.unit import Unit
@@ -37,28 +37,19 @@ try:
 
 
     def archive():
-        """Of all that was recorded until now; how long it took to send."""
+        """Of all that was recorded until now: the bits a second from the first partition to the last."""
         before = len(unit.text)
         console.choose(ftp_directory=f"run{before}")  # where nothing lies yet
         unit.expect_soon(lambda: b":OK" in unit.get(
             f"manual_archive.cgi?request=archive&ranges={begin}-{end}-0x0-0x0"), "it is refused")
         after = unit.wait_for("ftp FINISHED!!! Success = 1", 120, before)
-        times = re.findall(r"(\d+): 'FTP_DL' DOWNLOAD: ", unit.text[before:after])
-        return (int(times[-1]) - int(times[0])) / 100
+        sent = [(int(when), int(size)) for when, size in re.findall(
+            r"(\d+): 'FTP_DL' DOWNLOAD: transferred (\d+) bytes of \S+PAR", unit.text[before:after])]
+        ticks = max(sent[-1][0] - sent[0][0], 1)
+        return 8 * 100 * sum(size for _, size in sent[1:]) / ticks
 
 
-    def curl():
-        files = sorted(glob.glob(f"{root}/run*/**/*.PAR", recursive=True))[:PARTITIONS]
-        started = time.monotonic()
-        subprocess.run(["curl", "-s", "-P", "-", "-T", "{" + ",".join(files) + "}",
-                        f"ftp://karto:secret@127.0.0.1:{port}/"], check=True)
-        return (time.monotonic() - started) * PARTITIONS / len(files)
-
-
-    own = archive()
-    others = [curl() for _ in range(3)]
-    print(f"{own:.2f} s for the archive, curl {min(others):.2f}")
-    at_most("archive_against_curl", own / min(others), 2)
+    at_least("archive_against_gigabit", max(archive() for _ in range(3)) / 1e9, 1)
 
     rates = {True: 0, False: 0}
     for archives in (False, True, True, False):
