@@ -426,10 +426,11 @@ const row rows[] = {
     {TLM_AXIS_IP, {&tlm_ops::aux_control, 1, 1}, "Unsupported Cmd"},
     {TLM_SONY_IP,
      {&tlm_ops::pan_right, 0, 0, {.motion = TLM_TILT_UP, .pan_speed = 15}},
-     "command/ptzf.cgi?Move=up-right,24"},
+     "turn: command/ptzf.cgi?Move=up-right,24"},
     {TLM_SONY_IP,
      {&tlm_ops::pan_stop, 0, 0, {.motion = TLM_TILT_UP, .pan_speed = 0, .tilt_speed = 0}},
-     "command/ptzf.cgi?Move=stop,motor | command/ptzf.cgi?Move=up,1"},
+     "command/ptzf.cgi?Move=stop,motor: command/ptzf.cgi?Move=stop,motor | "
+     "turn: command/ptzf.cgi?Move=up,1"},
     {TLM_SONY_IP, {&tlm_ops::store_preset, 5}, "command/ptzf.cgi?PresetSet=5,preset5"},
     {TLM_JVC_IP,
      {&tlm_ops::pan_left, 0, 0, {.pan_speed = 15, .tilt_speed = 8}},

@@ -16,8 +16,10 @@ constexpr char goto_preset[] = "command/ptzf.cgi?PresetCall=%d,24";
 constexpr char store_preset[] = "command/ptzf.cgi?PresetSet=%d,preset%d";
 constexpr char clear_preset[] = "command/ptzf.cgi?PresetClear=%d";
 
+// Who taps the stick asks for more than a camera takes. A stop that waits gives way to the same one
+// only, so that it always finds room and is the last that the camera hears.
 template <const char *page> int say(const tlm_request &request, tlm_script &) {
-    return fetch_page(request.camera, page);
+    return fetch_state_page(request.camera, page, page);
 }
 constexpr char cancel[] = "command/ptzf.cgi?Cancel=on";
 constexpr char stop_motor[] = "command/ptzf.cgi?Move=stop,motor";
@@ -36,7 +38,9 @@ int turn(const tlm_request &request, tlm_script &) {
                                                             : "";
     const std::string way = tilt + (!tilt.empty() && !pan.empty() ? "-" : "") + pan;
     const int speed = speed_of(std::max(camera.pan_speed, camera.tilt_speed)) * 24 / 15;
-    return fetch_page(camera, "command/ptzf.cgi?Move=%s,%d", way.c_str(), std::clamp(speed, 1, 24));
+    return fetch_state_page(
+        camera, "turn",
+        str_printf("command/ptzf.cgi?Move=%s,%d", way.c_str(), std::clamp(speed, 1, 24)));
 }
 
 // The camera stops both axes together.
@@ -49,7 +53,7 @@ int stop_axis(const tlm_request &request, tlm_script &script) {
 template <const char *page, int tlm_camera::*speed>
 int lens(const tlm_request &request, tlm_script &) {
     const int scaled = speed_of(request.camera.*speed) * 8 / 15;
-    return fetch_page(request.camera, page, std::clamp(scaled, 1, 8));
+    return fetch_state_page(request.camera, page, str_printf(page, std::clamp(scaled, 1, 8)));
 }
 constexpr char zoom_in[] = "command/ptzf.cgi?Move=tele,%d";
 constexpr char zoom_out[] = "command/ptzf.cgi?Move=wide,%d";
