@@ -32,7 +32,7 @@ os_guarded<zone_list> &list() {
     return zones;
 }
 
-std::atomic<std::uint32_t> set_by_hand{0};
+std::array<std::atomic<std::uint32_t>, 2> held{}; // by each zone_holder
 
 // ---------------------------------------------------------------- conditions
 
@@ -73,9 +73,10 @@ bool may_act(std::uint32_t mode) {
 }
 
 std::uint32_t find_active(std::uint32_t detectors) {
+    const std::uint32_t by_holders = held[0] | held[1];
     std::uint32_t active = 0;
     for (std::size_t zone = 0; zone < most; ++zone) {
-        const bool is_wanted = (set_by_hand >> zone & 1) != 0 || is_met(zone, detectors);
+        const bool is_wanted = (by_holders >> zone & 1) != 0 || is_met(zone, detectors);
         if (is_wanted && may_act(settings.mode[zone])) active |= 1U << zone;
     }
     return active;
@@ -331,14 +332,13 @@ static std::uint32_t bit_of(int zone) {
     return zone >= 1 && zone <= most ? 1U << (zone - 1) : 0;
 }
 
-void zone_set_active(int zone, int value) {
-    if (value == 0) return zone_clear(zone);
-    set_by_hand |= bit_of(zone);
+void zone_set_active(int zone, zone_holder by) {
+    held.at(static_cast<std::size_t>(by)) |= bit_of(zone);
     detectors_look_at_zones();
 }
 
-void zone_clear(int zone) {
-    set_by_hand &= ~bit_of(zone);
+void zone_clear(int zone, zone_holder by) {
+    held.at(static_cast<std::size_t>(by)) &= ~bit_of(zone);
     detectors_look_at_zones();
 }
 

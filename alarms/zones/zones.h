@@ -52,8 +52,10 @@ enum zone_mode : std::uint32_t {
 std::uint32_t zones_active();
 std::string zone_title(int zone);
 
-void zone_set_active(int zone, int value = 1);
-void zone_clear(int zone);
+// Whoever holds a zone active, whatever its inputs say. It ends when none of them does any more.
+enum class zone_holder : std::uint8_t { scripts, syslog };
+void zone_set_active(int zone, zone_holder by);
+void zone_clear(int zone, zone_holder by);
 // After whatever zones depend on has changed; `changed` names detectors that may have been short.
 void zone_reevaluate_all(std::uint32_t changed = 0);
 

@@ -125,6 +125,20 @@ TEST_F(Zones, CamerasRecordAndRelaysStayWhileAnyZoneNeedsThem) {
     set("global_relay_mask", "0");
 }
 
+TEST_F(Zones, NobodyEndsWhatAnotherHolds) {
+    for (const auto &[first, second] : {std::pair(zone_holder::scripts, zone_holder::syslog),
+                                        std::pair(zone_holder::syslog, zone_holder::scripts)}) {
+        zone_set_active(3, first);
+        zone_set_active(3, second);
+        zone_clear(3, second);
+        pass(1100);
+        EXPECT_EQ(zones_active(), 4U);
+        zone_clear(3, first);
+        pass(1100);
+        EXPECT_EQ(zones_active(), 0U);
+    }
+}
+
 TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
     set("alarm_mode[0]", "1048580,2097156,4"); // while unset, while set, always
     close_contacts("1-3");

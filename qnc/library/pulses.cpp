@@ -43,7 +43,7 @@ std::uint64_t end_pulses() {
     for (std::size_t i = 0; i < now->zones.size(); ++i)
         if (is_over(now->zones[i])) {
             now->zones[i] = 0;
-            zone_clear(static_cast<int>(i) + 1);
+            zone_clear(static_cast<int>(i) + 1, zone_holder::scripts);
         }
     if (std::ranges::any_of(now->cameras, is_over)) {
         std::ranges::replace_if(now->cameras, is_over, std::uint64_t{0});
@@ -83,7 +83,7 @@ int set_zone(int zone, bool on) {
     if (zone < 1 || zone > most_zones) return -1;
     const auto now = active().lock();
     now->zones.at(static_cast<std::size_t>(zone - 1)) = 0;
-    on ? zone_set_active(zone) : zone_clear(zone);
+    (on ? zone_set_active : zone_clear)(zone, zone_holder::scripts);
     return 0;
 }
 
@@ -93,7 +93,7 @@ int pulse_zone(int zone, int ms) {
         const auto now = active().lock();
         now->zones.at(static_cast<std::size_t>(zone - 1)) =
             timer_get_ticks64() + static_cast<std::uint64_t>(ms);
-        zone_set_active(zone);
+        zone_set_active(zone, zone_holder::scripts);
     }
     os_sem_post(&work);
     return 0;

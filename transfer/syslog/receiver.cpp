@@ -169,12 +169,12 @@ class receiver {
         log_printf(LOG_DEBUG, "SYSLOG: Triggering zone = %d\n", zone);
         const std::uint32_t seconds = zone_seconds() != 0 ? zone_seconds() : usual_seconds;
         active_[zone] = timer_deadline(std::min(seconds, 86'400U) * 1000);
-        zone_set_active(zone);
+        zone_set_active(zone, zone_holder::syslog);
     }
     void end_zones(bool all) {
         std::erase_if(active_, [&](const auto &each) {
             const bool is_over = all || timer_deadline_passed(each.second);
-            if (is_over) zone_clear(each.first);
+            if (is_over) zone_clear(each.first, zone_holder::syslog);
             return is_over;
         });
     }
