@@ -333,7 +333,8 @@ void watcher::serve(std::uint32_t requests) {
     if ((requests & REQUEST_SIMULATE) != 0)
         for (int index = 0; index < most; ++index)
             if (simulated.at(static_cast<std::size_t>(index)) != 0) changed_ |= 1U << index;
-    if ((requests & REQUEST_ZONES) != 0) must_look_at_zones_ = true;
+    if ((requests & REQUEST_ROUTES) != 0) zones_end_routes();
+    if ((requests & (REQUEST_ZONES | REQUEST_ROUTES)) != 0) must_look_at_zones_ = true;
 }
 
 // Zones first: from here on a camera records its event.
@@ -481,6 +482,10 @@ void detectors_clear_pulses() {
 
 void detectors_rescan() {
     ask(REQUEST_RESCAN | REQUEST_TRUST_AGAIN);
+}
+
+void detectors_look_at_routes() {
+    ask(REQUEST_ROUTES);
 }
 
 void detectors_look_at_zones(std::uint32_t changed) {

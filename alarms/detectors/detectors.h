@@ -41,6 +41,8 @@ void detectors_virtual_input(int number, bool on);
 // omitted because they called too often count again.
 void detectors_clear_pulses();
 void detectors_rescan();
+// All should have left: a door on their way that is still open alarms anew.
+void detectors_look_at_routes();
 
 // A contact by device and number, from 0, as a key switch is read; 0xFFFF is no reading.
 int detectors_read_input(int device, int contact);

@@ -222,6 +222,7 @@ void machine::note_time() {
     }
     change(next);
     report_state_change();
+    if (way->tone == exit_tone) detectors_look_at_routes();
 }
 
 } // namespace set_state

@@ -1,5 +1,6 @@
 #include "alarms/setstate/setstate.h"
 
+#include "alarms/reporting/internal.h"
 #include "alarms/setstate/internal.h"
 #include "alarms/testing/alarm_unit.h"
 #include "board/bootwords/bootwords.h"
@@ -161,6 +162,43 @@ TEST_F(State, WhatIsAskedForMeanwhileComesAfterwards) {
     EXPECT_EQ(system_state(), UNSET_STATE);
     set("alarm_mode[0]", "0,0");
     set("alm_enable", "0");
+}
+
+// The last one pulls the door behind him, or leaves it open all night.
+TEST_F(State, ADoorThatStaysOpenIsReported) {
+    const auto reports = [] {
+        std::string told;
+        std::uint64_t next = 0;
+        const auto due = reporting::lists_due(&next);
+        for (const auto &each : due) told += each.text;
+        reporting::lists_confirm(due);
+        return told;
+    };
+    for (const auto &[name, text] :
+         {std::pair{"alm_enable", "3"},
+          {"alarm_reporting", "1"},
+          {"alarm_mode[0]", "32768,2228232"}, // an entry route, while set
+          {"alm_rec_duration[1]", "10"}})
+        set(name, text);
+    for (const bool stays_open : {false, true}) {
+        close_contacts("1");
+        pass(25'000);
+        close_contacts("1-2");
+        if (!stays_open) close_contacts("1");
+        pass(6000);
+        EXPECT_EQ(system_state(), stays_open ? UNSET_IN_PROGRESS : SET_STATE);
+        EXPECT_EQ(reports(), "") << "he may come back";
+        pass(60'000);
+        EXPECT_EQ(system_state(), SET_STATE);
+        const std::string told = reports();
+        EXPECT_EQ(told.find("Entry route") != told.npos, stays_open) << told;
+        EXPECT_EQ(told.find("Entry route"), told.rfind("Entry route"));
+        close_contacts("");
+        pass(1100);
+    }
+    for (const char *name : {"alm_enable", "alarm_reporting", "alm_rec_duration[1]"})
+        set(name, "0");
+    set("alarm_mode[0]", "0,0");
 }
 
 // Burglars come first, and then somebody by the door.

@@ -320,6 +320,17 @@ void zones_evaluate(std::uint32_t shorts) {
     grelay_set(GRELAY_ALARM, is_alarm);
 }
 
+void zones_end_routes() {
+    const auto zones = list().lock();
+    std::uint32_t ended = 0;
+    end_those(*zones, [&ended](const activation &each) {
+        if (each.zone > most || (each.mode & ZONE_ENTRY_INITIATOR) == 0) return false;
+        ended |= 1U << (each.zone - 1);
+        return true;
+    });
+    settings.active &= ~ended;
+}
+
 std::uint32_t zones_active() {
     return settings.active;
 }

@@ -61,6 +61,9 @@ void zone_reevaluate_all(std::uint32_t changed = 0);
 
 // For "ALARM", which looks at the zones after each change and once a second.
 void zones_evaluate(std::uint32_t shorts);
+// Ends those that begin the time to enter. Where their door is open, the next look begins them
+// anew.
+void zones_end_routes();
 
 // Cameras, the first one in bit 0, with an alarm by motion that counts for zones.
 void zones_set_motion(std::uint32_t cameras);
