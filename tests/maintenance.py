@@ -1,5 +1,7 @@
 #!/usr/bin/env python3
-"""An installer at the console: the recordings move to a new disk, and go before the unit does."""
+"""An installer at the console: the recordings move to a new disk. They and the reports that wait go before
+the unit does."""
+import socket
 import sys
 import time
 
@@ -35,6 +37,12 @@ time.sleep(3)
 before = recorded()
 unit.expect(len(before) > 5, "the cameras don't record")
 
+centre = socket.socket()  # doesn't listen yet
+centre.settimeout(20)
+centre.bind(("127.0.0.1", 0))
+console.choose(alarm_reporting=1, alarm_reporting_mode=8, alarm_host0="127.0.0.1",
+               alarm_port0=centre.getsockname()[1])
+
 console = restart(console, "engmode", SAFE_PROMPT)
 console.type("copy_video mdd0 /hdd0\r\n")
 answer = console.read_until(SAFE_PROMPT)
@@ -53,6 +61,12 @@ for question, answer in ((b"network settings?", "n"), (b"Are you sure ?", "y"),
 unit.expect("ready for shipping" in console.read_until(PROMPT), "default")
 unit.expect("0 File(s)" in console.run("dir /mdd0/logs"), "logs are left")
 cleared = time.time() * 1000
+centre.listen()
 restart(console, "reset")
 left = {when for _, when in recorded() if when < cleared}
 unit.expect(not left, f"{len(left)} pictures are left")
+report = b""
+with centre.accept()[0] as connection:
+    while data := connection.recv(4096):
+        report += data
+unit.expect(report.count(b"System-Status") == 1, f"the centre of the next user hears {report!r}")

@@ -36,6 +36,7 @@ bool lists_save();
 void lists_add(std::string text, std::uint32_t hold_seconds = 0);
 void lists_release();      // what was held until now
 void lists_forget_entry(); // whoever came in was expected
+void lists_clear();
 // A batch of those that may go now, oldest first, in which new ones have their place however many
 // wait; none without a new one, unless it's time to `repeat` the others. `next` is when further
 // ones may go.

@@ -66,6 +66,13 @@ void lists_forget_entry() {
     wake();
 }
 
+void lists_clear() {
+    const auto all = lists().lock();
+    all->reports.clear();
+    all->is_changed = true;
+    wake();
+}
+
 std::vector<waiting_report> lists_due(std::uint64_t *next, bool repeat) {
     const std::uint64_t now = timer_get_ticks64();
     *next = ~std::uint64_t{0};

@@ -4,6 +4,7 @@
 #include "alarms/reporting/internal.h"
 #include "alarms/reporting/reporting.h"
 #include "board/eeprom/eeprom.h"
+#include "cmd/services/services.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "sysvars/core/core.h"
@@ -264,6 +265,7 @@ void reporting_vars_create() {
     register_presets();
     register_texts();
     create_camera_settings();
+    cmd_calls.delete_reports = lists_clear;
     if (eeprom_boot.bs8418 != 0)
         mode = REPORT_REPETITIVE | REPORT_STUCK | REPORT_TAMPER | REPORT_STARTUP;
 }

@@ -107,6 +107,7 @@ void prepare_for_shipping(std::FILE *output) {
     std::fprintf(output, "Reset Database\r\n");
     if (!cmd_calls.delete_events())
         std::fprintf(output, "The event database couldn't be emptied\r\n");
+    cmd_calls.delete_reports();
     clear_video(output);
     if (tn_confirm("Reset total runtime counter?")) clock_clear_running_time();
     if (tn_confirm("Reset video storage allocations?")) {

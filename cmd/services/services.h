@@ -19,9 +19,11 @@ struct cmd_services {
     int (*serve_by_script)(int socket, const std::string &script, const std::string &listener) =
         [](int, const std::string &, const std::string &) { return -1; };
 
-    // Alarms. False when the events are still there; the number of the first contact without a
-    // reading, or 0; a relay from 1, and 0 when it was switched.
+    // Alarms. False when the events are still there; no centre gets the reports that wait; the
+    // number of the first contact without a reading, or 0; a relay from 1, and 0 when it was
+    // switched.
     bool (*delete_events)() = [] { return false; };
+    void (*delete_reports)() = [] {};
     int (*find_silent_contact)() = [] { return 0; };
     int (*switch_relay)(int relay, bool on) = [](int, bool) { return -1; };
 
