@@ -113,7 +113,9 @@ void bg_erase_task(std::intptr_t, void *) {
     std::uint32_t last_day = 0;
     for (;;) {
         fs_count_protected();
-        control_store(std::exchange(store_state()->redated, {}));
+        // The store's state must be free again while the lines are written.
+        const std::vector<fs_partition_id> redated = std::exchange(store_state()->redated, {});
+        control_store(redated);
         const std::uint32_t today = fs_judging_time(*store_state()) / day;
         const bool is_new_day = std::exchange(last_day, today) != today;
         for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
