@@ -199,6 +199,18 @@ TEST_F(Archives, DontCountWithoutTheEventsLog) {
     EXPECT_EQ(there_.sent, 2);
 }
 
+TEST_F(Archives, BringTheEventsLogFromADriveThatTakesNone) {
+    ASSERT_EQ(fs_set_logname("/logdrive", "/away"), 0);
+    ASSERT_EQ(fs_set_logname("/tempdrive", "/away"), 0);
+    EXPECT_EQ(run(), RUN_INCOMPLETE);
+    EXPECT_FALSE(is_marked());
+    ASSERT_EQ(fs_set_logname("/tempdrive", "/hdd0"), 0);
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_TRUE(is_marked());
+    EXPECT_EQ(there_.count("/AUTO/"), 1);
+    ASSERT_EQ(fs_set_logname("/logdrive", "/hdd0"), 0);
+}
+
 TEST_F(Archives, LeaveWhatLiesThere) {
     const auto events = waiting_events(false);
     const std::string place =

@@ -207,7 +207,7 @@ copied copier::complete(const archive_event &event) {
     int number = 1;
     const std::string log = log_.end();
     const std::string place = log.empty() ? "" : free_place(log_.place(event), number);
-    const put_result sent = place.empty() ? put_result::done : target_.put(log, place);
+    const put_result sent = place.empty() ? put_result::failed : target_.put(log, place);
     log_.forget();
     if (sent == put_result::failed || sent == put_result::lost) {
         ++errors_;

@@ -10,6 +10,7 @@
 #include "sysvars/core/core.h"
 #include "transfer/archive/userevents.h"
 
+#include <array>
 #include <cstdlib>
 
 namespace archives {
@@ -17,6 +18,8 @@ namespace archives {
 namespace {
 
 const std::string folder = "/logdrive/logs/";
+// The second one is for a drive of the logs that is full or away.
+const std::array<std::string, 2> session_paths{folder + "session.txt", "/tempdrive/session.txt"};
 
 void append(const std::string &name, const std::string &text) {
     const std::string path = folder + name + ".txt";
@@ -95,9 +98,9 @@ std::string event_log::end() {
     session_ += "\r\nDownload ended, " + now_text() + "\r\n\n";
     append("archive", archive_);
     append("download", session_);
-    std::string path = folder + "session.txt";
-    if (fs_store_text(path, session_) == 0) return path;
-    log_printf(LOG_ERROR, "DOWNLOAD: failed to create logfile (%s)\n", path.c_str());
+    for (const std::string &each : session_paths)
+        if (fs_store_text(each, session_) == 0) return each;
+    log_printf(LOG_ERROR, "DOWNLOAD: failed to create logfile (%s)\n", session_paths[0].c_str());
     return "";
 }
 
@@ -107,7 +110,7 @@ std::string event_log::place(const archive_event &event) const {
 }
 
 void event_log::forget() const {
-    posix::unlink((folder + "session.txt").c_str());
+    for (const std::string &each : session_paths) posix::unlink(each.c_str());
 }
 
 std::string store_request_list(const std::vector<archive_event> &events) {
