@@ -135,8 +135,8 @@ expect_pictures("the right unit may again")
 # ---------------------------------------------------------------- relays there, and power cuts
 
 
-def close_contacts(numbers):
-    with open(unit.path("contacts"), "w") as file:
+def close_contacts(numbers, where=unit):
+    with open(where.path("contacts"), "w") as file:
         file.write(numbers + "\n")
 
 
@@ -147,6 +147,21 @@ def expect_relays(numbers, why):
 choose(unit, **{"alarm_relay_name[0]": '"10.1.0.1"', "alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
 close_contacts("1")
 expect_relays("2", "the contact switches nothing on")
+
+# Both need the same relay: it stays on for whoever needs it longer.
+choose(source, **{"alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
+close_contacts("1", source)
+at = source.wait_for("Process Zone 1/")
+close_contacts("")
+at = source.wait_for("relay_drive(relay=2, state = 0)", after=at)
+time.sleep(0.5)
+source.expect(relays(source) == "2", "the end of an alarm elsewhere ends what this one needs")
+close_contacts("1")
+source.wait_for("relay_drive(relay=2, state = 1)", after=at)
+close_contacts("", source)
+source.wait_for(") clear", after=at)
+time.sleep(0.5)
+source.expect(relays(source) == "2", "the end of an alarm ends what one elsewhere needs")
 time.sleep(2.5)  # until the settings are stored
 source.cut_power()
 source.start()

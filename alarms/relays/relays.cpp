@@ -71,7 +71,7 @@ os_guarded<drive_lists> &drives() {
     return all;
 }
 os_sem work, work_elsewhere;
-std::array<std::atomic<bool (*)(int relay)>, 4> keepers{};
+std::array<std::atomic<bool (*)(int relay)>, 5> keepers{};
 std::atomic<bool (*)(const std::string &device, int output)> keeper_elsewhere{nullptr};
 
 bool is_virtual(const std::string &device) {

@@ -3,6 +3,7 @@
 
 #include "alarms/feeders/feeders.h"
 #include "alarms/relays/relays.h"
+#include "alarms/reporting/reporting.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
@@ -246,7 +247,13 @@ void drive_relay(const asked &by) {
     const std::uint32_t relay = by.word(0), state = by.word(4);
     log_printf(LOG_DEBUG, "IP_STREAMS: stream_command_reader() relay_drive(relay=%u, state = %u)\n",
                relay, state);
-    if (relay <= 64) relay_set(static_cast<int>(relay), state != 0);
+    if (relay < 1 || relay > 64) return;
+    const int number = static_cast<int>(relay);
+    const bool is_needed = (state != 0) != zone_relay_rests_closed(number);
+    const bool was_needed = note_relay_of_peer(number, is_needed);
+    // He no longer needs it, but this unit may.
+    if (!is_needed && was_needed && relay_is_needed(number)) return;
+    relay_set(number, state != 0);
 }
 
 struct known_command {
@@ -296,6 +303,7 @@ void create_command_settings() {
          nullptr, "Cameras whose motion zones it wants to hear of; bit 0 is camera 1"},
     };
     sv_register(SV_NETWORK, table);
+    relays_ask_before_release(peer_needs_relay);
 }
 
 void serve_command(int socket, const daemon_entry &) {

@@ -2,6 +2,7 @@
 
 #include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
+#include "runtime/numbers/numbers.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
@@ -9,6 +10,7 @@
 #include "web/realms/realms.h"
 
 #include <array>
+#include <atomic>
 #include <charconv>
 
 namespace unitlink {
@@ -31,6 +33,8 @@ os_guarded<served_peer> &peer() {
     static os_guarded<served_peer> one("ip_stream_peer");
     return one;
 }
+
+std::atomic<mask64> relays_needed{0};
 
 std::string mac_text(const mac_address &mac) {
     return str_printf("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4],
@@ -65,7 +69,9 @@ bool is_welcome(const mac_address &unit, const ip_address &from) {
     return locked.empty() ? !needs_login(from) : parse_mac(locked) == unit;
 }
 
+// Another one, one with another address, or none.
 void tell(const served_peer &now) {
+    relays_needed = 0;
     const sv_guard held;
     strncpy_term(remote_text, now.mac ? mac_text(*now.mac) : "");
     strncpy_term(remote_address, now.mac ? ip_text(now.address) : "");
@@ -135,6 +141,16 @@ bool is_peer(const mac_address &sender, const ip_address &from) {
 std::optional<ip_address> peer_address() {
     const auto known = peer().lock();
     return known->mac ? std::optional(known->address) : std::nullopt;
+}
+
+bool note_relay_of_peer(int relay, bool is_needed) {
+    const mask64 bit = mask64{1} << (relay - 1);
+    const mask64 before = is_needed ? relays_needed.fetch_or(bit) : relays_needed.fetch_and(~bit);
+    return (before & bit) != 0;
+}
+
+bool peer_needs_relay(int relay) {
+    return mask64_test_bit(relays_needed, static_cast<unsigned>(relay - 1));
 }
 
 peer_hold::peer_hold() {
