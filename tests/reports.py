@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Alarm reports: the centre gets each alarm, however often it breaks off and the unit loses power, and
 another unit can be the centre."""
+import re
 import socket
 import struct
 import sys
@@ -52,7 +53,9 @@ unit.cut_power()
 close_contacts("")
 unit.start()
 report = take_report()
-while "System-Status: System Unset at" not in report:  # it tells that it has started
+unit.wait_for("report startup [System Unset at ")
+start = re.search(r"report startup \[(.*?)\]", unit.text)[1]
+while f"System-Status: {start}\r\n" not in report:
     report += take_report()
 for line in ("Arc-ID: SITE7", "Alarm-Log : Alarm initiated : Back door", "Activating-Detector: 3"):
     unit.expect(line + "\r\n" in report, f"no {line!r} in {report!r}")
@@ -78,6 +81,16 @@ set_value("alarm_port0", 2323 + unit.offset)
 close_contacts("3")
 unit.expect_soon(lambda: b"Back door, " in unit.get("events.cgi?format=csv&text=") and
                  b"AlmRecv" in unit.get("events.cgi?format=csv"), "the other unit has no event")
+
+# Centres that report on what they are told stand in a circle, here of one: the alarm goes round once.
+close_contacts("")
+unit.wait_for("Process zone 3 (Back door) clear", after=unit.text.rindex("alarm receiver started"))
+set_value("gen_alarm_mode[4]", 9)
+close_contacts("3")
+unit.wait_for("an alarm of this unit came back")
+time.sleep(1)
+unit.expect(unit.text.count("an alarm of this unit came back") == 1, "the alarm goes round for ever")
+set_value("gen_alarm_mode[4]", 1)
 
 # A site comes back with more alarms than this unit has places for: it repeats them until all have come, each once.
 set_value("gen_alarm_duration[4]", 1)

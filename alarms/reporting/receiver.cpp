@@ -3,6 +3,7 @@
 
 #include "alarms/reporting/settings.h"
 #include "alarms/zones/zones.h"
+#include "board/eeprom/eeprom.h"
 #include "cmd/daemons/daemons.h"
 #include "fs/posix/descriptor.h"
 #include "net/sockets/sockets.h"
@@ -63,9 +64,14 @@ bool read_report(int socket, std::string &report) {
 constexpr std::array<std::string_view, 5> fields = {
     "Activating-Channel", "System-Camera", "Response-Level", "Response-Area", "Response-Images"};
 
+// Centres that report on what they are told may stand in a circle: with each alarm go the serial
+// numbers of those that had it.
+constexpr std::string_view path_begin = "<remote_report><Passed-By>", path_end = "</Passed-By>";
+
 struct received_alarm {
     std::array<std::string, fields.size()> values;
     std::string whole; // its text, to know it again
+    std::vector<std::string> path;
     bool is_over = false;
 
     void take(std::string_view line) {
@@ -76,14 +82,25 @@ struct received_alarm {
         if (is_over || line.empty()) return;
         whole += line;
         whole += '\n';
+        if (line.starts_with(path_begin)) {
+            line.remove_prefix(path_begin.size());
+            path = str_split(line.substr(0, line.find(path_end)), ',');
+            return;
+        }
         const std::size_t colon = line.find(": ");
         const auto field = std::ranges::find(fields, line.substr(0, colon));
         if (colon != line.npos && field != fields.end())
             values[static_cast<std::size_t>(field - fields.begin())] =
                 str_trim(line.substr(colon + 2, 80));
     }
-    std::string document() const {
-        std::string text = "<remote_report>";
+    bool has_been_at(const std::string &serial) const {
+        return std::ranges::find(path, html_escape(serial)) != path.end();
+    }
+    std::string document(const std::string &own_serial) const {
+        std::string text(path_begin);
+        for (const std::string &each : path) text += each + ",";
+        text += html_escape(own_serial);
+        text += path_end;
         for (std::size_t i = 0; i < fields.size(); ++i) {
             const std::string name(fields[i]);
             text += "<" + name + ">" + html_escape(values[i]) + "</" + name + ">";
@@ -111,13 +128,18 @@ std::string title_of(const std::string &site, const std::string &area) {
 
 bool raise(const std::string &site, const received_alarm &alarm, const std::string &peer) {
     static std::atomic<int> alarms{0}; // each one is an event of its own
+    const std::string serial(str_trim(eeprom_cal.machine_serial));
+    if (!serial.empty() && alarm.has_been_at(serial)) {
+        log_printf(LOG_DEBUG, "ALM_RECV: an alarm of this unit came back from %s\n", peer.c_str());
+        return true;
+    }
     zone_request request;
     request.message_id = ++alarms;
     request.title = title_of(site, alarm.values[3]);
     request.level = alarm.values[2];
     request.response_ip = peer;
     tell_browser(site, alarm);
-    return zone_gen_trigger_direct(request, alarm.document(), "AlmRecv") == 0;
+    return zone_gen_trigger_direct(request, alarm.document(serial), "AlmRecv") == 0;
 }
 
 // Alarms that were raised though their report was refused, since there was no room for others. Who
