@@ -190,13 +190,18 @@ TEST_F(Archives, CountOnceEverythingIsThere) {
 
 // Only the log tells where its files lie, and their watermarks.
 TEST_F(Archives, DontCountWithoutTheEventsLog) {
-    there_.answer_to_log = put_result::lost;
-    EXPECT_EQ(run(), RUN_INCOMPLETE);
-    EXPECT_FALSE(is_marked());
-    there_.answer_to_log = put_result::done;
-    EXPECT_EQ(run(), RUN_DONE);
-    EXPECT_TRUE(is_marked());
-    EXPECT_EQ(there_.sent, 2);
+    for (const put_result trouble : {put_result::lost, put_result::refused}) {
+        SCOPED_TRACE(static_cast<int>(trouble));
+        SetUp();
+        there_ = server();
+        there_.answer_to_log = trouble;
+        EXPECT_EQ(run(), RUN_INCOMPLETE);
+        EXPECT_FALSE(is_marked());
+        there_.answer_to_log = put_result::done;
+        EXPECT_EQ(run(), RUN_DONE);
+        EXPECT_TRUE(is_marked());
+        EXPECT_EQ(there_.sent, 2);
+    }
 }
 
 TEST_F(Archives, BringTheEventsLogFromADriveThatTakesNone) {

@@ -30,6 +30,8 @@ enum class copied {
     lost,
 };
 
+constexpr int most_refusals = 3; // of one file, under different names
+
 bool domains_have_folders() {
     return fs_domain_partitions(REC_DOMAIN_PRIMARY) != 0 &&
            fs_domain_partitions(REC_DOMAIN_SECONDARY) != 0;
@@ -98,7 +100,6 @@ std::string copier::free_place(const std::string &wanted, int &number) {
 
 copied copier::send(const archive_event &event, const partition_file &file, std::string &place) {
     const std::string wanted = wanted_place(event, file);
-    constexpr int most_refusals = 3;
     int number = 1;
     for (int refusals = 0; refusals < most_refusals; ++refusals) {
         if (place.empty()) place = free_place(wanted, number);
@@ -204,12 +205,15 @@ void copier::mark(const archive_event &event) {
 
 // The event's log belongs to it: only there the files' watermarks stand.
 copied copier::complete(const archive_event &event) {
-    int number = 1;
     const std::string log = log_.end();
-    const std::string place = log.empty() ? "" : free_place(log_.place(event), number);
-    const put_result sent = place.empty() ? put_result::failed : target_.put(log, place);
+    put_result sent = log.empty() ? put_result::failed : put_result::refused;
+    int number = 1;
+    for (int i = 0; sent == put_result::refused && i < most_refusals; ++i, ++number) {
+        const std::string place = free_place(log_.place(event), number);
+        sent = place.empty() ? put_result::failed : target_.put(log, place);
+    }
     log_.forget();
-    if (sent == put_result::failed || sent == put_result::lost) {
+    if (sent != put_result::done) {
         ++errors_;
         log_printf(LOG_ERROR, "DOWNLOAD: error uploading the log of event %s\n",
                    event.title().c_str());
