@@ -39,6 +39,7 @@ os.rename(unit.path("unplugged.png"), unit.path("blue.png"))
 expect(green, blue, red, NEWS, seconds=30)
 choose(layouts=0)
 expect(green, green, green, green)
+choose(layouts=1)
 
 # ---------------------------------------------------------------- another unit's, which this one plays
 web = f"127.0.0.1:{80 + unit.offset}"
@@ -51,7 +52,8 @@ unit.expect(b"Content-type: multipart" in second.stdout.read(1000),
             "who has the same camera shown gets its pictures from the middle of one")
 viewer.communicate(timeout=10)  # the monitor is the other one's now
 second.kill()
-expect(green, green, green, green)  # what was chosen before
+expect(green, blue, red, NEWS)  # what was chosen before
+choose(layouts=0)
 
 # ---------------------------------------------------------------- alarms, which take it from a viewer
 choose(**{"alm_enable": 1, "alarm_mode[0]": 0x1000, "alarm_exit_time": 0})

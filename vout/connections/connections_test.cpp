@@ -121,6 +121,21 @@ TEST_F(Monitors, LendAPlaceAndGetItBack) {
     vout_follow_setting(0, 0);
     setup_segment(0, 0, before);
     EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 1"));
+
+    // A viewer has all of the monitor, and leaves the others theirs.
+    const std::string quad_again = "layout " + std::string(quad);
+    vout_segment_state viewer = before;
+    viewer.is_transient = true;
+    vout_show_alone(0);
+    setup_segment(0, 0, viewer);
+    EXPECT_THAT(changes(), ElementsAre("layout 0", "live 0: camera 1"));
+    setup_segment(0, 0, {});
+    EXPECT_THAT(changes(), ElementsAre(quad_again, "live 1: camera 3"));
+    vout_show_alone(0);
+    setup_segment(0, 0, viewer);
+    changes();
+    set_sysvar("layouts", quad);
+    EXPECT_THAT(changes(), ElementsAre(quad_again, "live 0: camera 1", "live 1: camera 3"));
 }
 
 TEST_F(Monitors, TellThatACameraHasFailedOrIsOff) {

@@ -133,7 +133,9 @@ void show(const http_request &request, const char *function, camera_kind kind) {
     }
     const int monitor = request.number("opchan");
     const std::string &mode = request.value("proxymode");
-    if (!is_host(request.value("slaveip")) || voutput2_set_layout(monitor, 0) != 0) {
+    const bool is_transient = stricmp(mode, "transient") == 0;
+    if (!is_host(request.value("slaveip")) ||
+        (is_transient ? vout_show_alone(monitor) : voutput2_set_layout(monitor, 0)) != 0) {
         http_send_not_found(request.socket, "There is no such unit (slaveip), or no such monitor "
                                             "here (opchan).");
         return;
@@ -144,7 +146,6 @@ void show(const http_request &request, const char *function, camera_kind kind) {
         http_respond(request.socket, http_text_type("text/html"), "");
         return;
     }
-    const bool is_transient = stricmp(mode, "transient") == 0;
     log_printf(LOG_DEBUG, "DISP_PIC: proxymode %s, connecting segment\n",
                is_transient ? "transient" : "permanent");
     relay viewer;

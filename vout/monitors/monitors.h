@@ -55,6 +55,9 @@ int vout_monitor_count();
 
 // 0, or -1 for a monitor or segment that doesn't exist. An update follows by itself.
 int voutput2_set_layout(int monitor, int layout);
+// A transient source in the first segment has the whole monitor; the chosen layout comes back with
+// its end, or when it is chosen again.
+int vout_show_alone(int monitor);
 int vout_layout(int monitor); // the first one where its mode lacks the chosen one
 int setup_segment(int monitor, int segment, const vout_segment_state &wanted);
 // As it was set up: set up again, it is as before.

@@ -127,6 +127,14 @@ void update_needed(const sv_change &) {
     vout_schedule_update();
 }
 
+// Monitors of which a viewer has all, until a layout is chosen.
+std::array<std::atomic<bool>, most_monitors> shown_alone{};
+
+void layout_chosen(const sv_change &change) {
+    shown_alone.at(static_cast<std::size_t>(change.index)) = false;
+    vout_schedule_update();
+}
+
 // The first server is this unit.
 void keep_own_server(const sv_change &) {
     strncpy_term({set->server_str[0], 40}, "Local");
@@ -239,7 +247,7 @@ static void register_settings(monitor_settings &s, int monitors) {
         {"audio_out_ip", texts | SV_NO_STORE, s.audio_out_ip.rows(), longest_text, monitors * 2,
          audio_ip_changed,
          "Units to talk with: each hears this one's microphone, and is heard here"},
-        {"layouts", words, s.layouts.data(), 4, monitors, update_needed,
+        {"layouts", words, s.layouts.data(), 4, monitors, layout_chosen,
          "The layout of each monitor, from 0: see \"vo_layout_name\""},
         {"server_ip_str", texts, s.server_ip_str.rows(), 128, servers, keep_own_server,
          "Addresses of the known units; the first is this one"},
@@ -303,9 +311,18 @@ int voutput2_set_layout(int monitor, int layout) {
     return 0;
 }
 
+int vout_show_alone(int monitor) {
+    if (monitor < 0 || monitor >= vout_monitor_count()) return -1;
+    shown_alone.at(static_cast<std::size_t>(monitor)) = true;
+    vout_schedule_update();
+    return 0;
+}
+
 int vout_layout(int monitor) {
     if (monitor < 0 || monitor >= vout_monitor_count()) return 0;
-    const auto chosen = static_cast<int>(set->layouts.at(static_cast<std::size_t>(monitor)));
+    const auto index = static_cast<std::size_t>(monitor);
+    if (shown_alone.at(index) && vout_wanted(monitor, 0).is_transient) return 0;
+    const auto chosen = static_cast<int>(set->layouts.at(index));
     return voutconfig_get_layout_segments(monitor, chosen) > 0 ? chosen : 0;
 }
 
