@@ -103,15 +103,16 @@ class lister final : public text_listing {
 
 void display_text(const http_request &request) {
     const std::uint32_t time = asked_time(request.value("time"));
-    constexpr std::int64_t last = 0x7fffffff;
-    const std::int64_t range = std::abs(std::clamp<std::int64_t>(
-        std::strtoll(request.value("range").c_str(), nullptr, 10), -last, last));
+    constexpr std::int64_t no_limit = 0x7fffffff; // what pages send for all that there is
+    constexpr std::int64_t last = ~std::uint32_t{0};
+    std::int64_t range = std::abs(std::clamp<std::int64_t>(
+        std::strtoll(request.value("range").c_str(), nullptr, 10), -no_limit, no_limit));
+    if (range == no_limit) range = last;
     if (http_send_header(request.socket, {.content_type = http_text_type("text/plain")}) < 0)
         return;
     lister lines(request);
-    lines.list(
-        static_cast<std::uint32_t>(std::max<std::int64_t>(time - range, 0)),
-        static_cast<std::uint32_t>(std::min(std::max<std::int64_t>(last, time), time + range)));
+    lines.list(static_cast<std::uint32_t>(std::max<std::int64_t>(time - range, 0)),
+               static_cast<std::uint32_t>(std::min(last, time + range)));
     if (lines.count() == 0) http_put_line(request.socket, "No text found\n");
 }
 

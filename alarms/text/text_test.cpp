@@ -5,6 +5,7 @@
 #include "runtime/bytes/bytes.h"
 #include "store/services/services.h"
 #include "store/testing/recording.h"
+#include "tests/support/cgi.h"
 
 #include <gtest/gtest.h>
 
@@ -121,6 +122,13 @@ TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
     ASSERT_EQ(rest.lines_since(0)->size(), 2U);
     EXPECT_EQ(rest.lines_since(0)->front().text, "tea");
     fs_umount("/HDD0");
+}
+
+TEST(CapturedText, ThePageListsLinesOfEveryYear) {
+    text_capture::add_page();
+    const std::uint32_t year_2097 = 4'000'000'000;
+    cache_of(REC_DOMAIN_SECONDARY).add({year_2097, 1, "lemonade"});
+    EXPECT_NE(ask_cgi("display_text.cgi").find("lemonade\n"), std::string::npos);
 }
 
 TEST(CapturedText, TheOldestGoesWhenNoRecordingTakesIt) {
