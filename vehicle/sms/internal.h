@@ -127,12 +127,14 @@ class outbox {
     struct message {
         std::string destination;
         std::string text;
+        bool is_alarm = false;
         bool is_noted = false;           // that it has to wait
         std::uint64_t not_before_ms = 0; // after a refusal
     };
     enum class fate { done, waits, refused };
     void fetch();
-    void take_line();
+    void take_alarms();
+    void take_line(const std::string &taken_line, bool is_alarm);
     bool make_room();
     fate deliver(message &own, modem &by, const settings &now);
 
@@ -143,6 +145,8 @@ class outbox {
 };
 // For the unit's own services: 0, or -1 when nobody takes it.
 int send_line(const std::string &destination, const std::string &text);
+// The same for an alarm, which goes before the texts of others.
+int send_alarm(const std::string &destination, const std::string &text);
 
 // ---------------------------------------------------------------- receiving (inbox.cpp)
 

@@ -7,6 +7,7 @@
 #include "net/ipv4/ipv4.h"
 #include "net/sockets/sockets.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/errlog/errlog.h"
@@ -22,6 +23,12 @@ namespace {
 
 constexpr const char *pipe_path = "/tool/pipe/sms_msg";
 constexpr std::size_t longest_line = 255;
+
+// Alarms don't take the pipe, where a program's positions may wait since the morning.
+os_guarded<std::deque<std::string>> &alarm_lines() {
+    static os_guarded<std::deque<std::string>> the_lines("sms_alarms");
+    return the_lines;
+}
 
 bool sms_send_network(const std::string &text, const std::string &server) {
     constexpr int text_server_port = 87;
@@ -55,8 +62,15 @@ bool outbox::make_room() {
     return true;
 }
 
-void outbox::take_line() {
-    const std::string line = one_line(std::exchange(line_, {}));
+void outbox::take_alarms() {
+    constexpr std::size_t most_waiting = 200;
+    const auto lines = alarm_lines().lock();
+    for (; !lines->empty() && waiting_.size() < most_waiting; lines->pop_front())
+        take_line(lines->front(), true);
+}
+
+void outbox::take_line(const std::string &taken_line, bool is_alarm) {
+    const std::string line = one_line(taken_line);
     const std::size_t comma = line.find(',');
     if (comma == line.npos) return;
     message taken;
@@ -64,17 +78,20 @@ void outbox::take_line() {
     taken.text = one_line(line.substr(comma + 1));
     log_printf(LOG_DEBUG, "SMS_DRV: to <%s>, message: %s\n", taken.destination.c_str(),
                taken.text.c_str());
-    waiting_.push_back(std::move(taken));
+    taken.is_alarm = is_alarm;
+    const auto first_other = std::ranges::find(waiting_, false, &message::is_alarm);
+    waiting_.insert(is_alarm ? first_other : waiting_.end(), std::move(taken));
 }
 
 void outbox::fetch() {
+    take_alarms();
     std::array<char, 128> bytes;
     while (make_room()) {
         const int count = posix::read(pipe_.fd(), bytes.data(), bytes.size());
         if (count <= 0) return;
         for (const char each : std::string_view(bytes.data(), static_cast<std::size_t>(count))) {
             if (each == '\n')
-                take_line();
+                take_line(std::exchange(line_, {}), false);
             else if (line_.size() < longest_line)
                 line_ += each;
         }
@@ -138,6 +155,19 @@ int send_line(const std::string &destination, const std::string &text) {
     const posix::descriptor pipe(pipe_path, posix::WRONLY);
     const std::string line = destination + "," + text + "\n";
     return pipe && posix::write(pipe.fd(), line.data(), line.size()) > 0 ? 0 : -1;
+}
+
+int send_alarm(const std::string &destination, const std::string &text) {
+    constexpr std::size_t most_lines = 100;
+    if (!pipe_exists("sms_msg")) return -1;
+    {
+        const auto lines = alarm_lines().lock();
+        if (lines->size() < most_lines) {
+            lines->push_back((destination + "," + text).substr(0, longest_line));
+            return 0;
+        }
+    }
+    return send_line(destination, text);
 }
 
 } // namespace sms

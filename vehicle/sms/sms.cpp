@@ -13,7 +13,7 @@ namespace {
 int send_own(const std::string &text) {
     const settings now = current();
     const std::string &to = now.destination.empty() ? now.server : now.destination;
-    if (!to.empty()) return send_line(to, text);
+    if (!to.empty()) return send_alarm(to, text);
     log_printf(LOG_DEBUG, "SMS_DRV: sms destination not set\n");
     return -1;
 }

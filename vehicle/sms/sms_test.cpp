@@ -1,5 +1,6 @@
 #include "vehicle/sms/internal.h"
 
+#include "alarms/services/services.h"
 #include "board/eeprom/eeprom.h"
 #include "board/tooldev/tooldev.h"
 #include "fs/testing/memfs.h"
@@ -313,6 +314,24 @@ TEST_F(Messages, SurviveNoise) {
     for (const std::string &order : str_split(told, '\r')) EXPECT_TRUE(is_ours(order)) << order;
     pass(60'000);
     EXPECT_EQ(ssi_var_text("sms_signal"), "-83 dBm");
+}
+
+// A program tells its position each minute, all day, where there is no network.
+TEST_F(Messages, AlarmsGoFirstWhenProgramsHaveTakenAllRoom) {
+    plug(false);
+    for (int n = 0; n < 1000; ++n) {
+        send_line("33", str_printf("position %03d", n) + std::string(140, 'x'));
+        kernel::advance(100);
+    }
+    ASSERT_EQ(send_line("33", std::string(140, 'x')), -1);
+    set_sysvar("sms_destination", "33");
+    ASSERT_EQ(alarm_calls.send_sms("ALARM?Gate&3"), 0);
+    set_sysvar("sms_destination", "");
+    pass(2000);
+    plug(true);
+    pass(60'000);
+    ASSERT_FALSE(sent.empty());
+    EXPECT_NE(sent.front().find("ALARM?Gate&3"), std::string::npos) << sent.front();
 }
 
 } // namespace
