@@ -8,6 +8,8 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
+#include "runtime/timers/timers.h"
+#include "sysvars/clock/clock.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
 #include "tests/support/far_end.h"
@@ -107,7 +109,14 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U) << "it drives on";
     EXPECT_EQ(last.event.name, "Speed 100 > 60");
 
+    end.give(message(FRONT_ANTENNA, 90));
+    kernel::advance(100);
+    clock_set(timer_wall_seconds() - 3600);
+    const std::uint32_t begun = timer_wall_seconds();
     kernel::advance(3000);
+    ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U);
+    EXPECT_EQ(last.event.name, "Speed 90 > 60");
+    EXPECT_NEAR(last.event.time, begun, 1) << "where the pictures are since the clock was set";
     EXPECT_EQ(shown(), "");
     EXPECT_EQ(ssi_var_text("radar_target"), "0");
     EXPECT_EQ(ssi_var_text("soft_speed_alarm"), "0");

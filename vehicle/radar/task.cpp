@@ -2,6 +2,7 @@
 #include "vehicle/radar/internal.h"
 
 #include "alarms/events/events.h"
+#include "alarms/telling/telling.h"
 #include "board/hwconfig/hwconfig.h"
 #include "fs/posix/descriptor.h"
 #include "runtime/interrupts/interrupts.h"
@@ -10,6 +11,7 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "sysvars/serialset/serialset.h"
 
@@ -53,6 +55,13 @@ void store(const overspeed &ended) {
     event.status = EVENT_INITIALISED | EVENT_CLOSED;
     log_printf(LOG_DEBUG, "RADAR: log overspeed (%u - %u) duration = %u\n", event.time,
                event.time + event.post_seconds, event.post_seconds);
+    dbase_keep_event(event);
+    // Satellites may have set the clock meanwhile: what was recorded since then has the new time.
+    const std::uint32_t begun =
+        alarm_begin(ended.begin, timer_get_ticks64() - std::uint64_t{ended.seconds} * 1000);
+    if (begun == ended.begin) return;
+    event.time = begun;
+    event.post_seconds = ended.seconds;
     dbase_keep_event(event);
 }
 
