@@ -16,16 +16,6 @@ namespace {
 
 using namespace testing_alarms;
 
-// What is new for the centres.
-std::string take_reports() {
-    std::uint64_t next = 0;
-    const auto due = reporting::lists_due(&next);
-    std::string text;
-    for (const reporting::waiting_report &each : due) text += each.text;
-    reporting::lists_confirm(due);
-    return text;
-}
-
 class Reports : public testing::Test {
   protected:
     static void SetUpTestSuite() {

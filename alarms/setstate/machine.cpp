@@ -179,10 +179,12 @@ void machine::change(system_set_state wanted) {
         const bool somebody_enters = now != nullptr && now->tone == entry_tone;
         // Nothing from before counts: what is closed now alarms anew.
         if (!somebody_enters) detectors_clear_pulses();
-        if (state() == UNSET_STATE)
-            report_clear_confirmations();
-        else if (!somebody_enters)
-            detectors_rescan();
+        const passage *const last = passage_of(before);
+        const bool all_have_left =
+            last != nullptr && last->tone == exit_tone && now == nullptr && state() != UNSET_STATE;
+        if (state() == UNSET_STATE || all_have_left) report_clear_confirmations();
+        if (state() != UNSET_STATE && !somebody_enters) detectors_rescan();
+        if (all_have_left) detectors_look_at_routes();
     } else if (way->tone == exit_tone && passage_of(before) != nullptr) {
         afterwards_ = way->afterwards;
     }
@@ -215,14 +217,11 @@ void machine::note_time() {
     if (deadline_ == 0 || timer_get_ticks64() < deadline_) return;
     log_printf(LOG_DEBUG, "TIMER: entry exit timer expired\n");
     const system_set_state next = afterwards_.value_or(way->afterwards);
-    if (way->tone == exit_tone) {
-        report_clear_confirmations();
+    if (way->tone == exit_tone)
         database_write(
             next == SET_STATE ? "System set (Exit Timer)" : "System Override (Exit Timer)", 0);
-    }
     change(next);
     report_state_change();
-    if (way->tone == exit_tone) detectors_look_at_routes();
 }
 
 } // namespace set_state

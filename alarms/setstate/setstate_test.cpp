@@ -1,6 +1,5 @@
 #include "alarms/setstate/setstate.h"
 
-#include "alarms/reporting/internal.h"
 #include "alarms/setstate/internal.h"
 #include "alarms/testing/alarm_unit.h"
 #include "board/bootwords/bootwords.h"
@@ -166,14 +165,6 @@ TEST_F(State, WhatIsAskedForMeanwhileComesAfterwards) {
 
 // The last one pulls the door behind him, or leaves it open all night.
 TEST_F(State, ADoorThatStaysOpenIsReported) {
-    const auto reports = [] {
-        std::string told;
-        std::uint64_t next = 0;
-        const auto due = reporting::lists_due(&next);
-        for (const auto &each : due) told += each.text;
-        reporting::lists_confirm(due);
-        return told;
-    };
     for (const auto &[name, text] :
          {std::pair{"alm_enable", "3"},
           {"alarm_reporting", "1"},
@@ -187,10 +178,10 @@ TEST_F(State, ADoorThatStaysOpenIsReported) {
         if (!stays_open) close_contacts("1");
         pass(6000);
         EXPECT_EQ(system_state(), stays_open ? UNSET_IN_PROGRESS : SET_STATE);
-        EXPECT_EQ(reports(), "") << "he may come back";
+        EXPECT_EQ(take_reports(), "") << "he may come back";
         pass(60'000);
         EXPECT_EQ(system_state(), SET_STATE);
-        const std::string told = reports();
+        const std::string told = take_reports();
         EXPECT_EQ(told.find("Entry route") != told.npos, stays_open) << told;
         EXPECT_EQ(told.find("Entry route"), told.rfind("Entry route"));
         close_contacts("");
@@ -199,6 +190,37 @@ TEST_F(State, ADoorThatStaysOpenIsReported) {
     for (const char *name : {"alm_enable", "alarm_reporting", "alm_rec_duration[1]"})
         set(name, "0");
     set("alarm_mode[0]", "0,0");
+}
+
+// He turns the key, and goes by the door when the timer or the centre sets the system, too.
+TEST_F(State, WhoLeavesIsntReportedWhoeverSetsIt) {
+    for (const auto &[name, text] : {std::pair{"timer_keyswitch_contact", "8"},
+                                     {"timer_set[0]", "64800"},
+                                     {"timer_enable", "7"},
+                                     {"forced_set_enable", "1"},
+                                     {"alm_enable", "1"},
+                                     {"alarm_reporting", "1"},
+                                     {"alarm_mode[0]", "2228232"}}) // an entry route, while set
+        set(name, text);
+    for (const bool is_by_centre : {false, true}) {
+        set_clock(sunday + (is_by_centre ? 12 : 18) * hour - 10);
+        close_contacts("9");
+        close_contacts("1,9");
+        close_contacts("9");
+        pass(1100);
+        if (is_by_centre) set("forced_set", std::to_string(sunday + 13 * hour));
+        pass(12'000);
+        EXPECT_EQ(system_state(), is_by_centre ? SET_STATE : SET_IN_PROGRESS);
+        pass(60'000);
+        EXPECT_EQ(system_state(), SET_STATE);
+        EXPECT_EQ(take_reports(), "");
+        set("forced_set", "0");
+        close_contacts("");
+        pass(1100);
+        EXPECT_EQ(system_state(), UNSET_STATE);
+    }
+    for (const char *name : {"forced_set_enable", "alm_enable", "alarm_reporting", "alarm_mode[0]"})
+        set(name, "0");
 }
 
 // Burglars come first, and then somebody by the door.

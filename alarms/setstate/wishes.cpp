@@ -120,6 +120,8 @@ void machine::apply(const decision &decided, bool immediate) {
     const bool by_key = decided.why == cause::keyswitch;
     const system_set_state next = by_key && !immediate ? with_time_to_leave(target) : target;
     if (target == state() || next == state()) return;
+    // Who has turned the key shortly before the timer's hour still has his time to leave.
+    if (decided.why == cause::timer && with_time_to_leave(target) == state()) return;
     change(next);
     if (by_key)
         announce(target, "KEYSWITCH input", "KEYSWITCH", is_in_passage());

@@ -4,6 +4,7 @@
 
 #include "alarms/detectors/detectors.h"
 #include "alarms/relays/relays.h"
+#include "alarms/reporting/internal.h"
 #include "alarms/reporting/reporting.h"
 #include "alarms/setstate/setstate.h"
 #include "alarms/zones/zones.h"
@@ -74,6 +75,16 @@ inline std::string relays_on() {
     std::string list;
     std::getline(file, list);
     return list;
+}
+
+// What is new for the centres.
+inline std::string take_reports() {
+    std::string told;
+    std::uint64_t next = 0;
+    const auto due = reporting::lists_due(&next);
+    for (const auto &each : due) told += each.text;
+    reporting::lists_confirm(due);
+    return told;
 }
 
 inline std::string value(const std::string &name) {
