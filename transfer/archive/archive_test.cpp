@@ -8,6 +8,7 @@
 #include "board/systemstate/systemstate.h"
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
+#include "fs/testing/fat_disk.h"
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
 #include "runtime/logger/logger.h"
@@ -15,6 +16,7 @@
 #include "store/protect/internal.h"
 #include "store/testing/recording.h"
 #include "tests/support/cgi.h"
+#include "transfer/archive/copied.h"
 #include "transfer/archive/copy.h"
 #include "transfer/archive/manager.h"
 #include "transfer/archive/selected.h"
@@ -226,6 +228,34 @@ TEST_F(Archives, LeaveWhatLiesThere) {
     std::string other = place;
     other.insert(other.rfind('.'), "_2");
     EXPECT_EQ(there_.files[other], fs_read_file(events[0].files[0].path.c_str()));
+}
+
+// It was pulled out in the middle of a file, and the next one holds another file of that name.
+TEST_F(Archives, ReplaceNothingOnTheNextStick) {
+    std::strcpy(settings.drive_root, "/udd0/arch");
+    const auto events = waiting_events(false);
+    const archives::partition_file &file = events[0].files[0];
+    const std::string place =
+        events[0].folder + "/Primary" + file.path.substr(std::strlen("/hdd0/video"));
+    const std::string there = "/udd0/arch/dload/events/" + own_folder() + "/" + place;
+    const std::string whole(1 << 20, 'x');
+    result why = RUN_DONE;
+    for (const bool is_next : {false, true}) {
+        testing_fat::disk stick(8 << 20);
+        ASSERT_GE(stick.format(), 0);
+        ASSERT_GE(fs_mount("DI0", "/UDD0", "FAT"), 0);
+        const auto target = open_drive(&why);
+        ASSERT_NE(target, nullptr);
+        if (is_next) {
+            fs_mkdir_parents(there.c_str());
+            ASSERT_EQ(fs_store_text(there, whole), 0);
+            EXPECT_EQ(download_files(*target, events, 0), RUN_DONE);
+            EXPECT_TRUE(fs_read_file(there.c_str()) == whole);
+        } else {
+            copied_files(target->identity()).begin(file, place);
+        }
+        fs_umount("/UDD0");
+    }
 }
 
 TEST_F(Archives, DontCountWhatWasOverwrittenMeanwhile) {

@@ -58,7 +58,12 @@ class drive : public archive_target {
     bool is_there() const { return fs_is_mount_point(path_get_drive(root_).c_str()); }
 
     std::string name() const override { return root_; }
-    std::string identity() const override { return "drive:" + directory_; }
+    // Sticks take turns, and each may hold other files of the same names.
+    std::string identity() const override {
+        fs_volume_parameter serial;
+        fs_control(path_get_drive(root_).c_str(), FS_VOL_PARAMETER, &serial);
+        return "drive:" + directory_ + ":" + std::to_string(serial.value);
+    }
     std::string log_header() const override { return "Drive Archive, " + root_ + "\r\n"; }
 
     put_result put(const std::string &local, const std::string &place) override {
