@@ -60,6 +60,13 @@ for name, data in {"good": good, "large": archive({"first.txt": "f", "zeros": by
     put(f"upgrade_{name}.zip", data)
     console.run(f"copy /nvd0/upgrade_{name}.zip /mdd0/upgrade/upgrade_{name}.zip")
 
+# An application for PCs takes the place of the old one.
+console.choose(pc_app_drive="mdd0")
+put("mdd0pcapp_upgrade.zip", archive({"Apps/Orvel2/new.txt": "new"}))
+console.run("copy /nvd0/mixed.zip /mdd0/Apps/Orvel2/old.txt")
+unit.expect("1 File" in console.run("dir /mdd0/Apps/Orvel2"), "no old application")
+console.run("copy /nvd0/mdd0pcapp_upgrade.zip /mdd0/upgrade/mdd0pcapp_upgrade.zip")
+
 # The power fails at any moment of it.
 unit.cut_power()
 for attempt in range(3):
@@ -75,6 +82,8 @@ console.read_until(PROMPT)
 for i in (0, 59):
     unit.expect(f"new {i} " in console.run(f"list /mdd0/pages/{i}.txt"), f"page {i} is missing")
 unit.expect("brought along" in console.run("list /mdd0/inner.txt"), "an archive in an archive isn't installed")
+application = console.run("dir /mdd0/Apps/Orvel2")
+unit.expect("NEW.TXT" in application and "OLD.TXT" not in application, f"not only the new application: {application}")
 unit.expect("first.txt" not in console.run("dir /mdd0"), "half of an archive without room is there")
 unit.expect("upgrade_good" not in console.run("dir /mdd0/upgrade"), "it is installed again")
 

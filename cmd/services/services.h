@@ -27,10 +27,8 @@ struct cmd_services {
     int (*find_silent_contact)() = [] { return 0; };
     int (*switch_relay)(int relay, bool on) = [](int, bool) { return -1; };
 
-    // Archives: the events that were asked for, and the folder of the application that is put
-    // beside them.
+    // Archives: the events that were asked for.
     void (*print_requested_events)(std::FILE *stream) = [](std::FILE *) {};
-    std::string (*viewer_folder)() = [] { return std::string(); };
 
     void (*make_gps_track)(std::FILE *stream) = [](std::FILE *) {};
 

@@ -3,7 +3,6 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "cmd/engmode/engmode.h"
-#include "cmd/services/services.h"
 #include "fs/cdrw/cdrw.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
@@ -143,7 +142,7 @@ result install(const std::string &archive, const answer &say) {
     }
     if (stristr(path_get_filename(archive), "pcapp") != nullptr) {
         log_printf(LOG_DEBUG, "UPGRADE: Deleting old PCAPP\n");
-        fs_deltree(cmd_calls.viewer_folder().c_str());
+        fs_deltree(upgrade_viewer_folder);
     }
     log_printf(LOG_DEBUG, "UPGRADE: Unzipping %s onto path %s\n", archive.c_str(), target.c_str());
     if (unzip_run(archive, target) != 0) {

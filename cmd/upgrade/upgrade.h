@@ -8,6 +8,10 @@
 
 #include <string>
 
+// The application for PCs. An upgrade takes the place of all of it; archives put it beside
+// recordings.
+inline constexpr const char *upgrade_viewer_folder = "/pcappdrive/Apps/Orvel2";
+
 // Installs what the folder holds. How many archives there were that could be.
 int upgrade_search(const std::string &folder);
 

@@ -1,5 +1,6 @@
 #include "transfer/archive/extras.h"
 
+#include "cmd/upgrade/upgrade.h"
 #include "fs/tree/tree.h"
 #include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
@@ -113,5 +114,5 @@ std::string request_list_place() {
 } // namespace archives
 
 std::string download_orvel_path() {
-    return "/pcappdrive/Apps/Orvel2";
+    return upgrade_viewer_folder;
 }

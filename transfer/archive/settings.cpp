@@ -58,7 +58,6 @@ using namespace archives;
 
 void download_sysvars_init() {
     cmd_calls.print_requested_events = print_user_dbase_file;
-    cmd_calls.viewer_folder = download_orvel_path;
     settings.last_action = boot_word_read(BOOT_WORD_ARCHIVE_RESULT);
     constexpr int told = SV_UNSIGNED | SV_NO_STORE | SV_READ_ONLY;
     constexpr int trigger_flags = SV_UNSIGNED | SV_NO_STORE;
