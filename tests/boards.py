@@ -8,7 +8,7 @@ import sys
 import threading
 import time
 
-from support.telnet import start_console
+from support.telnet import PROMPT, Telnet, start_console
 from support.unit import SMALL_MACHINE, Unit
 
 unit = Unit(sys.argv[1], SMALL_MACHINE + "[serial]\ncom3 = terminal\n")
@@ -95,7 +95,11 @@ console.run("relay-test 1 0 wdog")
 until(lambda: "M\\RELAYS\\0" in panel.heard, "the watchdog's relay can't be switched by hand")
 unit.cut_power()
 unit.start()
+unit.wait_for("MAIN: -- alarms")
+console = Telnet(unit)
+console.read_until(PROMPT)
+console.run("relay-test 5 1 485Bus-160")
+until(lambda: content("bus160") == "5", "a relay of a board that hasn't answered yet isn't switched")
 unit.wait_for("system up")
 unit.expect("DEV_STATUS=RESTART" in watcher.recv(2000).decode(), "the start isn't reported")
-until(lambda: content("bus160") == "", "a relay stays on over a restart")
 unit.cut_power()

@@ -64,7 +64,7 @@ int list_command(tn_session *session) {
     std::FILE *const out = OS_THREAD_STDOUT_GET();
     std::array<char, 64> name{};
     if (std::sscanf(session->line, "%*s %63s", name.data()) == 1) {
-        if (const auto device = find_device(name.data()))
+        if (const auto device = await_device(name.data()))
             print_device(out, *device);
         else
             std::fprintf(out,
@@ -74,6 +74,7 @@ int list_command(tn_session *session) {
                          name.data());
         return 0;
     }
+    (void)await_boards();
     for (const relay_device &each : devices())
         std::fprintf(out, "%-15s %-48s %d contact%s\r\n", each.name.c_str(),
                      each.description.c_str(), each.outputs, each.outputs == 1 ? "" : "s");
@@ -89,7 +90,7 @@ int test_command(tn_session *session) {
         std::fprintf(out, "USAGE: relay-test <relay> <state> <device name>\r\n");
         return 0;
     }
-    const auto device = find_device(name.data());
+    const auto device = await_device(name.data());
     if (!device)
         std::fprintf(out, "No device named <%s>\r\n", name.data());
     else if (relay < 1 || relay > device->outputs)

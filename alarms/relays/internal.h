@@ -14,9 +14,10 @@ std::optional<relay_device> find_device(const std::string &name);
 // The relays that there are now; boards on the bus come and go.
 mask64 present();
 void look_for_boards();
-// For whoever wants a relay that isn't known yet: waits until "NR_PULSE" has looked for boards once
+// For whoever wants a relay that isn't known yet: waits until boards have been looked for once
 // since the start. False when there is nothing new.
 bool await_boards();
+std::optional<relay_device> await_device(const std::string &name);
 // Of the unit itself, or of the panel's board where there is one.
 int own_relays();
 // The relay, from 1, that an output of a device is; 0 for other devices.

@@ -218,20 +218,24 @@ void wait_for_next(os_sem &news, bool elsewhere) {
     }
 }
 
-// Boards on the bus take seconds to answer, for which neither the start nor recording waits.
+// Boards on the bus take seconds to answer at first, for which neither the start nor recording
+// waits, nor the end of a pulse.
 std::atomic<bool> has_looked_for_boards{false};
-thread_local bool looks_for_boards = false;
+
+void look_for_boards_once(std::intptr_t, void *) {
+    look_for_boards();
+    has_looked_for_boards = true;
+    wake();
+}
 
 void run(std::intptr_t, void *) {
-    looks_for_boards = true;
-    for (;;) {
+    for (;; wait_for_next(work, false)) {
         perform_all_due(false);
+        if (!has_looked_for_boards) continue;
         look_for_boards();
-        has_looked_for_boards = true;
         serve_relay_settings();
         follow_cameras();
         follow_globals();
-        wait_for_next(work, false);
     }
 }
 
@@ -297,9 +301,15 @@ std::optional<relay_device> find_device(const std::string &name) {
 }
 
 bool await_boards() {
-    if (!has_started || has_looked_for_boards || looks_for_boards) return false;
+    if (!has_started || has_looked_for_boards) return false;
     while (!has_looked_for_boards) OS_SLEEP(1);
     return true;
+}
+
+std::optional<relay_device> await_device(const std::string &name) {
+    auto device = find_device(name);
+    if (!device && await_boards()) device = find_device(name);
+    return device;
 }
 
 void wake() {
@@ -348,6 +358,8 @@ void relays_start() {
     for (int output = 0; output < own_relays(); ++output) drive_own(output, false);
     add_commands();
     watch_faults();
+    if (create_task("NR_BOARDS", look_for_boards_once, 0, nullptr, 0x4000, 10) == nullptr)
+        has_looked_for_boards = true; // "NR_PULSE" does it alone
     create_task("NR_PULSE", run, 0, nullptr, 0x4000, 10);
     create_task("NR_PULSE_EXT", run_elsewhere, 0, nullptr, 0x4000, 10);
     start_keeping();
@@ -388,8 +400,7 @@ int drive_named_relay(const std::string &name, int output, bool on, std::uint32_
         log_printf(LOG_DEBUG, "RELAYS: driven before the start\n");
         return -1;
     }
-    auto device = find_device(name);
-    if (!device && await_boards()) device = find_device(name);
+    const auto device = await_device(name);
     if (!device) {
         log_printf(LOG_DEBUG, "RELAYS: failed to find device %s\n", name.c_str());
         return -1;

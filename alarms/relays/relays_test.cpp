@@ -1,5 +1,6 @@
 #include "alarms/relays/relays.h"
 
+#include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
 #include "cameras/camfail/camfail.h"
 #include "runtime/interrupts/interrupts.h"
@@ -12,9 +13,23 @@ using namespace testing_alarms;
 
 class Relays : public testing::Test {
   protected:
-    static void SetUpTestSuite() { start(); }
+    static void SetUpTestSuite() {
+        alarm_calls.bus_device_answers = [](int) {
+            static int questions = 0;
+            if (++questions <= 2) OS_SLEEP(500); // the first one about each board
+            return false;
+        };
+        start();
+    }
     void TearDown() override { EXPECT_EQ(relays_on(), ""); }
 };
+
+TEST_F(Relays, PulsesEndWhileBoardsAreLookedFor) {
+    EXPECT_EQ(relay_set(1, true, 1000), 0);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "");
+    pass(8000); // the others don't wait for them
+}
 
 TEST_F(Relays, PulsesEndAndLaterDrivesReplaceThem) {
     EXPECT_EQ(drive_named_relay("LOCAL", 1, true, 3000), 0);
