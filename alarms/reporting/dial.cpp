@@ -164,11 +164,12 @@ bool is_wanted(const char *what) {
 }
 
 // Who leaves isn't reported: the end of the time for leaving drops what is still held then.
-std::uint32_t seconds_to_enter_or_leave() {
+void report_at_door(std::string text) {
     const system_set_state state = system_state();
     constexpr std::uint32_t beyond = 10;
-    return state == SET_IN_PROGRESS || state == OVERRIDE_IN_PROGRESS ? alarm_exit_time() + beyond
-                                                                     : alarm_entry_time();
+    const bool is_leaving = state == SET_IN_PROGRESS || state == OVERRIDE_IN_PROGRESS;
+    lists_add(std::move(text), is_leaving ? alarm_exit_time() + beyond : alarm_entry_time(),
+              is_leaving);
 }
 
 void report_detector(std::uint32_t flag, const std::string &line) {
@@ -225,8 +226,11 @@ void report_detector_tamper(int detector, bool open_circuit) {
 }
 
 void report_zone(const zone_report &report) {
-    if (is_wanted("multiple events"))
-        lists_add(zone_text(report), report.is_entry_route ? seconds_to_enter_or_leave() : 0);
+    if (!is_wanted("multiple events")) return;
+    if (report.is_entry_route)
+        report_at_door(zone_text(report));
+    else
+        lists_add(zone_text(report));
 }
 
 void report_motion(int camera) {

@@ -28,12 +28,13 @@ struct waiting_report {
     std::uint64_t number = 0;
     std::uint64_t held_until = 0; // by the kernel's clock
     bool is_new = true;           // nobody has tried to deliver it
+    bool is_leaving = false;      // whoever is reported, if at all: a power cut forgets him
     std::string text;
 };
 // Survives restarts. "ADIAL_SAVE" saves the lists; false when it has to try again.
 void lists_load();
 bool lists_save();
-void lists_add(std::string text, std::uint32_t hold_seconds = 0);
+void lists_add(std::string text, std::uint32_t hold_seconds = 0, bool is_leaving = false);
 void lists_release();      // what was held until now
 void lists_forget_entry(); // whoever came in was expected
 void lists_clear();

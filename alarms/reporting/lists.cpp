@@ -43,8 +43,9 @@ void add(report_lists &all, waiting_report report) {
 
 } // namespace
 
-void lists_add(std::string text, std::uint32_t hold_seconds) {
+void lists_add(std::string text, std::uint32_t hold_seconds, bool is_leaving) {
     waiting_report report;
+    report.is_leaving = is_leaving;
     report.text = std::move(text);
     if (hold_seconds != 0)
         report.held_until = timer_get_ticks64() + std::uint64_t{hold_seconds} * 1000;
@@ -53,7 +54,11 @@ void lists_add(std::string text, std::uint32_t hold_seconds) {
 }
 
 void lists_release() {
-    for (const auto all = lists().lock(); waiting_report & each : all->reports) each.held_until = 0;
+    {
+        const auto all = lists().lock();
+        for (waiting_report &each : all->reports)
+            if (std::exchange(each.held_until, 0) != 0) all->is_changed = true;
+    }
     wake();
 }
 
@@ -116,10 +121,11 @@ bool lists_save() {
     {
         const auto all = lists().lock();
         if (!std::exchange(all->is_changed, false)) return true;
-        for (const waiting_report &each : all->reports)
-            stored +=
-                str_printf("REPORT %zu %d\n", each.text.size(), each.held_until != 0 ? 1 : 0) +
-                each.text;
+        for (const waiting_report &each : all->reports) {
+            const bool is_held = each.held_until != 0;
+            if (is_held && each.is_leaving) continue;
+            stored += str_printf("REPORT %zu %d\n", each.text.size(), is_held ? 1 : 0) + each.text;
+        }
     }
     if (fs_store_text(path, stored) == 0) return true;
     log_printf(LOG_DEBUG, "ALM_DIAL: reports that wait can't be stored\n");

@@ -2,6 +2,8 @@
 
 #include "alarms/reporting/internal.h"
 #include "alarms/testing/alarm_unit.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "net/interfaces/interfaces.h"
 #include "runtime/interrupts/interrupts.h"
 #include "tests/support/tcp_pair.h"
@@ -82,6 +84,24 @@ TEST_F(Reports, AnEntryWaitsForTheSystemToBeUnset) {
     const std::string told = take_reports();
     EXPECT_NE(told.find("Entry route alarm initiated : Door  Alarm-Log : forged\r\n"),
               std::string::npos);
+}
+
+// The door is closed when the power is back, or its contact alarms anew.
+TEST_F(Reports, APowerCutForgetsWhoLeaves) {
+    memfs::mount("/SAFE_UPD");
+    zone_report door;
+    door.is_entry_route = true;
+    for (const auto &[state, title] : {std::pair{SET_STATE, "In"}, {SET_IN_PROGRESS, "Out"}}) {
+        update_system_state(UNSET_STATE);
+        update_system_state(state);
+        door.title = title;
+        report_zone(door);
+        EXPECT_TRUE(reporting::lists_save());
+        const auto stored = fs_read_text("/SAFE_UPD/appdrive/etc/reports.dat").value_or("");
+        EXPECT_EQ(stored.find("Entry route") != stored.npos, state == SET_STATE) << stored;
+    }
+    update_system_state(UNSET_STATE);
+    fs_umount("/SAFE_UPD");
 }
 
 // All that a centre is told until it has heard so many alarms.
