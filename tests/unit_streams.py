@@ -144,7 +144,7 @@ def expect_relays(numbers, why):
     source.expect_soon(lambda: relays(source) == numbers, why, 60)
 
 
-choose(unit, **{"alarm_relay_name[0]": '"10.1.0.1"', "alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
+choose(unit, **{"enable_udp_streams": 0, "alarm_relay_name[0]": '"10.1.0.1"', "alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
 close_contacts("1")
 expect_relays("2", "the contact switches nothing on")
 
@@ -167,7 +167,16 @@ source.cut_power()
 source.start()
 source.wait_for("system up", 60)  # with all relays off
 expect_relays("2", "a unit that was off doesn't hear of the alarm")
+close_contacts("1", source)
+source.wait_for("Process Zone 1/", 60)
 unit.cut_power()
 close_contacts("")
+source.expect_soon(lambda: b":" not in source.get("variable.cgi?variable=ip_stream_remote_mac"),
+                   "a dead unit still gets pictures", 60)
+at = len(source.text)
 unit.start()
+source.wait_for("relay_drive(relay=2, state = 0)", 60, after=at)
+time.sleep(0.5)
+source.expect(relays(source) == "2", "a unit that comes back ends what this one needs")
+close_contacts("", source)
 expect_relays("", "what a unit without power switched on stays on")

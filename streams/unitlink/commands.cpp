@@ -249,7 +249,7 @@ void drive_relay(const asked &by) {
                relay, state);
     if (relay < 1 || relay > 64) return;
     const int number = static_cast<int>(relay);
-    const bool is_needed = (state != 0) != zone_relay_rests_closed(number);
+    const bool is_needed = state != 0 && !zone_relay_rests_closed(number);
     const bool was_needed = note_relay_of_peer(number, is_needed);
     // He no longer needs it, but this unit may.
     if (!is_needed && was_needed && relay_is_needed(number)) return;

@@ -34,7 +34,8 @@ os_guarded<served_peer> &peer() {
     return one;
 }
 
-std::atomic<mask64> relays_needed{0};
+// The second ones he hasn't switched off yet, though he may have been away since.
+std::atomic<mask64> relays_needed{0}, relays_left_on{0};
 
 std::string mac_text(const mac_address &mac) {
     return str_printf("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4],
@@ -145,8 +146,12 @@ std::optional<ip_address> peer_address() {
 
 bool note_relay_of_peer(int relay, bool is_needed) {
     const mask64 bit = mask64{1} << (relay - 1);
-    const mask64 before = is_needed ? relays_needed.fetch_or(bit) : relays_needed.fetch_and(~bit);
-    return (before & bit) != 0;
+    if (is_needed) {
+        relays_needed |= bit;
+        return (relays_left_on.fetch_or(bit) & bit) != 0;
+    }
+    relays_needed &= ~bit;
+    return (relays_left_on.fetch_and(~bit) & bit) != 0;
 }
 
 bool peer_needs_relay(int relay) {
