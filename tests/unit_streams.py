@@ -119,8 +119,24 @@ unit.expect(lost > 20, f"only {lost} of {total} datagrams were lost")
 choose(unit, **{"vmd_enable[0]": 2})
 unit.expect_soon(lambda: relays(unit) == "1", "no alarm by motion by UDP", 30)
 source.cut_power()
+cut = time.monotonic()
 unit.expect_soon(lambda: not player.receives(), "there are pictures of a dead unit")
 unit.expect_soon(lambda: relays(unit) == "", "something moves before a dead unit's camera", 30)
+
+# Nothing is recorded until it is found: it is looked for every few seconds, however long it is away.
+calls = 0
+
+
+def counts_calls(packet):
+    global calls
+    if packet[12:14] == b"\x08\x00" and packet[23] == 6 and struct.unpack("!H", packet[36:38])[0] == 50002:
+        calls += packet[47] & 0x12 == 2  # the first packet of a connection
+    return True
+
+
+time.sleep(max(0, cut + 16 - time.monotonic()))
+cable.passes = counts_calls
+unit.expect_soon(lambda: calls >= 2, "a dead unit is hardly looked for", 10)
 source.start()
 expect_pictures("the other unit is back")
 unit.expect_soon(lambda: relays(unit) == "1", "no alarm by motion after the restart", 30)

@@ -242,7 +242,7 @@ bool unit_link::has_moved() const {
 }
 
 void unit_link::run() {
-    constexpr int first_pause_ms = 1000, last_pause_ms = 16'000;
+    constexpr int first_pause_ms = 1000, last_pause_ms = 4000; // nothing is recorded meanwhile
     const auto receive = stream_kind_of(*stream_) == STREAM_UDP ? receive_by_udp : receive_by_tcp;
     while (!receive(shared_from_this())) { // the port may be free later
         if (!goes_on()) return;

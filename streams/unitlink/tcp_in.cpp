@@ -66,7 +66,7 @@ void receive_packets(unit_link &link, int socket) {
 
 // Soon at first, as a unit that restarts is back in seconds.
 void run(unit_link &link) {
-    constexpr int first_pause_ms = 1000, last_pause_ms = 16'000;
+    constexpr int first_pause_ms = 1000, last_pause_ms = 4000;
     for (int pause_ms = first_pause_ms; link.goes_on();) {
         {
             const unit_socket socket(link.host(), data_port);
