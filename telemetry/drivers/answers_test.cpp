@@ -324,21 +324,30 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     sockaddr_in from{};
     const timeval patience{0, 50'000}; // they come from another thread, which may be late
     setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    for (int late = 0; late < 100 && (heard.empty() || heard.back() != "*201B");) {
-        const ssize_t count =
-            recvfrom(peer, keys.data(), keys.size(), 0, reinterpret_cast<sockaddr *>(&from), &size);
-        if (count <= 0) {
-            ++late;
-            wait(10); // the camera's protocol may still begin
-            continue;
+    const auto hear_until = [&](const char *last) {
+        for (int late = 0; late < 100 && (heard.empty() || heard.back() != last);) {
+            const ssize_t count = recvfrom(peer, keys.data(), keys.size(), 0,
+                                           reinterpret_cast<sockaddr *>(&from), &size);
+            if (count <= 0) {
+                ++late;
+                wait(10); // the camera's protocol may still begin
+                continue;
+            }
+            heard.emplace_back(keys.data(), count);
+            operators.insert(from.sin_port);
         }
-        heard.emplace_back(keys.data(), count);
-        operators.insert(from.sin_port);
-    }
+    };
+    hear_until("*201B");
     ASSERT_GE(heard.size(), 2U);
     EXPECT_EQ(heard[heard.size() - 2] + heard.back(), "*2014*201B");
     EXPECT_EQ(std::ranges::count(heard, "*2174"), 1) << "units know no camera 0";
     EXPECT_EQ(operators.size(), 2U) << "one for each camera";
+
+    in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT); });
+    set_sysvar("tlm_ip", "");
+    in_task([] { tlm_motion_control(0, guard, TLM_STOP_PAN); });
+    hear_until("*201#");
+    EXPECT_EQ(heard.back(), "*201#") << "a camera whose address was changed turns on";
     close(peer);
 }
 

@@ -38,6 +38,7 @@ std::string selection(int number) {
 // his stop. So each camera keeps its socket while it is steered.
 struct route {
     std::string target;
+    std::string selection;
     int socket = -1;
     std::int64_t used_ms = 0;
 };
@@ -57,6 +58,14 @@ int send_to(route &used, const std::string &target, const std::string &keys) {
     return TLM_COMMS_FAILURE;
 }
 
+// Whoever lets go after the camera's place was changed stops the one that turns.
+void stop_former(route &used, const std::string &target, const std::string &selection) {
+    if (used.socket < 0 || (used.target == target && used.selection == selection)) return;
+    const std::string keys = used.selection + "#";
+    udp_write(used.socket, keys.data(), keys.size());
+    udp_close(std::exchange(used.socket, -1));
+}
+
 // The camera's own unit, or the one that the setting names with or without a port.
 int send_over_network(const tlm_camera &camera, const std::string &text) {
     telemetry_ip_camera found;
@@ -72,10 +81,14 @@ int send_over_network(const tlm_camera &camera, const std::string &text) {
         if (!is_own) port = std::atoi(found.host.c_str() + colon + 1);
         found.host.resize(colon);
     }
+    const std::string target = str_printf("udp/%d/%s", port, found.host.c_str());
+    const std::string selection = str_printf("*2%02d", number);
+    route &used = routes[camera.index];
+    if (text.size() == 1 && text.find_first_of("ABCD#") == 0) stop_former(used, target, selection);
     if (number < 0 || number > 99) return TLM_BAD_PARAMETER;
     if (found.host.empty() || port < 1 || port > 0xffff) return TLM_COMMS_FAILURE;
-    return send_to(routes[camera.index], str_printf("udp/%d/%s", port, found.host.c_str()),
-                   str_printf("*2%02d", number) + text);
+    used.selection = selection;
+    return send_to(used, target, selection + text);
 }
 
 // ---------------------------------------------------------------- keys
