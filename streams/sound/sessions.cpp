@@ -101,6 +101,9 @@ void session::run() {
     else
         send_channel();
     log_printf(LOG_DEBUG, "AUDIO: end main tx loop..\n");
+    // A goodbye ends all that the peer sends here: also a talk, while only its viewer has left.
+    const bool is_viewers = wanted.listener || wanted.is_fed;
+    if (is_viewers && is_session_peer(wanted.peer)) return;
     if (is_connected && !control_.send(make_bye(source_)))
         log_printf(LOG_DEBUG, "AUDIO: couldn't send bye\n");
 }
