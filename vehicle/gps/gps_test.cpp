@@ -178,6 +178,8 @@ TEST_F(Gps, NoOddSentenceSetsTheClock) {
         end_unit();
         EXPECT_EQ(seconds_behind(), 0) << date;
     }
+    for (int n = 0; n < 3; ++n) odd("010179");
+    EXPECT_NE(value("gps_clock_diff"), "0") << "units run for years";
 
     timer_set_wall_seconds(begin - 100);
     for (int n = 0; n < 3; ++n) drive();

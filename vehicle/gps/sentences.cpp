@@ -37,12 +37,13 @@ std::string moment_text(const gps_rmc &fix) {
     return fix.time_ms ? time_text(*fix.time_ms / 1000, "%d/%m/%y %H:%M:%S") : "";
 }
 
-// Years that may be those of the last century set no clock. Nor do those before this unit was made:
-// older receivers are 1024 weeks late once their count of weeks has begun anew.
+// Two digits tell the year: those from 80 on, when GPS began, may be of the last century and set no
+// clock. Nor do those before this unit was made: older receivers are 1024 weeks late once their
+// count of weeks has begun anew.
 std::optional<std::int64_t> sure_time(const gps_rmc &fix) {
     constexpr std::int64_t year_2020 = 1'577'836'800'000;
-    constexpr std::int64_t year_2038 = 2'145'916'800'000;
-    const bool is_sure = fix.time_ms && *fix.time_ms >= year_2020 && *fix.time_ms < year_2038;
+    constexpr std::int64_t year_2080 = 3'471'292'800'000;
+    const bool is_sure = fix.time_ms && *fix.time_ms >= year_2020 && *fix.time_ms < year_2080;
     return is_sure ? fix.time_ms : std::nullopt;
 }
 
