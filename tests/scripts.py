@@ -61,6 +61,19 @@ store("wrong.c", '#include "part.h"\nint main(void) { return part(); }\n')
 unit.expect("missing ';' /nvd0/part.h Line 4" in console.run("qnc /nvd0/wrong.c"), "no error")
 unit.wait_for("STATUS_LINE: Lumetra: error 23 : missing ';' (/nvd0/part.h:4)")
 
+# ---------------------------------------------------------------- a picture that was kept becomes a recorded one
+store("keep.c", """int main(void)
+{
+    while (record_pic(1, "/mdd0/door.jpg", "Door") != 0) sleep(10);
+    while (record_stored_pic(1, "/mdd0/door.jpg", "Kept by hand") != 1) sleep(10);
+    return 0;
+}
+""")
+unit.expect_soon(lambda: any(records for _, records in partitions(unit)), "nothing is recorded")
+console.run("qnc /nvd0/keep.c")
+unit.expect_soon(lambda: any(b"Kept by hand" in unit.get("mdd0/video/" + name) for name, _ in partitions(unit)),
+                 "the picture isn't recorded")
+
 # ---------------------------------------------------------------- a month of polling, once a minute
 store("site.xml", '<site><gate name="north"><open>07:00</open></gate></site>\n')
 store("month.c", """#include <stdio.h>

@@ -12,6 +12,7 @@
 #include "sysvars/core/core.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 namespace {
@@ -73,9 +74,11 @@ int record_stored_pic(int camera, const std::string &path, const std::string &te
     std::ranges::fill(picture.alarm_text, '\0');
     strncpy_term(picture.alarm_text, text);
     strncpy_term(picture.title, vidfncs_get_camera_title(camera));
-    const auto room = img_make_room(img, "", parts->data.size());
+    // Loaded pictures lack their end, by which recordings know that they are whole.
+    constexpr std::array<std::uint8_t, 2> end = {0xFF, 0xD9};
+    const auto room = img_make_room(img, "", parts->data.size() + end.size());
     if (room.empty()) return -1;
-    std::ranges::copy(parts->data, room.begin());
+    std::ranges::copy(end, std::ranges::copy(parts->data, room.begin()).out);
     pic_header_stamp(img_header(img), static_cast<std::int32_t>(room.size()));
     return record_add(REC_DOMAIN_ALL, img);
 }
