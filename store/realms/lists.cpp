@@ -40,6 +40,7 @@ void store_data::note_set_back(fs_partition_id id, std::uint32_t time) {
 
 void store_data::rebuild_lists() {
     for (auto &each : lists) each.clear();
+    far_reaching = {};
     was_set_back = {};
     for (int number = 0; number < fs_most_realms; ++number) {
         const fs_realm &realm = realms[static_cast<std::size_t>(number)];
@@ -58,6 +59,7 @@ void store_data::rebuild_lists() {
 void store_data::move_in_list(fs_partition_id id, std::uint32_t old_start) {
     const fs_realm *const realm = realm_of(id);
     if (realm == nullptr) return;
+    far_reaching[static_cast<std::size_t>(realm->domain)].reset();
     auto &sorted = lists[static_cast<std::size_t>(realm->domain)];
     const tlist_entry old{old_start, id};
     const auto place = std::ranges::lower_bound(sorted, old);
@@ -74,6 +76,37 @@ int store_data::list_position(fs_partition_id id) {
     const auto place = std::ranges::lower_bound(sorted, wanted);
     return place != sorted.end() && *place == wanted ? static_cast<int>(place - sorted.begin())
                                                      : -1;
+}
+
+std::vector<tlist_entry> store_data::lasting_until(rec_domain domain,
+                                                   std::vector<tlist_entry>::const_iterator behind,
+                                                   std::uint32_t time) {
+    constexpr std::int64_t far = 300; // seconds
+    const std::vector<tlist_entry> &sorted = list(domain);
+    const auto end_of = [this](const tlist_entry &each) -> std::int64_t {
+        return find(each.id)->entry.end_time;
+    };
+    auto &reaching = far_reaching[static_cast<std::size_t>(domain)];
+    if (!reaching) {
+        reaching.emplace();
+        for (std::size_t i = 0; i + 1 < sorted.size(); ++i)
+            if (end_of(sorted[i]) > sorted[i + 1].start_time + far) reaching->push_back(sorted[i]);
+    }
+
+    std::vector<tlist_entry> found;
+    for (const tlist_entry &each : *reaching) {
+        if (behind != sorted.end() && each >= *behind) break;
+        if (end_of(each) >= time) found.push_back(each);
+    }
+    for (auto each = behind; each != sorted.begin();) { // the others end soon after the next begins
+        --each;
+        if (end_of(*each) >= time) found.push_back(*each);
+        if (each->start_time + far < time) break;
+    }
+    const fs_partition_id written = writing[static_cast<std::size_t>(domain)];
+    if (const int place = list_position(written); place >= 0 && place < behind - sorted.begin())
+        found.push_back(sorted[static_cast<std::size_t>(place)]);
+    return found;
 }
 
 void store_data::forget(fs_partition &partition) {

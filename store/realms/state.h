@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -95,6 +96,8 @@ struct overwrite_order {
 struct store_data {
     std::array<fs_realm, fs_most_realms> realms;
     std::array<std::vector<tlist_entry>, rec_domains> lists;
+    // Partitions that end long after the next one in the list begins; nothing until somebody asks.
+    std::array<std::optional<std::vector<tlist_entry>>, rec_domains> far_reaching;
     // The clock was set back since some partition of the domain began; their lines have to tell it.
     std::array<bool, rec_domains> was_set_back{};
     std::array<bool, rec_domains> tells_set_back{};
@@ -150,6 +153,12 @@ struct store_data {
     void move_in_list(fs_partition_id id, std::uint32_t old_start);
     // The place of a partition in its domain's list; -1 without it.
     int list_position(fs_partition_id id);
+    // Those in front of a place in the list that end at the time or later, perhaps one twice, and
+    // the one that is being written. After the clock was set back they may stand anywhere; the list
+    // has hundreds of thousands, so it isn't gone through for each question.
+    std::vector<tlist_entry> lasting_until(rec_domain domain,
+                                           std::vector<tlist_entry>::const_iterator behind,
+                                           std::uint32_t time);
     // The partition holds nothing any more.
     void forget(fs_partition &partition);
 };

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <optional>
 
 namespace {
 
@@ -75,13 +76,12 @@ bool time_search::look_where_times_overlap(const std::vector<tlist_entry> &list,
         return has_camera(each) && holds_time(each);
     };
     if (behind == list.begin() || has_it(*(behind - 1))) return false;
-    auto latest = behind;
-    for (auto each = list.begin(); each != behind; ++each)
-        if (has_it(*each) &&
-            (latest == behind || store_.order_of(*each) > store_.order_of(*latest)))
+    std::optional<tlist_entry> latest;
+    for (const tlist_entry &each : store_.lasting_until(domain, behind, time_))
+        if (has_it(each) && (!latest || store_.order_of(each) > store_.order_of(*latest)))
             latest = each;
-    if (latest == behind) return false;
-    best_ = {0, domain, static_cast<std::size_t>(latest - list.begin())};
+    if (!latest) return false;
+    best_ = {0, domain, static_cast<std::size_t>(store_.list_position(latest->id))};
     return true;
 }
 

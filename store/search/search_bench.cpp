@@ -38,6 +38,25 @@ double open_directly(const filled_store &store) {
     });
 }
 
+// Seconds for the way through all partitions, for a camera that none of them has.
+double walk() {
+    record buffer(mb);
+    return bench::best_seconds(5, [&] {
+        fs_read_control *const ctl = fs_open_read();
+        if (fs_find_pic(ctl, start, 0, 1, nullptr) < 0 ||
+            fs_read_pic(ctl, buffer, mask64{1} << 9, 1, {.end_time = start + 10'000'000}) !=
+                FS_READ_END)
+            std::abort();
+        fs_close_read(ctl);
+    });
+}
+void set_clock_back() {
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    set_clock(start - 1000);
+    if (fs_write_pic(wc, make_picture(0, start - 1000, 1, 2000)) != FS_WRITTEN) std::abort();
+    fs_close_write(wc);
+}
+
 void compare_written_bytes() {
     testing_fat::cut_disk disk(64 * mb);
     if (fs_format("DC0", "FAT", "") < 0 || fs_mount("DC0", "/HDD0", "FAT") < 0) std::abort();
@@ -78,6 +97,9 @@ int main() {
     {
         const filled_store store(2554, 40, 2000);
         many = search(store);
+        const double in_order = walk();
+        set_clock_back();
+        bench::at_most("walk_after_clock_was_set_back", walk() / in_order, 5);
     }
     std::printf("a search takes %.0f us in 102 partitions, %.0f us in 2554\n", few * 1e6,
                 many * 1e6);

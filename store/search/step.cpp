@@ -117,9 +117,9 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
 // and stands before others of its time. `next` is what follows in the list. What ended before
 // `since` isn't wanted again.
 std::vector<tlist_entry>::const_iterator
-where_recording_went_on(store_data &store, const std::vector<tlist_entry> &list,
-                        const tlist_entry &from, std::vector<tlist_entry>::const_iterator next,
-                        std::uint32_t &since) {
+where_recording_went_on(store_data &store, rec_domain domain, const tlist_entry &from,
+                        std::vector<tlist_entry>::const_iterator next, std::uint32_t &since) {
+    const std::vector<tlist_entry> &list = store.list(domain);
     const auto entry = [&](const tlist_entry &each) -> const vid_index_entry & {
         return store.find(each.id)->entry;
     };
@@ -128,14 +128,19 @@ where_recording_went_on(store_data &store, const std::vector<tlist_entry> &list,
     const auto here = std::ranges::lower_bound(list, from);
     if (here == list.end() || *here != from) return next; // overwritten meanwhile
     const std::uint32_t left = entry(from).end_time;
-    auto found = next;
-    for (auto each = list.begin(); each != here; ++each)
-        if (each->start_time != 0 && entry(*each).end_time > left &&
-            store.order_of(*each) > store.order_of(from) &&
-            (found == list.end() || store.order_of(*each) < store.order_of(*found)))
+    std::optional<tlist_entry> found;
+    if (next != list.end()) found = *next;
+    bool is_behind = true;
+    for (const tlist_entry &each : store.lasting_until(domain, here, left))
+        if (each.start_time != 0 && entry(each).end_time > left &&
+            store.order_of(each) > store.order_of(from) &&
+            (!found || store.order_of(each) < store.order_of(*found))) {
             found = each;
-    if (found != next) since = left + 1;
-    return found;
+            is_behind = false;
+        }
+    if (is_behind) return next;
+    since = left + 1;
+    return std::ranges::lower_bound(list, *found);
 }
 
 // The neighbour in the domain's list, if it may have such records; nothing at the list's end.
@@ -147,7 +152,7 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, rec_domain domain,
     auto next =
         direction < 0 ? std::ranges::lower_bound(list, from) : std::ranges::upper_bound(list, from);
     if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)])
-        next = where_recording_went_on(*store, list, from, next, since);
+        next = where_recording_went_on(*store, domain, from, next, since);
     if (next == (direction < 0 ? list.begin() : list.end())) return {};
     if (direction < 0) --next;
     const vid_index_entry &entry = store->find(next->id)->entry;
