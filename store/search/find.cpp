@@ -126,9 +126,15 @@ bool time_search::look_inside(const std::vector<tlist_entry> &list, rec_domain d
 
 bool time_search::look_at(rec_domain domain) {
     const std::vector<tlist_entry> &list = store_.list(domain);
-    const std::size_t oldest = first_from(list, 0);
+    const auto behind = static_cast<std::size_t>(
+        std::ranges::upper_bound(list, time_, {}, &tlist_entry::start_time) - list.begin());
+    // Mostly the neighbours of the time tell enough: a new camera's first partition may stand
+    // behind hundreds of thousands.
+    const bool has_begun = behind > 0 && has_camera(list[behind - 1]);
+    const std::size_t oldest = has_begun ? behind - 1 : first_from(list, 0);
     if (oldest == list.size()) return false;
-    std::size_t newest = list.size() - 1;
+    const bool goes_on = behind < list.size() && has_camera(list[behind]);
+    std::size_t newest = goes_on ? behind : list.size() - 1;
     while (newest > oldest && !has_camera(list[newest])) --newest;
 
     if (store_.was_set_back[static_cast<std::size_t>(domain)] &&
