@@ -79,7 +79,6 @@ class form_reader {
     // What is wrong with the line, or null.
     const char *take(std::string_view line) {
         if (line.size() > longest_line) return "too long";
-        line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
         const std::size_t equals = line.find('=');
         if (equals == line.npos) return "no value";
         const std::string_view name = line.substr(0, equals);
@@ -155,7 +154,9 @@ outcome apply(std::string_view text, const char *source, filter wanted,
     int refused = 0;
     text = text.substr(0, text.find('\0'));
     for (int number = 1; !text.empty(); ++number) {
-        const std::string_view line = old_settings.look_at(take_line(text));
+        std::string_view line = take_line(text);
+        line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+        line = old_settings.look_at(line);
         if (line.empty() || line.front() == '#') continue;
         const char *reason = reader.take(line);
         if (reason == nullptr) continue;

@@ -96,11 +96,11 @@ TEST(FormText, ALongArrayTakesSeveralLines) {
 TEST(FormText, KeepsEveryGoodLineOfADamagedForm) {
     constexpr int good_lines = 3000;
     static std::int32_t numbers[good_lines];
-    std::string text = "frm_write_time=1\r\n# a comment\r\n\r\n";
+    std::string text = "frm_write_time=1\r\n  # a comment\r\n    \r\n";
     for (int i = 0; i < good_lines; ++i) {
         const std::string name = "g_" + std::to_string(i);
         sv_create_sysvar(name.c_str(), SV_SIGNED, &numbers[i], 4, 1, nullptr, nullptr);
-        text += name + "=" + std::to_string(i + 1) + "\r\n";
+        text += (i % 2 == 0 ? "  \t" : "") + name + "=" + std::to_string(i + 1) + "\r\n";
         if (i % 100 == 0) text += "\x01\xff garbage\r\ng_1=word\r\ng_2[7]=7\r\n=5\r\n";
         if (i % 500 == 0) text += "g_3=" + std::string(40'000, '9') + "\nstranger[0]=1,2\n";
     }
