@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cctype>
 #include <iterator>
 #include <map>
 #include <utility>
@@ -64,8 +65,8 @@ bool read_report(int socket, std::string &report) {
 constexpr std::array<std::string_view, 5> fields = {
     "Activating-Channel", "System-Camera", "Response-Level", "Response-Area", "Response-Images"};
 
-// Centres that report on what they are told may stand in a circle: with each alarm go the serial
-// numbers of those that had it.
+// Centres that report on what they are told may stand in a circle: with each alarm go the names of
+// those that had it.
 constexpr std::string_view path_begin = "<remote_report><Passed-By>", path_end = "</Passed-By>";
 
 struct received_alarm {
@@ -93,13 +94,13 @@ struct received_alarm {
             values[static_cast<std::size_t>(field - fields.begin())] =
                 str_trim(line.substr(colon + 2, 80));
     }
-    bool has_been_at(const std::string &serial) const {
-        return std::ranges::find(path, html_escape(serial)) != path.end();
+    bool has_been_at(const std::string &unit) const {
+        return std::ranges::find(path, unit) != path.end();
     }
-    std::string document(const std::string &own_serial) const {
+    std::string document(const std::string &unit) const {
         std::string text(path_begin);
         for (const std::string &each : path) text += each + ",";
-        text += html_escape(own_serial);
+        text += unit;
         text += path_end;
         for (std::size_t i = 0; i < fields.size(); ++i) {
             const std::string name(fields[i]);
@@ -126,10 +127,18 @@ std::string title_of(const std::string &site, const std::string &area) {
            ": " + area;
 }
 
+// Serial numbers may have been copied from one unit to another with the rest of the record.
+std::string own_name() {
+    std::string name(str_trim(eeprom_cal.machine_serial));
+    std::erase_if(name, [](unsigned char letter) { return std::isalnum(letter) == 0; });
+    for (const std::uint8_t byte : eeprom_cal.eth0_mac) name += uint_to_hex_str(byte, 2);
+    return name;
+}
+
 bool raise(const std::string &site, const received_alarm &alarm, const std::string &peer) {
     static std::atomic<int> alarms{0}; // each one is an event of its own
-    const std::string serial(str_trim(eeprom_cal.machine_serial));
-    if (!serial.empty() && alarm.has_been_at(serial)) {
+    const std::string unit = own_name();
+    if (alarm.has_been_at(unit)) {
         log_printf(LOG_DEBUG, "ALM_RECV: an alarm of this unit came back from %s\n", peer.c_str());
         return true;
     }
@@ -139,7 +148,7 @@ bool raise(const std::string &site, const received_alarm &alarm, const std::stri
     request.level = alarm.values[2];
     request.response_ip = peer;
     tell_browser(site, alarm);
-    return zone_gen_trigger_direct(request, alarm.document(serial), "AlmRecv") == 0;
+    return zone_gen_trigger_direct(request, alarm.document(unit), "AlmRecv") == 0;
 }
 
 // Alarms that were raised though their report was refused, since there was no room for others. Who
