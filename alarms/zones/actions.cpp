@@ -141,6 +141,7 @@ void protect(activation &zone) {
                zone.zone, begun, zone.duration, now + zone.protection);
     if (fs_protect(begun - before, end, now + zone.protection) == FS_PROTECT_FAILED)
         errlog_printf("Zone %d: its pictures couldn't be protected", zone.zone);
+    if (zone.has_ended) fs_end_protection(begun - before, end);
 }
 
 void extend_protections() {

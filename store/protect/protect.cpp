@@ -157,7 +157,7 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
         const std::uint64_t lapse =
             timer_get_ticks64() + std::uint64_t{end - std::min(now, end)} * 1000 + on_the_way;
         fs_judging_time(*store);
-        if (now < end) note_protection(*store, now, {end, until, lapse, store->ahead});
+        if (now < end) note_protection(*store, now, {start, end, until, lapse, store->ahead});
         done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
     const int status = control_store(done.changed);
@@ -168,6 +168,12 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     fs_count_protected();
     if (status < 0) return FS_PROTECT_FAILED;
     return done.is_full ? FS_PROTECT_PART : done.found ? FS_PROTECTED : FS_PROTECT_NOTHING;
+}
+
+void fs_end_protection(std::uint32_t start, std::uint32_t end) {
+    const store_state store;
+    for (store_data::protection &each : store->protections)
+        if (each.start == start) each.end = std::min(each.end, end);
 }
 
 // ---------------------------------------------------------------- reserved partitions

@@ -21,6 +21,9 @@ enum fs_protect_result : int {
     FS_PROTECT_FAILED = -3,  // the drive didn't take it
 };
 int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry);
+// What was protected since `start` for a later end than it has now: nothing more after this one.
+// Whoever goes on with an event of the same beginning protects it again.
+void fs_end_protection(std::uint32_t start, std::uint32_t end);
 int fs_count_protected();
 
 // ---------------------------------------------------------------- reserved partitions

@@ -131,6 +131,22 @@ TEST_F(Protect, AnEventUpToItsEnd) {
     }
 }
 
+// Its end isn't known when it begins.
+TEST_F(Protect, NothingBehindAnEventThatEndsEarly) {
+    set_clock(start);
+    fs_write_control *const wc = writers_[0];
+    ASSERT_EQ(fs_write_pic(wc, make_picture(0, start)), FS_WRITTEN);
+    EXPECT_EQ(fs_protect(start, start + hour, fs_protect_for_ever), FS_PROTECTED);
+    fs_end_protection(start, start + 10);
+    for (const std::uint32_t later : {9, 11}) {
+        set_clock(start + later);
+        ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
+        ASSERT_EQ(fs_write_pic(wc, make_picture(1, start + later)), FS_WRITTEN);
+        EXPECT_EQ(fs_count_protected(), 2);
+    }
+    fs_protect(start, start + hour, 0);
+}
+
 TEST_F(Protect, AnEventThatOutlastsWhatAnOperatorClears) {
     set_clock(start);
     fs_write_control *const wc = writers_[0];

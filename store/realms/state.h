@@ -105,6 +105,7 @@ struct store_data {
     std::array<fs_partition_id, rec_domains> writing{};
     // What is recorded up to a time is protected until another one.
     struct protection {
+        std::uint32_t start;
         std::uint32_t end;
         std::uint32_t expiry;
         std::uint64_t lapse;     // milliseconds since the start, since the clock may be set back
