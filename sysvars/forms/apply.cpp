@@ -218,6 +218,11 @@ bool is_blank(std::string_view text) {
     return text.empty() || text.front() == '\0';
 }
 
+bool is_cut(std::string_view text) {
+    const bool is_units_own = text.starts_with("frm_write_time=");
+    return is_blank(text) || (is_units_own && text.back() != '\0' && text.back() != '\n');
+}
+
 std::optional<std::uint32_t> write_time(std::string_view text) {
     const std::optional<std::string_view> value = value_in(text, "frm_write_time");
     if (!value) return std::nullopt;

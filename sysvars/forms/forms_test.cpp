@@ -147,7 +147,8 @@ TEST_F(FormFiles, TheBestFormIsLoaded) {
         {working, nullptr, 0, 1},
         {working, copy, 1086401, 2}, // a day newer: somebody brought it
         {working, "", 1086401, 1},   // an upload that broke off
-        {"", copy, 1000001, 2},      // cut short
+        {working, "frm_write_time=999999\r\nnumber=2", 1086401, 1},
+        {"", copy, 1000001, 2}, // cut short
         {"number=1\r\n", copy, 1000001, 2},
         {nullptr, "number=2\r\n", 5, 2},
         {nullptr, nullptr, 0, 3},
@@ -239,9 +240,11 @@ TEST_F(FormFiles, AnUploadedFormWaitsTenMinutesForItsRestart) {
     set_sysvar_changed("number", "42");
     kernel::advance(1'000);
     EXPECT_NE(file(master).find("number=42\r\n"), std::string::npos);
-    put_file(master, ""); // it broke off
-    sv_file_arrived("/appdrive/frm_data", "master.sfm");
-    EXPECT_NE(file(safevars).find("number=42\r\n"), std::string::npos);
+    for (const char *const part : {"", "frm_write_time=1000000\r\nnum"}) { // it broke off
+        put_file(master, part);
+        sv_file_arrived("/appdrive/frm_data", "master.sfm");
+        EXPECT_NE(file(safevars).find("number=42\r\n"), std::string::npos) << part;
+    }
 }
 
 TEST_F(FormFiles, SettingsOfServicesThatDidNotStartSurviveASave) {

@@ -41,7 +41,7 @@ bool is_master_newer(master_state &state, std::uint32_t written) {
     log_printf(LOG_DEBUG, "SYS_VARS: Safevars update time %u vs master.sfm %u\n", written,
                master.modify_time);
     if (master.modify_time <= std::uint64_t{written} + day) return false;
-    if (const auto text = fs_read_text(master_form); text && is_blank(*text)) return false;
+    if (const auto text = fs_read_text(master_form); text && is_cut(*text)) return false;
     log_printf(LOG_DEBUG,
                "SYS_VARS: Master.sfm is newer than safevars.sfm, use master.sfm for upgrade\n");
     return true;

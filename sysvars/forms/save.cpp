@@ -250,7 +250,9 @@ void sv_file_arrived(const char *folder, const char *name) {
     log_printf(LOG_DEBUG, "SYS_VARS: Received master.sfm via FTP, convert to safevars.sfm\n");
     const auto state = forms::master().lock();
     const std::optional<std::string> text = fs_read_text(forms::master_form);
-    if (text && !forms::is_blank(*text) && forms::write_file(forms::safe_form, *text))
+    if (text && forms::is_cut(*text))
+        log_printf(LOG_ERROR, "SYS_VARS: master.sfm came only in part, the settings stay\n");
+    else if (text && forms::write_file(forms::safe_form, *text))
         state->kept_for_restart = os_current_time() + forms::time_for_restart;
 }
 

@@ -59,6 +59,8 @@ void keep(std::vector<kept_line> &kept, const std::vector<kept_line> &added);
 // Nothing of the text came, or only the zeros that fill it up: an upload broke off, or the power
 // failed.
 bool is_blank(std::string_view text);
+// That, or a form of a unit whose last line has no end.
+bool is_cut(std::string_view text);
 
 // When the form was written; none in a text without that line, which is no whole form.
 std::optional<std::uint32_t> write_time(std::string_view text);
