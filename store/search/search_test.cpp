@@ -132,44 +132,49 @@ TEST_F(Search, StepsThroughPartitionsBothWays) {
 
 // Somebody sets the clock back by mistake, and right again: one partition has pictures from before
 // and after those of others.
-TEST_F(Search, FindsWhatFollowsAMistypedTime) {
-    constexpr std::uint32_t mistake = 1000;
+class MistypedTime : public Search, public testing::WithParamInterface<std::uint32_t> {};
+TEST_P(MistypedTime, HidesNothing) {
+    const std::uint32_t unit = GetParam(); // in seconds
+    const auto after = [unit](int units) {
+        return start + static_cast<std::uint32_t>(units) * unit;
+    };
     for (next_ = 0; next_ < 3; ++next_) { // pictures 0 to 2
-        set_clock(start + next_ * 100);
-        write(next_, start + next_ * 100);
+        set_clock(after(static_cast<int>(next_ * 10)));
+        write(next_, after(static_cast<int>(next_ * 10)));
         if (next_ < 2) move_on();
     }
-    set_clock(start + 210 - mistake);
-    write(3, start + 210 - mistake);
-    set_clock(start + 220);
-    write(4, start + 220);
-    write(5, start + 230, 2);
+    set_clock(after(-79));
+    write(3, after(-79));
+    set_clock(after(22));
+    write(4, after(22));
+    write(5, after(23), 2);
     const auto look = [&] {
         for (const std::uint32_t camera : {0U, 1U}) {
             SCOPED_TRACE(camera);
-            ASSERT_GT(fs_find_pic(ctl_, start + 220, 0, static_cast<int>(camera), nullptr), 0);
+            ASSERT_GT(fs_find_pic(ctl_, after(22), 0, static_cast<int>(camera), nullptr), 0);
             EXPECT_EQ(read(camera, 0), 4);
-            ASSERT_GT(fs_find_pic(ctl_, start + 100, 0, static_cast<int>(camera), nullptr), 0);
+            ASSERT_GT(fs_find_pic(ctl_, after(10), 0, static_cast<int>(camera), nullptr), 0);
             EXPECT_EQ(read(camera, 0), 1);
         }
     };
     store();
     look();
     move_on();
-    set_clock(start + 300);
-    write(6, start + 300);
+    set_clock(after(30));
+    write(6, after(30));
     store();
     look();
     // Who plays on from before the mistake misses nothing after it.
-    ASSERT_GT(fs_find_pic(ctl_, start + 100, 0, 0, nullptr), 0);
+    ASSERT_GT(fs_find_pic(ctl_, after(10), 0, 0, nullptr), 0);
     for (const int number : {2, 4, 5, 6, int{FS_READ_END}}) EXPECT_EQ(read(), number);
     // On the way on, nothing from before comes again.
-    ASSERT_GT(fs_find_pic(ctl_, start + 220, 0, 0, nullptr), 0);
+    ASSERT_GT(fs_find_pic(ctl_, after(22), 0, 0, nullptr), 0);
     for (const int number : {5, 6, int{FS_READ_END}}) EXPECT_EQ(read(), number);
     // Who goes back and on again misses nothing.
     for (const int number : {2, 1, 0, 5, 4, 3}) EXPECT_EQ(read(0, -1), number);
     for (const int number : {4, 5, 0, 1, 2, 4, 5, 6}) EXPECT_EQ(read(), number);
 }
+INSTANTIATE_TEST_SUITE_P(InMinutesAndHours, MistypedTime, testing::Values(10, 100));
 
 TEST_F(Search, FollowsARecordingThatGoesOn) {
     fill(1);
