@@ -13,7 +13,7 @@ from pyftpdlib.filesystems import AbstractedFS
 from pyftpdlib.handlers import FTPHandler
 from pyftpdlib.servers import FTPServer
 
-from support.telnet import start_console
+from support.telnet import PROMPT, Telnet, start_console
 from support.unit import Unit
 
 AWAITS = "1"
@@ -151,3 +151,28 @@ unit.expect(len(tries) == 1 and waiting() == ["Yard"], f"{len(tries)} tries with
 with open(unit.path("contacts"), "w") as contacts:
     contacts.write("2")
 unit.expect_soon(lambda: len(waiting()) == 2, "an alarm doesn't wait for its archive")
+
+
+# Its pictures are protected, and what follows it isn't.
+def protected():
+    return [line.split(", ")[5] != "0" for line in unit.get("vparts.cgi?format=csv").decode().splitlines() if line]
+
+
+begin = len(unit.text)
+with open(unit.path("contacts"), "w") as contacts:
+    contacts.write("")
+unit.wait_for("(Zone 2) clear", after=begin)
+console = Telnet(unit)
+console.read_until(PROMPT)
+console.choose(**{"alarm_mode[1]": 64, "alm_seq_duration[1]": 1})
+for state in ("2", ""):
+    begin = len(unit.text)
+    with open(unit.path("contacts"), "w") as contacts:
+        contacts.write(state)
+    unit.wait_for("update_alarm_protection", after=begin)
+unit.expect(protected()[-1], "an alarm's pictures aren't protected")
+time.sleep(3)
+known = len(protected())
+console.run("skipwritefile")
+unit.expect_soon(lambda: len(protected()) > known, "recording doesn't move on")
+unit.expect(not protected()[-1], "what follows an alarm is protected, too")
