@@ -256,7 +256,7 @@ TEST_F(Answers, LateAnswersAndNoiseAreNoVariables) {
 TEST_F(Answers, NoCameraTurnsOnWhenTheStickIsLetGo) {
     constexpr int guards = 3;
     const auto each_guard = [](const std::function<void(int camera, int client)> &act) {
-        in_task([&act] {
+        in_task([act] {
             for (int n = 0; n < guards; ++n) act(n, guard + 256 * n);
         });
     };
