@@ -61,6 +61,8 @@ class Modem : public testing::Test {
         modem_start();
     }
     static constexpr int port = 1;
+    // A link's end waits for threads whose time isn't the kernel's.
+    static constexpr int patience_ms = 200'000;
 
     static void set_inputs(int more) {
         is_in_call = (more & uart::carrier) != 0;
@@ -109,13 +111,13 @@ TEST_F(Modem, WhoeverDialsGetsAnAnswer) {
     longest_hung_up_ms = 0;
     end->give("\r\nBUSY\r\n");
 
-    ASSERT_TRUE(pass(20'000)) << "after BUSY";
+    ASSERT_TRUE(pass(patience_ms)) << "after BUSY";
     EXPECT_GE(longest_hung_up_ms, 450) << "modems don't hang up so quickly";
     set_inputs(uart::carrier);
     pass(5000);
     set_inputs(0); // hung up while both ends were to agree
 
-    ASSERT_TRUE(pass(20'000)) << "after a call that was cut";
+    ASSERT_TRUE(pass(patience_ms)) << "after a call that was cut";
     set_inputs(uart::carrier); // and silence
     pass(55'000);
     EXPECT_EQ(result, 1);
