@@ -50,8 +50,11 @@ int fs_new_file::finish() {
     if (!arriving_.empty() && posix::fsync(file_.fd()) != 0) return -1;
     if (file_.close() != 0) return -1;
     if (!arriving_.empty()) {
-        posix::unlink(path_.c_str());
-        if (posix::rename(arriving_.c_str(), path_.c_str()) != 0) return -1;
+        const bool is_gone = posix::unlink(path_.c_str()) == 0;
+        if (posix::rename(arriving_.c_str(), path_.c_str()) != 0) {
+            if (is_gone) is_open_ = false; // it's the only copy now, whatever its name
+            return -1;
+        }
     }
     is_open_ = false;
     return 0;
