@@ -316,6 +316,29 @@ TEST_F(Archives, TakeTheRestOfAnEventThatHasBecomeLonger) {
     EXPECT_EQ(there_.sent, 3);
 }
 
+// A bus records only events and is switched off at night: the next day goes on in the partition
+// that the server has.
+TEST_F(Archives, TakeWhatARestartAddedToAPartition) {
+    for (std::uint32_t day = 0; day < 2; ++day) {
+        const std::uint32_t time = start + 3 * seconds_each + day;
+        timer_set_wall_seconds(time);
+        fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        const auto picture = testing_store::make_picture(200 + day, time, 1, 1000);
+        EXPECT_EQ(fs_write_pic(wc, picture), FS_WRITTEN);
+        fs_close_write(wc);
+        timer_set_wall_seconds(time + 30);
+        db_event event;
+        event.time = time;
+        event.archive = EVENT_AWAITS_ARCHIVE;
+        dbase_add_event(event);
+        EXPECT_EQ(run(), RUN_DONE);
+        const std::string data(picture.begin() + pic_header_size, picture.end());
+        EXPECT_TRUE(std::ranges::any_of(there_.files, [&](const auto &each) {
+            return each.second.find(data) != data.npos;
+        })) << day;
+    }
+}
+
 TEST_F(Archives, TakeWhatIsLeftOfAnEvent) {
     fs_erase_partition(waiting_events(false)[0].files[0].id, true);
     EXPECT_EQ(run(), RUN_DONE);

@@ -26,8 +26,8 @@ bool write_text(const std::string &file_path, const std::string &text, int how) 
 }
 
 std::string text_of_line(const copied_file &line) {
-    return str_printf("%d,%d,%u,%u,%s,%s\n", line.id.realm, line.id.file, line.start_time,
-                      line.destination, line.digest.c_str(), line.place.c_str());
+    return str_printf("%d,%d,%u,%u,%u,%s,%s\n", line.id.realm, line.id.file, line.start_time,
+                      line.destination, line.records, line.digest.c_str(), line.place.c_str());
 }
 
 } // namespace
@@ -39,12 +39,14 @@ copied_files::copied_files(const std::string &destination)
     text.resize(text.rfind('\n') + 1); // a power cut may have left a part of the last line
     for (const std::string &line : text_lines(text)) {
         copied_file each;
+        int behind = 0; // the numbers; older units wrote one less
         int digest = 0;
-        if (std::sscanf(line.c_str(), "%d,%d,%u,%u,%n", &each.id.realm, &each.id.file,
-                        &each.start_time, &each.destination, &digest) != 4 ||
-            digest == 0)
+        if (std::sscanf(line.c_str(), "%d,%d,%u,%u,%n%u,%n", &each.id.realm, &each.id.file,
+                        &each.start_time, &each.destination, &behind, &each.records, &digest) < 4 ||
+            behind == 0)
             continue;
-        const auto at = static_cast<std::size_t>(digest);
+        if (digest == 0) each.records = 0;
+        const auto at = static_cast<std::size_t>(std::max(behind, digest));
         const std::size_t comma = line.find(',', at);
         if (comma == line.npos) continue;
         each.digest = line.substr(at, comma - at);
@@ -84,12 +86,14 @@ copied_file &copied_files::entry_of(const partition_file &file) {
         if (each.id == file.id && each.start_time == file.start_time &&
             each.destination == destination_)
             return each;
-    return lines_.emplace_back(copied_file{file.id, file.start_time, destination_, "", "", false});
+    return lines_.emplace_back(
+        copied_file{file.id, file.start_time, destination_, file.records, "", "", false});
 }
 
 void copied_files::begin(const partition_file &file, const std::string &place) {
     copied_file &line = entry_of(file);
     line.digest = copied_file::unfinished;
+    line.records = file.records;
     line.place = place;
     append(line);
 }

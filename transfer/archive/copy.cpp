@@ -119,7 +119,8 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
     tell_phase(0x100000 | percent_);
     const copied_file *known = file.is_made_up ? nullptr : known_.find(file);
     if (known != nullptr && known->is_whole()) {
-        if (known->is_of_this_run || target_.has(file.path, known->place)) {
+        if (known->has_all_of(file) &&
+            (known->is_of_this_run || target_.has(file.path, known->place))) {
             ++(known->is_of_this_run ? repeated_ : skipped_);
             log_printf(LOG_DEBUG, "DOWNLOAD: already downloaded %s\n", file.path.c_str());
             known_.use(file);
@@ -255,7 +256,7 @@ std::uint64_t copier::bytes_to_copy(const archive_event &event) const {
         const copied_file *const known = known_.find(each);
         if (posix::stat(each.path.c_str(), &local) != 0) continue;
         largest = std::max<std::uint64_t>(largest, local.size);
-        if (known == nullptr || !known->is_whole()) size += local.size;
+        if (known == nullptr || !known->has_all_of(each)) size += local.size;
     }
     if (event.cameras == 0) return size;
     return (size_of_selected(event) / largest + 1) * largest;

@@ -120,6 +120,7 @@ class partition_list {
             found.push_back({.id = all_[i].id,
                              .start_time = entry.start_time,
                              .end_time = entry.end_time,
+                             .records = entry.entries,
                              .path = fs_partition_path(all_[i].id),
                              .domain = domain_});
             has_camera |=

@@ -14,6 +14,7 @@ struct partition_file {
     fs_partition_id id;
     std::uint32_t start_time = 0; // tells whether it still holds the same pictures
     std::uint32_t end_time = 0;
+    std::uint32_t records = 0;
     std::string path = {}; // "/mdd0/video/DIR00001/VID00064.PAR"
     rec_domain domain = REC_DOMAIN_PRIMARY;
     bool is_made_up = false; // of selected pictures, for this archive only
