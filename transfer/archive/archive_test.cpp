@@ -67,6 +67,9 @@ class server : public archive_target {
         if (has_every_name) return 5;
         return files.contains(place) ? static_cast<std::int64_t>(files[place].size()) : -1;
     }
+    std::string first_bytes(const std::string &place, std::size_t count) override {
+        return files[place].substr(0, count);
+    }
     void remove(const std::string &place) override { files.erase(place); }
 
     int partitions() const { return count(".PAR"); }
@@ -228,6 +231,30 @@ TEST_F(Archives, LeaveWhatLiesThere) {
     std::string other = place;
     other.insert(other.rfind('.'), "_2");
     EXPECT_EQ(there_.files[other], fs_read_file(events[0].files[0].path.c_str()));
+}
+
+// A bus leaves its depot in the middle of a file. The next one's server has the same address, and a
+// recording of that name from this morning.
+TEST_F(Archives, ReplaceNothingAtTheNextDepot) {
+    const auto events = waiting_events(false);
+    const auto &files = events[0].files;
+    const auto place_of = [&](const archives::partition_file &file) {
+        return events[0].folder + "/Primary" + file.path.substr(std::strlen("/hdd0/video"));
+    };
+    there_.answers = {put_result::done, put_result::failed};
+    EXPECT_EQ(run(), RUN_INCOMPLETE);
+    there_ = server();
+    const std::string whole(1 << 20, 'x');
+    for (const auto &each : files) there_.files[place_of(each)] = whole;
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_EQ(there_.partitions(), 4);
+    for (const auto &each : files) EXPECT_TRUE(there_.files[place_of(each)] == whole);
+
+    // What was begun at the first one can't be completed any more.
+    copied_files(there_.identity()).begin(files[1], place_of(files[1]));
+    fs_erase_partition(files[1].id, true);
+    run();
+    EXPECT_EQ(there_.partitions(), 4);
 }
 
 // It was pulled out in the middle of a file, and the next one holds another file of that name.

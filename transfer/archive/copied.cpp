@@ -60,17 +60,18 @@ copied_files::copied_files(const std::string &destination)
     store();
 }
 
-std::vector<std::string> copied_files::take_leftovers() {
-    std::vector<std::string> places;
+std::vector<copied_file> copied_files::take_leftovers() {
+    std::vector<copied_file> found;
     std::erase_if(lines_, [&](const copied_file &each) {
         if (each.destination != destination_ || each.is_whole() ||
-            is_still_there({.id = each.id, .start_time = each.start_time}))
+            is_still_there({.id = each.id, .start_time = each.start_time}) ||
+            fs_partition_path(each.id).empty()) // its drive is away
             return false;
-        places.push_back(each.place);
+        found.push_back(each);
         return true;
     });
-    if (!places.empty()) store();
-    return places;
+    if (!found.empty()) store();
+    return found;
 }
 
 const copied_file *copied_files::find(const partition_file &file) const {

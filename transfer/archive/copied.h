@@ -46,8 +46,8 @@ class copied_files {
     void use(const partition_file &file);
     // Everything of the run is there: older files aren't needed any more.
     void finish();
-    // Where halves of files lie that can't be completed any more.
-    std::vector<std::string> take_leftovers();
+    // Halves of files that can't be completed any more.
+    std::vector<copied_file> take_leftovers();
 
   private:
     copied_file &entry_of(const partition_file &file);

@@ -1,7 +1,7 @@
 #include "transfer/archive/copy.h"
 
 #include "alarms/events/events.h"
-#include "fs/posix/posix.h"
+#include "fs/posix/descriptor.h"
 #include "pictures/watermark/watermark.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -69,6 +69,7 @@ class copier {
     copied copy_file(const archive_event &event, const partition_file &file);
     copied send(const archive_event &event, const partition_file &file, std::string &place);
     std::string free_place(const std::string &wanted, int &number);
+    bool may_replace(const std::string &place, const std::string &local);
     std::uint64_t bytes_to_copy(const archive_event &event) const;
     void mark(const archive_event &event);
     copied complete(const archive_event &event);
@@ -96,6 +97,14 @@ std::string copier::free_place(const std::string &wanted, int &number) {
     }
     log_printf(LOG_ERROR, "DOWNLOAD: no name is free for %s\n", wanted.c_str());
     return "";
+}
+
+// A half file that was left there. Where the next depot's server has the same address a whole one
+// is another recording.
+bool copier::may_replace(const std::string &place, const std::string &local) {
+    posix::stat_record own;
+    return posix::stat(local.c_str(), &own) == 0 &&
+           target_.size_of(place) < static_cast<std::int64_t>(own.size);
 }
 
 copied copier::send(const archive_event &event, const partition_file &file, std::string &place) {
@@ -130,7 +139,8 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
         known_.forget(file);
         known = nullptr;
     }
-    std::string place = known != nullptr ? known->place : "";
+    std::string place =
+        known != nullptr && may_replace(known->place, file.path) ? known->place : "";
     const auto is_gone = [&] { return !file.is_made_up && !is_still_there(file); };
     copied done = is_gone() ? copied::overwritten : send(event, file, place);
     std::string digest;
@@ -264,7 +274,8 @@ std::uint64_t copier::bytes_to_copy(const archive_event &event) const {
 
 result copier::run(const std::vector<archive_event> &events) {
     if (target_.is_burnt_later()) known_.finish(); // a new disc has nothing
-    for (const std::string &each : known_.take_leftovers()) target_.remove(each);
+    for (const copied_file &each : known_.take_leftovers())
+        if (may_replace(each.place, fs_partition_path(each.id))) target_.remove(each.place);
     for (const archive_event &each : events) files_left_ += static_cast<int>(each.files.size());
     bool is_lost = false;
     std::size_t index = 0;
@@ -317,11 +328,25 @@ result copier::run(const std::vector<archive_event> &events) {
 
 } // namespace
 
+std::string beginning_of(const std::string &path, std::size_t count) {
+    const posix::descriptor file(path, posix::RDONLY);
+    std::string bytes(count, '\0');
+    const int read = posix::read(file.fd(), bytes.data(), bytes.size());
+    bytes.resize(static_cast<std::size_t>(std::max(read, 0)));
+    return bytes;
+}
+
+// Another depot's server may have the same address, and another stick the same name, with another
+// recording of that name there: all have the same size.
 bool archive_target::has(const std::string &local, const std::string &place) {
+    constexpr std::size_t beginning = 64 << 10;
     const std::int64_t size = size_of(place);
     posix::stat_record own;
-    return size == unknown_size ||
-           (posix::stat(local.c_str(), &own) == 0 && size == static_cast<std::int64_t>(own.size));
+    if (size != unknown_size &&
+        (posix::stat(local.c_str(), &own) != 0 || size != static_cast<std::int64_t>(own.size)))
+        return false;
+    const std::string there = first_bytes(place, beginning);
+    return there.empty() || there == beginning_of(local, beginning);
 }
 
 result download_files(archive_target &target, const std::vector<archive_event> &events,

@@ -41,14 +41,6 @@ put_result copy(const std::string &from, const std::string &to) {
                                                                  : put_result::failed;
 }
 
-std::string first_bytes(const std::string &path, std::size_t count) {
-    const posix::descriptor file(path, posix::RDONLY);
-    std::string bytes(count, '\0');
-    const int read = posix::read(file.fd(), bytes.data(), bytes.size());
-    bytes.resize(static_cast<std::size_t>(std::max(read, 0)));
-    return bytes;
-}
-
 class drive : public archive_target {
   public:
     explicit drive(std::string root)
@@ -87,11 +79,8 @@ class drive : public archive_target {
                bytes + for_logs <= free;
     }
 
-    // The stick may be another one, with another recording of that name: all have the same size.
-    bool has(const std::string &local, const std::string &place) override {
-        constexpr std::size_t beginning = 64 << 10;
-        return archive_target::has(local, place) &&
-               first_bytes(local, beginning) == first_bytes(path_of(place), beginning);
+    std::string first_bytes(const std::string &place, std::size_t count) override {
+        return beginning_of(path_of(place), count);
     }
 
     std::int64_t size_of(const std::string &place) override {

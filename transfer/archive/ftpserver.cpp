@@ -55,6 +55,7 @@ class ftp_server : public archive_target {
 
     put_result put(const std::string &local, const std::string &place) override;
     std::int64_t size_of(const std::string &place) override;
+    std::string first_bytes(const std::string &place, std::size_t count) override;
     void remove(const std::string &place) override;
     std::string read_list(const std::string &name, bool above) override;
 
@@ -223,6 +224,17 @@ std::int64_t ftp_server::size_of(const std::string &place) {
     const std::int64_t size = ftpcli_size(client_, name);
     if (size >= 0) return size;
     return known_[where_] ? unknown_size : -1; // listed, by a server that tells no sizes
+}
+
+std::string ftp_server::first_bytes(const std::string &place, std::size_t count) {
+    const std::string name = go_to(place, false);
+    std::string bytes;
+    if (name.empty()) return bytes;
+    transfer(false, name, [&](void *buffer, std::size_t came) -> std::int64_t {
+        bytes.append(static_cast<const char *>(buffer), std::min(came, count - bytes.size()));
+        return bytes.size() < count ? static_cast<std::int64_t>(came) : -1;
+    });
+    return bytes;
 }
 
 void ftp_server::remove(const std::string &place) {

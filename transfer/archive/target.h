@@ -46,8 +46,12 @@ class archive_target {
     // Bytes. -1: there is no such file; unknown_size: there is one.
     static constexpr std::int64_t unknown_size = std::int64_t{1} << 62;
     virtual std::int64_t size_of(const std::string &place) = 0;
+    // "" where they can't be read.
+    virtual std::string first_bytes(const std::string & /*place*/, std::size_t /*count*/) {
+        return "";
+    }
     // Whether all of a file that was copied there is still there.
-    virtual bool has(const std::string &local, const std::string &place);
+    bool has(const std::string &local, const std::string &place);
     virtual void remove(const std::string &place) = 0;
 
     // A list that an operator put into the unit's folder there, or into the one above for all
@@ -74,6 +78,8 @@ std::string drive_archive_root();
 
 // The unit's own folder, in which everything lies.
 std::string own_folder();
+
+std::string beginning_of(const std::string &path, std::size_t count);
 
 // Copying stops when the run was cancelled.
 bool is_cancelled();
