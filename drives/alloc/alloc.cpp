@@ -284,6 +284,7 @@ bool drv_choose_application(const std::string &drive) {
     const bool is_empty = name.starts_with("rdd") && !hw_config.network_boot;
     if (comes_late || is_empty || !drv_is_mounted(name)) return false;
     const std::string mount = "/" + name;
+    if (!hw_config.network_boot && !move_application(mount)) return false;
     if (is_usb_name(mount)) name_application_drive(mount);
     return true;
 }

@@ -125,8 +125,22 @@ TEST(Allocation, KeepsWhatIsAway) {
         drv_delete_alloc_files(); // the list lies on the stick, nobody knows it yet
         for (const int each : sockets) std::filesystem::rename(socket(each) + ".out", socket(each));
     };
+    fs_mkdir_parents("/hdd0/frm_data/safevars.sfm");
+    fs_store_text("/hdd0/frm_data/safevars.sfm", "frm_write_time=1\r\n");
+    fs_mkdir_parents("/hdd0/etc/vidcfg/a.ini");
+    fs_store_text("/hdd0/etc/vidcfg/a.ini", "a");
     EXPECT_TRUE(drv_choose_application("udd0"));
     EXPECT_FALSE(drv_choose_application("udd9"));
+    EXPECT_EQ(text_of("/udd0/etc/vidcfg/a.ini"), "a");
+    // What is set from now on is stored there, and comes back with the former drive.
+    fs_store_text("/appdrive/frm_data/safevars.sfm", "frm_write_time=2\r\n");
+    EXPECT_EQ(text_of("/udd0/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
+    EXPECT_TRUE(drv_choose_application("hdd0"));
+    EXPECT_EQ(text_of("/hdd0/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
+    // Another unit's settings wait for the next start.
+    fs_store_text("/udd0/frm_data/safevars.sfm", "frm_write_time=3\r\n");
+    EXPECT_TRUE(drv_choose_application("udd0"));
+    EXPECT_EQ(text_of("/appdrive/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
     strncpy_term(eeprom_boot.appdrive, "udd0");
     start_with({0, 1});
     kernel::advance(8000);

@@ -47,3 +47,7 @@ usb_disk_at(const std::string &mount); // "DU0"; empty when no USB drive is moun
 std::string read_drive_name(const std::string &disk);
 // Empty: it has none any more. -OS_EBADFORMAT when there is no room for it before the partitions.
 int write_drive_name(const std::string &disk, const std::string &mount);
+
+// moving.cpp: false when the drive has no room for what the application needs. One with settings of
+// its own keeps them, for the next start.
+bool move_application(const std::string &mount);

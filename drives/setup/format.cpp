@@ -128,6 +128,11 @@ void drv_on_application_drive(void (*hook)()) {
     application_drive_hooks().lock()->push_back(hook);
 }
 
+void drv_application_drive_arrived() {
+    const auto hooks = *application_drive_hooks().lock();
+    for (void (*const hook)() : hooks) hook();
+}
+
 int mount_drive(const std::string &device, const drv_config &config) {
     const std::string mount = drv_mount_point(device, config);
     if (const int status = fs_mount(device.c_str(), mount.c_str(), "FAT"); status != 0)
@@ -140,10 +145,8 @@ int mount_drive(const std::string &device, const drv_config &config) {
         return "/" + std::string(eeprom_boot.appdrive);
     }();
     device_quirks_load(mount);
-    if (stricmp(mount, application) == 0 || stricmp(logical, application) == 0) {
-        const auto hooks = *application_drive_hooks().lock();
-        for (void (*const hook)() : hooks) hook();
-    }
+    if (stricmp(mount, application) == 0 || stricmp(logical, application) == 0)
+        drv_application_drive_arrived();
     // The new device may be of a model that nobody knew before.
     if (drv_is_mounted(application.substr(1))) device_quirks_save(application);
     return 0;

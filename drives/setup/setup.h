@@ -48,6 +48,7 @@ int mount_drive(const std::string &device, const drv_config &config);
 // Adds what whoever mounts the application drive calls, each time: it may be another one, or
 // formatted.
 void drv_on_application_drive(void (*hook)());
+void drv_application_drive_arrived(); // calls them
 
 // "/hdd0" for "DH0" and "DH0A", "/hdd0b" for "DH0B".
 std::string drv_mount_point(const std::string &device, const drv_config &config);

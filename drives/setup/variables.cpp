@@ -73,7 +73,8 @@ void register_drives() {
         {"default_file_name", SV_STRING | SV_NO_STORE | SV_READ_ONLY, default_file_name,
          sizeof default_file_name, 1, nullptr, "Always empty; clients ask for it"},
         {"app_drive", role, eeprom_boot.appdrive, size, 1, choose_application_drive,
-         "Drive of the application; it has to be there"},
+         "Drive of the application; it has to be there. One without settings gets the unit's, with "
+         "the accounts; those of another one hold from the next start on"},
         {"data_drive", role, eeprom_boot.datadrive, size, 1, pending_store_variable,
          "Drive of the recordings"},
         {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, pending_store_variable,

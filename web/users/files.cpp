@@ -1,13 +1,11 @@
 // The accounts' files: the store, and the ini files that are read at every start.
 #include "web/users/users.h"
 
-#include "board/eeprom/eeprom.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "runtime/inifile/inifile.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
-#include "runtime/pathnames/pathnames.h"
 #include "runtime/sync/sync.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
@@ -23,8 +21,11 @@ namespace {
 constexpr std::size_t store_step = 16384;
 constexpr int drive_wait_ticks = 300;
 
+// The drive that the unit works with: another one may have been chosen for the next start.
+constexpr const char *drive = "/appdrive";
+
 std::string etc_path(const char *name) {
-    return path_join(eeprom_boot.appdrive, "/ETC/" + std::string(name));
+    return std::string(drive) + "/ETC/" + name;
 }
 
 // Replaced as a whole: a power cut leaves the old text or the new one.
@@ -69,8 +70,7 @@ void load_store(const accounts &held) {
             restored = true;
         }
     }
-    state.store_read = text || (exists("/" + std::string(eeprom_boot.appdrive)) &&
-                                fs_is_missing(etc_path("USER.DB").c_str()));
+    state.store_read = text || (exists(drive) && fs_is_missing(etc_path("USER.DB").c_str()));
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
                    etc_path("USER.DB").c_str());
@@ -123,7 +123,6 @@ void load_old_passwords() {
 
 // The drive may still be mounting.
 void wait_for_drive() {
-    const std::string drive = "/" + std::string(eeprom_boot.appdrive);
     for (int waited = 0; waited < drive_wait_ticks && !exists(drive); waited += 10) OS_SLEEP(10);
 }
 

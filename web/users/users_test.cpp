@@ -2,6 +2,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "fs/paths/paths.h"
 #include "fs/testing/memfs.h"
 #include "fs/update/update.h"
 #include "tests/support/clock.h"
@@ -19,11 +20,11 @@ namespace {
 class Users : public testing::Test {
   protected:
     void SetUp() override {
-        std::strcpy(eeprom_boot.appdrive, "hdd0");
         test_clock::install();
         ASSERT_EQ(check_reboot(), SAFE_MODE_INIT);
         memfs::the_volume().nodes.clear();
         ASSERT_EQ(memfs::mount("/hdd0"), 0);
+        fs_set_logname("/appdrive", "/hdd0");
         static const int registered = update_fs_register();
         ASSERT_EQ(registered, 0);
         ASSERT_EQ(fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
