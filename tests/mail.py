@@ -4,6 +4,7 @@ import email
 import email.policy
 import logging
 import re
+import socket
 import ssl
 import sys
 
@@ -100,6 +101,25 @@ unit.expect(picture.get_content()[:2] == b"\xff\xd8" and len(picture.get_content
             "the alarm's picture")
 name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
+
+# A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first.
+with open(unit.path("nvd0/reports.c"), "w") as script:
+    script.write('int main(void)\n{\n    int n = 0;\n    while (send_mail("dora", "Report", "all is well", "", 0) == 0) ++n;\n'
+                 '    return 0;\n}\n')
+with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
+    console.choose(smtp_mail_port=unit.offset + 61)
+    console.run("qnc /nvd0/reports.c")
+    held = silent.accept()[0]
+    console.choose(smtp_mail_port=unit.offset + 60)
+    with open(unit.path("nvd0/zone.txt")) as zone:
+        text = zone.read().replace("2A", "2B")
+    with open(unit.path("nvd0/zone.txt"), "w") as zone:  # another one
+        zone.write(text)
+    console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
+    unit.expect_soon(lambda: "mail1" in console.run("dir /rdd0").lower(), "the alarm's mail is refused")
+held.close()
+_, to, _ = box.wait(1)[0]
+unit.expect(to == ["carl@example.com"], f"the alarm's mail waits behind others: {to}")
 
 # A wrong password, then no server at all: told, and the next mail goes on.
 console.choose(smtp_password="wrong")

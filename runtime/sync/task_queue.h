@@ -3,6 +3,8 @@
 //     task_queue<report> reports("REPORTS", 100);
 //     if (!reports.add(std::move(next))) log_printf(...); // any thread
 //     for (;;) deliver(reports.take());                   // that one
+//
+// What is urgent goes first, and has places of its own.
 #pragma once
 
 #include "runtime/sync/sync.h"
@@ -14,17 +16,18 @@
 
 template <typename work> class task_queue {
   public:
-    // `most` may wait.
+    // `most` of each kind may wait.
     explicit task_queue(const char *name, std::size_t most = ~std::size_t{0}) : most_(most) {
         OS_SEM_CREATE(&arrived_, name, 0);
     }
 
     // False when it is full; then `next` is left as it was.
-    bool add(work &&next) {
+    bool add(work &&next, bool is_urgent = false) {
         {
             const std::lock_guard hold(lock_);
-            if (waiting_.size() >= most_) return false;
-            waiting_.push_back(std::move(next));
+            std::deque<work> &line = is_urgent ? urgent_ : waiting_;
+            if (line.size() >= most_) return false;
+            line.push_back(std::move(next));
         }
         os_sem_post(&arrived_);
         return true;
@@ -34,14 +37,15 @@ template <typename work> class task_queue {
     work take() {
         OS_SEM_WAIT(&arrived_);
         const std::lock_guard hold(lock_);
-        work next = std::move(waiting_.front());
-        waiting_.pop_front();
+        std::deque<work> &line = urgent_.empty() ? waiting_ : urgent_;
+        work next = std::move(line.front());
+        line.pop_front();
         return next;
     }
 
   private:
     const std::size_t most_;
     os_sem arrived_;
-    std::mutex lock_; // guards the queue
-    std::deque<work> waiting_;
+    std::mutex lock_; // guards the lines
+    std::deque<work> urgent_, waiting_;
 };

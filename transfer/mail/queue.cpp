@@ -38,11 +38,17 @@ void forget(const std::string &attachment) {
     if (!attachment.empty()) posix::unlink(attachment.c_str());
 }
 
-int post(queued wanted) {
-    if (runs && waiting.add(std::move(wanted))) return 0;
+int post(queued wanted, bool is_urgent = false) {
+    if (runs && waiting.add(std::move(wanted), is_urgent)) return 0;
     log_printf(LOG_DEBUG, "SENDMAIL: Failed to post message to queue\n");
     forget(wanted.request.attachment);
     return -1;
+}
+
+// Of the unit itself: a program's reports may wait for a server that is away.
+int post_urgent(sendmail_request request) {
+    constexpr bool is_urgent = true;
+    return post({std::move(request)}, is_urgent);
 }
 
 std::string log_path(const char *name) {
@@ -148,7 +154,7 @@ int send_alarm(const alarm_mail &alarm) {
     request.subject = alarm.subject;
     request.body = alarm.body;
     request.attachment = own_picture(alarm.picture);
-    return sendmail_post(std::move(request));
+    return post_urgent(std::move(request));
 }
 
 int send_of_drives(const std::string &address, const std::string &name, const std::string &subject,
@@ -160,7 +166,7 @@ int send_of_drives(const std::string &address, const std::string &name, const st
     }
     request.subject = subject;
     request.body = body;
-    return sendmail_post(std::move(request));
+    return post_urgent(std::move(request));
 }
 
 int test_from_console(const std::string &) {
