@@ -215,4 +215,17 @@ TEST_F(Loader, AScriptThatStartsItselfLeavesPlacesForOthers) {
     EXPECT_EQ(runs_of("/count"), 1);
 }
 
+// A zone's contact goes on closing while its script waits for a server that is away.
+TEST_F(Loader, AScriptThatHangsLeavesPlacesForThoseOfOtherAlarms) {
+    put("/qnc/upload.c", "main() {\n    sleep(1000);\n    return 0;\n}\n");
+    put("/qnc/gate.c", "#include <stdio.h>\n" + counting("/gate"));
+    for (int n = 0; n < 100; ++n)
+        static_cast<void>(qnc_exec_file("/hdd0/qnc/upload.c", {"1"}, 4096));
+    kernel::settle();
+    EXPECT_EQ(qnc_exec_file("/hdd0/qnc/upload.c", {"2"}, 4096), 0); // another zone's
+    EXPECT_EQ(qnc_exec_file("/hdd0/qnc/gate.c", {"3"}, 4096), 0);
+    kernel::settle();
+    EXPECT_EQ(runs_of("/gate"), 1);
+}
+
 } // namespace

@@ -10,8 +10,9 @@
 #include "runtime/threads/threads.h"
 #include "runtime/turn/turn.h"
 
-#include <atomic>
 #include <cstdio>
+#include <map>
+#include <mutex>
 #include <utility>
 
 namespace qnc {
@@ -77,26 +78,42 @@ void run(const script &which, const std::vector<std::string> &arguments) {
 
 // ---------------------------------------------------------------- in the background
 
-std::atomic<int> tasks{0};
+using words = std::vector<std::string>;
+struct {
+    std::mutex lock;
+    int all = 0;
+    std::map<words, int> count; // of each script, with its arguments
+} background;
 
 // One of the places for background scripts. The last ones are for those that an alarm, a setting or
-// an operator starts: a script that starts itself again and again doesn't take them.
+// an operator starts: a script that starts itself again and again doesn't take them. Nor does one
+// that hangs and is started anew with every alarm of its zone.
 class place {
   public:
-    place() {
-        constexpr int most = 64, most_by_scripts = 32;
-        const int limit = runs_script ? most_by_scripts : most;
-        for (int now = tasks; now < limit && !is_taken_;)
-            is_taken_ = tasks.compare_exchange_weak(now, now + 1);
+    place(const std::string &path, const words &arguments) : own_{path} {
+        constexpr int most = 64, most_by_scripts = 32, for_others = 16;
+        own_.insert(own_.end(), arguments.begin(), arguments.end());
+        const std::lock_guard hold(background.lock);
+        const bool runs_already = background.count.contains(own_);
+        const int limit = runs_script ? most_by_scripts : runs_already ? most - for_others : most;
+        is_taken_ = background.all < limit;
+        if (!is_taken_) return;
+        ++background.all;
+        ++background.count[own_];
     }
     ~place() {
-        if (is_taken_) --tasks;
+        if (!is_taken_) return;
+        const std::lock_guard hold(background.lock);
+        --background.all;
+        if (--background.count[own_] == 0) background.count.erase(own_);
     }
-    place(place &&other) noexcept : is_taken_(std::exchange(other.is_taken_, false)) {}
+    place(place &&other) noexcept
+        : own_(std::move(other.own_)), is_taken_(std::exchange(other.is_taken_, false)) {}
     place &operator=(place &&) = delete;
     explicit operator bool() const { return is_taken_; }
 
   private:
+    words own_;
     bool is_taken_ = false;
 };
 
@@ -133,7 +150,7 @@ int qnc_run(const std::string &path, const std::vector<std::string> &arguments) 
 int qnc_exec_file(const std::string &path, const std::vector<std::string> &arguments,
                   std::size_t stack_size) {
     constexpr int priority = 10;
-    qnc::place own;
+    qnc::place own(path, arguments);
     if (!own) {
         log_printf(LOG_ERROR, "QNCSTUB: %s isn't started, too many scripts are running\n",
                    path.c_str());
