@@ -1,14 +1,20 @@
 #include "qnc/library/files.h"
 
 #include "fs/posix/posix.h"
+#include "runtime/logger/logger.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace qnc {
 
 namespace {
 
 constexpr std::int32_t stream_handles = 0x10000000; // no script's memory lies there
+
+// Drives have 256 open files between them, which recording needs, too.
+constexpr int most_of_all_runs = 128;
+std::atomic<int> open_by_all{0};
 
 } // namespace
 
@@ -18,6 +24,10 @@ open_files::~open_files() {
 }
 
 open_file *open_files::free_place() {
+    if (open_by_all >= most_of_all_runs) {
+        log_printf(LOG_DEBUG, "QNCSTUB: scripts have too many files open\n");
+        return nullptr;
+    }
     const auto place = std::ranges::find(files_, -1, &open_file::fd);
     return place != files_.end() ? &*place : nullptr;
 }
@@ -26,6 +36,7 @@ int open_files::add(int fd) {
     open_file *const place = free_place();
     if (place == nullptr) return -1;
     place->fd = fd;
+    ++open_by_all;
     return descriptor_of(*place);
 }
 
@@ -38,6 +49,7 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
     if (stream == nullptr) return 0;
     last_stream_ = last_stream_ % (stream_handles - 1) + 1;
     *place = {fd, stream, stream_handles + last_stream_, temporary, false};
+    ++open_by_all;
     return place->handle;
 }
 
@@ -61,6 +73,7 @@ int open_files::close(open_file &file) {
     const int result = file.stream != nullptr ? std::fclose(file.stream) : posix::close(file.fd);
     if (!file.temporary.empty()) posix::unlink(file.temporary.c_str());
     file = {};
+    --open_by_all;
     return result == 0 ? 0 : -1;
 }
 

@@ -7,6 +7,7 @@
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <string>
@@ -48,13 +49,16 @@ enum search_record : qnc_address {
     RECORD_SIZE = 80,
 };
 
+std::atomic<int> of_all_runs{0};
+
 struct search {
     fs_find_record record;
     int attributes = 0;
 
-    search() = default;
+    search() { ++of_all_runs; }
     ~search() {
         if (record.directory != nullptr) fs_findclose(&record);
+        --of_all_runs;
     }
     search(const search &) = delete;
     search &operator=(const search &) = delete;
@@ -94,9 +98,12 @@ qnc_result give(const qnc_call &call, std::uint32_t number, qnc_address target, 
 
 qnc_result find_first(const qnc_call &call) {
     constexpr std::size_t most_searches = 15;
+    constexpr int most_of_all_runs = 64; // drives have 128, which others need, too
     const std::string pattern(call.text(0));
     searches &all = call.belongings.get<searches>();
-    if (all.open.size() >= most_searches) all.open.erase(all.open.begin()); // forgotten long ago
+    const bool is_full = all.open.size() >= most_searches || of_all_runs >= most_of_all_runs;
+    if (is_full && !all.open.empty()) all.open.erase(all.open.begin()); // forgotten long ago
+    if (of_all_runs >= most_of_all_runs) return -1;
     search &own = all.open[++all.last];
     own.attributes = call.integer(2);
     return give(call, all.last, call.address(1), fs_findfirst(&own.record, pattern.c_str()) == 0);

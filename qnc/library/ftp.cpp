@@ -20,8 +20,10 @@ struct ftp_session {
 };
 
 handle_table<ftp_session> &sessions() {
-    constexpr std::size_t most = 20;
-    static handle_table<ftp_session> all("qnc_ftps", handle_kind::ftp, most);
+    // Many may wait for one server that is away, while others have something for another one.
+    constexpr std::size_t most = 20, more = 100;
+    constexpr unsigned parts = 0;
+    static handle_table<ftp_session> all("qnc_ftps", handle_kind::ftp, most, parts, more);
     return all;
 }
 

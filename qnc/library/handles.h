@@ -20,16 +20,20 @@ template <typename Record> class handle_table {
   public:
     using pointer = std::shared_ptr<Record>;
 
-    // `parts` bits of the number are left to what belongs to the record.
-    handle_table(const char *name, handle_kind kind, std::size_t most, unsigned parts = 0)
+    // `parts` bits of the number are left to what belongs to the record. Beyond `most` there are
+    // `more`, as long as all belong to scripts that run.
+    handle_table(const char *name, handle_kind kind, std::size_t most, unsigned parts = 0,
+                 std::size_t more = 0)
         : entries_(name), first_(static_cast<std::uint32_t>(kind) << kind_shift), most_(most),
-          parts_(parts) {}
+          more_(more), parts_(parts) {}
 
     // 0 when there is no room. `owner` goes when the run ends.
     std::int32_t add(pointer record, std::weak_ptr<void> owner) {
         pointer leftover; // destroyed without the lock
         const auto table = entries_.lock();
-        if (table->known.size() >= most_ && !(leftover = take_leftover(*table))) return 0;
+        if (table->known.size() >= most_ && !(leftover = take_leftover(*table)) &&
+            table->known.size() >= most_ + more_)
+            return 0;
         do {
             table->last = table->last % ((1U << (kind_shift - parts_)) - 1) + 1;
         } while (table->known.contains(table->last));
@@ -87,7 +91,7 @@ template <typename Record> class handle_table {
 
     os_guarded<entries> entries_;
     const std::uint32_t first_;
-    const std::size_t most_;
+    const std::size_t most_, more_;
     const unsigned parts_;
 };
 

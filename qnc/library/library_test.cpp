@@ -134,6 +134,31 @@ TEST(Library, ARunHasFilesOfItsOwn) {
     EXPECT_EQ(run.number("fclose", {file}), -1);
 }
 
+// Drives have 256 open files and 128 listings for all. Sessions are for each script that hangs at a
+// server.
+TEST(Library, ScriptsThatHangLeaveFilesToTheUnitAndSessionsToOthers) {
+    memfs::mount("/HDD0");
+    constexpr int opens = posix::RDWR | posix::CREAT;
+    int files = 0, listings = 0, sessions = 0;
+    {
+        std::array<script_caller, 40> runs;
+        for (script_caller &run : runs) {
+            const qnc_address found = run.place("", 80);
+            for (int i = 0; i < 8; ++i) {
+                files += run.number("open", {"/hdd0/c.txt", opens}) >= 0 ? 1 : 0;
+                listings += run.number("findfirst", {"/hdd0/*", found, 0}) == 0 ? 1 : 0;
+            }
+            sessions += run.number("ftpcli_create", {}) != 0 ? 1 : 0;
+        }
+    }
+    EXPECT_EQ(files, 128);
+    EXPECT_EQ(listings, 64);
+    EXPECT_EQ(sessions, 40);
+    script_caller next;
+    EXPECT_GE(next.number("open", {"/hdd0/c.txt", opens}), 0);
+    EXPECT_EQ(next.number("findfirst", {"/hdd0/*", next.place("", 80), 0}), 0);
+}
+
 // Whatever a script passes, it gets a result or its error.
 TEST(Library, SurvivesWildArguments) {
     std::atomic<int> calls{0};
