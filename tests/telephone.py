@@ -16,7 +16,7 @@ office.run("ip link set lo up")
 lines = telephone.Exchange({3001: None, 3002: office})
 
 
-PROFILES = """depot secret COM1 3002 0.0.0.0 0.0.0.0
+PROFILES = """depot secret COM1 3002 10.1.0.0 255.255.255.0
 wrong password COM1 3002 0.0.0.0 0.0.0.0
 site secret COM1 3001 0.0.0.0 0.0.0.0
 """
@@ -52,9 +52,13 @@ centre, at_centre = start(3002, office)
 with open("/proc/sys/net/ipv4/ip_forward", "w") as switch:
     switch.write("1")
 site_ready, centre_ready = wait_until_ready(site), wait_until_ready(centre)
+networks.run("ip address del 10.1.0.2/24 dev lan0")  # the cable comes during the call
 dial(site, at_site, "depot")
 with open("/proc/sys/net/ipv4/conf/ppp0/forwarding") as switch:
     site.expect(switch.read() == "0\n", "packets of a call are passed on")
+site.expect("dev ppp0" in networks.run("ip route get 10.1.0.1"), "a call doesn't lead to the network behind it")
+networks.run("ip address add 10.1.0.2/24 dev lan0")
+site.expect("dev lan0" in networks.run("ip route get 10.1.0.1"), "a call hides the network that is plugged in")
 lines.cut()  # nobody hangs up
 
 # ---------------------------------------------------------------- an alarm report phones its way

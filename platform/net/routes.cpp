@@ -115,11 +115,9 @@ int add_route_through(std::string_view port, const address &destination, const a
     record.rtm_type = RTN_UNICAST;
     record.rtm_scope = RT_SCOPE_LINK;
     netlink_request request(RTM_NEWROUTE, NLM_F_CREATE | NLM_F_EXCL, record);
-    if (record.rtm_dst_len != 0)
-        request.add(RTA_DST, destination);
-    else
-        request.add(RTA_PRIORITY, default_metric);
-    return request.add(RTA_OIF, index).send();
+    if (record.rtm_dst_len != 0) request.add(RTA_DST, destination);
+    // Also behind a cable to the same network, whichever came first.
+    return request.add(RTA_PRIORITY, default_metric).add(RTA_OIF, index).send();
 }
 
 int delete_route(const address &destination, const address &netmask, const address &gateway) {
