@@ -86,6 +86,7 @@ std::int64_t last_run = 0;     // that was tried by time
 std::uint32_t failed_runs = 0; // since one that succeeded
 std::int64_t last_day = 0;     // on which the daily one was done
 std::atomic<bool> schedule_is_new{true};
+std::atomic<bool> is_network_back{false}; // since the last look
 
 // After a failure the next one comes sooner, but not all the time.
 bool poll_expired() {
@@ -124,7 +125,11 @@ std::optional<run> next_run() {
     // Each run needs a new disc: the daily one takes all events of its day.
     const bool saves_discs =
         where == place_kind::disc && (settings.timed & RUNS_DAILY) != 0 && failed_runs == 0;
-    const bool is_polled = poll_expired() && (settings.timed & RUNS_POLL) != 0 && !saves_discs;
+    // Vehicles may be near their server for minutes only.
+    const bool may_reach_server =
+        is_network_back.exchange(false) && failed_runs > 0 && where == place_kind::ftp;
+    const bool is_due = poll_expired() || may_reach_server;
+    const bool is_polled = is_due && (settings.timed & RUNS_POLL) != 0 && !saves_discs;
     if (paused || !is_set_up(where) || !(is_daily || is_polled)) return std::nullopt;
     if (is_daily) log_printf(LOG_DEBUG, "DOWNLOAD: scheduled download\n");
     // Once a day recording moves on, so that an event of a quiet place doesn't wait for weeks.
@@ -425,6 +430,10 @@ void download_init() {
                 os_event_flag_set(&wakes, WAKE_PARTITION, OS_EVENT_OR);
             },
             domain);
+    net_on_return_add([](const char *) {
+        is_network_back = true;
+        os_event_flag_set(&wakes, WAKE_RUN, OS_EVENT_OR);
+    });
     if (create_task("FTP_DL", archive_task, 0, nullptr, stack_size, priority) == nullptr)
         log_printf(LOG_ERROR, "DOWNLOAD: Error creating dload_task\n");
 }
