@@ -1,7 +1,5 @@
 #include "net/syslog/syslog.h"
 
-#include "board/eeprom/eeprom.h"
-#include "fs/posix/posix.h"
 #include "net/hosts/hosts.h"
 #include "net/interfaces/interfaces.h"
 #include "net/udp/udp.h"
@@ -83,17 +81,12 @@ class collector {
 
 // A file for each day.
 void store(const std::string &lines) {
-    const std::string path = "/" + std::string(eeprom_boot.logdrive) + "/logs/" +
-                             time_text(local_time_now(sys_utc_offset()), "syslog-%Y-%b-%d") +
-                             ".txt";
-    std::FILE *const file = posix::fopen(path.c_str(), "a");
-    if (file == nullptr) {
-        log_printf(LOG_DEBUG, "SYS_LOGGER: failed to open file: %s (%d, %s)\n", path.c_str(),
-                   os_error(), os_error_text(os_error()));
-        return;
-    }
-    std::fwrite(lines.data(), 1, lines.size(), file);
-    std::fclose(file);
+    const std::string name =
+        time_text(local_time_now(sys_utc_offset()), "syslog-%Y-%b-%d") + ".txt";
+    const int status = syslog_store(name, lines);
+    if (status < 0)
+        log_printf(LOG_DEBUG, "SYS_LOGGER: failed to open file: %s (%d, %s)\n", name.c_str(),
+                   -status, os_error_text(-status));
 }
 
 void send_task(std::intptr_t, void *) {

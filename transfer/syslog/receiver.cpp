@@ -5,7 +5,6 @@
 #include "alarms/events/events.h"
 #include "alarms/setstate/setstate.h"
 #include "alarms/zones/zones.h"
-#include "board/eeprom/eeprom.h"
 #include "fs/posix/posix.h"
 #include "net/syslog/syslog.h"
 #include "net/udp/udp.h"
@@ -68,16 +67,11 @@ std::string facility_name(int facility) {
 // One file a month.
 void store(const message &one) {
     const std::int64_t now = local_time_now(sys_utc_offset());
-    const std::string path =
-        "/" + std::string(eeprom_boot.logdrive) + "/logs/" + time_text(now, "SYSLOG_%Y%m") + ".log";
-    std::FILE *const file = posix::fopen(path.c_str(), "a");
-    if (file == nullptr) {
-        log_printf(LOG_DEBUG, "SYSLOG: Error: Failed to open log file %s\r\n", path.c_str());
-        return;
-    }
-    std::fprintf(file, "%s (%s) %s\n", time_text(now, "[%Y/%m/%d %H:%M:%S]").c_str(),
-                 one.sender.c_str(), one.text.c_str());
-    std::fclose(file);
+    const std::string name = time_text(now, "SYSLOG_%Y%m") + ".log";
+    const std::string line =
+        time_text(now, "[%Y/%m/%d %H:%M:%S]") + " (" + one.sender + ") " + one.text + "\n";
+    if (syslog_store(name, line) < 0)
+        log_printf(LOG_DEBUG, "SYSLOG: Error: Failed to open log file %s\r\n", name.c_str());
 }
 
 void mail_to(std::size_t group, const message &one) {
