@@ -2,11 +2,13 @@
 """The unit tells a collector of logins, and acts on what other devices report."""
 import socket
 import sys
+import time
 
 from support.telnet import Telnet, start_console
 from support.unit import SMALL_MACHINE, Unit
 
-unit = Unit(sys.argv[1], SMALL_MACHINE)
+# In the middle of a month, whose name its log bears.
+unit = Unit(sys.argv[1], SMALL_MACHINE, {"KARTO_WALL_AHEAD_S": str(2_000_000_000 - int(time.time()))})
 console = start_console(unit, 30)
 collector = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
 collector.settimeout(10)
@@ -48,5 +50,5 @@ unit.expect("System-Status: <13>Door <b>open  forged: line\r\n" in told and
             "Response-Level: AMBER\r\n" in told, f"the responder hears {told}")
 unit.expect("ACTION (1)" in unit.text and "Triggering zone = 3" in unit.text, "the zone")
 unit.expect_soon(lambda: b"Door" in unit.get("events.cgi?listlength=-5"), "no event")
-log = console.run("list /mdd0/logs/syslog_" + __import__("time").strftime("%Y%m") + ".log")
+log = console.run("list /mdd0/logs/syslog_203305.log")
 unit.expect("(127.0.0.1) <13>Door" in log and "warning" not in log, f"the month's log: {log}")
