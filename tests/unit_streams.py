@@ -160,20 +160,25 @@ def expect_relays(numbers, why):
     source.expect_soon(lambda: relays(source) == numbers, why, 60)
 
 
-choose(unit, **{"enable_udp_streams": 0, "alarm_relay_name[0]": '"10.1.0.1"', "alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
+# Relay 3 rests closed there: it opens while relay 2 is on.
+choose(source, zone_relay_norm_closed=4)
+expect_relays("3", "a relay that rests closed is open")
+choose(unit, **{"enable_udp_streams": 0, "alarm_relay_name[0]": '"10.1.0.1"', "alarm_relay[0]": 2,
+                "alarm_relay2_name[0]": '"10.1.0.1"', "alarm_relay2[0]": 3, "zone_relay_mode[0]": 2,
+                "alarm_mode[0]": 256, "alm_enable": 1})
 close_contacts("1")
-expect_relays("2", "the contact switches nothing on")
+expect_relays("2", "the contact drives no relays")
 
 # Both need the same relay: it stays on for whoever needs it longer.
-choose(source, **{"alarm_relay[0]": 2, "alarm_mode[0]": 256, "alm_enable": 1})
+choose(source, **{"alarm_relay[0]": 2, "alarm_relay2[0]": 3, "alarm_mode[0]": 256, "alm_enable": 1})
 close_contacts("1", source)
 at = source.wait_for("Process Zone 1/")
 close_contacts("")
-at = source.wait_for("relay_drive(relay=2, state = 0)", after=at)
+at = source.wait_for("relay_drive(relay=3, state = 0)", after=at)
 time.sleep(0.5)
 source.expect(relays(source) == "2", "the end of an alarm elsewhere ends what this one needs")
 close_contacts("1")
-source.wait_for("relay_drive(relay=2, state = 1)", after=at)
+source.wait_for("relay_drive(relay=3, state = 1)", after=at)
 close_contacts("", source)
 source.wait_for(") clear", after=at)
 time.sleep(0.5)
@@ -181,7 +186,7 @@ source.expect(relays(source) == "2", "the end of an alarm ends what one elsewher
 time.sleep(2.5)  # until the settings are stored
 source.cut_power()
 source.start()
-source.wait_for("system up", 60)  # with all relays off
+source.wait_for("system up", 60)  # with all relays at rest
 expect_relays("2", "a unit that was off doesn't hear of the alarm")
 close_contacts("1", source)
 source.wait_for("Process Zone 1/", 60)
@@ -191,8 +196,8 @@ source.expect_soon(lambda: b":" not in source.get("variable.cgi?variable=ip_stre
                    "a dead unit still gets pictures", 60)
 at = len(source.text)
 unit.start()
-source.wait_for("relay_drive(relay=2, state = 0)", 60, after=at)
+source.wait_for("relay_drive(relay=3, state = 0)", 60, after=at)
 time.sleep(0.5)
 source.expect(relays(source) == "2", "a unit that comes back ends what this one needs")
 close_contacts("", source)
-expect_relays("", "what a unit without power switched on stays on")
+expect_relays("3", "what a unit without power switched on stays on")

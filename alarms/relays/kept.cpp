@@ -33,8 +33,14 @@ os_sem changes;
 // A line "OUTPUT DEVICE" for each.
 void load() {
     std::optional<std::string> text;
-    while (!(text = fs_read_text(path)) && !fs_is_missing(path))
+    for (bool is_told = false; !(text = fs_read_text(path)) && !fs_is_missing(path);) {
+        if (!std::exchange(is_told, true))
+            log_printf(LOG_ERROR,
+                       "RELAYS: %s can't be read, so it isn't replaced: a power cut may "
+                       "leave relays elsewhere on\n",
+                       path);
         OS_SLEEP(10 * os_ticks_per_second());
+    }
     for (const std::string &line : str_split(text.value_or(""), '\n')) {
         const std::size_t space = line.find(' ');
         if (space == line.npos) continue;

@@ -2,6 +2,7 @@
 #include "alarms/relays/internal.h"
 
 #include "alarms/panel/panel.h"
+#include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "board/contacts/contacts.h"
 #include "runtime/logger/logger.h"
@@ -103,6 +104,10 @@ int relay_set(int relay, bool on, std::uint32_t pulse_ms, std::uint32_t delay_ms
         return -1;
     }
     return drive_named_relay(found->device, found->output, on, pulse_ms, delay_ms);
+}
+
+int relay_work(int relay, bool works, std::uint32_t pulse_ms, std::uint32_t delay_ms) {
+    return relay_set(relay, works != zone_relay_rests_closed(relay), pulse_ms, delay_ms);
 }
 
 mask64 relay_states() {

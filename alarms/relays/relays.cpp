@@ -42,6 +42,7 @@ struct drive {
     std::uint64_t due = 0; // milliseconds since the start
     bool ends_pulse = false;
     bool is_elsewhere = false;               // its device has an address, and may be away
+    bool is_work = false;                    // `on` says so, and its device how the output rests
     std::uint32_t retry_ms = first_retry_ms; // when it fails
     std::uint64_t number = 0;                // in the order in which outputs were driven
 
@@ -150,7 +151,8 @@ int perform_once(const drive &wanted) {
         return std::min(alarm_calls.bus_pulse(wanted.output, wanted.on, wanted.pulse_ms), 0);
     const auto device = find_device(wanted.device);
     if (!device || device->drive == nullptr) return -1;
-    return device->drive(device->device, wanted.output, wanted.on) < 0 ? -1 : 0;
+    const auto drive = wanted.is_work && device->work != nullptr ? device->work : device->drive;
+    return drive(device->device, wanted.output, wanted.on) < 0 ? -1 : 0;
 }
 
 // A slow device may be told two things at once. Whoever is done last sees to it that the later one
@@ -264,8 +266,37 @@ void follow_device(const relay_device &device) {
         const bool comes_on = std::ranges::any_of(
             all->pending, [&](const drive &each) { return each.on && is_same(each); });
         wanted.due = now;
-        if (!comes_on && (has_pulse || is_kept(wanted))) all->pending.push_back(wanted);
+        const bool is_needed = is_kept(wanted);
+        wanted.is_work = is_needed || (has_pulse && latest->is_work);
+        if (!comes_on && (has_pulse || is_needed)) all->pending.push_back(wanted);
     }
+}
+
+int drive_output(drive wanted, std::uint32_t delay_ms) {
+    const std::string &name = wanted.device;
+    if (!has_started) {
+        log_printf(LOG_DEBUG, "RELAYS: driven before the start\n");
+        return -1;
+    }
+    const auto device = await_device(name);
+    if (!device) {
+        log_printf(LOG_DEBUG, "RELAYS: failed to find device %s\n", name.c_str());
+        return -1;
+    }
+    if (device->drive == nullptr && !is_virtual(name)) {
+        log_printf(LOG_DEBUG, "RELAYS: no drive function for device %s\n", name.c_str());
+        return -1;
+    }
+    if (wanted.output < 0 || wanted.output >= device->outputs) {
+        log_printf(LOG_DEBUG, "RELAYS: illegal index (%d) on device %s\n", wanted.output,
+                   name.c_str());
+        return -1;
+    }
+    wanted.is_elsewhere = !device->host.empty();
+    if (!schedule(wanted, delay_ms)) return -1;
+    const int result = delay_ms != 0 ? 0 : perform(wanted);
+    wake();
+    return result;
 }
 
 } // namespace
@@ -274,6 +305,7 @@ void release_after_start(const std::string &device, int output) {
     drive end{device, output, false};
     end.ends_pulse = true;
     end.is_elsewhere = true;
+    end.is_work = true; // it rests from now on
     end.due = timer_get_ticks64();
     end.retry_ms = 2 * first_retry_ms; // it's no pulse that runs
     const auto is_same = [&](const drive &each) { return each.is_for(end); };
@@ -394,31 +426,17 @@ int relay_add_device(const relay_device &device) {
     return result;
 }
 
-int drive_named_relay(const std::string &name, int output, bool on, std::uint32_t pulse_ms,
+int drive_named_relay(const std::string &device, int output, bool on, std::uint32_t pulse_ms,
                       std::uint32_t delay_ms) {
-    if (!has_started) {
-        log_printf(LOG_DEBUG, "RELAYS: driven before the start\n");
-        return -1;
-    }
-    const auto device = await_device(name);
-    if (!device) {
-        log_printf(LOG_DEBUG, "RELAYS: failed to find device %s\n", name.c_str());
-        return -1;
-    }
-    if (device->drive == nullptr && !is_virtual(name)) {
-        log_printf(LOG_DEBUG, "RELAYS: no drive function for device %s\n", name.c_str());
-        return -1;
-    }
-    if (output < 0 || output >= device->outputs) {
-        log_printf(LOG_DEBUG, "RELAYS: illegal index (%d) on device %s\n", output, name.c_str());
-        return -1;
-    }
-    drive wanted{name, output, on, pulse_ms};
-    wanted.is_elsewhere = !device->host.empty();
-    if (!schedule(wanted, delay_ms)) return -1;
-    const int result = delay_ms != 0 ? 0 : perform(wanted);
-    wake();
-    return result;
+    return drive_output({device, output, on, pulse_ms}, delay_ms);
+}
+
+int work_named_relay(const std::string &device, int output, bool works, std::uint32_t pulse_ms,
+                     std::uint32_t delay_ms) {
+    const bool rests_closed = zone_relay_rests_closed(number_of(device, output));
+    drive wanted{device, output, works != rests_closed, pulse_ms};
+    wanted.is_work = true;
+    return drive_output(wanted, delay_ms);
 }
 
 void relays_ask_before_release(bool (*is_needed)(int relay)) {

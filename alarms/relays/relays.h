@@ -24,6 +24,8 @@ struct relay_device {
     int outputs = 0;
     relay_drive_function drive = nullptr;
     void *device = nullptr;
+    // The same for `work_named_relay`, where only the device knows which outputs rest closed.
+    relay_drive_function work = nullptr;
 };
 // The count of outputs; 0 before the start, -1 when the device is there, -2 when its host changed.
 // To be called again whenever a device elsewhere can be reached again.
@@ -38,6 +40,12 @@ int relay_add_device(const relay_device &device);
 
 // The same for a relay by its number, through all boards.
 int relay_set(int relay, bool on, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
+
+// The same for alarms and their like: a relay works for as long as they need it, and then rests.
+// Those that rest closed (`zone_relay_norm_closed`) open meanwhile.
+[[nodiscard]] int work_named_relay(const std::string &device, int output, bool works,
+                                   std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
+int relay_work(int relay, bool works, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 mask64 relay_states();
 
 // Whoever keeps relays on tells which: neither the end of a pulse nor a global output switches them

@@ -18,13 +18,11 @@ namespace {
 
 enum relay_mode : std::uint32_t { ALTERNATE = 0, FALL_BACK = 1, BOTH = 2 };
 
-int drive(const relay_output &relay, bool on, std::uint32_t pulse_ms = 0,
+int drive(const relay_output &relay, bool works, std::uint32_t pulse_ms = 0,
           std::uint32_t delay_ms = 0) {
     if (relay.number < 1) return -1;
-    if (!relay.is_elsewhere())
-        return relay_set(relay.number, on != zone_relay_rests_closed(relay.number), pulse_ms,
-                         delay_ms);
-    return drive_named_relay(relay.device, relay.number - 1, on, pulse_ms, delay_ms);
+    if (!relay.is_elsewhere()) return relay_work(relay.number, works, pulse_ms, delay_ms);
+    return work_named_relay(relay.device, relay.number - 1, works, pulse_ms, delay_ms);
 }
 
 // One attempt; `done` remembers which of the two are on.

@@ -249,11 +249,13 @@ void drive_relay(const asked &by) {
                relay, state);
     if (relay < 1 || relay > 64) return;
     const int number = static_cast<int>(relay);
-    const bool is_needed = state != 0 && !zone_relay_rests_closed(number);
+    const bool says_whether_it_works = remark_of(by.body) == RELAY_WORKS;
+    const bool is_on = state != 0;
+    const bool is_needed = is_on && (says_whether_it_works || !zone_relay_rests_closed(number));
     const bool was_needed = note_relay_of_peer(number, is_needed);
     // He no longer needs it, but this unit may.
     if (!is_needed && was_needed && relay_is_needed(number)) return;
-    relay_set(number, state != 0);
+    says_whether_it_works ? relay_work(number, is_on) : relay_set(number, is_on);
 }
 
 struct known_command {

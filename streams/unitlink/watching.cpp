@@ -83,11 +83,11 @@ bool tell_zones(int camera, bool is_wanted) {
 }
 
 // Counts from 0 here, from 1 there.
-int drive_relay(void *host, int output, bool on) {
+template <command_remark Remark> int drive_relay(void *host, int output, bool on) {
     std::array<std::uint8_t, 8> body{};
     bytes::store_le32(&body[0], static_cast<std::uint32_t>(output) + 1);
     bytes::store_le32(&body[4], on ? 1U : 0U);
-    return ask_unit(*static_cast<const std::string *>(host), CMD_RELAY_DRIVE, body);
+    return ask_unit(*static_cast<const std::string *>(host), CMD_RELAY_DRIVE, body, {}, Remark);
 }
 
 } // namespace
@@ -159,8 +159,9 @@ void offer_relays(int camera) {
                       .description = "Relays of another unit",
                       .host = *host,
                       .outputs = known->relays,
-                      .drive = drive_relay,
-                      .device = const_cast<std::string *>(host)});
+                      .drive = drive_relay<NO_REMARK>,
+                      .device = const_cast<std::string *>(host),
+                      .work = drive_relay<RELAY_WORKS>});
 }
 
 } // namespace unitlink

@@ -24,7 +24,7 @@ command_header load_header(std::span<const std::uint8_t, command_header_size> fr
 }
 
 std::vector<std::uint8_t> make_command(command type, std::span<const std::uint8_t> body,
-                                       const mac_address &sender) {
+                                       const mac_address &sender, command_remark remark) {
     const std::size_t size = body.size() + identity_size;
     std::vector<std::uint8_t> made(command_header_size + size);
     bytes::store_le32(&made[0], std::uint32_t{type});
@@ -32,6 +32,7 @@ std::vector<std::uint8_t> make_command(command type, std::span<const std::uint8_
     bytes::store_le32(&made[8], command_mark);
     std::ranges::copy(body, made.begin() + command_header_size);
     std::ranges::copy(sender, made.end() - identity_size);
+    made[made.size() - identity_size + sender.size()] = remark;
     return made;
 }
 
@@ -39,6 +40,10 @@ mac_address identity_of(std::span<const std::uint8_t> body) {
     mac_address found;
     std::ranges::copy(body.last(identity_size).first(found.size()), found.begin());
     return found;
+}
+
+command_remark remark_of(std::span<const std::uint8_t> body) {
+    return command_remark{body.last(identity_size)[mac_address{}.size()]};
 }
 
 std::uint32_t swap_stream(std::uint32_t stream) {

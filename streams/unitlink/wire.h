@@ -34,7 +34,7 @@ enum command : std::uint32_t {
 
 inline constexpr std::size_t command_header_size = 12;
 inline constexpr std::size_t most_command_body = 1024;
-inline constexpr std::size_t identity_size = 8; // who sends it: a hardware address, two zeroes
+inline constexpr std::size_t identity_size = 8; // who sends it: a hardware address, a remark
 inline constexpr std::size_t capability_size = 512;
 
 struct command_header {
@@ -44,11 +44,20 @@ struct command_header {
 };
 command_header load_header(std::span<const std::uint8_t, command_header_size> from);
 
+// What older units say nothing of, and don't look at.
+enum command_remark : std::uint8_t {
+    NO_REMARK = 0,
+    // The state of a relay is 1 while it works: one that rests closed opens.
+    RELAY_WORKS = 1,
+};
+
 // Header, body and the sender's identity.
 std::vector<std::uint8_t> make_command(command type, std::span<const std::uint8_t> body,
-                                       const mac_address &sender);
-// From the end of a body that has room for it.
+                                       const mac_address &sender,
+                                       command_remark remark = NO_REMARK);
+// From the end of a body that has room for them.
 mac_address identity_of(std::span<const std::uint8_t> body);
+command_remark remark_of(std::span<const std::uint8_t> body);
 
 // ---------------------------------------------------------------- numbers of streams
 
