@@ -224,12 +224,14 @@ TEST_F(Monitors, NeverShowTheLoginsOfTheirConnections) {
         find_sysvar_value(name, text.data(), text.size(), true);
         return std::string(text.data());
     };
-    const auto login = [] {
+    const auto login = [](const char *name = "connection_logins[0]") {
         std::array<char, 100> text;
-        sv_sysvar_value("connection_logins[0]", text.data(), text.size());
+        sv_sysvar_value(name, text.data(), text.size());
         return std::string(text.data());
     };
+    connect(1, "slaveip=127.0.0.1;guard;older,cam=1");
     connect(0, "slaveip=127.0.0.1;guard;secret,cam=1");
+    EXPECT_EQ(login("connection_logins[1]"), "127.0.0.1;guard;secret"); // the unit has one for all
     EXPECT_EQ(read("connections[0]"), "slaveip=127.0.0.1,cam=1");
     EXPECT_EQ(read("connection_logins[0]"), "********");
     connect(0, "slaveip=127.0.0.1,cam=2"); // as a page sends back what it was shown

@@ -89,6 +89,15 @@ void note_segments(int monitor, std::uint32_t segments) {
     vout_schedule_update();
 }
 
+// Another unit has one login for all places: an older one would shut them all out.
+void use_everywhere(const std::string &host, const std::string &login) {
+    for (int index = 0; index < vout_monitor_count() * most_vout_segments; ++index)
+        if (char *const kept = set->connection_logins[index];
+            std::string_view(kept).starts_with(host))
+            strncpy_term({kept, longest_login}, login);
+    sv_mark_dirty("connection_logins");
+}
+
 // A login stands in a setting that nobody sees. It goes with its host.
 void connection_changed(const sv_change &change) {
     char *const connection = set->connections[change.index];
@@ -97,7 +106,10 @@ void connection_changed(const sv_change &change) {
     const auto login = take_login(text);
     const std::string host = std::string(host_of_connection(text)) + ";";
     std::string now = std::string_view(kept).starts_with(host) ? kept : "";
-    if (login) now = host + login->user + ";" + login->password;
+    if (login) {
+        now = host + login->user + ";" + login->password;
+        use_everywhere(host, now);
+    }
     strncpy_term({connection, longest_text}, text);
     if (now != kept) {
         strncpy_term({kept, longest_login}, now);
