@@ -40,6 +40,8 @@ struct fs_read_control {
     std::uint32_t since = 0;
     // In the partition that comes next, where it has older pictures from while the clock was wrong.
     std::uint32_t goes_on_at = 0;
+    // All that was recorded has been read: what is recorded next follows, whatever time it bears.
+    bool is_at_present = false;
 
     std::array<std::uint16_t, most_read_cameras> read_mode{};
     std::array<std::uint8_t, most_read_cameras> rec_mode{}; // of the camera's last picture
@@ -65,6 +67,9 @@ struct record_query {
     std::uint32_t stream_mask = 0;
     bool beyond_present = false;
     int most_partitions = 3; // without a match, unless there is an end time
+
+    // Others want all of a time, however it came there.
+    bool follows_recording() const { return end_time == 0 && !beyond_present; }
 };
 // 0 with the handle on the next record, or a fs_read_status.
 int step_read_index(fs_read_control &ctl, int direction, const record_query &query);

@@ -176,6 +176,33 @@ TEST_P(MistypedTime, HidesNothing) {
 }
 INSTANTIATE_TEST_SUITE_P(InMinutesAndHours, MistypedTime, testing::Values(10, 100));
 
+// The clock is put right while somebody watches the present: he neither waits until it is as late
+// again, nor gets pictures that seem to be of the future.
+TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {
+    constexpr std::uint32_t ahead = 3600;
+    write(0, start);
+    store();
+    ASSERT_GT(fs_find_pic(ctl_, start, 0, 0, nullptr), 0);
+    const auto goes_on_with = [this](std::uint32_t number) {
+        store();
+        EXPECT_EQ(read(), static_cast<int>(number));
+        EXPECT_EQ(read(), FS_READ_END);
+    };
+    const std::uint32_t times[] = {ahead + 10, ahead + 200, 220, 400, 600};
+    for (std::uint32_t number = 1; const std::uint32_t time : times) {
+        SCOPED_TRACE(number);
+        set_clock(start + time);
+        move_on();
+        write(number, start + time);
+        goes_on_with(number++);
+        write(number, start + time + 10);
+        goes_on_with(number++);
+    }
+    // Who left at the future's end is there again, too.
+    ASSERT_GT(fs_find_pic(ctl_, start + ahead + 210, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(), 5);
+}
+
 TEST_F(Search, FollowsARecordingThatGoesOn) {
     fill(1);
     ASSERT_GT(fs_find_pic(ctl_, start + span, 0, 0, nullptr), 0);

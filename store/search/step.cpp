@@ -1,6 +1,8 @@
 // From record to record through the index, and from partition to partition.
 #include "store/search/control.h"
 
+#include "runtime/timers/timers.h"
+
 #include <algorithm>
 
 namespace {
@@ -100,6 +102,7 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
         if (is_fresh && direction > 0 && entry.seconds < ctl.goes_on_at) continue;
         if (!index->can_read(entry)) {
             if (direction < 0 || (direction > 0 && query.beyond_present)) continue;
+            ctl.is_at_present = true;
             return FS_READ_END; // soon
         }
         if (direction == 0) return ctl.stand_on(entry), FS_READ_OK;
@@ -143,16 +146,48 @@ where_recording_went_on(store_data &store, rec_domain domain, const tlist_entry 
     return std::ranges::lower_bound(list, *found);
 }
 
+// Whether it ends later than now, since the clock was ahead.
+bool is_of_the_future(store_data &store, const tlist_entry &partition) {
+    constexpr std::uint32_t tolerance = 60; // of other units' clocks
+    return store.find(partition.id)->entry.end_time > timer_wall_seconds() + tolerance;
+}
+
+// What was recorded behind a partition, whatever its time; the list's end as long as there is
+// nothing.
+std::vector<tlist_entry>::const_iterator recorded_next(store_data &store, rec_domain domain,
+                                                       const tlist_entry &from) {
+    const std::vector<tlist_entry> &list = store.list(domain);
+    const overwrite_order own = store.order_of(from);
+    const int written = store.list_position(store.writing[static_cast<std::size_t>(domain)]);
+    auto found = list.end();
+    if (written >= 0 && store.order_of(list[static_cast<std::size_t>(written)]) <= own)
+        return found;
+    for (auto each = list.begin(); each != list.end(); ++each)
+        if (store.order_of(*each) > own &&
+            (found == list.end() || store.order_of(*each) < store.order_of(*found)))
+            found = each;
+    return found;
+}
+
 // The neighbour in the domain's list, if it may have such records; nothing at the list's end.
-std::optional<tlist_entry> neighbour(const tlist_entry &from, rec_domain domain, int direction,
-                                     std::uint32_t &since, const record_query &query,
-                                     bool &is_wanted) {
+std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &ctl, int direction,
+                                     const record_query &query, bool &is_wanted) {
     const store_state store;
+    const rec_domain domain = ctl.at.domain;
     const auto &list = store->list(domain);
     auto next =
         direction < 0 ? std::ranges::lower_bound(list, from) : std::ranges::upper_bound(list, from);
-    if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)])
-        next = where_recording_went_on(*store, domain, from, next, since);
+    if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)]) {
+        const bool is_there = std::ranges::binary_search(list, from); // else overwritten meanwhile
+        if (is_there && query.follows_recording() &&
+            (ctl.is_at_present || is_of_the_future(*store, from))) {
+            ctl.is_at_present = true;
+            ctl.since = 0;
+            next = recorded_next(*store, domain, from);
+        } else {
+            next = where_recording_went_on(*store, domain, from, next, ctl.since);
+        }
+    }
     if (next == (direction < 0 ? list.begin() : list.end())) return {};
     if (direction < 0) --next;
     const vid_index_entry &entry = store->find(next->id)->entry;
@@ -167,9 +202,15 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, rec_domain domain,
 
 int step_partition(fs_read_control &ctl, int direction, const record_query &query, int &steps) {
     tlist_entry from = ctl.at.key;
+    if (direction < 0) ctl.is_at_present = false;
+    if (direction > 0 && query.follows_recording() && ctl.at.index != nullptr &&
+        ctl.at.index->lock()->is_growing) {
+        ctl.is_at_present = true;
+        return FS_READ_END;
+    }
     for (;;) {
         bool is_wanted = false;
-        const auto next = neighbour(from, ctl.at.domain, direction, ctl.since, query, is_wanted);
+        const auto next = neighbour(from, ctl, direction, query, is_wanted);
         if (!next) return FS_READ_END;
         ctl.goes_on_at = direction > 0 && *next < from ? ctl.since : 0;
         from = *next;
