@@ -182,13 +182,8 @@ void fs_end_protection(std::uint32_t start, std::uint32_t end) {
 
 namespace {
 
-os_guarded<std::vector<int>> &reserved() {
-    static os_guarded<std::vector<int>> files("fs_reserved");
-    return files;
-}
-
 void reserve_partitions(std::uint32_t count) {
-    std::vector<int> kept;
+    std::uint32_t kept = 0;
     std::vector<fs_partition_id> changed;
     {
         const store_state store;
@@ -201,9 +196,9 @@ void reserve_partitions(std::uint32_t count) {
                     !store->realm_of(each.id)->can_be_written() ||
                     expiry != (takes_new ? VID_UNPROTECTED : VID_RESERVED))
                     continue;
-                const bool keeps = kept.size() < count;
+                const bool keeps = kept < count;
                 if (!keeps && takes_new) break;
-                if (keeps) kept.push_back(each.id.file);
+                if (keeps) ++kept;
                 store->forget(partition);
                 partition.entry.expiry_time = keeps ? VID_RESERVED : VID_UNPROTECTED;
                 store->move_in_list(each.id, each.start_time);
@@ -212,9 +207,7 @@ void reserve_partitions(std::uint32_t count) {
         }
     }
     control_store(changed);
-    if (kept.size() < count) kept.clear();
-    store_set.reserved = static_cast<std::uint32_t>(kept.size());
-    *reserved().lock() = std::move(kept);
+    store_set.reserved = kept;
 }
 
 } // namespace
@@ -234,10 +227,15 @@ void fs_reserve_for_archives() {
     reserve_partitions(count);
 }
 
+// As the present card has them.
 fs_partition_id fs_get_reserved_partition(int index) {
-    const auto files = reserved().lock();
-    if (index < 0 || index >= static_cast<int>(files->size())) return {};
-    return {0, (*files)[static_cast<std::size_t>(index)]};
+    const store_state store;
+    const fs_realm &realm = store->realms[0];
+    if (index < 0 || !realm.can_be_written()) return {};
+    for (std::size_t file = 0; file < realm.partitions.size(); ++file)
+        if (realm.partitions[file].entry.expiry_time == VID_RESERVED && index-- == 0)
+            return {0, static_cast<int>(file)};
+    return {};
 }
 
 int fs_open_next_reserved_partition(int *index, fs_write_control *wc) {

@@ -41,6 +41,10 @@ os_mutex &realm_work() {
     return lock;
 }
 
+void reserve_for_archives() {
+    if (hw_config.reserves_for_archives) fs_reserve_for_archives();
+}
+
 bool read_realm(int number, when_new what_then = when_new::build) {
     fs_realm realm;
     {
@@ -65,11 +69,14 @@ bool read_realm(int number, when_new what_then = when_new::build) {
         realm.control = nullptr;
     }
 
-    const store_state store;
-    if (slot(*store, number).times_left != realm.times_left) return false;
-    for (fs_partition &each : realm.partitions) each.generation = ++store->generations;
-    slot(*store, number) = std::move(realm);
-    store->rebuild_lists();
+    {
+        const store_state store;
+        if (slot(*store, number).times_left != realm.times_left) return false;
+        for (fs_partition &each : realm.partitions) each.generation = ++store->generations;
+        slot(*store, number) = std::move(realm);
+        store->rebuild_lists();
+    }
+    if (number == 0 && fs_is_initialised()) reserve_for_archives(); // another card has others
     return status == 0;
 }
 
@@ -218,7 +225,7 @@ int fs_init_realms(const char *config_path, bool set_clock) {
     for (int number = 0; number < count; ++number) read_realm(number, when_new::leave);
     for (int number = 0; number < count; ++number)
         if (is_needed_at_once(number)) read_realm(number);
-    if (hw_config.reserves_for_archives) fs_reserve_for_archives();
+    reserve_for_archives();
     if (set_clock) set_clock_forward();
     store_publish_figures();
 

@@ -463,6 +463,12 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
     }
     wanted.cameras = 8;
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing was recorded";
+
+    SetUp(); // another card, on which nothing is kept free
+    const std::vector<int> recorded = testing_store::read_all();
+    wanted.cameras = 1;
+    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE);
+    EXPECT_EQ(testing_store::read_all(), recorded);
 }
 
 // The recording ends its partition for them, and in a full store it goes on over the oldest one.
