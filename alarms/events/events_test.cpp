@@ -174,6 +174,29 @@ TEST_F(Events, OfAlarmsAreKeptUntilTheDriveIsBack) {
     timer_set_wall_seconds(start);
 }
 
+// Its pictures lie on both cards.
+TEST_F(Events, OfAnAlarmThatGoesOnWhileCardsAreSwappedStandOnBoth) {
+    db_event event;
+    event.name = "Door";
+    event.time = start;
+    event.post_seconds = 5;
+    const kept_event_ptr kept = dbase_keep_event(event);
+    timer_set_wall_seconds(start + 20);
+    const auto swap_for = [](const char *other) {
+        const auto database = the_database().lock();
+        database->use(other);
+        database->open_again();
+    };
+    swap_for("/hdd0/dbase/other.dbf");
+    db_event end;
+    end.post_seconds = 30;
+    dbase_end_event(kept, start, end);
+    EXPECT_EQ(shown(dbase_read_events({}).back()), "Door +0 30 -");
+    swap_for(path);
+    EXPECT_EQ(shown(dbase_read_events({}).back()), "Door +0 5 -");
+    timer_set_wall_seconds(start);
+}
+
 TEST_F(Events, ThatLastedLongerThanTheirArchiveWaitForItAgain) {
     const struct {
         std::uint32_t seconds;

@@ -24,6 +24,7 @@ struct kept_event {
 namespace {
 
 constexpr std::size_t most_waiting = 500;
+constexpr int no_event = -1;
 constexpr int no_drive = -2;
 
 // Held while one of them is stored, so that they keep their order. Before the database's lock.
@@ -32,9 +33,19 @@ os_guarded<std::deque<kept_event_ptr>> &waiting() {
     return all;
 }
 
-// True also when there is nothing left to do for it.
+// Each database has ids of its own.
+bool is_on_another_card(std::uint64_t id) {
+    const auto latest = dbase_read_events({.newest_first = true}, 1);
+    return !latest.empty() && latest[0].id >> 32 != id >> 32;
+}
+
+// True also when there is nothing left to do for it. On a card that was put in meanwhile the rest
+// of the alarm is an event, too.
 bool store(kept_event &kept) {
-    if (kept.id != 0) return dbase_update_event(kept.id, kept.end) != no_drive;
+    if (kept.id != 0) {
+        const int updated = dbase_update_event(kept.id, kept.end);
+        if (updated != no_event || !is_on_another_card(kept.id)) return updated != no_drive;
+    }
     kept.id = dbase_add_event(kept.event);
     return kept.id != 0;
 }

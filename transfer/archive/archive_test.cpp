@@ -127,6 +127,7 @@ class Archives : public testing::Test {
 
     void SetUp() override {
         fs_reinitialise_realms();
+        kernel::settle(); // that also forgets the events, a little later
         dbase_reset_all();
         posix::unlink("/hdd0/logs/partition.txt");
         posix::unlink("/hdd0/dbase/user.dbf");
@@ -432,6 +433,17 @@ TEST_F(Archives, FollowListsOfTheServer) {
     EXPECT_EQ(names_of_waiting(), "Front:Front ../../etc:.._.._etc Gate:14Nov2023 ");
     EXPECT_EQ(run(), RUN_DONE);
     EXPECT_EQ(names_of_waiting(), "");
+    EXPECT_EQ(parse_user_list("[Yard]\n" + time), 1);
+    there_ = server();
+    there_.in_between = [&] { // another card is put in
+        posix::unlink("/hdd0/dbase/user.dbf");
+        EXPECT_EQ(
+            parse_user_list(list + "[Hall]\n" + time + "[Roof]\n" + time + "[Attic]\n" + time), 6);
+    };
+    const std::string waiting = "Front:Front Front door:14Nov2023 ../../etc:.._.._etc "
+                                "Hall:14Nov2023 Roof:14Nov2023 Attic:14Nov2023 ";
+    run();
+    EXPECT_EQ(names_of_waiting(), waiting);
 }
 
 // ---------------------------------------------------------------- requests

@@ -207,7 +207,8 @@ void copier::mark(const archive_event &event) {
         }
         is_marked = result == 0;
     } else {
-        is_marked = user_event_archived(static_cast<int>(event.id), now, target_.name());
+        is_marked = user_event_archived(static_cast<int>(event.id), event.name, event.start, now,
+                                        target_.name());
     }
     log_printf(is_marked ? LOG_DEBUG : LOG_ERROR, "DOWNLOAD: %s archive time for event %s\n",
                is_marked ? "update" : "couldn't update", event.title().c_str());

@@ -1,7 +1,7 @@
 // Inside transfer/archive: what is written down about archives, in "logs" on the drive of the logs.
 // "archive.txt" and "download.txt" list everything that was archived, with an older part of each in
-// "_bak.txt"; "session.txt" is the present event's, which goes where its pictures go, also when that
-// drive takes nothing.
+// "_bak.txt"; "session.txt" is the present event's, which goes where its pictures go, also when
+// that drive takes nothing.
 //
 // For the archives' task.
 #pragma once

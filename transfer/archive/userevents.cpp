@@ -239,8 +239,13 @@ void parse_cancel_list(std::string_view text) {
 }
 
 // The time comes last, since it says that the event is archived.
-bool user_event_archived(int number, std::uint32_t when, const std::string &destination) {
+bool user_event_archived(int number, const std::string &name, std::uint32_t start,
+                         std::uint32_t when, const std::string &destination) {
     const os_mutex_guard hold(changing);
+    const std::vector<user_event> known = user_events();
+    if (number < 1 || known.size() < static_cast<std::size_t>(number)) return false;
+    const user_event &own = known[static_cast<std::size_t>(number - 1)];
+    if (own.name != name || own.start != start) return false;
     const std::size_t at = static_cast<std::size_t>(number - 1) * record_size;
     record bytes{};
     put_text(bytes, at_destination, record_size - at_destination, destination);

@@ -42,8 +42,9 @@ std::vector<user_event> user_events();
 int parse_user_list(std::string_view text);
 // Each line "event=NAME" takes one back.
 void parse_cancel_list(std::string_view text);
-// The number is its record's. False when the drive didn't take it.
-bool user_event_archived(int number, std::uint32_t when, const std::string &destination);
+// The number is its record's. False when the drive didn't take it, or is another one by now.
+bool user_event_archived(int number, const std::string &name, std::uint32_t start,
+                         std::uint32_t when, const std::string &destination);
 
 // A name that is to become one of a file or folder.
 std::string as_file_name(std::string_view name);
