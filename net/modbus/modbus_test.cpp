@@ -1,12 +1,17 @@
 #include "net/modbus/modbus.h"
 
+#include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "fs/posix/descriptor.h"
 #include "net/modbus/internal.h"
+#include "runtime/logger/logger.h"
+#include "sysvars/serialset/serialset.h"
 #include "tests/support/far_end.h"
 #include "tests/support/in_task.h"
 #include "tests/support/tcp_pair.h"
 
 #include <atomic>
+#include <cstring>
 
 #include <gtest/gtest.h>
 
@@ -41,6 +46,24 @@ TEST(Modbus, AsksOverASerialPort) {
     });
     kernel::advance(1100);
     EXPECT_EQ(count, -1); // nobody answers
+}
+
+// Nor does a dome understand what is said to it as the equipment wants it.
+TEST(Modbus, LeavesThePortToTelemetryAsItWas) {
+    log_init("/tool/nil"); // nobody takes what COM2 sends
+    static const auto ends = start_serial_ports();
+    std::strcpy(eeprom_boot.serial_usage_name[0], "Telem");
+    eeprom_boot.serial[0] = {2400, 8, 1, "none", "none"};
+    ser_init();
+    ser_set_port(0);
+    in_task([&] {
+        const posix::descriptor telemetry("/tool/com1", posix::RDWR);
+        const auto session = modbus_init_rtu({.device = "/tool/com1"});
+        EXPECT_EQ(modbus_connect(*session), 0);
+        EXPECT_NEAR(ends[0]->model.bytes_per_second(), 960, 10);
+    });
+    kernel::settle();
+    EXPECT_NEAR(ends[0]->model.bytes_per_second(), 240, 3);
 }
 
 TEST(Modbus, AnswersForItsTables) {

@@ -6,6 +6,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
+#include "sysvars/serialset/serialset.h"
 
 namespace modbus {
 
@@ -16,6 +17,9 @@ constexpr std::size_t checksum_size = 2;
 class serial_line final : public line {
   public:
     explicit serial_line(const modbus_serial &port) : port_(port) {}
+    ~serial_line() override { serial_line::close(); }
+    serial_line(const serial_line &) = delete;
+    serial_line &operator=(const serial_line &) = delete;
 
     bool open() override {
         file_ = posix::descriptor(port_.device, posix::RDWR);
@@ -30,7 +34,11 @@ class serial_line final : public line {
         if (file_ && posix::ioctl(file_.fd(), UART_SET_LINE, &settings) != 0) file_ = {};
         return is_open();
     }
-    void close() override { file_ = {}; }
+    void close() override {
+        if (!file_) return;
+        file_ = {};
+        give_back();
+    }
     bool is_open() const override { return static_cast<bool>(file_); }
 
     bool send(const message &question) override {
@@ -49,6 +57,13 @@ class serial_line final : public line {
     bool reply(const message &answer) override { return is_open() && write(answer); }
 
   private:
+    // Cameras that turn may be on the port, too: they are told on in their own language.
+    void give_back() const {
+        const int port = port_.device.back() - '1';
+        const std::uint32_t usage = ser_is_usable(port) ? ser_usage(port) : +SERIAL_GENERAL;
+        if (usage != SERIAL_GENERAL && usage != SERIAL_DISABLED) ser_set_port(port);
+    }
+
     bool write(message bytes) const {
         const std::uint16_t sum = checksum(bytes);
         bytes.push_back(static_cast<std::uint8_t>(sum));
