@@ -14,7 +14,14 @@
 
 namespace qnc {
 
-enum class handle_kind : std::uint32_t { semaphore = 2, events = 3, xml = 4, ftp = 5, modbus = 6 };
+enum class handle_kind : std::uint32_t {
+    semaphore = 2,
+    events = 3,
+    xml = 4,
+    ftp = 5,
+    modbus = 6,
+    name = 7
+};
 
 template <typename Record> class handle_table {
   public:

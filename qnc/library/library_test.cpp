@@ -1,5 +1,6 @@
 #include "qnc/testing/script_caller.h"
 
+#include "board/eeprom/eeprom.h"
 #include "fs/testing/memfs.h"
 #include "fs/tree/tree.h"
 #include "tests/support/in_task.h"
@@ -7,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <cstring>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -120,6 +122,8 @@ TEST(Library, ARunHasFilesOfItsOwn) {
         EXPECT_EQ(run.number("close", {descriptor}), 0);
         EXPECT_EQ(run.number("close", {descriptor}), -1);
         EXPECT_EQ(run.number("read", {10'000, run.place(""), 1}), -1);
+        OS_THREAD_STDOUT_SET(posix::fopen("/tool/nil", "w"));
+        EXPECT_EQ(run.number("fputs", {"lost", run.number("fopen", {"/hdd9/a.txt", "w"})}), -1);
     });
     script_caller run;
     const int file = run.number("fopen", {"/hdd0/b.txt", "r"});
@@ -157,6 +161,21 @@ TEST(Library, ScriptsThatHangLeaveFilesToTheUnitAndSessionsToOthers) {
     script_caller next;
     EXPECT_GE(next.number("open", {"/hdd0/c.txt", opens}), 0);
     EXPECT_EQ(next.number("findfirst", {"/hdd0/*", next.place("", 80), 0}), 0);
+}
+
+// One that is left behind with every alarm would leave no room for an alarm's pictures.
+TEST(Library, TemporaryFilesThatScriptsForgetGo) {
+    memfs::mount("/RDD0");
+    std::strcpy(eeprom_boot.tempdrive, "rdd0");
+    std::string first, last;
+    for (int i = 0; i < 200; ++i) {
+        script_caller run;
+        last = run.text("tmpnam", {run.place("", 200)});
+        if (first.empty()) first = last;
+        run.number("open", {last.c_str(), posix::RDWR | posix::CREAT});
+    }
+    EXPECT_NE(posix::access(first.c_str(), 0), 0);
+    EXPECT_EQ(posix::access(last.c_str(), 0), 0);
 }
 
 // Whatever a script passes, it gets a result or its error.

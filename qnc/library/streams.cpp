@@ -2,6 +2,7 @@
 #include "qnc/library/console.h"
 #include "qnc/library/families.h"
 #include "qnc/library/files.h"
+#include "qnc/library/handles.h"
 
 #include "board/eeprom/eeprom.h"
 #include "fs/paths/paths.h"
@@ -11,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -55,6 +57,7 @@ int get(const qnc_call &call, std::size_t index) {
 }
 
 bool put_piece(const qnc_call &call, std::size_t index, std::string_view text) {
+    if (call.integer(index) == CONSOLE_IN) return false; // or NULL: a file that couldn't be opened
     if (is_console(call, index)) return console_put(call, text, call.integer(index));
     const open_file *const file = file_of(call, index);
     return file != nullptr && std::fwrite(text.data(), 1, text.size(), file->stream) == text.size();
@@ -96,8 +99,26 @@ struct temporary_name {
     qnc_address place = 0;
 };
 
+// Scripts that leave a file behind with every alarm would fill the drive, where alarms have their
+// pictures, too. The oldest one goes.
+struct named_file {
+    const std::string path;
+
+    explicit named_file(std::string named) : path(std::move(named)) {}
+    ~named_file() { posix::unlink(path.c_str()); }
+    named_file(const named_file &) = delete;
+    named_file &operator=(const named_file &) = delete;
+};
+
+handle_table<named_file> &named_files() {
+    constexpr std::size_t most = 100; // its root folder has room for 160
+    static handle_table<named_file> all("qnc_names", handle_kind::name, most);
+    return all;
+}
+
 qnc_result make_temporary_name(const qnc_call &call) {
     const std::string path = temporary_path();
+    named_files().add(std::make_shared<named_file>(path), {});
     qnc_address target = call.address(0);
     qnc_address &own = call.belongings.get<temporary_name>().place;
     if (target == 0 && own == 0) own = call.memory.allocate(fs_path_size);
