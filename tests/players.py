@@ -34,6 +34,16 @@ unit.expect_soon(lambda: not player.receives(), "a pause stops nothing")
 player.expect(200, "GET_PARAMETER", fields="Content-Length: 10\r\n", body="position\r\n")
 player.expect(200, "PLAY")
 
+# At another of the unit's addresses his packets come from there: he may drop others.
+unit.host = "127.0.0.2"
+guest = Player(unit)
+unit.host = "127.0.0.1"
+guest.set_up()
+guest.expect(200, "PLAY")
+guest.port.settimeout(10)
+unit.expect(guest.port.recvfrom(2000)[1][0] == "127.0.0.2", "pictures come from another address")
+guest.expect(200, "TEARDOWN")
+
 # Somebody who asks for sessions in a loop takes none from those who watch, nor the places of others.
 careless = Player(unit)
 for _ in range(300):

@@ -41,8 +41,9 @@ std::string rtp_describe_sound(int camera, int port, bool is_for_one);
 // A pair of UDP ports of this unit, for packets and for what is said about them.
 class rtp_ports {
   public:
-    // Any pair, or this one if it is free; below 0 none.
-    explicit rtp_ports(int wanted = 0);
+    // Any pair, or this one if it is free; below 0 none. `here` is that one of the unit's addresses
+    // from which the packets come: players may drop others.
+    explicit rtp_ports(int wanted = 0, const ip_address &here = {});
     ~rtp_ports();
     rtp_ports(const rtp_ports &) = delete;
     rtp_ports &operator=(const rtp_ports &) = delete;
@@ -57,8 +58,9 @@ class rtp_ports {
 // Somebody who gets a camera by himself. The functions are called by the camera's task.
 class rtp_viewer {
   public:
-    rtp_viewer(int number, const ip_address &his_address, int his_port)
-        : camera(number), address(his_address), port(his_port), ports(his_port != 0 ? 0 : -1) {}
+    rtp_viewer(int number, const ip_address &his_address, int his_port, const ip_address &here = {})
+        : camera(number), address(his_address), port(his_port),
+          ports(his_port != 0 ? 0 : -1, here) {}
     virtual ~rtp_viewer() = default;
 
     const int camera;
@@ -84,7 +86,7 @@ bool rtp_stop(const rtp_viewer_ref &viewer);
 
 // Where a viewer wants the camera's sound.
 struct rtp_ears {
-    explicit rtp_ears(int his_port) : port(his_port) {}
+    rtp_ears(int his_port, const ip_address &here) : port(his_port), ports(0, here) {}
 
     const int port; // the next one is for control packets
     const rtp_ports ports;

@@ -22,9 +22,9 @@
 
 namespace {
 
-int open_port(int port) {
+int open_port(int port, const ip_address &address) {
     const int opened = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    const sockaddr_in here = sock_place({}, port);
+    const sockaddr_in here = sock_place(address, port);
     if (opened >= 0 && bind(opened, reinterpret_cast<const sockaddr *>(&here), sizeof here) == 0)
         return opened;
     if (opened >= 0) close(opened);
@@ -229,15 +229,15 @@ void send_camera(std::intptr_t camera, void *) {
 } // namespace
 
 // An even one for the packets, and the next one for reports.
-rtp_ports::rtp_ports(int wanted) {
+rtp_ports::rtp_ports(int wanted, const ip_address &here) {
     const int attempts = wanted >= 0 ? 50 : 0;
     for (int i = 0; i < attempts && control < 0; ++i) {
         if (data >= 0) close(data);
-        data = wanted > 0 && i == 0 ? open_port(wanted) : -1;
-        if (data < 0) data = open_port(0);
+        data = wanted > 0 && i == 0 ? open_port(wanted, here) : -1;
+        if (data < 0) data = open_port(0, here);
         if (data < 0) return;
         first = port_of(data);
-        if (first % 2 == 0) control = open_port(first + 1);
+        if (first % 2 == 0) control = open_port(first + 1, here);
     }
     if (control < 0) first = 0;
 }

@@ -261,7 +261,7 @@ class connection {
         const std::string id = asked.field("Session");
         const session_ref former = id.empty() ? nullptr : rtsp::find(id, peer_);
         if (is_sound(asked.url)) return set_up_sound(asked, camera, port, former);
-        const auto made = std::make_shared<rtsp::session>(camera, peer_, port, *visit_);
+        const auto made = std::make_shared<rtsp::session>(camera, peer_, port, unit_, *visit_);
         if (made->ports.first == 0 || !rtsp::add(made, former))
             return reply(asked, "503 Service Unavailable");
         return accept(asked, port, made->ports, made->id);
@@ -269,9 +269,9 @@ class connection {
 
     // Beside the pictures, if he has asked for those, or without any.
     std::string set_up_sound(const request &asked, int camera, int port, session_ref session) {
-        const auto ears = std::make_shared<const rtp_ears>(port);
+        const auto ears = std::make_shared<const rtp_ears>(port, unit_);
         if (session == nullptr || session->camera != camera) {
-            const auto made = std::make_shared<rtsp::session>(camera, peer_, 0, *visit_);
+            const auto made = std::make_shared<rtsp::session>(camera, peer_, 0, unit_, *visit_);
             if (!rtsp::add(made, session)) return reply(asked, "503 Service Unavailable");
             session = made;
         }

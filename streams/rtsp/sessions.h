@@ -13,8 +13,9 @@ namespace rtsp {
 
 class session : public rtp_viewer {
   public:
-    session(int number, const ip_address &from, int his_port, const realm_visit &his_visit)
-        : rtp_viewer(number, from, his_port), codec(rtp_codec_of(number)), visit(his_visit) {}
+    session(int number, const ip_address &from, int his_port, const ip_address &here,
+            const realm_visit &his_visit)
+        : rtp_viewer(number, from, his_port, here), codec(rtp_codec_of(number)), visit(his_visit) {}
 
     bool goes_on() override;
     void is_alive() override;
