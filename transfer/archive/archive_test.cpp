@@ -11,6 +11,7 @@
 #include "fs/testing/fat_disk.h"
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
+#include "net/interfaces/interfaces.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "store/protect/internal.h"
@@ -282,6 +283,24 @@ TEST_F(Archives, ReplaceNothingOnTheNextStick) {
         } else {
             copied_files(target->identity()).begin(file, place);
         }
+        fs_umount("/UDD0");
+    }
+}
+
+// What two events share would lie on the first stick, and its log on the second.
+TEST_F(Archives, EndWithTheirStickAndInOneFolder) {
+    std::strcpy(settings.drive_root, "/udd0/arch");
+    result why = RUN_DONE;
+    std::unique_ptr<archive_target> target;
+    for (const put_result expected : {put_result::done, put_result::lost}) {
+        testing_fat::disk stick(8 << 20);
+        ASSERT_GE(stick.format(), 0);
+        ASSERT_GE(fs_mount("DI0", "/UDD0", "FAT"), 0);
+        if (target == nullptr) target = open_drive(&why);
+        EXPECT_EQ(target->put("/hdd0/vidcfg.ini", "a.txt"), expected);
+        net_system_name_set("renamed");
+        EXPECT_EQ(target->size_of("a.txt") >= 0, expected == put_result::done);
+        net_system_name_set("");
         fs_umount("/UDD0");
     }
 }

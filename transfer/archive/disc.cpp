@@ -67,6 +67,7 @@ class disc : public archive_target {
   private:
     std::uint32_t options_;
     std::string drive_;
+    std::string folder_ = own_folder(); // also when the unit gets another name meanwhile
     writer writer_;
     iso_image *image_ = nullptr;
     std::set<std::string> places_;
@@ -101,7 +102,7 @@ disc::~disc() {
 // The viewer application begins at the disc's root, where people look for it.
 put_result disc::put(const std::string &local, const std::string &place) {
     const std::string events =
-        path_fix_slashes(text_of(settings.disc_directory)) + "/" + own_folder() + "/";
+        path_fix_slashes(text_of(settings.disc_directory)) + "/" + folder_ + "/";
     const std::string to = place.starts_with(viewer_folder) ? place.substr(viewer_folder.size())
                                                             : "/" + events + place;
     const bool is_partition = path_get_extension(local) == "PAR";

@@ -45,16 +45,18 @@ class drive : public archive_target {
   public:
     explicit drive(std::string root)
         : root_(std::move(root)),
-          directory_(path_append(root_, path_fix_slashes(text_of(settings.drive_directory)))) {}
+          directory_(path_append(root_, path_fix_slashes(text_of(settings.drive_directory)))),
+          home_(directory_ + "/" + own_folder()), serial_(present_serial()) {}
 
-    bool is_there() const { return fs_is_mount_point(path_get_drive(root_).c_str()); }
+    // Not another stick of its name.
+    bool is_there() const {
+        return fs_is_mount_point(path_get_drive(root_).c_str()) && present_serial() == serial_;
+    }
 
     std::string name() const override { return root_; }
     // Sticks take turns, and each may hold other files of the same names.
     std::string identity() const override {
-        fs_volume_parameter serial;
-        fs_control(path_get_drive(root_).c_str(), FS_VOL_PARAMETER, &serial);
-        return "drive:" + directory_ + ":" + std::to_string(serial.value);
+        return "drive:" + directory_ + ":" + std::to_string(serial_);
     }
     std::string log_header() const override { return "Drive Archive, " + root_ + "\r\n"; }
 
@@ -98,12 +100,18 @@ class drive : public archive_target {
     }
 
   private:
-    std::string path_of(const std::string &place) const {
-        return directory_ + "/" + own_folder() + "/" + place;
+    std::uint32_t present_serial() const {
+        fs_volume_parameter serial;
+        fs_control(path_get_drive(root_).c_str(), FS_VOL_PARAMETER, &serial);
+        return serial.value;
     }
+
+    std::string path_of(const std::string &place) const { return home_ + "/" + place; }
 
     std::string root_;
     std::string directory_;
+    std::string home_; // of the unit, also when it gets another name meanwhile
+    std::uint32_t serial_;
 };
 
 } // namespace
