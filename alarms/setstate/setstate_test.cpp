@@ -202,23 +202,31 @@ TEST_F(State, WhoLeavesIsntReportedWhoeverSetsIt) {
                                      {"alarm_reporting", "1"},
                                      {"alarm_mode[0]", "2228232"}}) // an entry route, while set
         set(name, text);
-    for (const bool is_by_centre : {false, true}) {
-        set_clock(sunday + (is_by_centre ? 12 : 18) * hour - 10);
+    enum setter { BY_TIMER, BY_CENTRE, INTO_OVERRIDE };
+    for (const setter by : {BY_TIMER, BY_CENTRE, INTO_OVERRIDE}) {
+        if (by == INTO_OVERRIDE) { // on weekends
+            set("schedule_mode", "2");
+            set("timer_override_set", std::to_string(18 * hour));
+            set("timer_override_unset", std::to_string(day));
+        }
+        set_clock(sunday + (by == BY_CENTRE ? 12 : 18) * hour - 10);
         close_contacts("9");
         close_contacts("1,9");
         close_contacts("9");
         pass(1100);
-        if (is_by_centre) set("forced_set", std::to_string(sunday + 13 * hour));
+        if (by == BY_CENTRE) set("forced_set", std::to_string(sunday + 13 * hour));
         pass(12'000);
-        EXPECT_EQ(system_state(), is_by_centre ? SET_STATE : SET_IN_PROGRESS);
+        EXPECT_EQ(system_state(), by == BY_CENTRE ? SET_STATE : SET_IN_PROGRESS);
         pass(60'000);
-        EXPECT_EQ(system_state(), SET_STATE);
+        EXPECT_EQ(system_state(), by == INTO_OVERRIDE ? OVERRIDE_STATE : SET_STATE);
         EXPECT_EQ(take_reports(), "");
         set("forced_set", "0");
         close_contacts("");
         pass(1100);
         EXPECT_EQ(system_state(), UNSET_STATE);
     }
+    set("timer_override_set", "0");
+    set("timer_override_unset", "0");
     for (const char *name : {"forced_set_enable", "alm_enable", "alarm_reporting", "alarm_mode[0]"})
         set(name, "0");
 }

@@ -121,7 +121,9 @@ void machine::apply(const decision &decided, bool immediate) {
     const system_set_state next = by_key && !immediate ? with_time_to_leave(target) : target;
     if (target == state() || next == state()) return;
     // Who has turned the key shortly before the timer's hour still has his time to leave.
-    if (decided.why == cause::timer && with_time_to_leave(target) == state()) return;
+    const bool is_leaving = state() == SET_IN_PROGRESS || state() == OVERRIDE_IN_PROGRESS;
+    if (decided.why == cause::timer && is_leaving && target != UNSET_STATE)
+        return change(with_time_to_leave(target));
     change(next);
     if (by_key)
         announce(target, "KEYSWITCH input", "KEYSWITCH", is_in_passage());
