@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 
 // Must not be held while the image store is asked, which resets the database while it works.
@@ -47,6 +48,15 @@ void dbase_show(const event_ring &ring);
 
 // Fields that are 0 or empty stay as they are.
 void dbase_merge(db_event &into, const db_event &event, bool full);
+
+// Stores several at once. False when the drive didn't take all: those were added whose id has
+// changed.
+struct event_to_store {
+    std::uint64_t id = 0; // 0: it's a new one
+    db_event event;       // with all that is known of it
+    db_event change;      // else
+};
+bool dbase_store_together(std::span<event_to_store> all);
 
 void kept_events_start();
 void pipe_start();

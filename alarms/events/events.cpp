@@ -69,7 +69,50 @@ template <typename change> int change_event(std::uint64_t id, change edit) {
     return no_drive;
 }
 
+// Nothing reaches the drive before the ring is stored. On a card that was put in meanwhile, whose
+// ids are others, the rest of an alarm is an event, too.
+bool put(event_ring &ring, event_to_store &one, const dbase_time &now) {
+    if (one.id != 0) {
+        const std::uint32_t place = ring.find(one.id);
+        const auto record = ring.at(place);
+        if (record && record->id == one.id) {
+            db_event changed = record->event;
+            dbase_merge(changed, one.change, false);
+            return ring.change(place, changed, false);
+        }
+        if (ring.headers().last_id >> 32 == one.id >> 32) return ring.is_open(); // it has gone
+    }
+    if (one.event.status == 0) one.event.status = EVENT_INITIALISED;
+    if (!ring.add(one.event, now, false)) return false;
+    one.id = ring.headers().last_id;
+    return true;
+}
+
 } // namespace
+
+bool dbase_store_together(std::span<event_to_store> all) {
+    std::vector<std::uint64_t> before;
+    for (const event_to_store &each : all) before.push_back(each.id);
+    const auto database = the_database().lock();
+    const dbase_time now = dbase_time_now();
+    event_ring *ring = database->open();
+    for (int tried = 0; tried < 2 && ring != nullptr; ++tried) {
+        const bool is_put =
+            std::ranges::all_of(all, [&](event_to_store &each) { return put(*ring, each, now); });
+        if (is_put && ring->store()) {
+            dbase_show(*ring);
+            if (ring->headers().is_extending) upkeep_wake(UPKEEP_GROW);
+            return true;
+        }
+        // Perhaps some are stored after all: then they must not be there twice.
+        ring = database->open_again();
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            const auto record = ring != nullptr ? ring->at(ring->find(all[i].id)) : std::nullopt;
+            if (!record || record->id != all[i].id) all[i].id = before[i];
+        }
+    }
+    return false;
+}
 
 void dbase_merge(db_event &into, const db_event &event, bool full) {
     if (full) {

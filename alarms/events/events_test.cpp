@@ -187,14 +187,29 @@ TEST_F(Events, OfAnAlarmThatGoesOnWhileCardsAreSwappedStandOnBoth) {
         database->use(other);
         database->open_again();
     };
+    kernel::settle();
     swap_for("/hdd0/dbase/other.dbf");
     db_event end;
     end.post_seconds = 30;
     dbase_end_event(kept, start, end);
+    kernel::settle();
     EXPECT_EQ(shown(dbase_read_events({}).back()), "Door +0 30 -");
     swap_for(path);
     EXPECT_EQ(shown(dbase_read_events({}).back()), "Door +0 5 -");
     timer_set_wall_seconds(start);
+}
+
+// A card may take seconds for each of its writes, and the power go soon.
+TEST_F(Events, OfManyAlarmsAreStoredTogether) {
+    constexpr std::size_t alarms = 30;
+    disk().record();
+    {
+        const auto is_busy = the_database().lock();
+        for (std::size_t i = 0; i < alarms; ++i) dbase_keep_event({});
+    }
+    kernel::settle();
+    EXPECT_EQ(names().size(), 1 + alarms);
+    EXPECT_LE(disk().flushed(), 2U);
 }
 
 TEST_F(Events, ThatLastedLongerThanTheirArchiveWaitForItAgain) {
@@ -217,6 +232,7 @@ TEST_F(Events, ThatLastedLongerThanTheirArchiveWaitForItAgain) {
         event.post_seconds = 10;
         event.archive = EVENT_AWAITS_ARCHIVE;
         const kept_event_ptr kept = dbase_keep_event(event);
+        kernel::settle();
         const std::uint64_t id = dbase_read_events({}).back().id;
         EXPECT_EQ(dbase_event_archived(id, start + 9, start + 20), 1);
         EXPECT_EQ(dbase_event_archived(id, start + 10, start + 20), 0);
@@ -224,6 +240,7 @@ TEST_F(Events, ThatLastedLongerThanTheirArchiveWaitForItAgain) {
         end.post_seconds = each.seconds;
         end.status = EVENT_CLOSED;
         dbase_end_event(kept, start + static_cast<std::uint32_t>(each.begun), end);
+        kernel::settle();
         texts found;
         for (const stored_event &stored : dbase_read_events({})) {
             const bool is_done = (stored.event.status & EVENT_ARCHIVED) != 0;

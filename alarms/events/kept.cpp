@@ -1,5 +1,5 @@
-// Events of alarms: those that the drive doesn't take wait until it does, and so does what becomes
-// of them meanwhile.
+// Events of alarms: "DBLATE" stores them. Those that the drive doesn't take wait until it does, and
+// so does what becomes of them meanwhile.
 #include "alarms/events/database.h"
 
 #include "alarms/events/events.h"
@@ -7,70 +7,79 @@
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
+#include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "sysvars/errlog/errlog.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
+#include <utility>
+#include <vector>
 
 struct kept_event {
     db_event event;       // with all that is known of it
     std::uint64_t id = 0; // once it is stored
     db_event end;         // what changes then
+    bool is_told = false; // that it waits for the drive
 };
 
 namespace {
 
 constexpr std::size_t most_waiting = 500;
-constexpr int no_event = -1;
-constexpr int no_drive = -2;
 
-// Held while one of them is stored, so that they keep their order. Before the database's lock.
+os_sem news;
+std::atomic<bool> has_started{false};
+
 os_guarded<std::deque<kept_event_ptr>> &waiting() {
     static os_guarded<std::deque<kept_event_ptr>> all("late events");
     return all;
 }
 
-// Each database has ids of its own.
-bool is_on_another_card(std::uint64_t id) {
-    const auto latest = dbase_read_events({.newest_first = true}, 1);
-    return !latest.empty() && latest[0].id >> 32 != id >> 32;
+void store_soon(std::deque<kept_event_ptr> &all, const kept_event_ptr &kept) {
+    if (std::ranges::count(all, kept) != 0) return;
+    if (all.size() >= most_waiting)
+        return errlog_printf("The event \"%s\" couldn't be stored", kept->event.name.c_str());
+    all.push_back(kept);
+    if (has_started) os_sem_post(&news);
 }
 
-// True also when there is nothing left to do for it. On a card that was put in meanwhile the rest
-// of the alarm is an event, too.
-bool store(kept_event &kept) {
-    if (kept.id != 0) {
-        const int updated = dbase_update_event(kept.id, kept.end);
-        if (updated != no_event || !is_on_another_card(kept.id)) return updated != no_drive;
-    }
-    kept.id = dbase_add_event(kept.event);
-    return kept.id != 0;
-}
-
-void store_or_wait(std::deque<kept_event_ptr> &all, const kept_event_ptr &kept) {
-    if (std::ranges::count(all, kept) != 0 || (all.empty() && store(*kept))) return;
-    const bool has_room = all.size() < most_waiting;
-    if (has_room) all.push_back(kept);
-    errlog_printf("The event \"%s\" %s", kept->event.name.c_str(),
-                  has_room ? "waits for the drive" : "couldn't be stored");
-}
-
-void store_waiting() {
-    for (bool goes_on = true; goes_on;) { // others get their turn in between
+// All that wait, at once: a slow card takes no longer for thirty alarms than for one. False when
+// some go on waiting.
+bool store_waiting() {
+    static os_mutex turn("keep events"); // they keep their order; before the others' lock
+    const os_mutex_guard hold(turn);
+    std::deque<kept_event_ptr> taken;
+    std::vector<event_to_store> wanted;
+    {
         const auto all = waiting().lock();
-        goes_on = !all->empty() && store(*all->front());
-        if (goes_on) all->pop_front();
+        taken.swap(*all);
+        for (const kept_event_ptr &each : taken)
+            wanted.push_back({each->id, each->event, each->end});
     }
+    const bool is_done = taken.empty() || dbase_store_together(wanted);
+    const auto all = waiting().lock();
+    for (std::size_t i = taken.size(); i-- != 0;) {
+        const bool is_added = std::exchange(taken[i]->id, wanted[i].id) != wanted[i].id;
+        if (is_done || is_added) continue;
+        std::erase(*all, taken[i]); // its end may have come meanwhile
+        all->push_front(taken[i]);
+        if (!std::exchange(taken[i]->is_told, true))
+            errlog_printf("The event \"%s\" waits for the drive", taken[i]->event.name.c_str());
+    }
+    return is_done;
 }
 
 void run(std::intptr_t, void *) {
     constexpr int seconds_between_tries = 10;
     for (;;) {
-        OS_SLEEP(seconds_between_tries * os_ticks_per_second());
-        store_waiting();
+        if (store_waiting())
+            OS_SEM_WAIT(&news);
+        else
+            OS_SLEEP(seconds_between_tries * os_ticks_per_second());
+        while (os_sem_trywait(&news) == 0) continue;
     }
 }
 
@@ -82,13 +91,14 @@ kept_event_ptr dbase_keep_event(const db_event &event) {
         kept->event.time = timer_wall_seconds();
         kept->event.utc_offset = sys_utc_offset();
     }
-    store_or_wait(*waiting().lock(), kept);
+    store_soon(*waiting().lock(), kept);
     return kept;
 }
 
 void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end) {
     constexpr std::uint32_t hour = 3600;
     db_event again;
+    std::uint64_t id = 0;
     {
         const auto all = waiting().lock();
         db_event &event = kept->event;
@@ -97,20 +107,23 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
             end.post_seconds <= hour)
             kept->end.archive = EVENT_AWAITS_ARCHIVE;
         dbase_merge(event, kept->end, false);
-        store_or_wait(*all, kept);
+        store_soon(*all, kept);
         if (begun == event.time) return;
         again = event;
-        stored_event first;
-        if (end.post_seconds > hour && dbase_read_event(kept->id, &first) != 0 &&
-            first.event.archive != EVENT_AWAITS_ARCHIVE)
-            again.archive = 0;
+        id = kept->id;
     }
+    stored_event first;
+    if (end.post_seconds > hour && dbase_read_event(id, &first) != 0 &&
+        first.event.archive != EVENT_AWAITS_ARCHIVE)
+        again.archive = 0;
     again.time = begun;
     again.pre_seconds = 0;
     dbase_keep_event(again);
 }
 
 void kept_events_start() {
+    OS_SEM_CREATE(&news, "dbase late", 0);
+    has_started = true;
     create_task("DBLATE", run, 0, nullptr, 0x4000, 10);
     // Who puts a card back may restart the unit at once.
     shutdown_hook_add([](std::intptr_t value) {

@@ -190,9 +190,11 @@ bool event_ring::reset(const dbase_time &now) {
 }
 
 bool event_ring::store() {
-    file_block *const block = file_->change(0);
+    const file_block *const block = file_->read(0);
     if (block == nullptr) return false;
-    store_headers(*block, headers_);
+    file_block headers = *block;
+    store_headers(headers, headers_);
+    if (headers != *block) *file_->change(0) = headers;
     return file_->flush() == 0;
 }
 
@@ -230,13 +232,13 @@ bool event_ring::add(const db_event &event, const dbase_time &created, bool is_l
     return !is_last || store();
 }
 
-bool event_ring::change(std::uint32_t place, const db_event &event) {
+bool event_ring::change(std::uint32_t place, const db_event &event, bool is_last) {
     std::uint8_t *const bytes = change_slot(slot_of(place));
     if (bytes == nullptr) return false;
     event_record record = load_record(whole_slot(bytes));
     record.event = event;
     store_record(slot_bytes(bytes, slot_size), record);
-    return file_->flush() == 0;
+    return !is_last || file_->flush() == 0;
 }
 
 // The oldest event makes room.

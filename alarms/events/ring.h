@@ -45,9 +45,11 @@ class event_ring {
 
     // ------------------------------------------------ changes; false when they weren't stored
 
-    // The new id is `headers().last_id`. Several are stored at once with the last one.
+    // The new id is `headers().last_id`. Several are stored at once with the last one, or by
+    // `store`.
     [[nodiscard]] bool add(const db_event &event, const dbase_time &created, bool is_last = true);
-    [[nodiscard]] bool change(std::uint32_t place, const db_event &event);
+    [[nodiscard]] bool change(std::uint32_t place, const db_event &event, bool is_last = true);
+    [[nodiscard]] bool store();
     // Leaves one event, which tells of it.
     [[nodiscard]] bool reset(const dbase_time &now);
 
@@ -103,7 +105,6 @@ class event_ring {
     template <typename test>
     std::uint32_t first_not(std::uint32_t begin, std::uint32_t end, test is_before);
 
-    bool store();
     std::uint8_t *take_next_slot(std::uint32_t *slot);
     void drop_first();
     void drop_expired_first();
