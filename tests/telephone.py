@@ -64,12 +64,17 @@ lines.cut()  # nobody hangs up
 # ---------------------------------------------------------------- an alarm report phones its way
 at_centre.choose(builtin_alm_recv=1)
 at_site.choose(**{"alarm_reporting": 1, "alarm_host0": "10.0.0.1", "alarm_port0": 2323, "alarm_profile0": "depot",
-                  "alarm_title[0]": "Gate", "alarm_mode[0]": 9, "alm_enable": 1})
+                  "alarm_title[0]": "Gate", "alarm_title[1]": "Yard", "alarm_mode[0]": "9,9", "alm_enable": 3})
 site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
 with open(site.path("contacts"), "w") as contacts:
     contacts.write("1\n")
-site.wait_for("1 reports delivered", 40)
-centre.expect_soon(lambda: b"Gate, " in centre.get("events.cgi?format=csv&text="), "the centre has no event")
+site.wait_for("attempting to open connection", 40)
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1-2\n")  # as the call ends, or nearly so
+for event in b"Gate, ", b"Yard, ":
+    centre.expect_soon(lambda: event in centre.get("events.cgi?format=csv&text="), f"the centre has no event {event}", 40)
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
 
 # So does a mail, though here a server answers that takes none.
 site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)

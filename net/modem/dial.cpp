@@ -49,13 +49,38 @@ std::uint32_t attempt(int port, const std::string &profile) {
     return result;
 }
 
-// True when the port is connected as the profile says; its user counts from then on.
+// True when the port is connected as the profile says; its user counts from then on. Whoever comes
+// as the last one leaves keeps the connection.
 bool join(int port, const std::string &profile) {
     const auto all = ports().lock();
     port_state &state = (*all)[static_cast<std::size_t>(port)];
     if (stricmp(state.connected, profile) != 0) return false;
+    state.is_to_hang_up = false;
     state.users.push_back(profile);
     return true;
+}
+
+// While another call of this unit takes the line, and until the modem is ready again.
+bool is_taken(int port, const std::string &profile, bool was_taken) {
+    constexpr int ready = 5;
+    const auto all = ports().lock();
+    const port_state &state = (*all)[static_cast<std::size_t>(port)];
+    const auto is_other = [&profile](const std::string &each) {
+        return stricmp(each, profile) != 0;
+    };
+    if (state.under_way != nullptr) return is_other(state.under_way->profile);
+    if (!state.connected.empty()) return is_other(state.connected) && !state.is_kept;
+    return was_taken && state.state != ready;
+}
+
+// Longer than nobody answers.
+void wait_for_line(int port, const std::string &profile) {
+    constexpr int longest_seconds = 120;
+    bool was_taken = false;
+    for (int waited = 0; waited < longest_seconds && is_taken(port, profile, was_taken); ++waited) {
+        was_taken = true;
+        OS_SLEEP(os_ticks_per_second());
+    }
 }
 
 int port_of_profile(const std::string &profile, const char *purpose) {
@@ -72,14 +97,22 @@ int port_of_profile(const std::string &profile, const char *purpose) {
     return port;
 }
 
-void hang_up(int port) {
+// With the ports locked.
+void hang_up(int port, port_state &state) {
     log_printf(LOG_DEBUG, "NET_MGR (PPP): Hanging up connection %s\n", port_name(port).c_str());
-    (*ports().lock())[static_cast<std::size_t>(port)].is_to_hang_up = true;
+    state.is_to_hang_up = true;
     wake_manager(port);
 }
 
-// True when nobody needs the connection any more.
-bool leave(int port, const std::string &profile) {
+void hang_up_by_hand(int port) {
+    const auto all = ports().lock();
+    port_state &state = (*all)[static_cast<std::size_t>(port)];
+    state.connected.clear(); // nobody keeps it
+    hang_up(port, state);
+}
+
+// Hangs up when nobody needs the connection any more.
+void leave(int port, const std::string &profile) {
     const auto all = ports().lock();
     port_state &state = (*all)[static_cast<std::size_t>(port)];
     const auto is_named = [](const std::string &name) {
@@ -87,8 +120,9 @@ bool leave(int port, const std::string &profile) {
     };
     const auto own = std::ranges::find_if(state.users, is_named(profile));
     if (own != state.users.end()) state.users.erase(own);
-    return !state.is_kept && stricmp(state.connected, profile) == 0 &&
-           std::ranges::none_of(state.users, is_named(profile));
+    if (!state.is_kept && stricmp(state.connected, profile) == 0 &&
+        std::ranges::none_of(state.users, is_named(profile)))
+        hang_up(port, state);
 }
 
 } // namespace
@@ -151,6 +185,7 @@ int net_ppp_dialout(const std::string &profile) {
     const int port = port_of_profile(profile, "dialout");
     if (port < 0) return -1;
     for (int attempt_number = 1; !join(port, profile); ++attempt_number) {
+        wait_for_line(port, profile);
         const std::uint32_t result = attempt(port, profile);
         if ((result & CONNECTED) != 0) {
             log_printf(LOG_DEBUG, "NET_MGR (PPP): Successfully dialled out to %s\n",
@@ -175,7 +210,7 @@ int net_ppp_dialout(const std::string &profile) {
 int net_ppp_hangup_profile(const std::string &profile) {
     const int port = port_of_profile(profile, "hangup");
     if (port < 0) return -1;
-    if (leave(port, profile)) hang_up(port);
+    leave(port, profile);
     return 0;
 }
 
@@ -191,7 +226,7 @@ int net_ppp_dial_by_hand(const std::string &profile) {
 int net_ppp_hangup(const std::string &name) {
     const int port = find_port(name);
     if (port < 0) return -1;
-    hang_up(port);
+    hang_up_by_hand(port);
     return 0;
 }
 
@@ -217,7 +252,7 @@ int net_mdm_control(const std::string &name, const std::string &text, bool hang_
         state.once = text + "\r";
         state.is_to_restart = true;
     }
-    if (hang_up_for_it) hang_up(port);
+    if (hang_up_for_it) hang_up_by_hand(port);
     wake_manager(port);
     return 0;
 }

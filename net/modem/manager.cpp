@@ -74,7 +74,10 @@ class manager {
     void step();
     void go(stage next) {
         stage_ = next;
-        (*ports().lock())[static_cast<std::size_t>(port_)].state = static_cast<int>(next);
+        const auto all = ports().lock();
+        port_state &state = (*all)[static_cast<std::size_t>(port_)];
+        state.state = static_cast<int>(next);
+        if (next == stage::reset) state.connected.clear(); // whoever comes now dials anew
     }
 
     void begin();
@@ -240,6 +243,7 @@ void manager::look_at_wishes() {
         port_state &state = (*all)[static_cast<std::size_t>(port_)];
         request = std::exchange(state.request, nullptr);
         hangs_up = std::exchange(state.is_to_hang_up, false);
+        if (hangs_up) state.connected.clear();
         // A connection isn't ended for it.
         if (stage_ < stage::dialling) restarts = std::exchange(state.is_to_restart, false);
     }

@@ -3,6 +3,8 @@
 #include "board/eeprom/eeprom.h"
 #include "board/tooldev/tooldev.h"
 #include "fs/posix/descriptor.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "net/hosts/hosts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -14,6 +16,7 @@
 
 #include <array>
 #include <atomic>
+#include <cstring>
 
 #include <gtest/gtest.h>
 
@@ -54,8 +57,11 @@ class Modem : public testing::Test {
         end = ends[port];
         other = ends[0];
         ser_init();
+        memfs::mount("/mdd0");
+        std::strcpy(eeprom_boot.appdrive, "mdd0");
+        fs_store_text("/mdd0/ETC/PROFILES", "username secret COM2 3002 0.0.0.0 0.0.0.0\n"
+                                            "nobody secret COM2 3003 0.0.0.0 0.0.0.0\n");
         net_profiles_load();
-        strncpy_term(eeprom_boot.dial_up[port].phone, "3002");
         set_inputs(0);
         ASSERT_EQ(set_sysvar("port_type[1]", "2"), 0);
         modem_start();
@@ -126,6 +132,17 @@ TEST_F(Modem, WhoeverDialsGetsAnAnswer) {
     set_inputs(0);
     pass(20'000);
     EXPECT_EQ(net_mdm_ready("COM2"), 1);
+}
+
+// An alarm's mail goes also while the centre's number doesn't answer.
+TEST_F(Modem, WhoFindsTheLineTakenComesNext) {
+    static std::atomic<int> result{1};
+    in_task([] { net_ppp_dialout("nobody"); });
+    pass(1000);
+    in_task([] { result = net_ppp_dialout("username"); });
+    EXPECT_TRUE(pass(110'000));
+    EXPECT_EQ(result, 1);
+    while (pass(300'000)) continue; // both give up
 }
 
 // Not while it's set up either.
