@@ -78,7 +78,7 @@ void run(std::intptr_t, void *) {
         if (store_waiting())
             OS_SEM_WAIT(&news);
         else
-            OS_SLEEP(seconds_between_tries * os_ticks_per_second());
+            os_sem_timedwait(&news, seconds_between_tries * os_ticks_per_second());
         while (os_sem_trywait(&news) == 0) continue;
     }
 }
