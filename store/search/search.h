@@ -118,7 +118,7 @@ std::uint32_t fs_take_replay_layouts(fs_read_control *ctl);
 
 // Hands the records of the cameras between two times to `callback`, which ends the walk with a
 // nonzero result. With an empty buffer only their figures. They are those of one domain: any that
-// has the start.
+// has the start. Pictures that can't be decoded alone come with those before them that they need.
 using fs_selected_callback = int (*)(void *context, const fs_record_info &info,
                                      std::span<std::uint8_t> record);
 int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mask,

@@ -291,6 +291,19 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
     EXPECT_EQ(fs_find_selected_cams(start + 20, start + 2 * span + 10, 0, buffer_, &found, take),
               FS_READ_OK);
     EXPECT_EQ(found, numbers(2, 7));
+
+    // A camera of the network sends a whole picture now and then: the others need it.
+    move_on();
+    const std::uint32_t begin = start + 4 * span;
+    for (std::uint32_t second = 0; second < 8; ++second) {
+        write(20 + second, begin + second, 3, 0,
+              second % 6 == 1 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+        write(30 + second, begin + second, 4);
+    }
+    store();
+    found.clear();
+    EXPECT_EQ(fs_find_selected_cams(begin + 4, begin + 5, 0, buffer_, &found, take), FS_READ_OK);
+    EXPECT_EQ(found, (std::vector<int>{21, 22, 23, 24, 34, 25, 35}));
 }
 
 // Audio and layouts stand between the pictures, and each partition begins with the layouts.
