@@ -5,6 +5,7 @@ import os
 import re
 import socket
 import sys
+import threading
 import time
 
 from support.recorded import partitions
@@ -166,6 +167,46 @@ vanishing_clients(300)
 after = memory(), files()
 unit.expect(after[0] - before[0] < 32 << 20 and after[1] <= before[1] + 2,
             f"memory and open files grew from {before} to {after}")
+
+# ---------------------------------------------------------------- a server that stops answering
+store("upload.c", """int main(int argc, char **argv)
+{
+    int server;
+    server = ftpcli_create();
+    return argc > 0 ? ftpcli_connect(server, "127.0.0.1", atoi(argv[0]), "unit", "secret") : 0;
+}
+""")
+leaves = threading.Event()
+
+
+def serve(client):
+    with client, client.makefile("rw", newline="\r\n") as line:
+        print("220 ready", file=line, flush=True)
+        for command in line:
+            if command.startswith("QUIT"):
+                leaves.set()
+                gate_is_open.wait(20)
+            answers = {"USER": "331 and the password?", "PASS": "230 welcome", "PWD": '257 "/"'}
+            print(answers.get(command.split()[0], "200 done"), file=line, flush=True)
+
+
+def accept():
+    while True:
+        threading.Thread(target=serve, args=(server.accept()[0],), daemon=True).start()
+
+
+# Scripts forget their sessions there. The end of one holds up no other program.
+gate_is_open = threading.Event()
+server = socket.create_server(("127.0.0.1", 0))
+threading.Thread(target=accept, daemon=True).start()
+for _ in range(20):
+    console.run(f"qnc /nvd0/upload.c {server.getsockname()[1]}")
+console.run("qncexec /nvd0/upload.c")
+unit.expect(leaves.wait(10), "the sessions stay for ever")
+begin = time.monotonic()
+console.run("qnc /nvd0/hello.c gate")
+unit.expect(time.monotonic() - begin < 10, "all programs wait for a server that doesn't answer one")
+gate_is_open.set()
 
 # ---------------------------------------------------------------- all that goes wrong at once
 MAD = {

@@ -133,7 +133,7 @@ qnc_result change_local(const qnc_call &call) {
 }
 
 constexpr qnc_builtin rows[] = {
-    {"ftpcli_create", 234, "", create},
+    {"ftpcli_create", 234, "", create, true}, // one that was forgotten takes its leave
     {"ftpcli_destroy", 235, "i", destroy, true},
     {"ftpcli_connect", 236, "ipipp", connect, true},
     {"ftpcli_cwd", 237, "ip", name<ftpcli_cwd>, true},

@@ -240,8 +240,8 @@ qnc_result byte_from_bits(const qnc_call &call) {
 }
 
 constexpr qnc_builtin rows[] = {
-    {"modbus_init_rtu", 220, "pipiii", init_serial},
-    {"modbus_init_tcp", 221, "pi", init_tcp},
+    {"modbus_init_rtu", 220, "pipiii", init_serial, true},
+    {"modbus_init_tcp", 221, "pi", init_tcp, true},
     {"modbus_set_error_handling", 222, "ii", set_flag<modbus_set_error_handling>},
     {"modbus_set_debug", 225, "ii", set_flag<modbus_set_debug>},
     {"modbus_connect", 223, "i", with_session<modbus_connect>, true},

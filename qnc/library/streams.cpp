@@ -316,7 +316,7 @@ constexpr qnc_builtin rows[] = {
          return stream_result(open_path(call, temporary_path(), "w+", true));
      },
      true},
-    {"tmpnam", 79, "p", make_temporary_name},
+    {"tmpnam", 79, "p", make_temporary_name, true},
 
     {"fgetc", 65, "i", [](const qnc_call &call) -> qnc_result { return get(call, 0); }, true},
     {"fputc", 66, "ii", put_character, true},
