@@ -7,6 +7,7 @@
 #include "platform/chip/chip.h"
 #include "platform/kernel/kernel.h"
 #include "platform/soundchip/soundchip.h"
+#include "runtime/turn/turn.h"
 #include "streams/audio/wavfile.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
@@ -167,6 +168,27 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     std::vector<std::int16_t> heard(100);
     soundchip::hear(1, soundchip::now() - std::ssize(heard), heard);
     EXPECT_EQ(std::ranges::count(heard, 0), std::ssize(heard));
+
+    // A program's music is no reason for an alarm to be silent.
+    {
+        const program_turn program;
+        EXPECT_GT(audio_play_file("b.wav", nullptr, 50, 0), 0);
+    }
+    kernel::advance(200);
+    EXPECT_GT(audio_play_file("b.wav", nullptr, 80, 0), 0);
+    kernel::advance(300);
+    const int loud = volume();
+    EXPECT_GT(loud, usual);
+    {
+        const program_turn program;
+        EXPECT_EQ(audio_play_file("b.wav", nullptr, 0, 0), -1);
+    }
+    kernel::advance(1500);
+    EXPECT_EQ(volume(), loud) << "it is cut";
+    cancel_audio_message();
+    kernel::advance(200);
+    EXPECT_EQ(volume(), usual);
+
     EXPECT_GT(audio_play_file("missing.wav", nullptr, 0, 0), 0);
     kernel::advance(100);
     EXPECT_GT(audio_play_file("b.wav", nullptr, 0, 0), 0) << "a missing one doesn't block others";

@@ -11,6 +11,7 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
+#include "runtime/turn/turn.h"
 #include "vout/statusline/statusline.h"
 
 #include <algorithm>
@@ -31,7 +32,9 @@ struct message {
     int volume = 0;    // 0: that of the setting
     int output = 0;
     int session = 0;
-    std::atomic<bool> is_cancelled{false};
+    bool gives_way = false; // a program plays it: whatever the unit itself has to say comes first
+    std::shared_ptr<const message> before; // that gives way to it
+    std::atomic<bool> is_cancelled{false}, has_ended{false};
 };
 using message_ref = std::shared_ptr<message>;
 
@@ -118,12 +121,19 @@ void play(const message &own) {
 
 void run_message(std::intptr_t, void *argument) {
     const std::unique_ptr<message_ref> own(static_cast<message_ref *>(argument));
-    const message &playing = **own;
+    message &playing = **own;
     // Also when the task is ended from outside.
     struct ending {
-        ~ending() { the_player.lock()->playing.reset(); }
+        const message_ref ended;
+        ~ending() {
+            ended->has_ended = true;
+            const auto player = the_player.lock();
+            if (player->playing == ended) player->playing.reset();
+        }
     };
-    const ending at_last;
+    const ending at_last{*own};
+    while (playing.before != nullptr && !playing.before->has_ended) pause();
+    playing.before.reset();
     if (playing.title.empty()) {
         play(playing);
     } else {
@@ -172,11 +182,14 @@ int audio_play_file(const char *path, const char *display_name, int volume, int 
         return -1;
     }
     const auto player = the_player.lock();
-    if (player->playing != nullptr) {
+    const message_ref before = player->playing;
+    if (before != nullptr && (!before->gives_way || turn_is_program())) {
         log_printf(LOG_DEBUG, "AUDIO: error message already being played\n");
         return -1;
     }
     const auto made = std::make_shared<message>();
+    made->gives_way = turn_is_program();
+    made->before = before;
     made->path = path;
     made->title = display_name != nullptr ? display_name : "";
     made->volume = std::clamp(volume, 0, 255);
@@ -186,6 +199,7 @@ int audio_play_file(const char *path, const char *display_name, int volume, int 
     constexpr std::size_t stack = 16384;
     if (create_task("aud_file", run_message, 0, given.get(), stack, 8) == nullptr) return -1;
     static_cast<void>(given.release()); // the task's now
+    if (before != nullptr) before->is_cancelled = true;
     player->playing = made;
     return made->session;
 }
