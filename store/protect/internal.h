@@ -45,5 +45,6 @@ void fs_note_begun(store_data &store, rec_domain domain, fs_partition &partition
 // Starts the task that erases by age. Once, after the realms were read.
 void fs_protect_start();
 
-// Keeps partitions of the first realm for archiving, on boards that want it.
-void fs_reserve_for_archives();
+// Keeps partitions of the first realm for archiving, on boards that want it. `may_erase`: also
+// those that hold the oldest recordings.
+void fs_reserve_for_archives(bool may_erase);

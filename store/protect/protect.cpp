@@ -182,7 +182,7 @@ void fs_end_protection(std::uint32_t start, std::uint32_t end) {
 
 namespace {
 
-void reserve_partitions(std::uint32_t count) {
+void reserve_partitions(std::uint32_t count, bool may_erase) {
     std::uint32_t kept = 0;
     std::vector<fs_partition_id> changed;
     {
@@ -194,7 +194,8 @@ void reserve_partitions(std::uint32_t count) {
                 const std::uint32_t expiry = partition.entry.expiry_time;
                 if (each.id.realm != 0 || partition.use != partition_use::idle ||
                     !store->realm_of(each.id)->can_be_written() ||
-                    expiry != (takes_new ? VID_UNPROTECTED : VID_RESERVED))
+                    expiry != (takes_new ? VID_UNPROTECTED : VID_RESERVED) ||
+                    (takes_new && !may_erase && each.start_time != 0))
                     continue;
                 const bool keeps = kept < count;
                 if (!keeps && takes_new) break;
@@ -213,7 +214,7 @@ void reserve_partitions(std::uint32_t count) {
 } // namespace
 
 // As much as fills a DVD, at most a third of the store.
-void fs_reserve_for_archives() {
+void fs_reserve_for_archives(bool may_erase) {
     constexpr std::uint32_t disc_mb = 4474;
     std::uint32_t count = 0;
     {
@@ -224,7 +225,7 @@ void fs_reserve_for_archives() {
         count =
             std::min(count, static_cast<std::uint32_t>(store->list(REC_DOMAIN_PRIMARY).size()) / 3);
     }
-    reserve_partitions(count);
+    reserve_partitions(count, may_erase);
 }
 
 // As the present card has them.

@@ -41,8 +41,8 @@ os_mutex &realm_work() {
     return lock;
 }
 
-void reserve_for_archives() {
-    if (hw_config.reserves_for_archives) fs_reserve_for_archives();
+void reserve_for_archives(bool may_erase) {
+    if (hw_config.reserves_for_archives) fs_reserve_for_archives(may_erase);
 }
 
 bool read_realm(int number, when_new what_then = when_new::build) {
@@ -76,7 +76,8 @@ bool read_realm(int number, when_new what_then = when_new::build) {
         slot(*store, number) = std::move(realm);
         store->rebuild_lists();
     }
-    if (number == 0 && fs_is_initialised()) reserve_for_archives(); // another card has others
+    // Another card has others, or none. What somebody recorded on it is no price for them.
+    if (number == 0 && fs_is_initialised()) reserve_for_archives(false);
     return status == 0;
 }
 
@@ -225,7 +226,7 @@ int fs_init_realms(const char *config_path, bool set_clock) {
     for (int number = 0; number < count; ++number) read_realm(number, when_new::leave);
     for (int number = 0; number < count; ++number)
         if (is_needed_at_once(number)) read_realm(number);
-    reserve_for_archives();
+    reserve_for_archives(true);
     if (set_clock) set_clock_forward();
     store_publish_figures();
 

@@ -471,7 +471,7 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
     archive_event wanted = waiting_events(false)[0];
     wanted.cameras = 2;
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing is kept free";
-    fs_reserve_for_archives();
+    fs_reserve_for_archives(true);
     for (std::uint32_t i = 0; i < 3; ++i) record_partition(start + i * seconds_each);
     record_partition(start, REC_DOMAIN_SECONDARY, 3);
     ASSERT_TRUE(can_select_pictures());
@@ -496,7 +496,9 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing was recorded";
 
     SetUp(); // another card, on which nothing is kept free
+    for (std::uint32_t i = 3; i < 5; ++i) record_partition(start + i * seconds_each);
     const std::vector<int> recorded = testing_store::read_all();
+    fs_reserve_for_archives(false);
     wanted.cameras = 1;
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE);
     EXPECT_EQ(testing_store::read_all(), recorded);
