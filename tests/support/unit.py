@@ -32,6 +32,8 @@ calibration2 = 64K
 """
 
 os.environ["PATH"] += ":/usr/sbin"  # Debian's users lack it; disk tools lie there
+os.environ["TZ"] = "UTC"  # units take the computer's zone: no summer time ends during a scenario
+time.tzset()
 
 
 def reserve_offset():
