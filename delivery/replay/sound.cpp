@@ -2,10 +2,14 @@
 
 #include "store/search/search.h"
 
+#include <utility>
+
 namespace {
 
 constexpr std::int64_t ahead_ms = 700;
-constexpr std::int64_t too_old_ms = 1000; // isn't worth hearing any more
+// Isn't worth hearing any more. What is recorded now is on the drive up to one and a half seconds
+// late.
+constexpr std::int64_t too_old_ms = 2000;
 constexpr std::int64_t longest_search_ms = 10'000;
 constexpr std::size_t largest_record = 1 << 17;
 
@@ -34,6 +38,11 @@ std::span<const std::uint8_t> recorded_sound::next(std::uint32_t seconds,
                                                    std::uint32_t milliseconds) {
     if (store_ == nullptr) return {};
     const std::int64_t shown = in_milliseconds(seconds, milliseconds);
+    // The clock was put right: the pictures go on at an earlier time.
+    if (shown + longest_search_ms < std::exchange(shown_, shown)) {
+        place_ = 0;
+        is_waiting_ = false;
+    }
     // Where there is no sound the handle stays behind, and each search would take longer.
     if (!is_waiting_ && (place_ == 0 || shown > place_ + longest_search_ms))
         place_ = fs_find_pic(store_, seconds, -1, 0, nullptr) >= 0 ? shown : 0;

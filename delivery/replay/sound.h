@@ -25,7 +25,8 @@ class recorded_sound {
 
     const int channel_;
     fs_read_control *const store_;
-    std::int64_t place_ = 0; // of the store's handle, in milliseconds; 0: none
+    std::int64_t place_ = 0;  // of the store's handle, in milliseconds; 0: none
     bool is_waiting_ = false; // the record in the buffer, for its time
+    std::int64_t shown_ = 0;  // the last picture
     std::vector<std::uint8_t> buffer_;
 };

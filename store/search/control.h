@@ -68,8 +68,8 @@ struct record_query {
     bool beyond_present = false;
     int most_partitions = 3; // without a match, unless there is an end time
 
-    // Others want all of a time, however it came there.
-    bool follows_recording() const { return end_time == 0 && !beyond_present; }
+    // Others want all of a time, however it came there. Sound ends with the picture beside it.
+    bool follows_recording() const { return (end_time == 0 || wants_audio) && !beyond_present; }
 };
 // 0 with the handle on the next record, or a fs_read_status.
 int step_read_index(fs_read_control &ctl, int direction, const record_query &query);

@@ -194,6 +194,7 @@ TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {
         set_clock(start + time);
         move_on();
         write(number, start + time);
+        if (time == 600) write(99, start + ahead + 211); // it came late
         goes_on_with(number++);
         write(number, start + time + 10);
         goes_on_with(number++);

@@ -80,6 +80,21 @@ bool is_beyond(std::uint32_t seconds, int direction, std::uint32_t end_time) {
     return end_time != 0 && (direction < 0 ? seconds < end_time : seconds > end_time);
 }
 
+// What is later was recorded while the clock was ahead.
+std::uint32_t present() {
+    constexpr std::uint32_t tolerance = 60; // of other units' clocks
+    return timer_wall_seconds() + tolerance;
+}
+
+// Of the partition that is being written: pictures that came late, when the clock had been put
+// right, seem to be of the future. What comes next has to go before them.
+std::uint32_t latest_time(const fs_read_control &ctl, int direction, const record_query &query) {
+    if (direction <= 0 || !query.follows_recording() || !ctl.at.index->lock()->is_growing)
+        return UINT32_MAX;
+    const store_state store;
+    return store->was_set_back[static_cast<std::size_t>(ctl.at.domain)] ? present() : UINT32_MAX;
+}
+
 // Where the walk through the index begins; its size or more for nowhere.
 std::size_t first_position(const fs_read_control &ctl, const std::vector<idx_entry> &entries,
                            int direction, bool is_fresh) {
@@ -93,6 +108,7 @@ std::size_t first_position(const fs_read_control &ctl, const std::vector<idx_ent
 // The next record in the open partition. `passed` gets the monitors whose layout was passed.
 int search_index(fs_read_control &ctl, int direction, const record_query &query, bool is_fresh,
                  std::uint32_t &passed) {
+    const std::uint32_t latest = latest_time(ctl, direction, query);
     const auto index = ctl.at.index->lock();
     const std::vector<idx_entry> &entries = index->entries;
     picture_filter filter(ctl, direction, query);
@@ -100,6 +116,7 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
          i += static_cast<std::size_t>(direction)) {
         const idx_entry &entry = entries[i];
         if (is_fresh && direction > 0 && entry.seconds < ctl.goes_on_at) continue;
+        if (entry.seconds > latest) continue;
         if (!index->can_read(entry)) {
             if (direction < 0 || (direction > 0 && query.beyond_present)) continue;
             ctl.is_at_present = true;
@@ -146,12 +163,6 @@ where_recording_went_on(store_data &store, rec_domain domain, const tlist_entry 
     return std::ranges::lower_bound(list, *found);
 }
 
-// Whether it ends later than now, since the clock was ahead.
-bool is_of_the_future(store_data &store, const tlist_entry &partition) {
-    constexpr std::uint32_t tolerance = 60; // of other units' clocks
-    return store.find(partition.id)->entry.end_time > timer_wall_seconds() + tolerance;
-}
-
 // What was recorded behind a partition, whatever its time; the list's end as long as there is
 // nothing.
 std::vector<tlist_entry>::const_iterator recorded_next(store_data &store, rec_domain domain,
@@ -180,7 +191,8 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &c
     if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)]) {
         const bool is_there = std::ranges::binary_search(list, from); // else overwritten meanwhile
         if (is_there && query.follows_recording() &&
-            (ctl.is_at_present || is_of_the_future(*store, from))) {
+            (ctl.is_at_present ||
+             (query.end_time == 0 && store->find(from.id)->entry.end_time > present()))) {
             ctl.is_at_present = true;
             ctl.since = 0;
             next = recorded_next(*store, domain, from);

@@ -49,6 +49,31 @@ TEST(RecordedSound, GoesAlongWithPicturesAlsoBehindALongPartWithout) {
     // The one that begins with the first picture may be left out.
     if (heard.size() < made.size()) made.erase(made.begin());
     EXPECT_EQ(heard, made);
+
+    // The clock is put right while somebody is a little behind the present.
+    constexpr std::uint32_t right = start - 3600;
+    constexpr std::uint32_t seconds = 5;
+    const auto write_sound = [&](std::uint32_t second) {
+        for (const std::uint32_t half : {0U, 500U})
+            ASSERT_EQ(fs_write_audio(writer, make_sound(second, half)), FS_WRITTEN);
+    };
+    write_sound(start + 105);
+    set_clock(right);
+    ASSERT_EQ(fs_move_to_next_write_partition(writer), 0);
+    for (std::uint32_t second = 0; second < seconds; ++second) {
+        ASSERT_EQ(fs_write_pic(writer, make_picture(106, right + second, 1, 1000)), FS_WRITTEN);
+        write_sound(right + second);
+    }
+    fs_flush_write(writer);
+    const auto hear = [&sound](std::uint32_t second) {
+        int records = 0;
+        while (!sound.next(second, 0).empty()) ++records;
+        return records;
+    };
+    EXPECT_EQ(hear(start + 105), 2);
+    EXPECT_EQ(hear(start + 106), 0);
+    for (std::uint32_t second = 0; second < seconds; ++second)
+        EXPECT_GE(hear(right + second), 1) << second;
 }
 
 } // namespace
