@@ -2,6 +2,7 @@
 """Tones at the unit's inputs are heard by viewers, in recordings, by players and by other machines, each
 by those who may; and what other machines send takes no harm."""
 import base64
+import cmath
 import random
 import socket
 import struct
@@ -58,13 +59,24 @@ def expect_tones(what, channels, wanted):
                 f"{what}: {tones}, not channels {wanted}")
 
 
-def loudspeaker(output=2):
+def played(output):
     with unit.connect(90) as monitor:
         monitor.sendall(f"GET /sound{output}.wav HTTP/1.0\r\n\r\n".encode())
         answer = b""
         while len(answer) < 2 * 32000:
             answer += monitor.recv(65536)
-    return pitch([sample for sample, in struct.iter_unpack("<h", answer[-48000:])], 32000)
+    return [sample for sample, in struct.iter_unpack("<h", answer[-48000:])]
+
+
+def loudspeaker(output=2):
+    return pitch(played(output), 32000)
+
+
+def strength(tone):
+    """Of one among others at the loudspeaker."""
+    samples = played(2)
+    return 2 * abs(sum(each * cmath.exp(2j * cmath.pi * tone * i / 32000)
+                       for i, each in enumerate(samples))) / len(samples)
 
 
 unit.start()
@@ -134,7 +146,10 @@ unit.get("x.frm?audio_out_ip[0]=10.1.0.1")
 site.run("curl -s -o /dev/null http://10.1.0.50/display_pic.cgi?cam=1&audio=1&duration=1")
 time.sleep(3)
 unit.expect(abs(loudspeaker() - 600) < 5, "the talk has ended with a viewer over there")
-unit.get("x.frm?audio_out_ip[0]=0.0.0.0")
+unit.get("x.frm?audio_out_ip[1]=127.0.0.1")  # a second talk, whose tone is beside the first one
+unit.expect_soon(lambda: strength(600) > 3000 < strength(TONES[0]),
+                 lambda: f"two talks: {strength(600)} and {strength(TONES[0])}")
+unit.get("x.frm?audio_out_ip[0]=0.0.0.0&audio_out_ip[1]=0.0.0.0")
 unit.get("x.frm?ip_cam_url[1]=%2210.1.0.1%22&ip_cam_number[1]=1&cam_mode[1]=4")
 unit.expect_soon(lambda: abs(pitch(heard("display_pic.cgi?cam=2&audio=1&duration=2").get(1, [])) - 700) < 5,
                  "its camera isn't heard", 60)

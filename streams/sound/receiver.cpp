@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <array>
+#include <list>
 #include <optional>
 #include <set>
 
@@ -30,12 +31,17 @@ os_guarded<std::multiset<ip_address>> &invited() {
     return all;
 }
 
+// Whom the settings name.
+bool is_invited(const ip_address &address) {
+    return invited().lock()->contains(address);
+}
+
 // Where people have to log in to watch, not everybody may talk to them either, but those who are
 // sent this unit's sound, and whom the settings name.
 bool may_talk(const ip_address &address) {
     if (realm_find(address, "/display_pic.cgi", nullptr).result == access_result::allowed)
         return true;
-    return is_session_peer(address) || invited().lock()->contains(address);
+    return is_session_peer(address) || is_invited(address);
 }
 
 class receiver {
@@ -49,43 +55,69 @@ class receiver {
             if (refused_.is_due()) log_printf(LOG_DEBUG, "AUDIO: Failed to decode RTP packet\n");
             return;
         }
-        if (!is_his_turn(from, packet->source)) return;
-        if (packet->sequence != static_cast<std::uint16_t>(last_sequence_ + 1) && lost_.is_due())
+        speaker *const own = find_turn(from, packet->source);
+        if (own == nullptr) return;
+        if (packet->sequence != static_cast<std::uint16_t>(own->last_sequence + 1) &&
+            lost_.is_due())
             log_printf(LOG_DEBUG, "AUDIO: this seq= %d, last seq= %d\n", packet->sequence,
-                       last_sequence_);
-        last_sequence_ = packet->sequence;
+                       own->last_sequence);
+        own->last_sequence = packet->sequence;
         const int own_type = adpcm_type_of(type);
-        store(audio_rate_of(own_type), *samples);
-        if (!output_.is_open()) output_.open(audio_channel_map(0, 0, 0));
-        output_.play(audio_rate_of(own_type), *samples);
+        if (own == &speakers_.front()) store(audio_rate_of(own_type), *samples);
+        if (!own->heard.is_open()) own->heard.open(audio_channel_map(0, 0, 0));
+        own->heard.play(audio_rate_of(own_type), *samples);
     }
 
     // Nobody has said anything for a while.
     void rest() {
-        output_.close();
+        speakers_.clear();
         if (ring_ >= 0) posix::close(ring_);
         ring_ = -1;
     }
 
   private:
-    // One is heard at a time: two would take turns packet by packet.
-    bool is_his_turn(const ip_address &from, std::uint32_t source) {
+    struct speaker {
+        ip_address address{};
+        std::uint32_t source = 0;
+        std::uint32_t last = 0, checked = 0;
+        std::uint16_t last_sequence = 0;
+        output heard{};
+    };
+
+    // One is heard at a time, since of a machine's sounds two would take turns packet by packet.
+    // Those with whom the unit talks are heard beside each other: their microphones never rest.
+    bool may_join(const ip_address &from) const {
+        return speakers_.empty() ||
+               (is_invited(from) && std::ranges::count(speakers_, from, &speaker::address) == 0);
+    }
+
+    // Null while it isn't his.
+    speaker *find_turn(const ip_address &from, std::uint32_t source) {
         const std::uint32_t now = timer_get_ticks();
-        const bool is_he = speaker_ && speaker_->address == from && speaker_->source == source;
-        if (!is_he && speaker_ && now - speaker_->last < longest_pause) return false;
-        if (!is_he || now - speaker_->checked >= longest_pause) {
+        const auto is_he = [&](const speaker &each) {
+            return each.address == from && each.source == source;
+        };
+        std::erase_if(speakers_, [&](const speaker &each) {
+            return !is_he(each) && now - each.last >= longest_pause;
+        });
+        auto he = std::ranges::find_if(speakers_, is_he);
+        const bool is_new = he == speakers_.end();
+        if (is_new && !may_join(from)) return nullptr;
+        if (is_new || now - he->checked >= longest_pause) {
             if (!may_talk(from)) {
-                if (is_he) speaker_.reset();
-                return false;
+                if (!is_new) speakers_.erase(he);
+                return nullptr;
             }
-            if (!is_he) {
+            if (is_new) {
                 log_printf(LOG_DEBUG, "AUDIO: %s talks\n", ip_text(from).c_str());
-                speaker_ = speaker{.address = from, .source = source};
+                he = speakers_.emplace(he);
+                he->address = from;
+                he->source = source;
             }
-            speaker_->checked = now;
+            he->checked = now;
         }
-        speaker_->last = now;
-        return true;
+        he->last = now;
+        return &*he;
     }
 
     void store(int rate, std::span<const std::int16_t> samples) {
@@ -95,15 +127,8 @@ class receiver {
         posix::write(ring_, samples.data(), samples.size_bytes());
     }
 
-    struct speaker {
-        ip_address address{};
-        std::uint32_t source = 0;
-        std::uint32_t last = 0, checked = 0;
-    };
-    std::optional<speaker> speaker_;
-    std::uint16_t last_sequence_ = 0;
-    int ring_ = -1;
-    output output_;
+    std::list<speaker> speakers_;
+    int ring_ = -1; // for viewers, who hear the first one
     once_a_second refused_, lost_;
 };
 
