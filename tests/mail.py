@@ -102,10 +102,16 @@ unit.expect(picture.get_content()[:2] == b"\xff\xd8" and len(picture.get_content
 name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
 
-# A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first.
+# A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first. Each has
+# its own picture, although the program calls them all the same.
 with open(unit.path("nvd0/reports.c"), "w") as script:
-    script.write('int main(void)\n{\n    int n = 0;\n    while (send_mail("dora", "Report", "all is well", "", 0) == 0) ++n;\n'
-                 '    return 0;\n}\n')
+    script.write("""int main(void)
+{
+    do record_pic(1, "door.jpg", "Door");
+    while (send_mail("dora", "Report", "all is well", "door.jpg", 0) == 0);
+    return 0;
+}
+""")
 with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
     console.choose(smtp_mail_port=unit.offset + 61)
     console.run("qnc /nvd0/reports.c")
@@ -118,8 +124,12 @@ with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
     console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
     unit.expect_soon(lambda: "mail1" in console.run("dir /rdd0").lower(), "the alarm's mail is refused")
 held.close()
-_, to, _ = box.wait(1)[0]
-unit.expect(to == ["carl@example.com"], f"the alarm's mail waits behind others: {to}")
+mails = []
+while len(mails) < 11:
+    mails += box.wait()
+unit.expect(mails[0][1] == ["carl@example.com"], f"the alarm's mail waits behind others: {mails[0][1]}")
+pictures = [part.get_content() for _, _, text in mails for part in text.walk() if part.get_content_maintype() == "image"]
+unit.expect(len(set(pictures)) == 11, f"{len(set(pictures))} pictures for 11 mails")
 
 # A wrong password, then no server at all: told, and the next mail goes on.
 console.choose(smtp_password="wrong")

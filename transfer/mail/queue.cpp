@@ -135,7 +135,8 @@ void mail_task(std::intptr_t, void *) {
     }
 }
 
-// The next alarm of the same camera has a picture of that name, too.
+// The next alarm of the same camera has a picture of that name, too, and so has a program's next
+// mail.
 std::string own_picture(const std::string &path) {
     static std::atomic<unsigned> number{0};
     if (path.empty()) return path;
@@ -211,6 +212,7 @@ int send_mail(const std::string &recipient, const std::string &subject, const st
         log_printf(LOG_DEBUG, "SENDMAIL: send_mail - filename too long %s\n", attachment.c_str());
         return -1;
     }
+    request.attachment = own_picture(request.attachment);
     return sendmail_post(std::move(request));
 }
 
