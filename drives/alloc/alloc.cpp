@@ -9,6 +9,7 @@
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "sysvars/registry/sysvars.h"
@@ -311,5 +312,6 @@ void drv_alloc_init() {
     sv_register(SV_DISK, settings);
     drv_on_application_drive(application_drive_arrived);
     if (drv_root_ioctl(eeprom_boot.appdrive) == 0) application_drive_arrived();
+    shutdown_hook_add(wait_for_application);
     usb_mon_init(name_usb_drive, drv_alloc_refresh);
 }

@@ -3,6 +3,7 @@
 
 #include "runtime/sync/guarded.h"
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -51,3 +52,5 @@ int write_drive_name(const std::string &disk, const std::string &mount);
 // moving.cpp: false when the drive has no room for what the application needs. One with settings of
 // its own keeps them, for the next start.
 bool move_application(const std::string &mount);
+// At the end of the unit: who chose another drive mostly restarts it next.
+std::intptr_t wait_for_application(std::intptr_t value);

@@ -6,6 +6,7 @@
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
@@ -16,6 +17,7 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -67,12 +69,15 @@ bool copy_folder(const move &moving, const std::string &folder) {
                                [&](const std::string &each) { return copy_folder(moving, each); });
 }
 
+std::atomic<bool> is_moving = false;
+
 void finish_move(std::intptr_t, void *argument) {
     const std::unique_ptr<move> moving(static_cast<move *>(argument));
     drv_application_drive_arrived();
     sv_defer_save(); // of what was set while the drive got its settings
     copy_folder(*moving, messages);
     log_printf(LOG_DEBUG, "DRV_ALLOC: the application has moved to %s\n", moving->to.c_str());
+    is_moving = false;
 }
 
 } // namespace
@@ -96,6 +101,13 @@ bool move_application(const std::string &mount) {
     strncpy_term(eeprom_boot.appdrive, mount.substr(1));
     fs_set_logname("/appdrive", mount.c_str());
     sv_mark_changed("app_drive");
-    create_task("APP_MOVE", finish_move, 0, new move(moving), 8192, 10);
+    is_moving = true;
+    if (create_task("APP_MOVE", finish_move, 0, new move(moving), 8192, 10) == nullptr)
+        is_moving = false;
     return true;
+}
+
+std::intptr_t wait_for_application(std::intptr_t value) {
+    while (is_moving) OS_SLEEP(1);
+    return value;
 }
