@@ -58,6 +58,8 @@ struct event_to_store {
 };
 bool dbase_store_together(std::span<event_to_store> all);
 
+inline constexpr const char *start_event = "System Startup";
+void dbase_note_start(); // before this run stores its first event
 void kept_events_start();
 void pipe_start();
 void pages_start();

@@ -81,6 +81,9 @@ kept_event_ptr dbase_keep_event(const db_event &event);
 // `begun`: when it began, by the clock as it is now. Where that isn't the event's own time the
 // clock was set meanwhile, and another event is stored for the new time.
 void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end);
+// Alarms that went on when the last run ended, as by a power cut, lasted up to its last picture.
+// Once, when the recordings are known and before events are archived.
+void dbase_end_interrupted();
 
 // An event for whoever mustn't wait for the drive: it takes its way through the pipe
 // "/tool/spipe/dbase", which also takes lines of others (docs/formats/event-database.md).

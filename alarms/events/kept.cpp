@@ -10,6 +10,7 @@
 #include "runtime/sync/sync.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "store/search/search.h"
 #include "sysvars/core/core.h"
 #include "sysvars/errlog/errlog.h"
 
@@ -72,6 +73,29 @@ bool store_waiting() {
     return is_done;
 }
 
+// What earlier runs have left: their newest event, and when this run began.
+struct {
+    std::uint64_t newest = 0;
+    std::uint32_t end = 0;
+} earlier;
+
+// Of the hour behind `from`: where the clock was set since, others have later ones.
+std::uint32_t last_picture(std::uint32_t from, std::uint32_t before) {
+    constexpr std::uint32_t hour = 3600;
+    before = std::min(before, from + hour);
+    std::uint32_t latest = from;
+    for (const fs_partition_record &each : fs_find_partitions(REC_DOMAIN_ALL, from, before - 1)) {
+        if (!each.entry.is_open() && each.entry.end_time < before) {
+            latest = std::max(latest, each.entry.end_time);
+            continue;
+        }
+        const auto records = fs_list_records(each.id.realm, each.id.file); // it went on since
+        for (const fs_record_info &record : records.value_or(std::vector<fs_record_info>()))
+            if (record.seconds < before) latest = std::max(latest, record.seconds);
+    }
+    return latest;
+}
+
 void run(std::intptr_t, void *) {
     constexpr int seconds_between_tries = 10;
     for (;;) {
@@ -119,6 +143,33 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
     again.time = begun;
     again.pre_seconds = 0;
     dbase_keep_event(again);
+}
+
+void dbase_end_interrupted() {
+    constexpr std::size_t most = 1000;
+    constexpr std::uint32_t of_alarms = EVENT_ZONE_ALARM | EVENT_VMD | EVENT_EXTERNAL_ALARM;
+    if (earlier.newest == 0) return;
+    const event_query query{.newest_first = true, .behind = earlier.newest + 1};
+    for (const stored_event &each : dbase_read_events(query, most)) {
+        const db_event &event = each.event;
+        if (event.type == EVENT_SYSTEM && event.name == start_event) return; // of that run
+        if ((event.type & of_alarms) == 0 || (event.status & EVENT_CLOSED) != 0 ||
+            event.time >= earlier.end)
+            continue;
+        const auto kept =
+            std::make_shared<kept_event>(kept_event{.event = event, .id = each.id, .end = {}});
+        kept->event.archive = event.archive != 0 ? EVENT_AWAITS_ARCHIVE : 0;
+        db_event end;
+        end.post_seconds =
+            std::max(event.post_seconds, last_picture(event.time, earlier.end) - event.time);
+        end.status = EVENT_INITIALISED | EVENT_CLOSED;
+        dbase_end_event(kept, event.time, end);
+    }
+}
+
+void dbase_note_start() {
+    const auto newest = dbase_read_events({.newest_first = true}, 1);
+    earlier = {newest.empty() ? 0 : newest[0].id, timer_wall_seconds()};
 }
 
 void kept_events_start() {

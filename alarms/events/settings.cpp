@@ -91,9 +91,10 @@ void dbase_start() {
         if (database->open() == nullptr)
             log_printf(LOG_ERROR, "DATABASE2: the event database can't be opened yet\n");
     }
+    dbase_note_start();
     kept_events_start();
     pipe_start();
-    database_write("System Startup", 0);
+    database_write(start_event, 0);
     serve_others();
     pages_start();
     commands_start();

@@ -149,6 +149,7 @@ void store_event(alarm &own) {
     event.sub_number = own.zone;
     event.type = EVENT_VMD;
     event.status = EVENT_INITIALISED;
+    event.archive = own.does(DOES_ARCHIVE) ? EVENT_AWAITS_ARCHIVE : 0;
     own.event = dbase_keep_event(event);
 }
 

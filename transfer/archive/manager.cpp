@@ -1,5 +1,6 @@
 #include "transfer/archive/manager.h"
 
+#include "alarms/events/events.h"
 #include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
 #include "board/bootwords/bootwords.h"
@@ -279,6 +280,7 @@ void wait_for(std::uint32_t bits, int seconds) {
 
 void archive_task(std::intptr_t, void *) {
     await_start();
+    dbase_end_interrupted();
     last_run = seconds_now();
     resume_request();
     settings.is_ready = 1;
