@@ -61,6 +61,7 @@ class connection {
     void abort(bool now);
     bool is_aborted() const { return is_aborted_; }
 
+    std::optional<login> own_login;
     std::atomic<int> time_out_ticks{2000}; // of one wait
     enum class patience { time_out, unlimited, none } how_long = patience::time_out;
 

@@ -39,7 +39,7 @@ int open_url(int handle, std::string_view host, std::string_view path, bool keep
     request wanted{.host = std::string(host.substr(0, host.find(':'))),
                    .path = std::string(path),
                    .keep_alive = keep_alive,
-                   .credentials = find_login(host)};
+                   .credentials = connection->own_login ? connection->own_login : find_login(host)};
     const auto address = net_look_up("URL", wanted.host);
     if (!address) return -1;
     wanted.address = *address;
@@ -133,6 +133,14 @@ int open_url_keepalive(int handle, std::string_view host, std::string_view path)
 
 int open_url_plain(int handle, std::string_view host, std::string_view path) {
     return open_url(handle, host, path, false);
+}
+
+int url_set_login(int handle, std::string_view user, std::string_view password) {
+    const url::user connection(handle, "url_set_login");
+    if (!connection) return -1;
+    if (!user.empty() && !password.empty())
+        connection->own_login = {std::string(user), std::string(password)};
+    return 0;
 }
 
 int url_read(int handle, void *buffer, std::size_t count) {

@@ -47,6 +47,10 @@ int url_recv_until_string(int handle, void *buffer, std::size_t maximum, std::st
 // Sends bytes behind the request. The count, or -1.
 int url_send(int handle, const void *data, std::size_t length);
 
+// For this connection alone, and before what its server has (url_set_auth_profile): another service
+// may know it by another login. 0 or -1; nothing happens where something is empty.
+int url_set_login(int handle, std::string_view user, std::string_view password);
+
 enum url_control {
     URL_SET_TIMEOUT = 1, // OS ticks that one call may wait; 2000 for a new handle
     URL_GET_SOCKET = 2,

@@ -99,13 +99,13 @@ int ipcam_tcp_out_response(int camera, const std::string &request, std::string *
         log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera);
         return -1;
     }
-    if (const ipcam_type *const type = ipcam_type_of(camera))
-        url_set_auth_profile("ipcam", host, type->user, type->password);
     const int url = url_new();
     if (url < 0) {
         log_printf(LOG_DEBUG, "IPCAM: URL handle not found for active push (cam %d)\n", camera);
         return -1;
     }
+    if (const ipcam_type *const type = ipcam_type_of(camera))
+        url_set_login(url, type->user, type->password);
     int wait = 10 * os_ticks_per_second();
     url_ioctl(url, URL_SET_TIMEOUT, &wait);
     const std::size_t begin = request.find_first_not_of('/');

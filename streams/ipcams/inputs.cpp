@@ -124,6 +124,8 @@ bool connection::open(const std::string &url, const std::string &address, bool k
     if (made < 0) return false;
     int wait = static_cast<int>(silence_ms) / kernel::ms_per_tick;
     url_ioctl(made, URL_SET_TIMEOUT, &wait);
+    if (const ipcam_type *const type = ipcam_type_of(camera))
+        url_set_login(made, type->user, type->password);
     url_ = made;
     {
         const auto all = inputs().lock();

@@ -26,6 +26,7 @@ class url_client {
         int silence_ticks = 1000;
         url_ioctl(handle_, URL_SET_TIMEOUT, &silence_ticks);
         const std::string host = connection_.url.substr(0, connection_.url.find('/'));
+        vout_log_in(handle_, host);
         // Whoever stopped the connection before it had a handle couldn't abort it.
         return handle_ >= 0 && !connection_.is_stopped &&
                open_url_plain(handle_, host, connection_path(connection_)) == 0;

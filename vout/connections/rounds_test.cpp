@@ -1,6 +1,8 @@
 #include "vout/connections/rounds.h"
 
 #include "delivery/formats/formats.h"
+#include "net/url/url.h"
+#include "runtime/encodings/encodings.h"
 #include "runtime/text/text.h"
 #include "sysvars/core/core.h"
 #include "tests/support/in_task.h"
@@ -91,6 +93,18 @@ TEST_F(Rounds, ShowWhatTheSourceSendsOfTheCameras) {
         EXPECT_EQ(changes(0), shown) << what;
         EXPECT_EQ(asked.substr(0, asked.find(" HTTP")), "GET /display_pic.cgi?seq=5");
     }
+}
+
+// The same unit may also be a network camera here, which has another login.
+TEST_F(Rounds, LogInAsTheMonitorsSettingsSay) {
+    const web_peer source([](const std::string &head) {
+        const bool is_guard = head.find("Basic " + web_base64_encode("guard:secret")) != head.npos;
+        return is_guard ? blocks + key(1)
+                        : "HTTP/1.0 401 No\r\nWWW-Authenticate: Basic realm=\"Web\"\r\n\r\n";
+    });
+    connect(0, "slaveip=" + source.host + ";guard;secret,cam=1");
+    url_set_auth_profile("ipcam", source.host, "camera", "secret");
+    EXPECT_EQ(read_remote(*connection_to(source.host)), round_end::closed);
 }
 
 TEST_F(Rounds, EachCameraHasItsOwnLens) {

@@ -62,6 +62,8 @@ int vout_layout(int monitor); // the first one where its mode lacks the chosen o
 int setup_segment(int monitor, int segment, const vout_segment_state &wanted);
 // As it was set up: set up again, it is as before.
 vout_segment_state vout_wanted(int monitor, int segment);
+// Gives an HTTP client the login that the settings have for another unit.
+void vout_log_in(int url, std::string_view host);
 // A place where nothing is shown any more shows again what the setting "connections" names.
 void vout_follow_setting(int monitor, int segment);
 

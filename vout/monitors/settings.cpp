@@ -165,14 +165,20 @@ struct segment_texts {
 // As last applied; "ERR_DISPLAY" owns them.
 std::array<std::array<segment_texts, most_vout_segments>, most_monitors> applied;
 
-// "HOST;USER;PASSWORD", for the HTTP client. False for any other text.
-bool use_login(std::string_view login) {
+// "HOST;USER;PASSWORD"
+std::optional<source_login> read_login(std::string_view login) {
     const std::size_t host_end = login.find(';');
     const std::size_t user_end = login.find(';', std::min(host_end, login.size() - 1) + 1);
-    if (user_end == login.npos) return false;
-    const std::string_view host = login.substr(0, host_end);
-    const std::string_view user = login.substr(host_end + 1, user_end - host_end - 1);
-    return url_set_auth_profile(host, host, user, login.substr(user_end + 1)) != 0;
+    if (user_end == login.npos) return {};
+    return source_login{std::string(login.substr(0, host_end)),
+                        std::string(login.substr(host_end + 1, user_end - host_end - 1)),
+                        std::string(login.substr(user_end + 1))};
+}
+
+// For the HTTP client. False for any other text.
+bool use_login(std::string_view text) {
+    const auto login = read_login(text);
+    return login && url_set_auth_profile(login->host, login->host, login->user, login->password);
 }
 
 void apply(int monitor, int segment) {
@@ -220,6 +226,19 @@ void apply_sound() {
 } // namespace
 
 vout_sound_services vout_sound_calls;
+
+void vout_log_in(int url, std::string_view host) {
+    const std::string begin = std::string(host) + ";";
+    std::string found;
+    {
+        const sv_guard locked;
+        for (int index = 0; index < vout_monitor_count() * most_vout_segments; ++index)
+            if (const std::string_view kept = set->connection_logins[index];
+                kept.starts_with(begin))
+                found = kept;
+    }
+    if (const auto login = read_login(found)) url_set_login(url, login->user, login->password);
+}
 
 // Where it names nothing there is nothing to do, and whoever comes meanwhile keeps the place.
 void vout_follow_setting(int monitor, int segment) {
