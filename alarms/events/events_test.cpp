@@ -315,12 +315,21 @@ TEST_F(Events, GoWhenTheirPicturesHaveGone) {
     dbase_add_event(event);
     EXPECT_EQ(dbase_find_archive_events(start + 3000).size(), 0U);
     EXPECT_EQ(dbase_find_archive_events(start + 5000).size(), 1U);
+    timer_set_wall_seconds(start + 2000);
+    event.name = "waits";
+    dbase_add_event(event);
+    timer_set_wall_seconds(start + 4060);
     dbase_add_system_event("latest");
 
     const auto clean = [] {
         set_sysvar("dbase_do_cleanup", "1");
         kernel::advance(5000);
     };
+    // With the database on another drive cards may take turns, and have the pictures of what waits.
+    std::strcpy(eeprom_boot.dbasedrive, "hdd1");
+    clean();
+    EXPECT_EQ(names(), (texts{"recorded", "just before", "just before", "waits", "latest"}));
+    std::strcpy(eeprom_boot.dbasedrive, "hdd0");
     clean();
     EXPECT_EQ(names(), (texts{"recorded", "just before", "just before", "latest"}));
 

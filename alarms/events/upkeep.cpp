@@ -1,8 +1,10 @@
 #include "alarms/events/upkeep.h"
 
 #include "alarms/events/database.h"
+#include "board/eeprom/eeprom.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "store/realms/realms.h"
 #include "sysvars/core/core.h"
@@ -88,6 +90,21 @@ bool knows_all_video() {
            });
 }
 
+// Cards may take turns beside the database's drive: what waits for its archive may lie on the one
+// that is out.
+bool is_beside_video() {
+    const std::string own = "/" + std::string(eeprom_boot.dbasedrive);
+    return std::ranges::any_of(fs_list_realms(), [&](const fs_realm_record &each) {
+        return !each.path.empty() && stricmp(each.drive, own) != 0;
+    });
+}
+
+bool may_come_back(const event_record &record) {
+    return record.event.archive == EVENT_AWAITS_ARCHIVE &&
+           std::uint64_t{record.event.time} + std::uint64_t{dbase_set.days_kept} * day >
+               timer_wall_seconds();
+}
+
 // ---------------------------------------------------------------- parts of the work
 
 using progress = event_ring::progress;
@@ -112,9 +129,13 @@ template <typename step> void work_through(std::int64_t ticks_between, step one_
 template <typename test> void expire(const time_window &window, test may_go) {
     std::uint64_t next = 0;
     std::uint32_t all = 0;
+    const bool is_beside = is_beside_video();
+    const auto has_gone = [&](const event_record &record) {
+        return !(is_beside && may_come_back(record)) && may_go(record);
+    };
     work_through(1, [&](event_ring &ring) {
         std::uint32_t expired = 0;
-        const progress made = ring.expire(window, may_go, &next, &expired);
+        const progress made = ring.expire(window, has_gone, &next, &expired);
         all += expired;
         return made;
     });
