@@ -61,7 +61,7 @@ int audio_record_type();
 // ---------------------------------------------------------------- messages
 
 // They play a WAV file of the application drive on an output of this unit, one at a time, and
-// return at once: its session, or -1.
+// return at once: its session, or -1. A message takes the place of a tone.
 int audio_play_file(const char *path, const char *display_name, int volume, int output);
 int audio_play_message(int number); // "messages/message05.wav"
 int audio_play_tone(int number, bool loud);

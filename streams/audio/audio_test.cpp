@@ -150,8 +150,9 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     const auto volume = [] { return soundchip::register_value(3) & 0x7f; }; // of the second output
     const int usual = volume();
     const std::string second(16000, 'x');
-    store("/appdrive/b.wav", "RIFF\0\0\0\0WAVE"s + chunk("fmt ", format(1, 1, 8000, 16000, 16)) +
-                                 chunk("data", second + second));
+    const std::string tone = "RIFF\0\0\0\0WAVE"s + chunk("fmt ", format(1, 1, 8000, 16000, 16)) +
+                             chunk("data", second + second);
+    store("/appdrive/b.wav", tone);
     const int session = audio_play_file("b.wav", nullptr, 50, 0);
     EXPECT_GT(session, 0);
     kernel::advance(1000);
@@ -192,6 +193,20 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     EXPECT_GT(audio_play_file("missing.wav", nullptr, 0, 0), 0);
     kernel::advance(100);
     EXPECT_GT(audio_play_file("b.wav", nullptr, 0, 0), 0) << "a missing one doesn't block others";
+    cancel_audio_message();
+    kernel::advance(200);
+
+    // Somebody enters, and the next alarm has something to say.
+    set_sysvar("aud_output_mode", "2,2");
+    posix::mkdir("/appdrive/dravom", 0);
+    store("/appdrive/dravom/tone02.wav", tone);
+    EXPECT_GT(audio_play_tone(2, true), 0);
+    kernel::advance(200);
+    EXPECT_GT(audio_play_file("b.wav", nullptr, 50, 0), 0);
+    kernel::advance(200);
+    EXPECT_EQ(audio_play_tone(2, true), -1) << "it still speaks";
+    kernel::advance(2000);
+    EXPECT_GT(audio_play_tone(2, true), 0);
     cancel_audio_message();
 }
 

@@ -32,7 +32,8 @@ struct message {
     int volume = 0;    // 0: that of the setting
     int output = 0;
     int session = 0;
-    bool gives_way = false; // a program plays it: whatever the unit itself has to say comes first
+    // A tone, or a program plays it: whatever the unit itself has to say comes first.
+    bool gives_way = false;
     std::shared_ptr<const message> before; // that gives way to it
     std::atomic<bool> is_cancelled{false}, has_ended{false};
 };
@@ -176,7 +177,8 @@ void audio::serve_alarms() {
     alarm_calls.is_playing = [] { return the_player.lock()->playing != nullptr; };
 }
 
-int audio_play_file(const char *path, const char *display_name, int volume, int output) {
+static int start_sound(const std::string &path, const char *display_name, int volume, int output,
+                       bool is_tone) {
     if (hw_config.audio_outputs == 0) {
         log_printf(LOG_DEBUG, "AUDIO: error no audio configured\n");
         return -1;
@@ -188,7 +190,7 @@ int audio_play_file(const char *path, const char *display_name, int volume, int 
         return -1;
     }
     const auto made = std::make_shared<message>();
-    made->gives_way = turn_is_program();
+    made->gives_way = is_tone || turn_is_program();
     made->before = before;
     made->path = path;
     made->title = display_name != nullptr ? display_name : "";
@@ -204,6 +206,10 @@ int audio_play_file(const char *path, const char *display_name, int volume, int 
     return made->session;
 }
 
+int audio_play_file(const char *path, const char *display_name, int volume, int output) {
+    return start_sound(path, display_name, volume, output, false);
+}
+
 int audio_play_message(int number) {
     const std::string name = str_printf("message%02d.wav", number);
     return audio_play_file(("messages/" + name).c_str(), name.c_str(), 0, 0);
@@ -212,7 +218,7 @@ int audio_play_message(int number) {
 int audio_play_tone(int number, bool loud) {
     const int volume = loud ? message_volume() : 0;
     log_printf(LOG_DEBUG, "AUDIO: play dravom tone:%d vol:%d\r\n", number, volume);
-    return audio_play_file(str_printf("dravom/tone%02d.wav", number).c_str(), nullptr, volume, 1);
+    return start_sound(str_printf("dravom/tone%02d.wav", number), nullptr, volume, 1, true);
 }
 
 int audio_play_style_message(int number, int volume) {
