@@ -116,6 +116,7 @@ with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
     console.choose(smtp_mail_port=unit.offset + 61)
     console.run("qnc /nvd0/reports.c")
     held = silent.accept()[0]
+    unit.expect("dora" not in console.run("list /mdd0/logs/sendmail.txt"), "a mail waits for the drive of its log")
     console.choose(smtp_mail_port=unit.offset + 60)
     with open(unit.path("nvd0/zone.txt")) as zone:
         text = zone.read().replace("2A", "2B")

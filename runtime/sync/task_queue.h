@@ -43,6 +43,11 @@ template <typename work> class task_queue {
         return next;
     }
 
+    bool is_empty() {
+        const std::lock_guard hold(lock_);
+        return urgent_.empty() && waiting_.empty();
+    }
+
   private:
     const std::size_t most_;
     os_sem arrived_;

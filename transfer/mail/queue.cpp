@@ -5,6 +5,7 @@
 #include "board/eeprom/eeprom.h"
 #include "cmd/mci/mci.h"
 #include "drives/services/services.h"
+#include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "net/interfaces/interfaces.h"
@@ -55,20 +56,30 @@ std::string log_path(const char *name) {
     return "/" + std::string(eeprom_boot.logdrive) + "/logs/" + name;
 }
 bool keeps_log = false; // of the present session; "MAIL" only
+std::string sessions;   // that aren't in the log yet; its own, too
 
 void begin_log(const sendmail_request &request) {
-    constexpr std::uint64_t longest = 102'400;
     keeps_log = request.logging;
-    posix::stat_record file;
-    if (keeps_log && posix::stat(log_path("sendmail.txt").c_str(), &file) == 0 &&
-        file.size > longest) {
-        posix::unlink(log_path("sendmail_bak.txt").c_str());
-        posix::rename(log_path("sendmail.txt").c_str(), log_path("sendmail_bak.txt").c_str());
-    }
     const std::int32_t offset = sys_utc_offset();
     mail::log_session("\n>>> start communication\nSending message to " + request.recipient +
                       " at " + time_text(local_time_now(offset), "%c") + " " +
                       utc_offset_text(offset));
+}
+
+// Together, once no mail waits: a slow card must hold up none, nor the talk with its server.
+void store_log() {
+    constexpr std::uint64_t longest = 102'400;
+    constexpr std::size_t most_kept = 32'768;
+    if (sessions.empty() || (!waiting.is_empty() && sessions.size() < most_kept)) return;
+    posix::stat_record file;
+    if (posix::stat(log_path("sendmail.txt").c_str(), &file) == 0 && file.size > longest) {
+        posix::unlink(log_path("sendmail_bak.txt").c_str());
+        posix::rename(log_path("sendmail.txt").c_str(), log_path("sendmail_bak.txt").c_str());
+    }
+    const std::string text = std::exchange(sessions, {});
+    const posix::descriptor log(log_path("sendmail.txt"),
+                                posix::WRONLY | posix::CREAT | posix::APPEND);
+    if (log) posix::write(log.fd(), text.data(), text.size());
 }
 
 // A unit that has just started may have no network yet.
@@ -132,6 +143,7 @@ void mail_task(std::intptr_t, void *) {
         if (next.test != 0) next.request = test_mail(next.test);
         send(next.request);
         forget(next.request.attachment);
+        store_log();
     }
 }
 
@@ -180,11 +192,7 @@ int test_from_console(const std::string &) {
 } // namespace
 
 void mail::log_session(std::string_view text) {
-    if (!keeps_log) return;
-    std::FILE *const file = posix::fopen(log_path("sendmail.txt").c_str(), "a");
-    if (file == nullptr) return;
-    std::fprintf(file, "%.*s\r\n", static_cast<int>(text.size()), text.data());
-    std::fclose(file);
+    if (keeps_log) sessions += std::string(text) + "\r\n";
 }
 
 void mail::post_test(std::uint32_t value) {
