@@ -9,6 +9,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/rtc/rtc.h"
 #include "board/watchdog/watchdog.h"
+#include "fs/kept/kept.h"
 #include "fs/posix/posix.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -107,10 +108,15 @@ void open_device(std::intptr_t, void *argument) {
     const int fd = open_as(wanted.path, wanted.mode, wanted.empties);
     if (fd >= 0) {
         if (begins(wanted.path, "/tool/telnet")) wanted.socket = connection_of(fd);
-        if (std::FILE *const stream = posix::fdopen(fd, stream_mode(wanted.mode)))
-            wanted.stream = {stream, [](std::FILE *each) { std::fclose(each); }};
-        else
+        if (std::FILE *const stream = posix::fdopen(fd, stream_mode(wanted.mode))) {
+            fs_keep(fd);
+            wanted.stream = {stream, [fd](std::FILE *each) {
+                                 fs_keep_ended(fd);
+                                 std::fclose(each);
+                             }};
+        } else {
             posix::close(fd);
+        }
     }
     log_printf(LOG_DEBUG, "BAS_DIO: %s %s\n", wanted.stream ? "Successful open" : "Failed fopen",
                wanted.path.c_str());

@@ -1,5 +1,6 @@
 #include "qnc/library/files.h"
 
+#include "fs/kept/kept.h"
 #include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
 
@@ -37,6 +38,7 @@ int open_files::add(int fd) {
     if (place == nullptr) return -1;
     place->fd = fd;
     ++open_by_all;
+    fs_keep(fd);
     return descriptor_of(*place);
 }
 
@@ -50,6 +52,7 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
     last_stream_ = last_stream_ % (stream_handles - 1) + 1;
     *place = {fd, stream, stream_handles + last_stream_, temporary, false};
     ++open_by_all;
+    fs_keep(fd);
     return place->handle;
 }
 
@@ -70,6 +73,7 @@ int open_files::descriptor_of(const open_file &file) const {
 }
 
 int open_files::close(open_file &file) {
+    fs_keep_ended(file.fd);
     const int result = file.stream != nullptr ? std::fclose(file.stream) : posix::close(file.fd);
     if (!file.temporary.empty()) posix::unlink(file.temporary.c_str());
     file = {};
