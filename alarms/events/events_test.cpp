@@ -392,6 +392,12 @@ TEST_F(Events, AreEndedByTheNextStart) {
     EXPECT_EQ(found,
               (texts{"of older firmware 5 1", "System Startup 1 0", "ended 5 1", "cut off 70 1",
                      "archived in part 70 1", "before the clock was set 5 1", "of this run 5 1"}));
+
+    timer_set_wall_seconds(start - 100'000'000); // the battery is empty
+    dbase_note_start();
+    dbase_end_interrupted();
+    kernel::settle();
+    EXPECT_EQ(dbase_read_events({}).back().event.post_seconds, 70U);
     fs_close_write(wc);
     timer_set_wall_seconds(start);
 }

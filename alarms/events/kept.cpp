@@ -153,15 +153,15 @@ void dbase_end_interrupted() {
     for (const stored_event &each : dbase_read_events(query, most)) {
         const db_event &event = each.event;
         if (event.type == EVENT_SYSTEM && event.name == start_event) return; // of that run
-        if ((event.type & of_alarms) == 0 || (event.status & EVENT_CLOSED) != 0 ||
-            event.time >= earlier.end)
-            continue;
+        if ((event.type & of_alarms) == 0 || (event.status & EVENT_CLOSED) != 0) continue;
+        // A clock that has lost its time meanwhile tells nothing.
+        const std::uint32_t before = earlier.end > event.time ? earlier.end : ~0U;
         const auto kept =
             std::make_shared<kept_event>(kept_event{.event = event, .id = each.id, .end = {}});
         kept->event.archive = event.archive != 0 ? EVENT_AWAITS_ARCHIVE : 0;
         db_event end;
         end.post_seconds =
-            std::max(event.post_seconds, last_picture(event.time, earlier.end) - event.time);
+            std::max(event.post_seconds, last_picture(event.time, before) - event.time);
         end.status = EVENT_INITIALISED | EVENT_CLOSED;
         dbase_end_event(kept, event.time, end);
     }
