@@ -4,6 +4,7 @@ import os
 import re
 import subprocess
 import sys
+import time
 
 from support.card import write_files
 from support.unit import Unit
@@ -132,3 +133,10 @@ unit.expect("Number: 1" not in expect(PICTURE, "200", "", *GUEST)[2], "a guest s
 expect("/useradmin.cgi", "401", "", *GUEST)
 expect("/useradmin.cgi?realm=Viewers&user=guest&livecamrange=1-4", "200", "have been changed", *OPERATOR)
 expect(PICTURE, "200", "Number: 1", *GUEST)
+
+# Who has another unit's camera shown on the monitor leaves it with the right to see all cameras.
+viewer = subprocess.Popen(["curl", "--silent", *GUEST, unit.url("display_pic.cgi?cam=1&slaveip=127.0.0.9&opchan=0")])
+time.sleep(2)
+unit.expect(viewer.poll() is None, "he can't have it shown")
+expect("/useradmin.cgi?realm=Viewers&user=guest&livecamrange=1", "200", "have been changed", *OPERATOR)
+unit.expect_soon(lambda: viewer.poll() is not None, "he stays at the monitor")

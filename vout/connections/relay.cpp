@@ -4,6 +4,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
 #include "vout/connections/internal.h"
 #include "web/realms/realms.h"
@@ -11,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <functional>
 
 namespace {
 
@@ -30,14 +32,20 @@ class relay {
         return 0;
     }
 
-    // Until the viewer goes away, or the monitor shows something else.
-    void serve(int socket, int monitor, int segment) {
+    // Until the viewer goes away or may not see it any more, or the monitor shows something else.
+    void serve(int socket, int monitor, int segment, const std::function<bool()> &may_see) {
         constexpr int ticks = 100;
+        constexpr std::uint32_t look_ms = 1000;
+        std::uint32_t last_look = timer_get_ticks();
         constexpr int patience_ms = 10'000;
         std::string begin = "HTTP/1.0 200 Document follows\r\n"; // the rest is the other unit's
         while (is_connected(socket) && !is_too_slow_ &&
                vout_wanted(monitor, segment).argument == this) {
             os_sem_timedwait(&news_, ticks);
+            if (timer_ticks_since(last_look) >= look_ms) {
+                if (!may_see()) break;
+                last_look = timer_get_ticks();
+            }
             const std::string bytes = std::exchange(*waiting_.lock(), {});
             if (bytes.empty()) continue;
             const std::array<sock_block, 2> blocks = {begin, bytes};
@@ -72,8 +80,7 @@ bool is_host(std::string_view text) {
 
 // A monitor belongs to the guard, and this unit's logins open all cameras of other units: neither
 // is for people who may see some cameras only.
-bool sees_all_cameras(const http_request &request, camera_kind kind) {
-    const realm_visit visit(request.realm, request.user);
+bool sees_all_cameras(const realm_visit &visit, camera_kind kind) {
     return std::countr_one(visit.cameras(kind)) >= sys_camera_count();
 }
 
@@ -127,7 +134,9 @@ class shared_picture {
 };
 
 void show(const http_request &request, const char *function, camera_kind kind) {
-    if (!sees_all_cameras(request, kind)) {
+    const realm_visit visit(request.realm, request.user);
+    const auto may_see = [&] { return sees_all_cameras(visit, kind); };
+    if (!may_see()) {
         http_send_response_code(request.socket, HTTP_FORBIDDEN);
         return;
     }
@@ -150,7 +159,7 @@ void show(const http_request &request, const char *function, camera_kind kind) {
                is_transient ? "transient" : "permanent");
     relay viewer;
     const shared_picture shown(monitor, url_of(request, function), viewer, is_transient);
-    viewer.serve(request.socket, monitor, shared_picture::segment);
+    viewer.serve(request.socket, monitor, shared_picture::segment, may_see);
 }
 
 } // namespace
