@@ -190,9 +190,10 @@ bool drv_is_allocated_as_video(const std::string &mount) {
 
 std::string drv_first_free_usb() {
     const auto drives = drv_allocations();
+    const std::string application = whole_drive(application_drive());
     const auto table = allocations().lock();
     const auto found = std::ranges::find_if(drives, [&](const drive_allocation &each) {
-        return each.is_there && is_usb_name(each.mount) &&
+        return each.is_there && is_usb_name(each.mount) && whole_drive(each.mount) != application &&
                !table->has(each.mount, ALLOC_VIDEO | ALLOC_APPLICATION);
     });
     return found != drives.end() ? found->mount : "";

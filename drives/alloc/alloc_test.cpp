@@ -95,6 +95,9 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(format_and_mount("DU1", *drv_config_lookup("DU1")), 0);
     EXPECT_EQ(mount_of("DU1A"), "/udd2");
     EXPECT_EQ(drv_first_free_usb(), "/udd2");
+    strncpy_term(eeprom_boot.appdrive, "udd2"); // takes nobody's copies
+    EXPECT_EQ(drv_first_free_usb(), "");
+    strncpy_term(eeprom_boot.appdrive, "hdd0");
     EXPECT_EQ(drv_reserve_usb("/udd2", "/udd1"), -OS_EEXIST);
     EXPECT_EQ(drv_reserve_usb("/udd2", "/hdd1"), -OS_EINVAL);
     EXPECT_EQ(drv_reserve_usb("/udd2", "/udd2"), 0);

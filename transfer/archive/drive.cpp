@@ -4,6 +4,7 @@
 #include "transfer/archive/target.h"
 
 #include "drives/alloc/alloc.h"
+#include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
@@ -137,7 +138,10 @@ void download_usb_drive_setup() {
     std::string found = drv_first_free_usb();
     if (found.empty()) {
         log_printf(LOG_DEBUG, "DOWNLOAD: no free usb devices, use defaults\n");
-        found = "/udd0";
+        // Those that are there belong to the application or to recordings.
+        int next = 0;
+        while (drv_is_mounted("udd" + std::to_string(next))) ++next;
+        found = "/udd" + std::to_string(next);
     }
     *archives::usb_root().lock() = found + "/arch";
     log_printf(LOG_DEBUG, "DOWNLOAD: normal usb archive drive: %s/arch\n", found.c_str());
