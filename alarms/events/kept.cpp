@@ -147,7 +147,8 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
 
 void dbase_end_interrupted() {
     constexpr std::size_t most = 1000;
-    constexpr std::uint32_t of_alarms = EVENT_ZONE_ALARM | EVENT_VMD | EVENT_EXTERNAL_ALARM;
+    constexpr std::uint32_t of_alarms =
+        EVENT_ZONE_ALARM | EVENT_VMD | EVENT_GPS | EVENT_EXTERNAL_ALARM;
     if (earlier.newest == 0) return;
     const event_query query{.newest_first = true, .behind = earlier.newest + 1};
     for (const stored_event &each : dbase_read_events(query, most)) {

@@ -66,6 +66,7 @@ class speed_watch {
     // The radar says nothing any more.
     std::optional<overspeed> end(std::uint64_t now_ms);
     bool is_active() const { return is_active_; }
+    const overspeed &present() const { return now_; } // while it's active
 
   private:
     bool is_active_ = false;

@@ -103,11 +103,13 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     kernel::settle();
     EXPECT_EQ(end.take(), "\x02");
 
+    stored_event last;
+    dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE);
+    EXPECT_EQ(last.event.name, "Speed 100 > 60") << "a power cut loses it";
     shutdown_hooks_run(0);
     kernel::settle();
-    stored_event last;
-    ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U) << "it drives on";
-    EXPECT_EQ(last.event.name, "Speed 100 > 60");
+    ASSERT_NE(dbase_read_event(last.id, &last), 0U);
+    EXPECT_NE(last.event.status & EVENT_CLOSED, 0U) << "it drives on";
 
     end.give(message(FRONT_ANTENNA, 90));
     kernel::advance(100);

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace radar {
 
@@ -44,25 +45,39 @@ int find_port() {
     return -1;
 }
 
-void store(const overspeed &ended) {
+db_event event_of(const overspeed &one, std::uint32_t status) {
     constexpr std::uint32_t before = 5;
     db_event event;
-    event.time = ended.begin - std::min(ended.begin, before);
+    event.time = one.begin - std::min(one.begin, before);
     event.utc_offset = sys_utc_offset();
-    event.post_seconds = ended.seconds + before;
-    event.name = str_printf("Speed %d > %d", ended.top, ended.limit);
+    event.post_seconds = one.seconds + before;
+    event.name = str_printf("Speed %d > %d", one.top, one.limit);
     event.type = EVENT_GPS;
-    event.status = EVENT_INITIALISED | EVENT_CLOSED;
-    log_printf(LOG_DEBUG, "RADAR: log overspeed (%u - %u) duration = %u\n", event.time,
-               event.time + event.post_seconds, event.post_seconds);
-    dbase_keep_event(event);
+    event.status = status;
+    return event;
+}
+
+// Stored at once: the next start ends what a power cut leaves.
+os_guarded<kept_event_ptr> &present_event() {
+    static os_guarded<kept_event_ptr> the_event("radar event");
+    return the_event;
+}
+
+void store_begin(const overspeed &now) {
+    const auto event = present_event().lock();
+    if (*event == nullptr) *event = dbase_keep_event(event_of(now, EVENT_INITIALISED));
+}
+
+void store(const overspeed &ended) {
+    store_begin(ended);
+    const db_event end = event_of(ended, EVENT_INITIALISED | EVENT_CLOSED);
+    log_printf(LOG_DEBUG, "RADAR: log overspeed (%u - %u) duration = %u\n", end.time,
+               end.time + end.post_seconds, end.post_seconds);
     // Satellites may have set the clock meanwhile: what was recorded since then has the new time.
     const std::uint32_t begun =
         alarm_begin(ended.begin, timer_get_ticks64() - std::uint64_t{ended.seconds} * 1000);
-    if (begun == ended.begin) return;
-    event.time = begun;
-    event.post_seconds = ended.seconds;
-    dbase_keep_event(event);
+    const kept_event_ptr event = std::exchange(*present_event().lock(), nullptr);
+    dbase_end_event(event, begun == ended.begin ? end.time : begun, end);
 }
 
 void log_status(const reading &now) {
@@ -111,9 +126,11 @@ class listener {
     }
 
   private:
-    void finish(const std::optional<overspeed> &ended) {
-        show_alarm(watch().lock()->is_active());
+    static void finish(const std::optional<overspeed> &ended) {
+        const speed_watch now = *watch().lock();
+        show_alarm(now.is_active());
         if (ended) store(*ended);
+        if (now.is_active()) store_begin(now.present());
     }
 
     std::uint64_t heard_ms_ = 0;
