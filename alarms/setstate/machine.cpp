@@ -128,6 +128,10 @@ bool machine::is_in_passage() {
     return passage_of(state()) != nullptr;
 }
 
+bool machine::is_leaving() {
+    return state() == SET_IN_PROGRESS || state() == OVERRIDE_IN_PROGRESS;
+}
+
 std::string machine::stamp(system_set_state state) const {
     return "System " + std::string(reading[state]) + " at " +
            time_text(local_time_now(sys_utc_offset()), "%H:%M:%S on %d-%m-%Y");
@@ -216,7 +220,8 @@ void machine::note_time() {
         grelay_set(GRELAY_OVERRIDE, turn);
     if (deadline_ == 0 || timer_get_ticks64() < deadline_) return;
     log_printf(LOG_DEBUG, "TIMER: entry exit timer expired\n");
-    const system_set_state next = afterwards_.value_or(way->afterwards);
+    system_set_state next = afterwards_.value_or(way->afterwards);
+    if (is_leaving() && settings.forced_until[FORCED_OVERRIDE] != 0) next = OVERRIDE_STATE;
     if (way->tone == exit_tone)
         database_write(
             next == SET_STATE ? "System set (Exit Timer)" : "System Override (Exit Timer)", 0);

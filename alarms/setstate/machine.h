@@ -23,6 +23,7 @@ class machine {
     static system_set_state state() { return static_cast<system_set_state>(present.load()); }
     // While somebody has time to leave or to enter.
     static bool is_in_passage();
+    static bool is_leaving();
     const std::string &text() const { return text_; }
 
     void change(system_set_state wanted);

@@ -231,6 +231,39 @@ TEST_F(State, WhoLeavesIsntReportedWhoeverSetsIt) {
         set(name, "0");
 }
 
+// The system is in override while files are sent.
+TEST_F(State, AnArchiveThatBeginsLeavesTimeToGo) {
+    for (const auto &[name, text] : {std::pair{"timer_keyswitch_contact", "8"},
+                                     {"timer_enable", "7"},
+                                     {"forced_override_enable", "1"},
+                                     {"alm_enable", "1"},
+                                     {"alarm_reporting", "1"},
+                                     {"alarm_mode[0]", "131080"}}) // an entry route
+        set(name, text);
+    for (const int archive_ms : {5'000, 60'000}) {
+        const bool is_short = archive_ms < 30'000;
+        close_contacts("9");
+        pass(5000);
+        download_override_timer_set(timer_wall_seconds() + 3000);
+        pass(1000);
+        close_contacts("1,9");
+        close_contacts("9");
+        pass(archive_ms);
+        EXPECT_EQ(system_state(), is_short ? SET_IN_PROGRESS : OVERRIDE_STATE);
+        download_override_timer_set(0);
+        pass(2100);
+        EXPECT_EQ(system_state(), is_short ? SET_IN_PROGRESS : SET_STATE);
+        pass(60'000);
+        EXPECT_EQ(system_state(), SET_STATE);
+        EXPECT_EQ(take_reports(), "");
+        close_contacts("");
+        pass(1100);
+    }
+    for (const char *name :
+         {"forced_override_enable", "alm_enable", "alarm_reporting", "alarm_mode[0]"})
+        set(name, "0");
+}
+
 // Burglars come first, and then somebody by the door.
 TEST_F(State, AlarmsGoOnWhileSomebodyEnters) {
     set("timer_unset[0]", "86400");

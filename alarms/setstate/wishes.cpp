@@ -118,12 +118,10 @@ void machine::load_results() {
 void machine::apply(const decision &decided, bool immediate) {
     const system_set_state target = decided.state;
     const bool by_key = decided.why == cause::keyswitch;
-    const system_set_state next = by_key && !immediate ? with_time_to_leave(target) : target;
-    if (target == state() || next == state()) return;
     // Who has turned the key shortly before the timer's hour still has his time to leave.
-    const bool is_leaving = state() == SET_IN_PROGRESS || state() == OVERRIDE_IN_PROGRESS;
-    if (decided.why == cause::timer && is_leaving && target != UNSET_STATE)
-        return change(with_time_to_leave(target));
+    const bool has_time = !immediate && (by_key || (is_leaving() && target != UNSET_STATE));
+    const system_set_state next = has_time ? with_time_to_leave(target) : target;
+    if (target == state() || next == state()) return;
     change(next);
     if (by_key)
         announce(target, "KEYSWITCH input", "KEYSWITCH", is_in_passage());
@@ -142,7 +140,7 @@ void machine::check(bool immediate) {
     const auto forced = check_forced();
     if (!forced || *forced != state()) {
         const bool anew = std::exchange(must_decide_anew_, false) || forced;
-        apply(evaluate(anew), immediate || anew);
+        apply(evaluate(anew), immediate || (anew && !is_leaving()));
     }
     report_start();
 }
@@ -250,6 +248,7 @@ void machine::force(forced_timer which) {
     for (const forced_timer other : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET})
         if (other != which) clear_forced(other);
     if (state() == STARTUP_STATE || state() == wanted.state) return;
+    if (which == FORCED_OVERRIDE && is_leaving()) return; // an archive begins: his time goes on
     change(wanted.state);
     database_write(wanted.event, 0);
 }
