@@ -53,7 +53,14 @@ unit.expect(b"Content-type: multipart" in second.stdout.read(1000),
 viewer.communicate(timeout=10)  # the monitor is the other one's now
 second.kill()
 expect(green, blue, red, NEWS)  # what was chosen before
-choose(layouts=0)
+leave = f"display_pic.cgi?slaveip={web}&opchan=0&proxymode=disconnect"
+unit.get(leave)
+time.sleep(1)
+expect(green, blue, red, NEWS)  # nobody had anything shown
+subprocess.run([*viewer.args, "-d", "proxymode=permanent", "-G", "-m", "3"], stdout=subprocess.DEVNULL)
+expect(blue, blue, blue, blue)
+unit.get(leave)
+expect(green, green, green, green)
 
 # ---------------------------------------------------------------- alarms, which take it from a viewer
 choose(**{"alm_enable": 1, "alarm_mode[0]": 0x1000, "alarm_exit_time": 0})

@@ -125,6 +125,13 @@ class shared_picture {
     shared_picture(const shared_picture &) = delete;
     shared_picture &operator=(const shared_picture &) = delete;
 
+    // What a viewer has left there for good. What guards and alarms show stays.
+    static void end(int monitor) {
+        if (vout_wanted(monitor, segment).words[0] == 0) return;
+        setup_segment(monitor, segment, {});
+        vout_follow_setting(monitor, segment);
+    }
+
     static constexpr int segment = 0;
 
   private:
@@ -143,15 +150,19 @@ void show(const http_request &request, const char *function, camera_kind kind) {
     const int monitor = request.number("opchan");
     const std::string &mode = request.value("proxymode");
     const bool is_transient = stricmp(mode, "transient") == 0;
-    if (!is_host(request.value("slaveip")) ||
-        (is_transient ? vout_show_alone(monitor) : voutput2_set_layout(monitor, 0)) != 0) {
+    const bool is_end = stricmp(mode, "disconnect") == 0;
+    const auto take_monitor = [&] {
+        if (is_end) return monitor >= 0 && monitor < vout_monitor_count() ? 0 : -1;
+        return is_transient ? vout_show_alone(monitor) : voutput2_set_layout(monitor, 0);
+    };
+    if (!is_host(request.value("slaveip")) || take_monitor() != 0) {
         http_send_not_found(request.socket, "There is no such unit (slaveip), or no such monitor "
                                             "here (opchan).");
         return;
     }
-    if (stricmp(mode, "disconnect") == 0) {
+    if (is_end) {
         log_printf(LOG_DEBUG, "DISP_PIC: proxymode disconnect\n");
-        setup_segment(monitor, shared_picture::segment, {});
+        shared_picture::end(monitor);
         http_respond(request.socket, http_text_type("text/html"), "");
         return;
     }
