@@ -81,7 +81,7 @@ kept_event_ptr dbase_keep_event(const db_event &event);
 // `begun`: when it began, by the clock as it is now. Where that isn't the event's own time the
 // clock was set meanwhile, and another event is stored for the new time.
 void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end);
-// Alarms that went on when the last run ended, as by a power cut, lasted up to its last picture.
+// Alarms that went on when a run ended, as by a power cut, lasted up to its last picture.
 // Once, when the recordings are known and before events are archived.
 void dbase_end_interrupted();
 

@@ -365,7 +365,8 @@ TEST_F(Events, AreEndedByTheNextStart) {
         return dbase_add_event(event);
     };
     timer_set_wall_seconds(begin);
-    add("of older firmware", EVENT_ZONE_ALARM, EVENT_INITIALISED);
+    add("two starts ago", EVENT_ZONE_ALARM, EVENT_INITIALISED);
+    timer_set_wall_seconds(begin + 30);
     dbase_add_system_event("System Startup");
     add("ended", EVENT_ZONE_ALARM, EVENT_INITIALISED | EVENT_CLOSED);
     add("cut off", EVENT_ZONE_ALARM, EVENT_INITIALISED);
@@ -390,7 +391,7 @@ TEST_F(Events, AreEndedByTheNextStart) {
                                    each.event.archive));
     found.erase(found.begin());
     EXPECT_EQ(found,
-              (texts{"of older firmware 5 1", "System Startup 1 0", "ended 5 1", "cut off 70 1",
+              (texts{"two starts ago 19 1", "System Startup 1 0", "ended 5 1", "cut off 70 1",
                      "archived in part 70 1", "before the clock was set 5 1", "of this run 5 1"}));
 
     timer_set_wall_seconds(start - 100'000'000); // the battery is empty

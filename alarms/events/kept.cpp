@@ -151,12 +151,14 @@ void dbase_end_interrupted() {
         EVENT_ZONE_ALARM | EVENT_VMD | EVENT_GPS | EVENT_EXTERNAL_ALARM;
     if (earlier.newest == 0) return;
     const event_query query{.newest_first = true, .behind = earlier.newest + 1};
+    std::uint32_t next_start = earlier.end;
     for (const stored_event &each : dbase_read_events(query, most)) {
         const db_event &event = each.event;
-        if (event.type == EVENT_SYSTEM && event.name == start_event) return; // of that run
+        // An engine that starts may take the power away again before this was done.
+        if (event.type == EVENT_SYSTEM && event.name == start_event) next_start = event.time;
         if ((event.type & of_alarms) == 0 || (event.status & EVENT_CLOSED) != 0) continue;
         // A clock that has lost its time meanwhile tells nothing.
-        const std::uint32_t before = earlier.end > event.time ? earlier.end : ~0U;
+        const std::uint32_t before = next_start > event.time ? next_start : ~0U;
         const auto kept =
             std::make_shared<kept_event>(kept_event{.event = event, .id = each.id, .end = {}});
         kept->event.archive = event.archive != 0 ? EVENT_AWAITS_ARCHIVE : 0;
