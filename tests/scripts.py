@@ -195,17 +195,16 @@ def accept():
         threading.Thread(target=serve, args=(server.accept()[0],), daemon=True).start()
 
 
-# Scripts forget their sessions there. The end of one holds up no other program.
+# Scripts forget their sessions there. The end of one holds up neither the next script nor any other program.
 gate_is_open = threading.Event()
 server = socket.create_server(("127.0.0.1", 0))
 threading.Thread(target=accept, daemon=True).start()
 for _ in range(20):
     console.run(f"qnc /nvd0/upload.c {server.getsockname()[1]}")
-console.run("qncexec /nvd0/upload.c")
-unit.expect(leaves.wait(10), "the sessions stay for ever")
 begin = time.monotonic()
-console.run("qnc /nvd0/hello.c gate")
-unit.expect(time.monotonic() - begin < 10, "all programs wait for a server that doesn't answer one")
+console.run("qnc /nvd0/upload.c")
+unit.expect(leaves.wait(10), "the sessions stay for ever")
+unit.expect(time.monotonic() - begin < 10, "programs wait for a server that doesn't answer another one")
 gate_is_open.set()
 
 # ---------------------------------------------------------------- all that goes wrong at once

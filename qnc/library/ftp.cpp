@@ -6,7 +6,9 @@
 #include "fs/tree/new_file.h"
 #include "net/ftp/ftp.h"
 #include "net/hosts/hosts.h"
+#include "runtime/threads/threads.h"
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -14,9 +16,23 @@ namespace qnc {
 
 namespace {
 
+void take_leave(std::intptr_t, void *client) {
+    delete static_cast<ftp_client *>(client);
+}
+
 struct ftp_session {
     os_mutex lock{"qnc_ftp"}; // of the client, which belongs to one thread at a time
-    ftp_client client;
+    std::unique_ptr<ftp_client> client = std::make_unique<ftp_client>();
+
+    ftp_session() = default;
+    // Nobody waits for a server that no longer answers.
+    ~ftp_session() {
+        if (ftpcli_is_connected(*client) &&
+            create_task("FTP_LEAVE", take_leave, 0, client.get(), 0x8000, 10) != nullptr)
+            static_cast<void>(client.release()); // the task's
+    }
+    ftp_session(const ftp_session &) = delete;
+    ftp_session &operator=(const ftp_session &) = delete;
 };
 
 handle_table<ftp_session> &sessions() {
@@ -41,7 +57,7 @@ template <typename Work> qnc_result with_client(const qnc_call &call, const Work
     const auto session = sessions().find(call.integer(0));
     if (session == nullptr) return -1;
     const os_mutex_guard hold(session->lock);
-    return static_cast<std::int32_t>(work(session->client));
+    return static_cast<std::int32_t>(work(*session->client));
 }
 
 qnc_result connect(const qnc_call &call) {
@@ -133,7 +149,7 @@ qnc_result change_local(const qnc_call &call) {
 }
 
 constexpr qnc_builtin rows[] = {
-    {"ftpcli_create", 234, "", create, true}, // one that was forgotten takes its leave
+    {"ftpcli_create", 234, "", create, true},
     {"ftpcli_destroy", 235, "i", destroy, true},
     {"ftpcli_connect", 236, "ipipp", connect, true},
     {"ftpcli_cwd", 237, "ip", name<ftpcli_cwd>, true},
