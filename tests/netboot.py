@@ -5,6 +5,7 @@ import logging
 import os
 import pathlib
 import re
+import socket
 import sys
 import threading
 import time
@@ -75,9 +76,16 @@ serve()
 
 console = start_console(unit, 30)
 set_value(console, 4477)
-unit.expect_soon(lambda: stored() and all("=4477," in form for form in stored()),
+console.choose(**{"alarm_reporting": 1, "alarm_host0": "127.0.0.1", "alarm_port0": unit.offset + 70,
+                  "short_dial_retry_time": 1, "alarm_mode[0]": 8, "alarm_title[0]": "Vault", "alm_enable": 1})
+unit.expect_soon(lambda: stored() and all("=4477," in form and "Vault" in form for form in stored()),
                  "a change doesn't reach the server")
+with open(unit.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
+unit.wait_for("Process Zone 1/")
+time.sleep(1)
 unit.cut_power()
+os.remove(unit.path("contacts"))
 
 write(own_folder("etc/.. /.. /nvd0/out.txt"), "x")
 write(own_folder("etc/what?.txt"), "x")
@@ -86,6 +94,13 @@ write(own_folder("etc/secwebuser.ini"),
       "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\nann = secret\n")
 console = start_console(unit, 30)
 unit.expect(value(console) == "4477", "the server's settings don't hold")
+with socket.create_server(("127.0.0.1", unit.offset + 70)) as centre:
+    centre.settimeout(20)
+    report = b""
+    while b"Vault" not in report:  # or it fails after a while
+        with centre.accept()[0] as line:
+            while data := line.recv(4096):
+                report += data
 unit.expect(not os.path.exists(unit.path("nvd0/out.txt")), "a file left its folder")
 unit.expect(PASSWORD not in unit.text, "the log tells the password")
 with unit.connect(80) as web:

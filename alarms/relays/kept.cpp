@@ -2,6 +2,7 @@
 // for a slow card.
 #include "alarms/relays/internal.h"
 
+#include "alarms/reporting/reporting.h"
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -17,7 +18,7 @@ namespace relays {
 
 namespace {
 
-constexpr const char *path = "/SAFE_UPD/appdrive/etc/relays.dat";
+constexpr const char *file = "relays.dat";
 
 struct kept_outputs {
     std::set<std::pair<std::string, int>> all; // device in lower case, output from 0
@@ -32,6 +33,8 @@ os_sem changes;
 
 // A line "OUTPUT DEVICE" for each.
 void load() {
+    const std::string name = alarm_memory_path(file);
+    const char *const path = name.c_str();
     std::optional<std::string> text;
     for (bool is_told = false; !(text = fs_read_text(path)) && !fs_is_missing(path);) {
         if (!std::exchange(is_told, true))
@@ -59,7 +62,7 @@ bool save() {
         for (const auto &[device, output] : now->all)
             text += std::to_string(output) + " " + device + "\n";
     }
-    if (fs_store_text(path, text) == 0) return true;
+    if (fs_store_text(alarm_memory_path(file), text) == 0) return true;
     kept().lock()->is_changed = true;
     return false;
 }

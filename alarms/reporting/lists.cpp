@@ -1,5 +1,6 @@
 #include "alarms/reporting/internal.h"
 
+#include "alarms/reporting/reporting.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
@@ -17,7 +18,7 @@ namespace {
 
 constexpr std::size_t most_waiting = 500;
 constexpr std::size_t most_at_once = 32;
-constexpr const char *path = "/SAFE_UPD/appdrive/etc/reports.dat";
+constexpr const char *file = "reports.dat";
 constexpr std::string_view mark = "REPORT ";
 
 struct report_lists {
@@ -127,14 +128,14 @@ bool lists_save() {
             stored += str_printf("REPORT %zu %d\n", each.text.size(), is_held ? 1 : 0) + each.text;
         }
     }
-    if (fs_store_text(path, stored) == 0) return true;
+    if (fs_store_text(alarm_memory_path(file), stored) == 0) return true;
     log_printf(LOG_DEBUG, "ALM_DIAL: reports that wait can't be stored\n");
     lists().lock()->is_changed = true;
     return false;
 }
 
 void lists_load() {
-    const std::string stored = fs_read_file(path).value_or("");
+    const std::string stored = fs_read_file(alarm_memory_path(file).c_str()).value_or("");
     std::string_view rest = stored;
     const auto all = lists().lock();
     std::deque<waiting_report> since = std::exchange(all->reports, {});

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 // The settings, before the stored ones are read.
 void reporting_vars_create();
@@ -62,6 +63,10 @@ std::uint32_t alarm_exit_time();
 int alarm_exit_relay();
 // An alarm opens this relay in place of closing it.
 bool zone_relay_rests_closed(int relay);
+
+// Where a file of what alarms mustn't forget in a power cut lies: on the application drive, or on
+// the flash drive of a unit that boots over the network, whose application drive is memory.
+std::string alarm_memory_path(std::string_view name);
 
 // What the responses of a zone, from 1, are set to.
 struct zone_response {

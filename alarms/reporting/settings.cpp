@@ -4,6 +4,7 @@
 #include "alarms/reporting/internal.h"
 #include "alarms/reporting/reporting.h"
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "cmd/services/services.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -281,6 +282,11 @@ std::uint32_t alarm_exit_time() {
 }
 int alarm_exit_relay() {
     return static_cast<int>(exit_relay.load());
+}
+
+std::string alarm_memory_path(std::string_view name) {
+    const std::string drive = hw_config.network_boot ? eeprom_boot.nvrdrive : "appdrive";
+    return "/SAFE_UPD/" + drive + "/etc/" + std::string(name);
 }
 
 bool zone_relay_rests_closed(int relay) {
