@@ -41,6 +41,7 @@ def wait_until_ready(unit, after=0):
 
 
 def dial(unit, console, profile):
+    console.socket.settimeout(60)  # a line on which a call ends at this moment takes a second try
     answer = console.run(f"dial {profile}")
     unit.expect(f"Connected to {profile}" in answer, answer)
 
