@@ -401,9 +401,14 @@ TEST_F(Cbus, KeysComeFromTheAttachedKeyboard) {
     std::array<char, 100> lines{};
     posix::read(keys, lines.data(), lines.size() - 1);
     EXPECT_STREQ(lines.data(), "42,0,0,-1\n50,0,0,-1\n48,0,0,-1\n49,0,0,-1\n126,0,0,-1\n");
-    posix::close(keys);
+    // What it moves stops when it leaves.
     line->ask({0x92, 33, 0, unit, 0});
     EXPECT_THAT(line->ask({0x90, 34, 0, unit, 0}), ElementsAre(frame{0x51, unit, 0, 34, 0}));
+    line->ask({0x82, 34, 0, unit, 0, '5'});
+    lines = {};
+    posix::read(keys, lines.data(), lines.size() - 1);
+    EXPECT_STREQ(lines.data(), "4,0,0,-1\n53,0,0,-1\n");
+    posix::close(keys);
 }
 
 TEST_F(Cbus, RelaysOfOtherRecordersAreLeftAlone) {

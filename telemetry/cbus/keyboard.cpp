@@ -56,12 +56,13 @@ void offer_attachment(std::uint8_t keyboard) {
     if (attach(keyboard)) send(build(only_channel, keyboard, message_type::attach_accept));
 }
 
+// Nobody else could let its stick go.
 void detach_keyboard(std::uint8_t keyboard) {
-    attached.compare_exchange_strong(keyboard, 0);
+    if (keyboard != 0 && attached.compare_exchange_strong(keyboard, 0)) telem_local_keyboard_left();
 }
 
 void forget_keyboard() {
-    attached = 0;
+    detach_keyboard(attached);
 }
 
 } // namespace cbus

@@ -63,6 +63,10 @@ int telem_local_chars_send(std::string_view keys) {
     return telem_keys_from(TELEM_LOCAL, keys);
 }
 
+int telem_local_keyboard_left() {
+    return telem_keys_from(TELEM_LOCAL, {&end_of_keys, 1});
+}
+
 int telem_new_keyboard() {
     static std::atomic<int> next{TELEM_NEW_CONSOLE};
     return next--;

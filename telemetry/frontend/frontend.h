@@ -14,6 +14,8 @@ void add_telem_frontend_sysvars();
 // As if somebody had typed the keys. They stay together, whoever else types. 0, or -1 when they
 // can't be taken.
 int telem_local_chars_send(std::string_view keys);
+// The keyboard was unplugged: what it moves stops.
+int telem_local_keyboard_left();
 // The same from a keyboard of its own, so that nobody else's camera changes.
 enum telem_keyboard : int {
     TELEM_LOCAL = -1,      // the unit's own, and scripts
