@@ -23,18 +23,21 @@ memory_block::~memory_block() {
 }
 
 // Adds free memory at the end: more than asked for while there is plenty, since all of it moves.
+// Everybody gets a first piece, however much others have: an alarm's script has arguments.
 bool memory_block::grow(std::size_t size) {
     const std::size_t spent = heap_size_ + heap_.size() * cost;
     if (spent + size > most_of_run) return false;
+    const auto take = [](std::size_t wanted, bool is_due) {
+        if (heap_of_all.fetch_add(wanted) + wanted <= most_of_all || is_due) return true;
+        heap_of_all -= wanted;
+        return false;
+    };
+    const bool is_first = heap_size_ == 0 && size <= growth;
     std::size_t more = std::min(std::max({size, growth, heap_size_ / 2}), most_of_run - spent);
     more = more / step * step;
-    if (heap_of_all.fetch_add(more) + more > most_of_all) {
-        heap_of_all -= more;
+    if (!take(more, is_first)) {
         more = size;
-        if (heap_of_all.fetch_add(more) + more > most_of_all) {
-            heap_of_all -= more;
-            return false;
-        }
+        if (!take(more, false)) return false;
     }
     heap_size_ += more;
     const auto end = static_cast<qnc_address>(bytes_.size());

@@ -61,6 +61,11 @@ TEST(Memory, HeapEndsAndComesBack) {
         others.push_back(qnc_memory_make());
         EXPECT_EQ(others.back()->allocate(15 << 20) != 0, i < 3);
     }
+    for (std::size_t size = 4 << 20; size >= 16; size /= 2)
+        while (others.back()->allocate(size) != 0) continue;
+    const auto of_an_alarm = qnc_memory_make();
+    EXPECT_NE(of_an_alarm->allocate(20), 0U) << "it has no room for its arguments";
+    EXPECT_EQ(of_an_alarm->allocate(1 << 20), 0U);
     others.clear();
     EXPECT_NE(qnc_memory_make()->allocate(15 << 20), 0U);
 }
