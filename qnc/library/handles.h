@@ -2,11 +2,13 @@
 // kind are no other's, no address of a script's memory, and come again only after years.
 //
 // Some things stay until a script deletes them, and scripts forget to. When a table is full, the
-// one that was used least lately goes, of those whose scripts have ended.
+// one that was used least lately goes, of those whose scripts have ended. A run that has as many as
+// it may loses its own: else one that forgets a document each day would leave none to others.
 #pragma once
 
 #include "runtime/sync/guarded.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -30,16 +32,23 @@ template <typename Record> class handle_table {
     // `parts` bits of the number are left to what belongs to the record. Beyond `most` there are
     // `more`, as long as all belong to scripts that run.
     handle_table(const char *name, handle_kind kind, std::size_t most, unsigned parts = 0,
-                 std::size_t more = 0)
+                 std::size_t more = 0, std::size_t most_of_run = SIZE_MAX)
         : entries_(name), first_(static_cast<std::uint32_t>(kind) << kind_shift), most_(most),
-          more_(more), parts_(parts) {}
+          more_(more), most_of_run_(most_of_run), parts_(parts) {}
 
     // 0 when there is no room. `owner` goes when the run ends.
     std::int32_t add(pointer record, std::weak_ptr<void> owner) {
         pointer leftover; // destroyed without the lock
         const auto table = entries_.lock();
-        if (table->known.size() >= most_ && !(leftover = take_leftover(*table)) &&
-            table->known.size() >= most_ + more_)
+        const auto is_own = [&owner](const entry &each) {
+            return !each.owner.owner_before(owner) && !owner.owner_before(each.owner);
+        };
+        const auto is_left = [](const entry &each) { return each.owner.expired(); };
+        const auto count = std::ranges::count_if(table->known, is_own, &numbered_entry::second);
+        if (static_cast<std::size_t>(count) >= most_of_run_)
+            leftover = take_oldest(*table, is_own);
+        else if (table->known.size() >= most_ && !(leftover = take_oldest(*table, is_left)) &&
+                 table->known.size() >= most_ + more_)
             return 0;
         do {
             table->last = table->last % ((1U << (kind_shift - parts_)) - 1) + 1;
@@ -78,16 +87,18 @@ template <typename Record> class handle_table {
         std::weak_ptr<void> owner;
         std::uint64_t used = 0;
     };
+    using numbered_entry = std::pair<const std::uint32_t, entry>;
     struct entries {
         std::map<std::uint32_t, entry> known;
         std::uint32_t last = 0;
         std::uint64_t uses = 0;
     };
 
-    static pointer take_leftover(entries &table) {
+    template <typename Condition>
+    static pointer take_oldest(entries &table, const Condition &may_go) {
         auto oldest = table.known.end();
         for (auto each = table.known.begin(); each != table.known.end(); ++each)
-            if (each->second.owner.expired() &&
+            if (may_go(each->second) &&
                 (oldest == table.known.end() || each->second.used < oldest->second.used))
                 oldest = each;
         if (oldest == table.known.end()) return nullptr;
@@ -98,7 +109,7 @@ template <typename Record> class handle_table {
 
     os_guarded<entries> entries_;
     const std::uint32_t first_;
-    const std::size_t most_, more_;
+    const std::size_t most_, more_, most_of_run_;
     const unsigned parts_;
 };
 

@@ -101,6 +101,17 @@ TEST(Services, XmlIsReadInConstantMemory) {
     }
 }
 
+// It runs for months, and needs the document that it has read first.
+TEST(Services, AScriptThatForgetsXmlDocumentsLeavesRoomForOthers) {
+    script_caller forgetful, other;
+    const int site = forgetful.number("xml_doc_create", {"site"});
+    for (int day = 0; day < 200; ++day) {
+        EXPECT_NE(forgetful.number("xml_doc_create", {"day"}), 0);
+        EXPECT_EQ(forgetful.text("xml_doc_get_node_name", {site}), "site");
+    }
+    EXPECT_NE(other.number("xml_doc_create", {"gate"}), 0);
+}
+
 TEST(Services, XmlDocumentsAreChanged) {
     script_caller run;
     const int document = run.number("xml_doc_create", {"site"});
