@@ -139,6 +139,8 @@ void upload_for_ever(std::intptr_t, void *) {
 
 void delete_forms() {
     log_printf(LOG_DEBUG, "SYS_VARS: Deleting form files\n");
+    errlog_printf(
+        "Settings: they are forgotten with the next start, and so is what is set until then");
     const auto state = master().lock();
     state->may_write = false;
     posix::unlink(safe_form);
