@@ -44,6 +44,8 @@ class machine {
     void remember(int schedule, int key);
     void store_results() const;
     void load_results();
+    static std::int64_t clock_start();
+    std::uint32_t forced_end(forced_timer which) const;
     std::uint32_t believed_time();
     std::optional<system_set_state> check_forced();
     void clear_forced(forced_timer which);
@@ -58,6 +60,7 @@ class machine {
     bool must_decide_anew_ = false;
     std::optional<std::int64_t> clock_start_; // the time of day when the unit started
     std::uint64_t leapt_at_ = 0;
+    std::int64_t forced_clock_start_ = 0;        // the same when a state was forced
     std::uint64_t deadline_ = 0;                 // of leaving or entering
     std::optional<system_set_state> afterwards_; // what was asked for in the meantime
     bool must_report_start_ = true;

@@ -357,6 +357,15 @@ TEST_F(State, ACentreForcesIt) {
     EXPECT_EQ(system_state(), OVERRIDE_STATE);
     pass(31'000);
     EXPECT_EQ(system_state(), UNSET_STATE);
+    set_clock(sunday + 400 * day); // a wrong clock, which satellites set
+    set("forced_override", std::to_string(sunday + 400 * day + 100));
+    set_clock(sunday + hour);
+    pass(60'000);
+    EXPECT_EQ(system_state(), OVERRIDE_STATE);
+    EXPECT_NEAR(boot_word_read(BOOT_WORD_OVERRIDE_TIME), sunday + hour + 100, 5);
+    pass(60'000);
+    EXPECT_EQ(system_state(), UNSET_STATE) << "for more than a year";
+    set_clock(sunday + hour);
     set("timer_enable", "3");
     set("forced_override", std::to_string(sunday + 2 * hour));
     EXPECT_EQ(system_state(), OVERRIDE_STATE);

@@ -189,13 +189,29 @@ void machine::overrule_forced() {
     must_decide_anew_ = false;
 }
 
+// The time of day when the unit started, by the clock as it is now.
+std::int64_t machine::clock_start() {
+    return std::int64_t{timer_wall_seconds()} -
+           static_cast<std::int64_t>(timer_get_ticks64() / 1000);
+}
+
+// Who forced a state by a clock that was ahead by more than a day doesn't want it for as much
+// longer once that is set right.
+std::uint32_t machine::forced_end(forced_timer which) const {
+    constexpr std::int64_t day = 86400;
+    const std::uint32_t until = settings.forced_until.at(which);
+    const std::int64_t back = forced_clock_start_ - clock_start();
+    if (until == 0 || forced_clock_start_ == 0 || back <= day) return until;
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(until - back, 1));
+}
+
 // Whoever sets the clock wrong sets it right at once: a leap ahead counts after a minute.
 std::uint32_t machine::believed_time() {
     constexpr std::int64_t smallest_leap = 60; // seconds
     constexpr std::uint64_t minute = 60'000;
     const std::uint64_t now = timer_get_ticks64();
     const std::int64_t running = static_cast<std::int64_t>(now / 1000);
-    const std::int64_t start = std::int64_t{timer_wall_seconds()} - running;
+    const std::int64_t start = clock_start();
     const bool is_ahead = clock_start_ && start - *clock_start_ >= smallest_leap;
     if (!is_ahead || leapt_at_ == 0) leapt_at_ = is_ahead ? now : 0;
     if (!is_ahead || now - leapt_at_ >= minute) clock_start_ = start;
@@ -208,8 +224,11 @@ std::optional<system_set_state> machine::check_forced() {
     std::optional<system_set_state> result;
     const std::uint32_t now = believed_time();
     for (const forced_timer each : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET}) {
-        const std::uint32_t until = settings.forced_until.at(each);
+        const std::uint32_t until = forced_end(each);
         if (until == 0) continue;
+        const boot_word word = forced_states[each].word; // for the next start
+        if (const std::uint32_t stored = boot_word_read(word); stored != 0 && stored != until)
+            boot_word_write(word, until);
         const bool is_enabled = settings.forced_enable.at(each) == 1;
         if (is_enabled && until >= now) {
             result = state();
@@ -245,6 +264,7 @@ void machine::force(forced_timer which) {
         store_results();
     }
     boot_word_write(wanted.word, until);
+    forced_clock_start_ = clock_start();
     for (const forced_timer other : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET})
         if (other != which) clear_forced(other);
     if (state() == STARTUP_STATE || state() == wanted.state) return;
@@ -260,6 +280,7 @@ void machine::start_up() {
                present.load());
     const std::uint32_t saved = boot_word_read(BOOT_WORD_SYSTEM_STATE_TIME);
     std::size_t last = 0;
+    forced_clock_start_ = clock_start();
     std::array<std::uint32_t, FORCED_TIMERS> until{};
     for (std::size_t i = 0; i < FORCED_TIMERS; ++i) {
         until[i] = boot_word_read(forced_states[i].word);
