@@ -80,6 +80,7 @@ console.choose(**{"alarm_reporting": 1, "alarm_host0": "127.0.0.1", "alarm_port0
                   "short_dial_retry_time": 1, "alarm_mode[0]": 8, "alarm_title[0]": "Vault", "alm_enable": 1})
 unit.expect_soon(lambda: stored() and all("=4477," in form and "Vault" in form for form in stored()),
                  "a change doesn't reach the server")
+unit.get("priv_mask.cgi?cam=1&width=16&height=2&data=AAD//w==")
 with open(unit.path("contacts"), "w") as contacts:
     contacts.write("1\n")
 unit.wait_for("Process Zone 1/")
@@ -94,6 +95,7 @@ write(own_folder("etc/secwebuser.ini"),
       "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\nann = secret\n")
 console = start_console(unit, 30)
 unit.expect(value(console) == "4477", "the server's settings don't hold")
+unit.expect("bg_mask_1" in console.run("dir /appdrive/bin").lower(), "a restart shows what a mask covers")
 with socket.create_server(("127.0.0.1", unit.offset + 70)) as centre:
     centre.settimeout(20)
     report = b""

@@ -1,6 +1,8 @@
 #include "analytics/privmask/privmask.h"
 
 #include "analytics/privmask/internal.h"
+#include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "capture/requests/imgrequest.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -40,6 +42,43 @@ int store(int camera, const pbm_bitmap &bitmap) {
     return pbm_write(path_of(camera), bitmap, "Privacy mask", true);
 }
 
+// The application drive of a unit that boots over the network is memory: its flash drive keeps the
+// masks, or a power cut would show what they cover.
+std::string kept_path_of(int camera) {
+    return "/SAFE_UPD/" + std::string(eeprom_boot.nvrdrive) + "/bin/" + file_name(camera);
+}
+
+int copy_mask(const std::string &from, const std::string &to) {
+    const auto mask = fs_read_file(from.c_str());
+    if (!mask) return -1;
+    if (fs_read_file(to.c_str()) == mask) return 0;
+    build_tree_for_file(to.c_str());
+    return fs_store_text(to, *mask);
+}
+
+int keep(int camera) {
+    if (!hw_config.network_boot) return 0;
+    const std::string path = path_of(camera), kept = kept_path_of(camera);
+    int result = 0;
+    if (!fs_is_missing(path.c_str()))
+        result = copy_mask(path, kept);
+    else if (!fs_is_missing(kept.c_str()))
+        result = posix::unlink(kept.c_str());
+    if (result != 0)
+        log_printf(LOG_ERROR, "PRIV_MASK: the mask of camera %d won't outlast a restart\n", camera);
+    return result;
+}
+
+void bring_back_kept() {
+    if (!hw_config.network_boot) return;
+    for (int camera = 1; camera <= camera_count(); ++camera)
+        if (fs_is_missing(path_of(camera).c_str()) &&
+            !fs_is_missing(kept_path_of(camera).c_str()) &&
+            copy_mask(kept_path_of(camera), path_of(camera)) != 0)
+            log_printf(LOG_ERROR, "PRIV_MASK: failed to bring back the mask of camera %d\n",
+                       camera);
+}
+
 void set(int camera, shared_mask next) {
     img_collection_set_covered(camera, next != nullptr);
     std::swap((*present_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
@@ -57,7 +96,10 @@ void load(int camera) {
 
 void load_all() {
     const os_mutex_guard hold(files());
-    for (int camera = 1; camera <= camera_count(); ++camera) load(camera);
+    for (int camera = 1; camera <= camera_count(); ++camera) {
+        load(camera);
+        keep(camera);
+    }
 }
 
 } // namespace
@@ -74,7 +116,7 @@ int change(int camera, const pbm_bitmap &bitmap) {
     const os_mutex_guard hold(files());
     if (store(camera, bitmap) != 0) return -1;
     set(camera, std::make_shared<const pbm_bitmap>(bitmap));
-    return 0;
+    return keep(camera);
 }
 
 int remove(int camera) {
@@ -82,7 +124,7 @@ int remove(int camera) {
     const std::string path = path_of(camera);
     if (!fs_is_missing(path.c_str()) && posix::unlink(path.c_str()) != 0) return -1;
     set(camera, nullptr);
-    return 0;
+    return keep(camera);
 }
 
 } // namespace privacy_masks
@@ -90,6 +132,7 @@ int remove(int camera) {
 using namespace privacy_masks;
 
 void priv_mask_init() {
+    bring_back_kept();
     load_all();
     img_collection_set_covers(cover_of);
     // Whoever copies masks onto the drive sets "rec_chan" to have them read. The variables are
