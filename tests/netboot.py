@@ -108,6 +108,13 @@ unit.expect(PASSWORD not in unit.text, "the log tells the password")
 with unit.connect(80) as web:
     web.sendall(b"GET /maps HTTP/1.0\r\n\r\n")
     unit.expect(b" 401 " in web.recv(100), "the server's access realms don't hold")
+
+# Whoever was dismissed at the unit stays so.
+unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1")
+unit.expect_soon(lambda: os.path.exists(own_folder("etc/USER.DB")), "the accounts don't reach the server")
+unit.cut_power()
+console = start_console(unit, 30)
+unit.expect(b"OK" not in unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1&format=csv"), "an account is back")
 good = stored()
 Files.breaks = True
 set_value(console, 66)

@@ -223,7 +223,7 @@ int save_file(tn_session *console) {
     if (path.empty())
         std::fputs("Usage: save_netboot_file path/file.ext\r\n", OS_THREAD_STDOUT_GET());
     else
-        save([&](session &to, upload_count &count) { store_file(to, path, count); });
+        netboot_save_file(path.c_str());
     return 0;
 }
 
@@ -313,4 +313,8 @@ int netboot_save_folder(const char *folder) {
         store_folder(to, folder, count);
         report_count(count);
     });
+}
+
+int netboot_save_file(const char *path) {
+    return save([&](session &to, upload_count &count) { store_file(to, path, count); });
 }

@@ -25,3 +25,4 @@ int netboot_load_config();
 
 // Takes a folder of the unit, such as "/appdrive/frm_data", to the server.
 int netboot_save_folder(const char *folder);
+int netboot_save_file(const char *path);
