@@ -37,16 +37,20 @@ time.tzset()
 
 
 def reserve_offset():
-    """A port offset that no other scenario has, below the ports that Linux gives to clients."""
+    """A port offset that no other scenario has, nor a unit that one left behind when it was killed; below the
+    ports that Linux gives to clients."""
     offsets = list(range(10000, 23000, 128))  # services lie up to 100 ports apart
     random.shuffle(offsets)
     for offset in offsets:
         mark = socket.socket()  # on port 0 of the unit, which no service has
         try:
             mark.bind(("127.0.0.1", offset))
-            return offset, mark
+            with socket.socket() as console:
+                if console.connect_ex(("127.0.0.1", offset + 23)) != 0:
+                    return offset, mark
         except OSError:
-            mark.close()
+            pass
+        mark.close()
     sys.exit("no port offset is free")
 
 
