@@ -70,8 +70,8 @@ std::uint64_t dbase_add_event(const db_event &event);
 // The same for an event of the system itself ("System set (TIMER)").
 std::uint64_t dbase_add_system_event(std::string_view name);
 
-// For alarms, which mustn't be lost: while the drive is away their events wait for it in memory, up
-// to 500, each with its own time.
+// For alarms, which mustn't be lost nor wait for a slow drive: their events are stored soon, those
+// that wait together. While the drive is away up to 500 are kept in memory, each with its own time.
 struct kept_event;
 using kept_event_ptr = std::shared_ptr<kept_event>;
 kept_event_ptr dbase_keep_event(const db_event &event);
