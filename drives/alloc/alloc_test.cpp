@@ -130,6 +130,8 @@ TEST(Allocation, KeepsWhatIsAway) {
     };
     fs_mkdir_parents("/hdd0/frm_data/safevars.sfm");
     fs_store_text("/hdd0/frm_data/safevars.sfm", "frm_write_time=1\r\n");
+    fs_mkdir_parents("/udd0/etc/vidcfg/a.ini");
+    fs_store_text("/udd0/etc/vidcfg/a.ini", "left by a power cut");
     fs_mkdir_parents("/hdd0/etc/vidcfg/a.ini");
     fs_store_text("/hdd0/etc/vidcfg/a.ini", "a");
     EXPECT_TRUE(drv_choose_application("udd0"));

@@ -32,13 +32,18 @@ constexpr const char *messages = "/messages"; // may be large
 struct move {
     std::string from;
     std::string to;
-    bool replaces; // files that are there
+    bool replaces; // also newer files, which somebody else has put there
 };
 
 std::optional<std::string> settings_on(const std::string &drive) {
     for (const char *form : {"/frm_data/safevars.sfm", "/frm_data/master.sfm"})
         if (auto text = fs_read_text(("/SAFE_UPD" + drive + form).c_str())) return text;
     return std::nullopt;
+}
+
+std::uint32_t time_of(const std::string &file) {
+    posix::stat_record found;
+    return posix::stat(file.c_str(), &found) == 0 ? found.modify_time : 0;
 }
 
 // False when the drive takes no more. What can't be read stays behind.
@@ -59,7 +64,7 @@ bool copy_folder(const move &moving, const std::string &folder) {
     for (const std::string &file : files) {
         const std::string source = "/SAFE_UPD" + moving.from + file;
         const std::string target = moving.to + file;
-        if (!moving.replaces && !fs_is_missing(target.c_str())) continue;
+        if (!moving.replaces && time_of(target) > time_of(moving.from + file)) continue;
         if (fs_mkdir_parents(target.c_str()) == 0 && fs_copy_file(source, target) == 0) continue;
         log_printf(LOG_ERROR, "DRV_ALLOC: failed to copy %s to %s (%s)\n", source.c_str(),
                    target.c_str(), os_error_text(os_error()));
