@@ -123,7 +123,7 @@ with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
     with open(unit.path("nvd0/zone.txt"), "w") as zone:  # another one
         zone.write(text)
     console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
-    unit.expect_soon(lambda: "mail1" in console.run("dir /rdd0").lower(), "the alarm's mail is refused")
+    unit.expect_soon(lambda: re.search(r"mail\d+_", console.run("dir /rdd0").lower()), "the alarm's mail is refused")
 held.close()
 mails = []
 while len(mails) < 11:

@@ -31,7 +31,7 @@ def replay(**options):
         kind, _, length = struct.unpack_from(">BBI", stream)
         if kind != 9:  # information about the stream
             camera, = struct.unpack_from(">i", stream, 6 + 8)
-            seconds, milliseconds = struct.unpack_from(">iI", stream, 6 + 44)
+            seconds, milliseconds = struct.unpack_from(">II", stream, 6 + 44)
             found.append((camera, seconds * 1000 + milliseconds % 1000))
         stream = stream[6 + length:]
     return found
