@@ -176,6 +176,7 @@ void machine::keyswitch_may_have_changed() {
 // ---------------------------------------------------------------- forced states
 
 void machine::clear_forced(forced_timer which) {
+    forced_clock_start_ = 0; // the next one goes by the clock of its time
     const bool was_in_force = boot_word_read(forced_states[which].word) != 0;
     must_decide_anew_ = must_decide_anew_ || was_in_force;
     boot_word_write(forced_states[which].word, 0);
@@ -264,9 +265,9 @@ void machine::force(forced_timer which) {
         store_results();
     }
     boot_word_write(wanted.word, until);
-    forced_clock_start_ = clock_start();
     for (const forced_timer other : {FORCED_OVERRIDE, FORCED_SET, FORCED_UNSET})
         if (other != which) clear_forced(other);
+    forced_clock_start_ = clock_start();
     if (state() == STARTUP_STATE || state() == wanted.state) return;
     if (which == FORCED_OVERRIDE && is_leaving()) return; // an archive begins: his time goes on
     change(wanted.state);
