@@ -109,12 +109,16 @@ with unit.connect(80) as web:
     web.sendall(b"GET /maps HTTP/1.0\r\n\r\n")
     unit.expect(b" 401 " in web.recv(100), "the server's access realms don't hold")
 
-# Whoever was dismissed at the unit stays so.
+# Whoever was dismissed at the unit stays so, and who may reach it is who may after a restart.
+unit.get("x.frm?firewall_open_ip[0]=127.0.0.1")
+unit.get("x.frm?firewall_save_settings=1")
 unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1")
-unit.expect_soon(lambda: os.path.exists(own_folder("etc/USER.DB")), "the accounts don't reach the server")
+unit.expect_soon(lambda: all(os.path.exists(own_folder(f"etc/{name}")) for name in ("USER.DB", "firewall.dat")),
+                 "accounts and firewall don't reach the server")
 unit.cut_power()
 console = start_console(unit, 30)
 unit.expect(b"OK" not in unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1&format=csv"), "an account is back")
+unit.expect(b"127.0.0.1" in unit.get("variable.cgi?variable=firewall_open_ip[0]"), "the firewall is open")
 good = stored()
 Files.breaks = True
 set_value(console, 66)

@@ -2,6 +2,7 @@
 #include "net/firewall/state.h"
 
 #include "fs/tree/tree.h"
+#include "net/netboot/netboot.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
@@ -93,7 +94,10 @@ void on_ports(const sv_change &) {
 
 // Setting a variable can't wait for the drive.
 void on_save(const sv_change &) {
-    servant_request({.kind = servant_kind::call, .function = [] { firewall_save(); }}, false);
+    const auto save = [] {
+        if (firewall_save() == 0) netboot_take_along("/appdrive/etc/firewall.dat");
+    };
+    servant_request({.kind = servant_kind::call, .function = save}, false);
 }
 
 // ---------------------------------------------------------------- the file

@@ -15,10 +15,12 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/forms/forms.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <set>
 #include <span>
 
 using namespace netboot;
@@ -33,6 +35,7 @@ os_mutex loading("netboot_load");
 os_mutex saving("netboot_save");
 os_guarded<server> chosen("netboot"); // taken last
 std::atomic<bool> has_everything{false};
+os_guarded<std::set<std::string>> taken_along("netboot_files");
 
 // To the log and to whoever runs the command.
 void report(const std::string &text) {
@@ -223,7 +226,7 @@ int save_file(tn_session *console) {
     if (path.empty())
         std::fputs("Usage: save_netboot_file path/file.ext\r\n", OS_THREAD_STDOUT_GET());
     else
-        netboot_save_file(path.c_str());
+        save([&](session &to, upload_count &count) { store_file(to, path, count); });
     return 0;
 }
 
@@ -315,6 +318,16 @@ int netboot_save_folder(const char *folder) {
     });
 }
 
-int netboot_save_file(const char *path) {
-    return save([&](session &to, upload_count &count) { store_file(to, path, count); });
+void netboot_take_along(const char *path) {
+    if (!hw_config.network_boot) return;
+    taken_along.lock()->insert(path);
+    sv_defer_save(); // which takes them there
+}
+
+int netboot_save_taken_along() {
+    const std::set<std::string> files = *taken_along.lock();
+    if (files.empty()) return 0;
+    return save([&files](session &to, upload_count &count) {
+        for (const std::string &each : files) store_file(to, each, count);
+    });
 }

@@ -25,4 +25,7 @@ int netboot_load_config();
 
 // Takes a folder of the unit, such as "/appdrive/frm_data", to the server.
 int netboot_save_folder(const char *folder);
-int netboot_save_file(const char *path);
+// A file that people have changed here goes there, too: now, and again after each change of a
+// setting. What the unit makes up at its start stays here. Nothing on a unit with its own drives.
+void netboot_take_along(const char *path);
+int netboot_save_taken_along();

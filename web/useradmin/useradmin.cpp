@@ -1,18 +1,13 @@
 #include "web/useradmin/useradmin.h"
 
-#include "board/hwconfig/hwconfig.h"
+#include "net/netboot/netboot.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
-#include "sysvars/forms/forms.h"
 #include "web/server/target.h"
 #include "web/useradmin/internal.h"
 
-#include <atomic>
-
 namespace {
-
-std::atomic<bool> were_changed{false};
 
 constexpr cgi_argument admin_arguments[] = {
     {"realm"},
@@ -39,10 +34,6 @@ void useradmin_init() {
     cgi_add("pwdchange.cgi", camera_kind::neither, pwdchange_page, password_arguments);
     cgi_add("realmdetails.cgi", camera_kind::neither, realmdetails_page, realm_arguments);
     cgi_add("userdetails.cgi", camera_kind::neither, userdetails_page, user_arguments);
-}
-
-bool accounts_were_changed() {
-    return were_changed;
 }
 
 std::string argument(const http_request &request, std::string_view name) {
@@ -97,8 +88,7 @@ admin_error change_users(const std::string &realm_name, const user_change &chang
     }
     write_users();
     if (users_are_stored()) {
-        were_changed = true;
-        if (hw_config.saves_forms_by_ftp) sv_defer_save(); // takes them to the server, too
+        netboot_take_along("/appdrive/etc/USER.DB");
         return admin_error::none;
     }
     const accounts held;

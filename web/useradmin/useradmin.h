@@ -4,6 +4,3 @@
 
 // Adds "useradmin.cgi", "pwdchange.cgi", "realmdetails.cgi" and "userdetails.cgi".
 void useradmin_init();
-
-// Whether people have changed accounts with them since the start.
-bool accounts_were_changed();

@@ -10,7 +10,6 @@
 #include "net/zrnet/zrnet.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/forms/forms.h"
-#include "web/useradmin/useradmin.h"
 
 void start_network() {
     log_printf(LOG_DEBUG, "MAIN: Initialise network\n");
@@ -27,12 +26,12 @@ void boot_over_network() {
         log_printf(LOG_ERROR, "MAIN: error getting config files from FTP server\n");
         return;
     }
-    // Which drives are recorded on is a setting, too, with files of its own, and so are accounts.
-    // Until people change these here, those that the server names hold.
+    // Which drives are recorded on is a setting, too, with files of its own. Until people change
+    // accounts and the firewall here, what the server says of them holds.
     sv_set_form_upload([](const char *forms) {
         int result = netboot_save_folder(forms);
         if (netboot_save_folder("/appdrive/etc/vidcfg") != 0) result = -1;
-        if (accounts_were_changed() && netboot_save_file("/appdrive/etc/USER.DB") != 0) result = -1;
+        if (netboot_save_taken_along() != 0) result = -1;
         return result;
     });
 }
