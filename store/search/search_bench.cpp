@@ -38,15 +38,16 @@ double open_directly(const filled_store &store) {
     });
 }
 
-// Seconds for the way through all partitions, for a camera that none of them has.
-double walk() {
+// Seconds for the way through all partitions, for a camera that none of them has: up to a time, or
+// to whatever was recorded last.
+double walk(std::uint32_t end_time) {
     record buffer(mb);
     return bench::best_seconds(5, [&] {
         fs_read_control *const ctl = fs_open_read();
-        if (fs_find_pic(ctl, start, 0, 1, nullptr) < 0 ||
-            fs_read_pic(ctl, buffer, mask64{1} << 9, 1, {.end_time = start + 10'000'000}) !=
-                FS_READ_END)
-            std::abort();
+        int status = fs_find_pic(ctl, start, 0, 1, nullptr) < 0 ? FS_READ_FAILED : FS_READ_LIMIT;
+        while (status == FS_READ_LIMIT)
+            status = fs_read_pic(ctl, buffer, mask64{1} << 9, 1, {.end_time = end_time});
+        if (status != FS_READ_END) std::abort();
         fs_close_read(ctl);
     });
 }
@@ -97,9 +98,12 @@ int main() {
     {
         const filled_store store(2554, 40, 2000);
         many = search(store);
-        const double in_order = walk();
+        constexpr std::uint32_t later = start + 10'000'000;
+        const double in_order = walk(later);
+        const double to_last = walk(0);
         set_clock_back();
-        bench::at_most("walk_after_clock_was_set_back", walk() / in_order, 5);
+        bench::at_most("walk_after_clock_was_set_back", walk(later) / in_order, 5);
+        bench::at_most("replay_after_clock_was_set_back", walk(0) / to_last, 2);
     }
     std::printf("a search takes %.0f us in 102 partitions, %.0f us in 2554\n", few * 1e6,
                 many * 1e6);

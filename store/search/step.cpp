@@ -164,17 +164,16 @@ where_recording_went_on(store_data &store, rec_domain domain, const tlist_entry 
 }
 
 // What was recorded behind a partition, whatever its time; the list's end as long as there is
-// nothing.
+// nothing. Mostly it stands close by: the list has hundreds of thousands, and recording waits.
 std::vector<tlist_entry>::const_iterator recorded_next(store_data &store, rec_domain domain,
                                                        const tlist_entry &from) {
     const std::vector<tlist_entry> &list = store.list(domain);
-    const overwrite_order own = store.order_of(from);
-    const int written = store.list_position(store.writing[static_cast<std::size_t>(domain)]);
-    auto found = list.end();
-    if (written >= 0 && store.order_of(list[static_cast<std::size_t>(written)]) <= own)
-        return found;
+    const int own = store.order_of(from).era;
+    auto found = std::find_if(std::ranges::upper_bound(list, from), list.end(),
+                              [&](const auto &each) { return store.order_of(each).era == own; });
+    if (found != list.end() || store.find(from.id)->entry.set_backs == 0) return found;
     for (auto each = list.begin(); each != list.end(); ++each)
-        if (store.order_of(*each) > own &&
+        if (store.order_of(*each).era > own &&
             (found == list.end() || store.order_of(*each) < store.order_of(*found)))
             found = each;
     return found;
