@@ -221,6 +221,21 @@ TEST_F(Search, FollowsARecordingThatGoesOn) {
     EXPECT_EQ(read(0, -1), 7);
 }
 
+// Recording leaves a partition of which the drive has taken nothing, and so does the reader.
+TEST_F(Search, GoesOnWhenTheDriveDoes) {
+    fill(1);
+    ASSERT_GT(fs_find_pic(ctl_, start + span, 0, 0, nullptr), 0);
+    move_on();
+    disk_.writes_left = 0;
+    write(6, start + 60);
+    EXPECT_EQ(read(), FS_READ_END);
+    EXPECT_EQ(fs_move_to_next_write_partition(wc_), -1);
+    disk_.writes_left = -1;
+    write(7, start + 70);
+    store();
+    EXPECT_EQ(read(), 7);
+}
+
 TEST_F(Search, SkipsWhatWasOverwrittenUnderTheReader) {
     fill(1);
     fs_set_read_pos(ctl_, 0, 0, 0);

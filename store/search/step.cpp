@@ -215,7 +215,7 @@ int step_partition(fs_read_control &ctl, int direction, const record_query &quer
     tlist_entry from = ctl.at.key;
     if (direction < 0) ctl.is_at_present = false;
     if (direction > 0 && query.follows_recording() && ctl.at.index != nullptr &&
-        ctl.at.index->lock()->is_growing) {
+        ctl.at.index->lock()->is_growing && ctl.at.is_current()) {
         ctl.is_at_present = true;
         return FS_READ_END;
     }
