@@ -67,7 +67,8 @@ inline std::vector<int> read_all(rec_domain domain = REC_DOMAIN_PRIMARY) {
                                                             true, true) != FS_READ_NOTHING) {
         fs_set_read_pos(ctl, realm, file, 0);
         for (;;) {
-            const int status = fs_read_pic(ctl, buffer, 0, 1);
+            // With an end, also what seems to be of the future since the clock was set back.
+            const int status = fs_read_pic(ctl, buffer, 0, 1, {.end_time = ~0U});
             if (status == FS_READ_END) break;
             if (status == FS_READ_LIMIT) continue;
             found.push_back(status == FS_READ_OK ? number_of(buffer) : status * 1000);
