@@ -202,6 +202,7 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     store("/appdrive/dravom/tone02.wav", tone);
     EXPECT_GT(audio_play_tone(2, true), 0);
     kernel::advance(200);
+    EXPECT_EQ(audio_play_tone(2, true), -1) << "it begins anew with each";
     EXPECT_GT(audio_play_file("b.wav", nullptr, 50, 0), 0);
     kernel::advance(200);
     EXPECT_EQ(audio_play_tone(2, true), -1) << "it still speaks";

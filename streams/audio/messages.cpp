@@ -32,8 +32,7 @@ struct message {
     int volume = 0;    // 0: that of the setting
     int output = 0;
     int session = 0;
-    // A tone, or a program plays it: whatever the unit itself has to say comes first.
-    bool gives_way = false;
+    bool gives_way = false; // a tone, or a program plays it: the unit's own messages come first
     std::shared_ptr<const message> before; // that gives way to it
     std::atomic<bool> is_cancelled{false}, has_ended{false};
 };
@@ -185,12 +184,13 @@ static int start_sound(const std::string &path, const char *display_name, int vo
     }
     const auto player = the_player.lock();
     const message_ref before = player->playing;
-    if (before != nullptr && (!before->gives_way || turn_is_program())) {
+    const bool gives_way = is_tone || turn_is_program();
+    if (before != nullptr && (!before->gives_way || gives_way)) {
         log_printf(LOG_DEBUG, "AUDIO: error message already being played\n");
         return -1;
     }
     const auto made = std::make_shared<message>();
-    made->gives_way = is_tone || turn_is_program();
+    made->gives_way = gives_way;
     made->before = before;
     made->path = path;
     made->title = display_name != nullptr ? display_name : "";
