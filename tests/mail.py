@@ -103,12 +103,12 @@ name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
 
 # A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first. Each has
-# its own picture, although the program calls them all the same.
+# its own picture, although the program calls them all the same, and has other uses for them.
 with open(unit.path("nvd0/reports.c"), "w") as script:
     script.write("""int main(void)
 {
     do record_pic(1, "door.jpg", "Door");
-    while (send_mail("dora", "Report", "all is well", "door.jpg", 0) == 0);
+    while (send_mail("dora", "Report", "all is well", "door.jpg", 0) == 0 && file_copy("/mdd0/door.jpg", "/mdd0/last.jpg", 0) == 0);
     return 0;
 }
 """)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 struct sendmail_request {
@@ -16,8 +17,10 @@ struct sendmail_request {
     std::string reply_to, reply_to_name;
     std::string message_id; // "": none
     std::string subject;
-    std::string body;            // HTML
-    std::string attachment;      // the path of a JPEG picture, deleted after the attempt; "": none
+    std::string body;       // HTML
+    std::string attachment; // the path of a JPEG picture, deleted after the attempt; "": none
+    // What the file holds; else it is read at the attempt. Then one that has changed stays.
+    std::optional<std::string> picture;
     int resolution = 1;          // of the picture, as compress_res_size has it
     bool attach_as_file = false; // else it stands in the text
     bool aspect = false;         // it is shown 4:3

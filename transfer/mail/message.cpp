@@ -133,14 +133,14 @@ std::string html_part(const sendmail_request &request) {
            "\r\n\r\n" + (is_encoded ? quoted_printable(text) : text) + "\r\n";
 }
 
-std::string attachment_part(const std::string &path) {
+std::string attachment_part(const sendmail_request &request) {
     constexpr std::size_t bytes_a_line = 57;
-    const char *const name = path.c_str();
+    const char *const name = request.attachment.c_str();
     std::string part = str_printf("\r\n--%s\r\nContent-Type: image/jpeg\r\nContent-ID: <part1.%s>"
                                   "\r\nContent-Transfer-Encoding: base64\r\n"
                                   "Content-Disposition: inline; filename=\"%s\"\r\n\r\n",
                                   boundary, name, name);
-    const auto picture = fs_read_file(name);
+    const auto picture = request.picture ? request.picture : fs_read_file(name);
     if (!picture) log_printf(LOG_DEBUG, "SENDMAIL: failed to open %s for attaching\n", name);
     const std::string_view bytes = picture ? std::string_view(*picture) : "";
     for (std::size_t at = 0; at < bytes.size(); at += bytes_a_line)
@@ -201,7 +201,7 @@ message compose(const sendmail_request &request, const std::string &recipient,
     line("Content-Type", str_printf("multipart/%s;\r\n\t boundary=\"%s\"",
                                     request.attach_as_file ? "mixed" : "related", boundary));
     text += str_printf("\r\n--%s\r\n", boundary) + html_part(request);
-    made.attachment = attachment_part(request.attachment);
+    made.attachment = attachment_part(request);
     return made;
 }
 

@@ -35,14 +35,17 @@ struct queued {
 task_queue<queued> waiting("mail", most_requests);
 std::atomic<bool> runs{false};
 
-void forget(const std::string &attachment) {
-    if (!attachment.empty()) posix::unlink(attachment.c_str());
+void forget(const sendmail_request &request) {
+    const char *const path = request.attachment.c_str();
+    if (request.attachment.empty() || (request.picture && fs_read_file(path) != request.picture))
+        return;
+    posix::unlink(path);
 }
 
 int post(queued wanted, bool is_urgent = false) {
     if (runs && waiting.add(std::move(wanted), is_urgent)) return 0;
     log_printf(LOG_DEBUG, "SENDMAIL: Failed to post message to queue\n");
-    forget(wanted.request.attachment);
+    forget(wanted.request);
     return -1;
 }
 
@@ -142,13 +145,12 @@ void mail_task(std::intptr_t, void *) {
         queued next = waiting.take();
         if (next.test != 0) next.request = test_mail(next.test);
         send(next.request);
-        forget(next.request.attachment);
+        forget(next.request);
         store_log();
     }
 }
 
-// The next alarm of the same camera has a picture of that name, too, and so has a program's next
-// mail.
+// The next alarm of the same camera has a picture of that name, too.
 std::string own_picture(const std::string &path) {
     static std::atomic<unsigned> number{0};
     if (path.empty()) return path;
@@ -156,6 +158,15 @@ std::string own_picture(const std::string &path) {
                             str_printf("/mail%u_%u.jpg", timer_wall_seconds(), ++number);
     posix::unlink(own.c_str());
     return posix::rename(path.c_str(), own.c_str()) == 0 ? own : path;
+}
+
+// A program's next mail may have its picture in a file of that name, too. Its own file stays until
+// the mail has left: it may have other uses for it.
+std::optional<std::string> present_picture(const std::string &path) {
+    constexpr std::uint64_t largest = 1 << 20;
+    posix::stat_record file;
+    if (path.empty() || posix::stat(path.c_str(), &file) != 0 || file.size > largest) return {};
+    return fs_read_file(path.c_str());
 }
 
 int send_alarm(const alarm_mail &alarm) {
@@ -220,7 +231,7 @@ int send_mail(const std::string &recipient, const std::string &subject, const st
         log_printf(LOG_DEBUG, "SENDMAIL: send_mail - filename too long %s\n", attachment.c_str());
         return -1;
     }
-    request.attachment = own_picture(request.attachment);
+    request.picture = present_picture(request.attachment);
     return sendmail_post(std::move(request));
 }
 
