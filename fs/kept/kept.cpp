@@ -37,7 +37,7 @@ void note(int fd, std::uint64_t noted) {
 }
 
 void note_lengths(std::intptr_t, void *) {
-    constexpr std::uint32_t interval_ms = 2000;
+    constexpr std::uint32_t interval_ms = 10'000; // cards and flash wear
     for (;;) {
         const auto files = kept().lock()->lengths;
         for (const auto &[fd, length] : files) note(fd, length);

@@ -34,7 +34,7 @@ TEST(Kept, AFileThatStaysOpenHasItsLengthOnTheDrive) {
     fs_keep(log);
     for (const std::uint32_t length : {12U, 24U}) {
         ASSERT_EQ(posix::write(log, "gate opened\n", 12), 12);
-        kernel::advance(3000);
+        kernel::advance(11'000);
         EXPECT_EQ(length_on(disk, "LOG     TXT"), length);
     }
     fs_keep_ended(log);
