@@ -114,8 +114,8 @@ template <typename record, std::size_t size> class record_pool {
 
 struct engine_records {
     record_pool<drive_record, 64> drives;
-    record_pool<open_file, 256> files;
-    record_pool<directory_stream, 128> streams;
+    record_pool<open_file, 512> files;
+    record_pool<directory_stream, 256> streams;
 };
 
 // Under "FS CRIT", which nobody holds while waiting for a drive.
@@ -134,7 +134,7 @@ int find_drive(const char *device_name);
 // Null when the drive that is held has gone.
 volume *drive_with(int number);
 
-// Null when all 256, or 128, are taken.
+// Null when all 512, or 256, are taken.
 open_file *take_file(std::string path, int flags);
 void give_back_file(open_file &file);
 directory_stream *take_stream(std::string path);

@@ -350,7 +350,7 @@ TEST_F(Files, ServeManyThreadsAtOnce) {
     }
     for (const worker &each : workers) kernel::thread_join(each.thread);
     fs_close(shared);
-    EXPECT_NE(printed(fs_print_resources).find("\r\nPC_FILE TABLE (0 used 256 available):\r\n"),
+    EXPECT_NE(printed(fs_print_resources).find("\r\nPC_FILE TABLE (0 used 512 available):\r\n"),
               std::string::npos);
 }
 

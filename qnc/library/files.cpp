@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::int32_t stream_handles = 0x10000000; // no script's memory lies there
 
-// Drives have 256 open files between them, which recording needs, too.
-constexpr int most_of_all_runs = 128;
+// Drives have 512 open files between them, which recording needs, too.
+constexpr int most_of_all_runs = 256;
 std::atomic<int> open_by_all{0};
 
 } // namespace

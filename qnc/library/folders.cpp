@@ -98,11 +98,10 @@ qnc_result give(const qnc_call &call, std::uint32_t number, qnc_address target, 
 
 qnc_result find_first(const qnc_call &call) {
     constexpr std::size_t most_searches = 15;
-    constexpr int most_of_all_runs = 64; // drives have 128, which others need, too
+    constexpr int most_of_all_runs = 128; // drives have 256, which others need, too
     const std::string pattern(call.text(0));
     searches &all = call.belongings.get<searches>();
-    const bool is_full = all.open.size() >= most_searches || of_all_runs >= most_of_all_runs;
-    if (is_full && !all.open.empty()) all.open.erase(all.open.begin()); // forgotten long ago
+    if (all.open.size() >= most_searches) all.open.erase(all.open.begin()); // forgotten long ago
     if (of_all_runs >= most_of_all_runs) return -1;
     search &own = all.open[++all.last];
     own.attributes = call.integer(2);

@@ -2,8 +2,8 @@
 // kind are no other's, no address of a script's memory, and come again only after years.
 //
 // Some things stay until a script deletes them, and scripts forget to. When a table is full, the
-// one that was used least lately goes, of those whose scripts have ended. A run that has as many as
-// it may loses its own: else one that forgets a document each day would leave none to others.
+// one that was used least lately goes, of those whose scripts have ended. A run gets no more than
+// `most_of_run`: else one that forgets a document each day would leave none to others.
 #pragma once
 
 #include "runtime/sync/guarded.h"
@@ -16,14 +16,7 @@
 
 namespace qnc {
 
-enum class handle_kind : std::uint32_t {
-    semaphore = 2,
-    events = 3,
-    xml = 4,
-    ftp = 5,
-    modbus = 6,
-    name = 7
-};
+enum class handle_kind : std::uint32_t { semaphore = 2, events = 3, xml = 4, ftp = 5, modbus = 6 };
 
 template <typename Record> class handle_table {
   public:
@@ -40,15 +33,13 @@ template <typename Record> class handle_table {
     std::int32_t add(pointer record, std::weak_ptr<void> owner) {
         pointer leftover; // destroyed without the lock
         const auto table = entries_.lock();
-        const auto is_own = [&owner](const entry &each) {
-            return !each.owner.owner_before(owner) && !owner.owner_before(each.owner);
-        };
-        const auto is_left = [](const entry &each) { return each.owner.expired(); };
-        const auto count = std::ranges::count_if(table->known, is_own, &numbered_entry::second);
-        if (static_cast<std::size_t>(count) >= most_of_run_)
-            leftover = take_oldest(*table, is_own);
-        else if (table->known.size() >= most_ && !(leftover = take_oldest(*table, is_left)) &&
-                 table->known.size() >= most_ + more_)
+        const auto count = std::ranges::count_if(table->known, [&owner](const auto &each) {
+            const std::weak_ptr<void> &other = each.second.owner;
+            return !other.owner_before(owner) && !owner.owner_before(other);
+        });
+        if (static_cast<std::size_t>(count) >= most_of_run_) return 0;
+        if (table->known.size() >= most_ && !(leftover = take_leftover(*table)) &&
+            table->known.size() >= most_ + more_)
             return 0;
         do {
             table->last = table->last % ((1U << (kind_shift - parts_)) - 1) + 1;
@@ -87,18 +78,16 @@ template <typename Record> class handle_table {
         std::weak_ptr<void> owner;
         std::uint64_t used = 0;
     };
-    using numbered_entry = std::pair<const std::uint32_t, entry>;
     struct entries {
         std::map<std::uint32_t, entry> known;
         std::uint32_t last = 0;
         std::uint64_t uses = 0;
     };
 
-    template <typename Condition>
-    static pointer take_oldest(entries &table, const Condition &may_go) {
+    static pointer take_leftover(entries &table) {
         auto oldest = table.known.end();
         for (auto each = table.known.begin(); each != table.known.end(); ++each)
-            if (may_go(each->second) &&
+            if (each->second.owner.expired() &&
                 (oldest == table.known.end() || each->second.used < oldest->second.used))
                 oldest = each;
         if (oldest == table.known.end()) return nullptr;

@@ -138,14 +138,14 @@ TEST(Library, ARunHasFilesOfItsOwn) {
     EXPECT_EQ(run.number("fclose", {file}), -1);
 }
 
-// Drives have 256 open files and 128 listings for all. Sessions are for each script that hangs at a
+// Drives have 512 open files and 256 listings for all. Sessions are for each script that hangs at a
 // server.
 TEST(Library, ScriptsThatHangLeaveFilesToTheUnitAndSessionsToOthers) {
     memfs::mount("/HDD0");
     constexpr int opens = posix::RDWR | posix::CREAT;
     int files = 0, listings = 0, sessions = 0;
     {
-        std::array<script_caller, 40> runs;
+        std::array<script_caller, 60> runs;
         for (script_caller &run : runs) {
             const qnc_address found = run.place("", 80);
             for (int i = 0; i < 8; ++i) {
@@ -155,9 +155,9 @@ TEST(Library, ScriptsThatHangLeaveFilesToTheUnitAndSessionsToOthers) {
             sessions += run.number("ftpcli_create", {}) != 0 ? 1 : 0;
         }
     }
-    EXPECT_EQ(files, 128);
-    EXPECT_EQ(listings, 64);
-    EXPECT_EQ(sessions, 40);
+    EXPECT_EQ(files, 256);
+    EXPECT_EQ(listings, 128);
+    EXPECT_EQ(sessions, 60);
     script_caller next;
     EXPECT_GE(next.number("open", {"/hdd0/c.txt", opens}), 0);
     EXPECT_EQ(next.number("findfirst", {"/hdd0/*", next.place("", 80), 0}), 0);
@@ -167,15 +167,27 @@ TEST(Library, ScriptsThatHangLeaveFilesToTheUnitAndSessionsToOthers) {
 TEST(Library, TemporaryFilesThatScriptsForgetGo) {
     memfs::mount("/RDD0");
     std::strcpy(eeprom_boot.tempdrive, "rdd0");
-    std::string first, last;
+    const auto exists = [](const std::string &path) { return posix::access(path.c_str(), 0) == 0; };
+    const auto make = [](script_caller &run) {
+        const std::string path = run.text("tmpnam", {run.place("", 200)});
+        run.number("close", {run.number("open", {path.c_str(), posix::RDWR | posix::CREAT})});
+        return path;
+    };
+    script_caller site; // it counts all year, in a file of its own
+    const std::string count = make(site);
     for (int i = 0; i < 200; ++i) {
-        script_caller run;
-        last = run.text("tmpnam", {run.place("", 200)});
-        if (first.empty()) first = last;
-        run.number("open", {last.c_str(), posix::RDWR | posix::CREAT});
+        script_caller tidy;
+        posix::unlink(make(tidy).c_str());
     }
-    EXPECT_NE(posix::access(first.c_str(), 0), 0);
-    EXPECT_EQ(posix::access(last.c_str(), 0), 0);
+    const std::string forgotten = make(*std::make_unique<script_caller>());
+    for (int i = 0; i < 98; ++i) make(*std::make_unique<script_caller>());
+    EXPECT_TRUE(exists(forgotten));
+    script_caller forgetful;
+    const std::string first = make(forgetful);
+    EXPECT_FALSE(exists(forgotten));
+    for (int i = 0; i < 200; ++i) make(forgetful);
+    EXPECT_FALSE(exists(first));
+    EXPECT_TRUE(exists(count));
 }
 
 // Whatever a script passes, it gets a result or its error.

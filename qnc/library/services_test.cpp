@@ -101,15 +101,14 @@ TEST(Services, XmlIsReadInConstantMemory) {
     }
 }
 
-// It runs for months, and needs the document that it has read first.
+// It runs for months. One that reads each camera's has them all.
 TEST(Services, AScriptThatForgetsXmlDocumentsLeavesRoomForOthers) {
     script_caller forgetful, other;
-    const int site = forgetful.number("xml_doc_create", {"site"});
-    for (int day = 0; day < 200; ++day) {
-        EXPECT_NE(forgetful.number("xml_doc_create", {"day"}), 0);
-        EXPECT_EQ(forgetful.text("xml_doc_get_node_name", {site}), "site");
-    }
-    EXPECT_NE(other.number("xml_doc_create", {"gate"}), 0);
+    for (int day = 0; day < 200; ++day) forgetful.number("xml_doc_create", {"day"});
+    const int first = other.number("xml_doc_create", {"gate"});
+    for (int camera = 2; camera <= 100; ++camera)
+        EXPECT_NE(other.number("xml_doc_create", {"camera"}), 0);
+    EXPECT_EQ(other.text("xml_doc_get_node_name", {first}), "gate");
 }
 
 TEST(Services, XmlDocumentsAreChanged) {

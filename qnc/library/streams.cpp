@@ -7,6 +7,7 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 
 #include <algorithm>
@@ -15,6 +16,7 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace qnc {
 
@@ -99,26 +101,45 @@ struct temporary_name {
     qnc_address place = 0;
 };
 
-// Scripts that leave a file behind with every alarm would fill the drive, where alarms have their
-// pictures, too. The oldest one goes.
 struct named_file {
-    const std::string path;
-
-    explicit named_file(std::string named) : path(std::move(named)) {}
-    ~named_file() { posix::unlink(path.c_str()); }
-    named_file(const named_file &) = delete;
-    named_file &operator=(const named_file &) = delete;
+    std::string path;
+    std::weak_ptr<void> owner; // the run
 };
-
-handle_table<named_file> &named_files() {
-    constexpr std::size_t most = 100; // its root folder has room for 160
-    static handle_table<named_file> all("qnc_names", handle_kind::name, most);
+os_guarded<std::vector<named_file>> &named_files() {
+    static os_guarded<std::vector<named_file>> all("qnc_names");
     return all;
+}
+
+// Scripts that leave a file behind with every alarm would fill the drive, where alarms have their
+// pictures, too. When there are many, the oldest one goes, of those whose scripts have ended or of
+// the script that has half of them.
+void note_name(const std::string &path, const std::weak_ptr<void> &owner) {
+    constexpr std::size_t most = 100; // its root folder has room for 160
+    const auto names = named_files().lock();
+    if (names->size() >= most)
+        std::erase_if(*names, [](const named_file &each) {
+            return posix::access(each.path.c_str(), 0) != 0;
+        });
+    if (names->size() >= most) {
+        const auto is_own = [&owner](const named_file &each) {
+            return !each.owner.owner_before(owner) && !owner.owner_before(each.owner);
+        };
+        const auto has_ended = [](const named_file &each) { return each.owner.expired(); };
+        auto oldest = std::ranges::find_if(*names, has_ended);
+        if (oldest == names->end() &&
+            2 * std::ranges::count_if(*names, is_own) >= std::ssize(*names))
+            oldest = std::ranges::find_if(*names, is_own);
+        if (oldest != names->end()) {
+            posix::unlink(oldest->path.c_str());
+            names->erase(oldest);
+        }
+    }
+    names->push_back({path, owner});
 }
 
 qnc_result make_temporary_name(const qnc_call &call) {
     const std::string path = temporary_path();
-    named_files().add(std::make_shared<named_file>(path), {});
+    note_name(path, call.belongings.get<run_owner>().alive);
     qnc_address target = call.address(0);
     qnc_address &own = call.belongings.get<temporary_name>().place;
     if (target == 0 && own == 0) own = call.memory.allocate(fs_path_size);

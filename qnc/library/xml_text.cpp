@@ -103,7 +103,7 @@ void xml_text::forget(pugi::xml_node element) {
 }
 
 handle_table<xml_text> &xml_texts() {
-    constexpr std::size_t most = 100, more = 0, most_of_run = 50;
+    constexpr std::size_t most = 100, more = 900, most_of_run = 100;
     static handle_table<xml_text> all("qnc_xmls", handle_kind::xml, most, xml_element_bits, more,
                                       most_of_run);
     return all;

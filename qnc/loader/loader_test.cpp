@@ -222,6 +222,9 @@ TEST_F(Loader, AScriptThatHangsLeavesPlacesForThoseOfOtherAlarms) {
     for (int n = 0; n < 100; ++n)
         static_cast<void>(qnc_exec_file("/hdd0/qnc/upload.c", {"1"}, 4096));
     kernel::settle();
+    const auto scripts = std::ranges::count_if(
+        kernel::thread_list(), [](const auto &each) { return each.name.starts_with("QNC:"); });
+    EXPECT_EQ(scripts, 64);
     EXPECT_EQ(qnc_exec_file("/hdd0/qnc/upload.c", {"2"}, 4096), 0); // another zone's
     EXPECT_EQ(qnc_exec_file("/hdd0/qnc/gate.c", {"3"}, 4096), 0);
     kernel::settle();

@@ -86,16 +86,18 @@ struct {
 } background;
 
 // One of the places for background scripts. The last ones are for those that an alarm, a setting or
-// an operator starts: a script that starts itself again and again doesn't take them. Nor does one
-// that hangs and is started anew with every alarm of its zone.
+// an operator starts: a script that starts itself again and again doesn't take them. When one that
+// hangs and is started anew with every alarm of its zone has, there are more for others.
 class place {
   public:
     place(const std::string &path, const words &arguments) : own_{path} {
-        constexpr int most = 64, most_by_scripts = 32, for_others = 16;
+        constexpr int most = 64, most_by_scripts = 32, more_for_others = 16;
         own_.insert(own_.end(), arguments.begin(), arguments.end());
         const std::lock_guard hold(background.lock);
         const bool runs_already = background.count.contains(own_);
-        const int limit = runs_script ? most_by_scripts : runs_already ? most - for_others : most;
+        const int limit = runs_script    ? most_by_scripts
+                          : runs_already ? most
+                                         : most + more_for_others;
         is_taken_ = background.all < limit;
         if (!is_taken_) return;
         ++background.all;
