@@ -41,8 +41,8 @@ int relay_add_device(const relay_device &device);
 // The same for a relay by its number, through all boards.
 int relay_set(int relay, bool on, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 
-// The same for alarms and their like: a relay works for as long as they need it, and then rests.
-// Those that rest closed (`zone_relay_norm_closed`) open meanwhile.
+// The same for alarms of zones: a relay works for as long as they need it, and then rests. Those
+// that rest closed (`zone_relay_norm_closed`) open meanwhile. For everybody else on is on.
 [[nodiscard]] int work_named_relay(const std::string &device, int output, bool works,
                                    std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 int relay_work(int relay, bool works, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);

@@ -169,23 +169,24 @@ TEST_F(Relays, StayOnUntilNobodyNeedsThem) {
         set(name, "0");
 }
 
-TEST_F(Relays, ThoseThatRestClosedOpenWhileTheyAreNeeded) {
+TEST_F(Relays, ThoseThatRestClosedOpenForZonesOnly) {
     set("zone_relay_norm_closed", "1");
     relay_set(1, true);
-    set("timer_enable", "3");
-    set("alarm_exit_relay", "1");
-    update_system_state(SET_IN_PROGRESS);
-    pass(1100);
-    EXPECT_EQ(relays_on(), "") << "somebody leaves";
-    update_system_state(UNSET_STATE);
-    pass(1100);
-    EXPECT_EQ(relays_on(), "1");
-    for (const char *name : {"alarm_exit_relay", "timer_enable"}) set(name, "0");
     relay_work(1, true, 1000);
     EXPECT_EQ(relays_on(), "");
     pass(1100);
     EXPECT_EQ(relays_on(), "1");
-    set("zone_relay_norm_closed", "0");
+    relay_set(1, false);
+    set("timer_enable", "3");
+    set("alarm_exit_relay", "1");
+    update_system_state(SET_IN_PROGRESS);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "1") << "a lamp for those who leave";
+    update_system_state(UNSET_STATE);
+    pass(1100);
+    EXPECT_EQ(relays_on(), "");
+    for (const char *name : {"alarm_exit_relay", "timer_enable", "zone_relay_norm_closed"})
+        set(name, "0");
     relay_set(1, false);
 }
 

@@ -155,7 +155,8 @@ const sv_definition variables[] = {
     {"alarm_sequence_pre", number | SV_NOT_BUILT, &sequence_pre, 4, 1, nullptr,
      "How many of them lie before the alarm"},
     {"zone_relay_norm_closed", numbers, closed_at_rest.data(), 4, 2, on_change,
-     "Mask of the relays that are closed at rest, and open for alarms, also those of other units"},
+     "Mask of the relays that are closed at rest, and open for zones' alarms, also those of other "
+     "units. Motion, who leaves and the IP watchdog close them"},
 
     {"builtin_alm_recv", number, &is_receiver_on, 4, 1, on_change,
      "1: this unit is a centre for others, whose alarms raise the zone handler AlmRecv"},

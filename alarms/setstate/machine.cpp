@@ -146,7 +146,7 @@ void machine::enter(system_set_state next) {
     if (way != nullptr && seconds == 0) return enter(way->at_once);
     if (const int relay = exit_relay.exchange(0); relay != 0)
         do_later([relay] {
-            if (!relay_is_needed(relay)) (void)relay_work(relay, false);
+            if (!relay_is_needed(relay)) (void)relay_set(relay, false);
         });
     deadline_ = 0;
     afterwards_.reset();
@@ -156,7 +156,7 @@ void machine::enter(system_set_state next) {
         status(way->status);
         if (next == SET_IN_PROGRESS && alarm_exit_relay() > 0) {
             exit_relay = alarm_exit_relay();
-            do_later([relay = exit_relay.load()] { (void)relay_work(relay, true); });
+            do_later([relay = exit_relay.load()] { (void)relay_set(relay, true); });
         }
     } else {
         constexpr const char *names[] = {"Unset", "Set", "Set"};

@@ -109,7 +109,7 @@ bool drive(const target &at, bool on, std::uint32_t pulse_ms = 0) {
         log_printf(LOG_ERROR, "SYSMON: illegal relay index %d\n", at.relay);
         return false;
     }
-    const bool is_driven = relay_work(at.relay, on, pulse_ms) == 0;
+    const bool is_driven = relay_set(at.relay, on, pulse_ms) == 0;
     if (!is_driven)
         log_printf(LOG_ERROR, "SYSMON: failed to drive relay on device %s\n", at.host.c_str());
     return is_driven;

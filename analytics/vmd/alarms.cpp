@@ -250,7 +250,7 @@ void begin(const finding &found) {
     cameras.at(index) = {own, own->begin + extension_ms()};
     log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", found.camera, found.zone);
     follow_alarms();
-    if (own->does(DOES_RELAY) && relay_work(own->relay, true) != 0)
+    if (own->does(DOES_RELAY) && relay_set(own->relay, true) != 0)
         errlog_printf("Motion alarm of camera %d: relay %d couldn't be driven", found.camera,
                       own->relay);
     if (own->does(DOES_PRESET) && found.zone > 0 &&
@@ -285,7 +285,7 @@ void end(camera_state &camera) {
     const std::shared_ptr<alarm> own = std::exchange(camera.active, nullptr);
     log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", own->camera);
     follow_alarms();
-    if (own->does(DOES_RELAY) && !relay_is_needed(own->relay)) relay_work(own->relay, false);
+    if (own->does(DOES_RELAY) && !relay_is_needed(own->relay)) relay_set(own->relay, false);
     if (own->does(DOES_MONITOR)) show_latest();
     if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
     if (!own->is_left_out) tell_end(own);
