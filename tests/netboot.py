@@ -1,6 +1,7 @@
 #!/usr/bin/python3
 """A unit that boots over the network gets its settings from an FTP server and takes changes back. It
 takes nothing there after a broken download. (Debian's own Python has the server.)"""
+import base64
 import logging
 import os
 import pathlib
@@ -61,6 +62,11 @@ def serve():
     threading.Thread(target=server.serve_forever, daemon=True).start()
 
 
+def write_guards(password):
+    write(own_folder("etc/secwebuser.ini"), "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\n"
+                                            f"ann = secret\nbob = {password}\n")
+
+
 def value(console):
     return re.search(r"alm_rec_duration\[32\].*: (\d+)", console.run("svars SYSTEM")).group(1)
 
@@ -91,8 +97,7 @@ os.remove(unit.path("contacts"))
 write(own_folder("etc/.. /.. /nvd0/out.txt"), "x")
 write(own_folder("etc/what?.txt"), "x")
 write(own_folder("etc/inner/a b.txt"), "deep")
-write(own_folder("etc/secwebuser.ini"),
-      "[Guards]\nauth_type = 1\nconnection_type = 2\nobject = /maps\nann = secret\n")
+write_guards("first")
 console = start_console(unit, 30)
 unit.expect(value(console) == "4477", "the server's settings don't hold")
 unit.expect("bg_mask_1" in console.run("dir /appdrive/bin").lower(), "a restart shows what a mask covers")
@@ -116,8 +121,12 @@ unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1")
 unit.expect_soon(lambda: all(os.path.exists(own_folder(f"etc/{name}")) for name in ("USER.DB", "firewall.dat")),
                  "accounts and firewall don't reach the server")
 unit.cut_power()
+write_guards("second")
 console = start_console(unit, 30)
 unit.expect(b"OK" not in unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1&format=csv"), "an account is back")
+with unit.connect(80) as web:
+    web.sendall(b"GET /maps HTTP/1.0\r\nAuthorization: Basic " + base64.b64encode(b"bob:second") + b"\r\n\r\n")
+    unit.expect(b" 401 " not in web.recv(100), "the server's new password doesn't hold")
 unit.expect(b"127.0.0.1" in unit.get("variable.cgi?variable=firewall_open_ip[0]"), "the firewall is open")
 good = stored()
 Files.breaks = True

@@ -92,14 +92,6 @@ void on_ports(const sv_change &) {
             ((*now).*list.protocol).user[i].*list.bound = list.shown[i];
 }
 
-// Setting a variable can't wait for the drive.
-void on_save(const sv_change &) {
-    const auto save = [] {
-        if (firewall_save() == 0) netboot_take_along("/appdrive/etc/firewall.dat");
-    };
-    servant_request({.kind = servant_kind::call, .function = save}, false);
-}
-
 // ---------------------------------------------------------------- the file
 
 template <typename Values, typename Text> std::string joined(const Values &values, Text text) {
@@ -120,6 +112,14 @@ std::string build_file() {
                 "\n";
     return text + "port_service_quota=" + std::to_string(settings.port_service_quota) +
            "\nping_response=" + std::to_string(settings.ping_response) + "\n";
+}
+
+// Setting a variable can't wait for the drive.
+void on_save(const sv_change &) {
+    const auto save = [] {
+        if (firewall_save() == 0) netboot_take_along("etc/firewall.dat", build_file());
+    };
+    servant_request({.kind = servant_kind::call, .function = save}, false);
 }
 
 std::vector<std::string> split(std::string_view text, char separator) {

@@ -20,7 +20,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <set>
+#include <map>
 #include <span>
 
 using namespace netboot;
@@ -35,7 +35,7 @@ os_mutex loading("netboot_load");
 os_mutex saving("netboot_save");
 os_guarded<server> chosen("netboot"); // taken last
 std::atomic<bool> has_everything{false};
-os_guarded<std::set<std::string>> taken_along("netboot_files");
+os_guarded<std::map<std::string, std::string>> taken_along("netboot_files"); // their texts
 
 // To the log and to whoever runs the command.
 void report(const std::string &text) {
@@ -138,6 +138,14 @@ struct upload_count {
     long failures = 0;
 };
 
+bool store_text(session &to, const std::string &name, const std::optional<std::string> &text,
+                upload_count &count) {
+    const bool is_stored = text && to.store(name, *text);
+    report((is_stored ? "Uploaded " : "Error uploading ") + name);
+    ++(is_stored ? count.files : count.failures);
+    return is_stored;
+}
+
 // On the server the path is the same without the drive.
 void store_file(session &to, const std::string &path, upload_count &count) {
     const std::string name = path.substr(path.find('/', 1) + 1);
@@ -149,9 +157,7 @@ void store_file(session &to, const std::string &path, upload_count &count) {
         return;
     }
     if (!text) log_printf(LOG_ERROR, "NETBOOT: failed to open local copy of %s\n", path.c_str());
-    const bool is_stored = text && to.store(name, *text);
-    report((is_stored ? "Uploaded " : "Error uploading ") + name);
-    ++(is_stored ? count.files : count.failures);
+    store_text(to, name, text, count);
 }
 
 void store_folder(session &to, const std::string &path, upload_count &count) {
@@ -318,16 +324,20 @@ int netboot_save_folder(const char *folder) {
     });
 }
 
-void netboot_take_along(const char *path) {
+void netboot_take_along(const char *file, const std::string &text) {
     if (!hw_config.network_boot) return;
-    taken_along.lock()->insert(path);
+    taken_along.lock()->insert_or_assign(file, text);
     sv_defer_save(); // which takes them there
 }
 
 int netboot_save_taken_along() {
-    const std::set<std::string> files = *taken_along.lock();
+    const std::map<std::string, std::string> files = *taken_along.lock();
     if (files.empty()) return 0;
     return save([&files](session &to, upload_count &count) {
-        for (const std::string &each : files) store_file(to, each, count);
+        for (const auto &[name, text] : files) {
+            if (!store_text(to, name, text, count)) continue;
+            const auto waiting = taken_along.lock();
+            if (waiting->contains(name) && waiting->at(name) == text) waiting->erase(name);
+        }
     });
 }

@@ -25,7 +25,8 @@ int netboot_load_config();
 
 // Takes a folder of the unit, such as "/appdrive/frm_data", to the server.
 int netboot_save_folder(const char *folder);
-// A file that people have changed here goes there, too: now, and again after each change of a
-// setting. What the unit makes up at its start stays here. Nothing on a unit with its own drives.
-void netboot_take_along(const char *path);
+// A file that people have changed here, such as "etc/firewall.dat", goes there, too: once, so that
+// it may be changed there afterwards. What the unit makes up at its start stays here. Nothing on a
+// unit with its own drives.
+void netboot_take_along(const char *file, const std::string &text);
 int netboot_save_taken_along();

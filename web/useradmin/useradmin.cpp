@@ -85,10 +85,14 @@ admin_error change_users(const std::string &realm_name, const user_change &chang
             return error;
         }
         remember_deleted(*realm, before);
+        for (user_record &each : realm->users) {
+            const user_record *const old = user_find(before, each.name);
+            if (old == nullptr || *old != each) each.is_as_in_file = false;
+        }
     }
     write_users();
     if (users_are_stored()) {
-        netboot_take_along("/appdrive/etc/USER.DB");
+        netboot_take_along("etc/USER.DB", users_changed_here());
         return admin_error::none;
     }
     const accounts held;

@@ -47,6 +47,11 @@ bool write_file(const std::string &path, const std::string &text) {
     return false;
 }
 
+std::string padded(std::string text) {
+    text.resize((text.size() / store_step + 1) * store_step);
+    return text;
+}
+
 bool exists(const std::string &path) {
     posix::stat_record record;
     return posix::stat(path.c_str(), &record) == 0;
@@ -156,7 +161,7 @@ void take_realm_line(const std::string &realm, const std::string &line,
         const accounts held;
         if (take_realm_setting(*user_realm_find(held, realm, true), line)) return;
         if (const auto user = value_of(line, "def_user", "=;")) {
-            if (account_data(held).only_defaults) add_user(held, realm, *user);
+            if (account_data(held).only_defaults) add_user(held, realm, *user, true);
             return;
         }
     }
@@ -229,9 +234,7 @@ bool write_users() {
             return false;
         }
     }
-    std::string padded = text;
-    padded.resize((text.size() / store_step + 1) * store_step);
-    if (!write_file(safe_path("USER.DB"), padded)) return false;
+    if (!write_file(safe_path("USER.DB"), padded(text))) return false;
     {
         const accounts held;
         account_data(held).stored = text;
@@ -241,6 +244,11 @@ bool write_users() {
     posix::unlink(etc_path("USERDB.BAK").c_str());
     log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");
     return true;
+}
+
+std::string users_changed_here() {
+    const accounts held;
+    return padded(user_store::build(held.realms(), user_store::which::changed_here));
 }
 
 bool users_are_stored() {

@@ -26,5 +26,6 @@ account_state &account_data(const accounts &);
 void remember_users(const accounts &held);
 
 // As add_upw. A user who is there already stays as he is: realm files are read at every start, and
-// must not undo a changed password.
-bool add_user(const accounts &held, const std::string &realm, std::string_view line);
+// must not undo a changed password. Defaults are added once, and then belong to the unit.
+bool add_user(const accounts &held, const std::string &realm, std::string_view line,
+              bool is_default = false);

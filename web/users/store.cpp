@@ -48,10 +48,11 @@ std::optional<std::string> field_to_cameras(std::string_view field) {
     return list.data();
 }
 
-std::string build(const std::vector<std::unique_ptr<user_realm>> &realms) {
+std::string build(const std::vector<std::unique_ptr<user_realm>> &realms, which wanted) {
     std::string text;
     for (const auto &realm : realms) {
         for (const user_record &user : realm->users) {
+            if (wanted == which::changed_here && user.is_as_in_file) continue;
             const bool salted = user.salt.size() == salt_length;
             text += one_field(realm->name) + '\t' + one_field(user.name) + '\t' + user.hash + '\t' +
                     (salted ? user.salt : "none") + '\t' + cameras_to_field(user.live_cameras) +

@@ -10,7 +10,9 @@
 namespace user_store {
 
 // One line a user, "\r\n"-terminated, and one for each who was deleted.
-std::string build(const std::vector<std::unique_ptr<user_realm>> &realms);
+enum class which { all, changed_here };
+std::string build(const std::vector<std::unique_ptr<user_realm>> &realms,
+                  which wanted = which::all);
 
 struct line {
     std::string realm;

@@ -108,7 +108,8 @@ user_record *user_find(user_realm &realm, std::string_view name) {
     return found == realm.users.end() ? nullptr : &*found;
 }
 
-bool add_user(const accounts &held, const std::string &realm_name, std::string_view line) {
+bool add_user(const accounts &held, const std::string &realm_name, std::string_view line,
+              bool is_default) {
     const std::size_t split = line.find_first_of("=;");
     if (split == std::string_view::npos) return false;
     const std::string_view name = trimmed(line.substr(0, split));
@@ -133,6 +134,7 @@ bool add_user(const accounts &held, const std::string &realm_name, std::string_v
     user_record user;
     user.name = name;
     user.in_file = true;
+    user.is_as_in_file = !is_default;
     set_password(realm, user, password.substr(0, longest_password));
     realm.users.push_back(std::move(user));
     return true;

@@ -27,7 +27,10 @@ struct user_record {
     std::string salt; // 32 characters, or empty in a Digest realm
     std::string live_cameras;
     std::string replay_cameras;
-    bool in_file = false; // a realm file names him, and would add him at every start
+    bool in_file = false;       // a realm file names him, and would add him at every start
+    bool is_as_in_file = false; // and nobody has changed him here since it did
+
+    bool operator==(const user_record &) const = default;
 };
 
 struct user_realm {
@@ -77,6 +80,10 @@ void useracc_init();
 // Stores the accounts when they differ from what is stored. True when something was written.
 bool write_users();
 bool users_are_stored();
+
+// The text of such a file without those whom realm files add at every start as they are now: where
+// those files change, so do they.
+std::string users_changed_here();
 
 // The application drive was mounted while the unit runs: a new one gets the accounts.
 void useracc_drive_arrived();

@@ -69,6 +69,9 @@ TEST_F(Users, DefaultsOfEveryFileCountAtTheFirstStartOnly) {
     EXPECT_EQ(start("Telnet"), "ann ren\xC3\xA9 ");
     parse_realm_ini_file("/hdd0/ETC/WEB.INI", nullptr);
     EXPECT_EQ(users_of("Pages"), "bob ");
+    const std::string kept = users_changed_here();
+    EXPECT_NE(kept.find("\tann\t"), kept.npos);
+    EXPECT_EQ(kept.find("ren"), kept.npos) << "his file adds him again";
 
     put("USERS.INI", "[Telnet]\r\ndef_user = eve = secret\r\nren\xC3\xA9 = secret\r\n");
     EXPECT_EQ(start("Telnet"), "ann ren\xC3\xA9 ");
