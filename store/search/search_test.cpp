@@ -176,6 +176,19 @@ TEST_P(MistypedTime, HidesNothing) {
 }
 INSTANTIATE_TEST_SUITE_P(InMinutesAndHours, MistypedTime, testing::Values(10, 100));
 
+// It goes back to a little before the partition that is being written began, which hides nothing of
+// what follows.
+TEST_F(Search, FindsWhatFollowsWhenTheClockIsSetBackByMinutes) {
+    for (std::uint32_t number = 0; const std::uint32_t time : {130U, 210U, 80U, 300U, 700U}) {
+        set_clock(start + time);
+        if (time == 700) move_on();
+        write(number++, start + time);
+    }
+    store();
+    ASSERT_GT(fs_find_pic(ctl_, start + 300, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 3);
+}
+
 // The clock is put right while somebody watches the present: he neither waits until it is as late
 // again, nor gets pictures that seem to be of the future.
 TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {

@@ -16,9 +16,9 @@
 namespace {
 
 // The clock was set back when a partition begins long before the one that was written before it. A
-// little earlier may be a record that comes late.
-void note_clock(store_data &store, fs_partition_id id, std::uint32_t time) {
-    constexpr std::uint32_t lateness = 60;
+// little earlier may be a record that comes late, unless the writer knows better.
+void note_clock(store_data &store, fs_partition_id id, std::uint32_t time, bool was_set_back) {
+    const std::uint32_t lateness = was_set_back ? 0 : 60;
     const auto domain = static_cast<std::size_t>(store.realm_of(id)->domain);
     const std::uint32_t previous = std::exchange(store.last_start[domain], time);
     if (previous <= lateness || time >= previous - lateness) return;
@@ -76,7 +76,7 @@ int counted(taken_partition &partition, int status) {
 
 } // namespace
 
-bool enter_partition(const taken &partition, std::uint32_t time) {
+bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_back) {
     time = std::max(time, 1U); // 0 is an empty partition's
     if (partition->is_reserved) return true;
     const store_state store;
@@ -96,7 +96,7 @@ bool enter_partition(const taken &partition, std::uint32_t time) {
     fs_note_protected(*store, partition->id, found->entry.expiry_time);
     found->growing = partition->writer->index();
     store->move_in_list(partition->id, partition->before.entry.start_time);
-    note_clock(*store, partition->id, time);
+    note_clock(*store, partition->id, time, was_set_back);
     fs_note_begun(*store, domain, *found);
     return true;
 }

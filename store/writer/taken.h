@@ -61,7 +61,7 @@ void give_back(const taken &partition);
 
 // Its old video is gone, and it holds what is recorded from `time` on. False when it can't be had
 // any more.
-bool enter_partition(const taken &partition, std::uint32_t time);
+bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_back);
 // The figures of what it holds, after a record was added.
 void note_records(const taken &partition);
 

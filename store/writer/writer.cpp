@@ -94,13 +94,18 @@ bool is_full_for(const fs_write_control &wc, const record_info &info) {
     return !writer.has_room(info.length, kept_free + text);
 }
 
+// The clock, since the last record.
+bool was_set_back(const fs_write_control &wc) {
+    return timer_wall_seconds() + clock_step < wc.clock;
+}
+
 // Partitions are ordered, protected and erased by their times: what lies far apart has its own.
 // Records from before the clock was set stay together: each would have one of its own.
 bool should_change(const fs_write_control &wc, std::uint32_t time) {
     if (!wc.open_ahead || !wc.is_entered) return false;
     const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t start = std::min(wc.current->writer->start_time(), time);
-    return now + clock_step < wc.clock || (now > wc.clock && now - wc.clock > fs_long_gap) ||
+    return was_set_back(wc) || (now > wc.clock && now - wc.clock > fs_long_gap) ||
            time - start > fs_longest_partition();
 }
 
@@ -120,7 +125,7 @@ void repeat_layouts(fs_write_control &wc, const record_info &first) {
 
 int add_record(fs_write_control &wc, const record_info &info, record_bytes record) {
     while (!wc.is_entered) {
-        if (!enter_partition(wc.current, info.seconds)) {
+        if (!enter_partition(wc.current, info.seconds, was_set_back(wc))) {
             if (!next_write_partition(wc)) return FS_WRITE_FAILED;
             continue;
         }
