@@ -141,7 +141,8 @@ inline void cut_disk::plug_in() {
         .ioctl =
             [](dte &device, std::uint32_t code, void *argument) {
                 auto &disk = of(device);
-                if (code == FS_DEV_FLUSH || code == FS_DEV_SYNC)
+                if (disk.phase_ == phase::recording &&
+                    (code == FS_DEV_FLUSH || code == FS_DEV_SYNC))
                     disk.flushes_.push_back(disk.writes_.size());
                 if (code == FS_DEV_MEDIA)
                     *static_cast<fs_media_info *>(argument) = {
