@@ -41,7 +41,7 @@ def cameras(reason, since):
 
 
 console = start_console(unit)
-console.choose(**{"alm_enable": 0x1F, "alarm_mode[0]": "261,261,261,261,32768",
+console.choose(**{"alm_enable": 0x3F, "alarm_mode[0]": "261,261,261,261,32768,536870912",
                   "alarm_relay[0]": "1,2,3,4", "alarm_exit_time": 0})
 unit.expect_soon(lambda: cameras(NORMAL, 0) == set(range(1, CAMERAS + 1)), "nothing is recorded")
 time.sleep(3)
@@ -72,3 +72,15 @@ unit.expect_soon(lambda: console.number("system_set") != 7, "it doesn't know its
 unit.expect(console.number("system_set") == 1, "it isn't set any more")
 close_contacts("")
 unit.expect_soon(lambda: console.number("system_set") == 0, "the system can't be unset")
+
+# A push button ends recording, and the next time it starts the unit: also for somebody who holds it.
+close_contacts("6")
+unit.expect_soon(lambda: console.number("system_up_state") == 0, "the button doesn't stop it")
+close_contacts("")
+time.sleep(2)
+stopped = len(unit.text)
+close_contacts("6")
+started = unit.wait_for("system up", 20, stopped)
+unit.wait_for("Process Zone 6", after=started)
+time.sleep(1)
+unit.expect("marking system down" not in unit.text[started:], "it stopped again")

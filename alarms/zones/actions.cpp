@@ -278,7 +278,7 @@ void set_status_flag(int camera, bool on) {
     if (camera >= 1 && camera <= flags) sys_state_bit_set(camera - 1, on);
 }
 
-// The next time it comes up again.
+// The next time it comes up again, and stays so however long the contact is closed.
 void take_system_down(const activation &) {
     constexpr std::uint32_t shut_down = 100;
     if (system_up_state() == SYSTEM_UP) {
@@ -337,7 +337,8 @@ void tell(const activation_ptr &zone) {
     if ((mode & ZONE_PROTECT) != 0) add(telling::PROTECTION, protect);
     if (!zone->upload_file.empty()) add(telling::LAST, upload); // before a mail takes the picture
     if ((mode & ZONE_MAIL) != 0) add(telling::LAST, send_mail);
-    if ((mode & ZONE_SYSTEM_DOWN) != 0) add(telling::LAST, take_system_down);
+    if ((mode & ZONE_SYSTEM_DOWN) != 0 && !zone->is_from_start)
+        add(telling::LAST, take_system_down);
 }
 
 void tell_end(const activation_ptr &zone, std::uint64_t time) {

@@ -139,6 +139,7 @@ void note_begin(activation &zone) {
     zone.time = timer_wall_seconds();
     zone.utc_offset = sys_utc_offset();
     zone.begin = timer_get_ticks64();
+    zone.is_from_start = system_state() == STARTUP_STATE;
     if (zone.camera < 1 || zone.camera > most_numbered)
         zone.camera = zone.cameras != 0 ? std::countr_zero(zone.cameras) + 1 : 0;
     if (zone.camera != 0) zone.cameras |= mask64{1} << (zone.camera - 1);

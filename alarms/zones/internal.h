@@ -90,7 +90,8 @@ struct activation {
     std::uint64_t begin = 0;  // milliseconds since the start
     std::uint64_t end_at = 0; // 0: somebody tells
     std::atomic<bool> has_ended{false};
-    bool is_left_out = false; // nothing but recording is done for it
+    bool is_left_out = false;   // nothing but recording is done for it
+    bool is_from_start = false; // it was so when the unit came up
 
     bool is_entry_route = false; // "ZONE_ACT" finds out
 
