@@ -238,9 +238,8 @@ bool eeprom_has_port(const eeprom_boot_data &boot, int port) {
 
 int eeprom_write_boot(const eeprom_boot_data &record) {
     eeprom_boot_data stored = record;
-    // What the unit works with while it boots over the network isn't what it was given.
-    if (hw_config.network_boot && std::strcmp(record.appdrive, network_boot_drive) == 0)
-        std::ranges::copy(eeprom_boot_pending.appdrive, stored.appdrive);
+    // What the unit works with isn't always what its next start is to have.
+    if (&record == &eeprom_boot) std::ranges::copy(eeprom_boot_pending.appdrive, stored.appdrive);
     return write_record(boot_kind, stored);
 }
 int eeprom_write_cal(const eeprom_cal_data &record) {

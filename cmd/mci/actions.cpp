@@ -5,6 +5,7 @@
 #include "board/startup/startup.h"
 #include "board/systemstate/systemstate.h"
 #include "cmd/services/services.h"
+#include "drives/alloc/alloc.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
@@ -48,8 +49,14 @@ int reset_eeprom(const std::string &) {
     return 1;
 }
 
-int restore_factory(const std::string &) {
+// A drive that is getting the settings would keep them.
+void restore_settings() {
+    drv_finish_choice();
     factory_restore_hooks_run();
+}
+
+int restore_factory(const std::string &) {
+    restore_settings();
     return mci_ok();
 }
 
@@ -218,7 +225,7 @@ int shut_down(const std::string &message) {
     const bool halts = stricmp(how, "SYSTEM") == 0;
     const bool restores = stricmp(how, "RESTORE") == 0;
     if (!halts && !restores && stricmp(how, "RESET") != 0) return mci_invalid(1);
-    if (restores) factory_restore_hooks_run();
+    if (restores) restore_settings();
     go_down(halts ? unit_end::halt : unit_end::restart);
     return mci_ok();
 }

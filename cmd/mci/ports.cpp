@@ -3,7 +3,6 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "board/uart/uart.h"
-#include "drives/alloc/alloc.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
 #include "net/modem/modem.h"
@@ -58,9 +57,9 @@ int set_drive(const std::string &message) {
     // It becomes a part of paths and pages.
     if (!std::ranges::all_of(drive, [](unsigned char each) { return std::isalnum(each) != 0; }))
         return mci_invalid(2, "NOT RECOGNISED DRIVE");
-    // The next start would wait for it in vain.
-    if (role->drive == &eeprom_boot_data::appdrive && !drv_choose_application(drive))
-        return mci_invalid(2, "NOT RECOGNISED DRIVE");
+    if (role->drive == &eeprom_boot_data::appdrive)
+        return set_sysvar("app_drive", drive.c_str()) == 0 ? mci_ok()
+                                                           : mci_invalid(2, "NOT RECOGNISED DRIVE");
     pending_set_text(role->drive, drive);
     return mci_ok();
 }
@@ -68,7 +67,10 @@ int set_drive(const std::string &message) {
 int show_drive(const std::string &message) {
     const drive_role *const role = find_role(message, 2);
     if (role == nullptr) return mci_invalid(1, "NOT RECOGNISED DRIVE");
-    mci_reply("%s\\%s", enquired(message).c_str(), value_of(role->drive, source::in_use).c_str());
+    // The application drive may be one for the next start.
+    const source from =
+        role->drive == &eeprom_boot_data::appdrive ? source::pending : source::in_use;
+    mci_reply("%s\\%s", enquired(message).c_str(), value_of(role->drive, from).c_str());
     return 0;
 }
 

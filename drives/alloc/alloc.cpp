@@ -12,6 +12,7 @@
 #include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
@@ -118,6 +119,20 @@ class drive_name_change {
     std::string before_;
 };
 
+void application_drive_arrived() {
+    read_allocations(&*allocations().lock());
+    // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
+    // one that stands in for it has none.
+    const std::string mount = application_drive();
+    posix::unlink((mount + unfinished_move).c_str());
+    const std::string disk = usb_disk_at(mount);
+    if (!disk.empty() && read_drive_name(disk).empty() &&
+        fs_read_text((mount + "/frm_data/safevars.sfm").c_str()))
+        name_application_drive(mount);
+}
+
+} // namespace
+
 void name_application_drive(const std::string &mount) {
     const int status = drive_name_change().write(usb_disk_at(mount), whole_drive(mount));
     if (status != 0)
@@ -126,19 +141,6 @@ void name_application_drive(const std::string &mount) {
                    "for it\n",
                    mount.c_str(), status == -OS_EBADFORMAT ? "no room" : os_error_text(-status));
 }
-
-void application_drive_arrived() {
-    read_allocations(&*allocations().lock());
-    // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
-    // one that stands in for it has none.
-    const std::string mount = application_drive();
-    const std::string disk = usb_disk_at(mount);
-    if (!disk.empty() && read_drive_name(disk).empty() &&
-        fs_read_text((mount + "/frm_data/safevars.sfm").c_str()))
-        name_application_drive(mount);
-}
-
-} // namespace
 
 os_guarded<allocation_table> &allocations() {
     static os_guarded<allocation_table> table("DRV_ALLOC");
@@ -286,8 +288,12 @@ bool drv_choose_application(const std::string &drive) {
     const bool is_empty = name.starts_with("rdd") && !hw_config.network_boot;
     if (comes_late || is_empty || !drv_is_mounted(name)) return false;
     const std::string mount = "/" + name;
-    if (!hw_config.network_boot && !move_application(mount)) return false;
+    if (!hw_config.network_boot && move_application(mount)) return true;
     if (is_usb_name(mount)) name_application_drive(mount);
+    pending_change_boot([&](eeprom_boot_data &next) {
+        pending_set_text(next.appdrive, name);
+        eeprom_write_boot(eeprom_boot); // at once
+    });
     return true;
 }
 
@@ -313,6 +319,10 @@ void drv_alloc_init() {
     sv_register(SV_DISK, settings);
     drv_on_application_drive(application_drive_arrived);
     if (drv_root_ioctl(eeprom_boot.appdrive) == 0) application_drive_arrived();
-    shutdown_hook_add(wait_for_application);
+    // Who chose another drive mostly restarts the unit next.
+    shutdown_hook_add([](std::intptr_t value) {
+        drv_finish_choice();
+        return value;
+    });
     usb_mon_init(name_usb_drive, drv_alloc_refresh);
 }

@@ -33,10 +33,14 @@ std::string drv_first_free_usb();
 // its own is forgotten, also when it is away; -OS_EBUSY while it keeps video.
 int drv_reserve_usb(const std::string &mount, const std::string &name);
 
-// Whether a drive ("mdd0") can be the application drive from the next start on: it is there, and
-// will be there that early. A USB drive gets the name written onto it, so that no other stick is
-// taken for it.
+// For the owner of "app_drive", which others set. False unless a drive ("mdd0") is there, and will
+// be there early at a start. One without settings gets those of the unit first, and the unit works
+// with it from then on; another one holds from the next start on. A USB drive gets the name written
+// onto it, so that no other stick is taken for it.
 bool drv_choose_application(const std::string &drive);
+// Waits some seconds for a drive that gets the settings. If that isn't enough, the former one
+// stays.
+void drv_finish_choice();
 
 // A drive was mounted or unmounted.
 void drv_alloc_refresh();

@@ -132,20 +132,35 @@ TEST(Allocation, KeepsWhatIsAway) {
     fs_store_text("/hdd0/frm_data/safevars.sfm", "frm_write_time=1\r\n");
     fs_mkdir_parents("/udd0/etc/vidcfg/a.ini");
     fs_store_text("/udd0/etc/vidcfg/a.ini", "left by a power cut");
+    fs_mkdir_parents("/udd0/frm_data/unfinished");
+    for (const char *name : {"unfinished", "safevars.sfm"})
+        fs_store_text(std::string("/udd0/frm_data/") + name, "also left");
     fs_mkdir_parents("/hdd0/etc/vidcfg/a.ini");
     fs_store_text("/hdd0/etc/vidcfg/a.ini", "a");
+    const auto choose = [](const char *drive) {
+        EXPECT_TRUE(drv_choose_application(drive));
+        kernel::advance(2000);
+    };
+    // The unit works on where it is until the drive has everything.
     EXPECT_TRUE(drv_choose_application("udd0"));
+    EXPECT_STREQ(eeprom_boot.appdrive, "hdd0");
+    fs_store_text("/appdrive/etc/vidcfg/b.ini", "stored meanwhile");
+    kernel::advance(2000);
+    EXPECT_STREQ(eeprom_boot.appdrive, "udd0");
     EXPECT_FALSE(drv_choose_application("udd9"));
     EXPECT_EQ(text_of("/udd0/etc/vidcfg/a.ini"), "a");
+    EXPECT_EQ(text_of("/udd0/etc/vidcfg/b.ini"), "stored meanwhile");
     // What is set from now on is stored there, and comes back with the former drive.
     fs_store_text("/appdrive/frm_data/safevars.sfm", "frm_write_time=2\r\n");
     EXPECT_EQ(text_of("/udd0/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
-    EXPECT_TRUE(drv_choose_application("hdd0"));
+    choose("hdd0");
     EXPECT_EQ(text_of("/hdd0/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
     // Another unit's settings wait for the next start.
     fs_store_text("/udd0/frm_data/safevars.sfm", "frm_write_time=3\r\n");
-    EXPECT_TRUE(drv_choose_application("udd0"));
+    choose("udd0");
     EXPECT_EQ(text_of("/appdrive/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
+    EXPECT_STREQ(eeprom_boot.appdrive, "hdd0");
+    EXPECT_STREQ(eeprom_boot_pending.appdrive, "udd0");
     strncpy_term(eeprom_boot.appdrive, "udd0");
     start_with({0, 1});
     kernel::advance(8000);

@@ -49,8 +49,11 @@ std::string read_drive_name(const std::string &disk);
 // Empty: it has none any more. -OS_EBADFORMAT when there is no room for it before the partitions.
 int write_drive_name(const std::string &disk, const std::string &mount);
 
-// moving.cpp: false when the drive has no room for what the application needs. One with settings of
-// its own keeps them, for the next start.
+// So that no other stick is taken for it.
+void name_application_drive(const std::string &mount);
+
+// moving.cpp: has a drive without settings get those of the unit, which works with it once it has
+// them. False for one that needs none: it is chosen for the next start.
 bool move_application(const std::string &mount);
-// At the end of the unit: who chose another drive mostly restarts it next.
-std::intptr_t wait_for_application(std::intptr_t value);
+// The settings on such a drive are no other unit's: its move was given up, or the power was cut.
+inline constexpr char unfinished_move[] = "/frm_data/unfinished";

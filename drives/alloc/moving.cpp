@@ -1,4 +1,5 @@
-// The application moves to another drive while the unit runs, and takes its settings along.
+// The application moves to another drive while the unit runs, and takes its settings along. It
+// works on where it is until the other drive has everything.
 #include "board/eeprom/eeprom.h"
 #include "drives/alloc/internal.h"
 #include "drives/setup/setup.h"
@@ -17,23 +18,31 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
-#include <atomic>
-#include <memory>
 #include <vector>
 
 namespace {
 
-// The settings come last: a drive that has them has all the others, too. Recordings, logs and
-// databases stay where they are.
+// Recordings, logs and databases stay where they are.
 constexpr const char *folders_needed[] = {"/etc",  "/bin",   "/analytics", "/qnc", "/basic",
-                                          "/mail", "/share", "/lib",       "/var", "/frm_data"};
-constexpr const char *messages = "/messages"; // may be large
+                                          "/mail", "/share", "/lib",       "/var", "/messages"};
+constexpr const char *forms = "/frm_data"; // after all others
 
 struct move {
     std::string from;
     std::string to;
     bool replaces; // also newer files, which somebody else has put there
 };
+
+// Under sv_guard.
+struct {
+    std::string wanted; // the drive that is to get the settings; empty: none
+    bool is_running = false;
+    std::string left_behind; // the settings on the former drive
+} choice;
+
+std::string drive_in_use() {
+    return str_lower_copy(fs_real_path("/appdrive"));
+}
 
 std::optional<std::string> settings_on(const std::string &drive) {
     for (const char *form : {"/frm_data/safevars.sfm", "/frm_data/master.sfm"})
@@ -74,45 +83,91 @@ bool copy_folder(const move &moving, const std::string &folder) {
                                [&](const std::string &each) { return copy_folder(moving, each); });
 }
 
-std::atomic<bool> is_moving = false;
+bool copy_settings(const move &each) {
+    const auto copy = [](const move &now) {
+        return std::ranges::all_of(folders_needed,
+                                   [&](const char *folder) { return copy_folder(now, folder); });
+    };
+    // Once more for what was stored meanwhile.
+    return fs_mkdir_parents((each.to + unfinished_move).c_str()) == 0 &&
+           fs_store_text(each.to + unfinished_move, "") == 0 && copy(each) &&
+           copy({each.from, each.to, false}) && copy_folder(each, forms) &&
+           drv_is_mounted(each.from.substr(1));
+}
 
-void finish_move(std::intptr_t, void *argument) {
-    const std::unique_ptr<move> moving(static_cast<move *>(argument));
-    drv_application_drive_arrived();
-    sv_defer_save(); // of what was set while the drive got its settings
-    copy_folder(*moving, messages);
-    log_printf(LOG_DEBUG, "DRV_ALLOC: the application has moved to %s\n", moving->to.c_str());
-    is_moving = false;
+void stay() {
+    const std::string present = drive_in_use();
+    errlog_printf("Settings: %s didn't get them, they stay on %s", choice.wanted.c_str(),
+                  present.c_str());
+    choice.wanted.clear();
+    set_sysvar("app_drive", present.substr(1).c_str());
+}
+
+// False when somebody has chosen another one meanwhile.
+bool work_with(const move &done) {
+    const auto left_behind = settings_on(done.from);
+    const sv_guard others_choose;
+    if (choice.wanted != done.to) return false;
+    choice.wanted.clear();
+    choice.left_behind = left_behind.value_or("");
+    strncpy_term(eeprom_boot.appdrive, done.to.substr(1));
+    fs_set_logname("/appdrive", done.to.c_str());
+    set_sysvar("app_drive", eeprom_boot.appdrive);
+    errlog_printf("Settings: they are on %s from now on, with the accounts", done.to.c_str());
+    return true;
+}
+
+void finish_move(const move &done, bool has_all) {
+    if (has_all && is_usb_name(done.to)) name_application_drive(done.to);
+    if (has_all && work_with(done)) {
+        drv_application_drive_arrived();
+        sv_defer_save(); // of what was set while the drive got its settings
+        return;
+    }
+    const sv_guard others_choose;
+    if (choice.wanted == done.to) stay();
+}
+
+std::optional<move> next_move() {
+    const sv_guard others_choose;
+    choice.is_running = !choice.wanted.empty();
+    if (!choice.is_running) return std::nullopt;
+    return move{drive_in_use(), choice.wanted, settings_on(choice.wanted).has_value()};
+}
+
+void move_as_wanted(std::intptr_t, void *) {
+    while (const auto each = next_move()) finish_move(*each, copy_settings(*each));
 }
 
 } // namespace
 
 bool move_application(const std::string &mount) {
-    static std::string left_behind; // the settings on the former drive
-    const sv_guard others_wait;
-    const std::string former = str_lower_copy(fs_real_path("/appdrive"));
-    if (former == mount) return true;
-    const std::optional<std::string> brought = settings_on(mount);
-    const bool was_here = brought && *brought == left_behind;
-    if (brought && !was_here) {
+    const sv_guard others_choose;
+    if (choice.wanted == mount) return true;
+    choice.wanted.clear();
+    if (drive_in_use() == mount) return false;
+    const auto brought = settings_on(mount);
+    if (brought && *brought != choice.left_behind &&
+        fs_is_missing((mount + unfinished_move).c_str())) {
         errlog_printf("Settings: from the next start on those hold that %s brings", mount.c_str());
-        return true;
+        return false;
     }
-    const move moving{former, mount, was_here};
-    for (const char *folder : folders_needed)
-        if (!copy_folder(moving, folder)) return false;
-    left_behind = settings_on(former).value_or("");
-    errlog_printf("Settings: they are on %s from now on, with the accounts", mount.c_str());
-    strncpy_term(eeprom_boot.appdrive, mount.substr(1));
-    fs_set_logname("/appdrive", mount.c_str());
-    sv_mark_changed("app_drive");
-    is_moving = true;
-    if (create_task("APP_MOVE", finish_move, 0, new move(moving), 8192, 10) == nullptr)
-        is_moving = false;
+    choice.wanted = mount;
+    if (!choice.is_running &&
+        create_task("APP_MOVE", move_as_wanted, 0, nullptr, 8192, 10) == nullptr)
+        move_as_wanted(0, nullptr);
+    else
+        choice.is_running = true;
     return true;
 }
 
-std::intptr_t wait_for_application(std::intptr_t value) {
-    while (is_moving) OS_SLEEP(1);
-    return value;
+void drv_finish_choice() {
+    constexpr int patience = 5 * os_ticks_per_second();
+    const auto wanted = [] {
+        const sv_guard others_choose;
+        return choice.wanted;
+    };
+    for (int waited = 0; waited < patience && !wanted().empty(); ++waited) OS_SLEEP(1);
+    const sv_guard others_choose;
+    if (!choice.wanted.empty()) stay();
 }

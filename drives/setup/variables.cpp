@@ -41,14 +41,13 @@ const char *no_text() {
     return "";
 }
 
+char application_drive[8]; // the chosen one; the unit may work with another until it starts anew
+
 // Without its application drive the unit has neither accounts nor settings, and its next start
 // waits for it in vain. The other roles may name a drive that comes later.
-void choose_application_drive(const sv_change &change) {
-    if (drv_choose_application(eeprom_boot.appdrive)) {
-        pending_store_variable(change);
-        return;
-    }
-    strncpy_term(eeprom_boot.appdrive,
+void choose_application_drive(const sv_change &) {
+    if (drv_choose_application(application_drive)) return;
+    strncpy_term(application_drive,
                  hw_config.network_boot ? network_boot_drive : eeprom_boot_pending.appdrive);
     sv_refuse();
 }
@@ -69,12 +68,13 @@ void limit_ramdisk(const sv_change &change) {
 void register_drives() {
     constexpr int role = SV_STRING | SV_NO_STORE;
     constexpr int size = 8;
+    strncpy_term(application_drive, eeprom_boot.appdrive);
     const sv_definition table[] = {
         {"default_file_name", SV_STRING | SV_NO_STORE | SV_READ_ONLY, default_file_name,
          sizeof default_file_name, 1, nullptr, "Always empty; clients ask for it"},
-        {"app_drive", role, eeprom_boot.appdrive, size, 1, choose_application_drive,
+        {"app_drive", role, application_drive, size, 1, choose_application_drive,
          "Drive of the application; it has to be there. One without settings gets the unit's, with "
-         "the accounts; those of another one hold from the next start on"},
+         "the accounts, and is in use from then on; another one holds from the next start on"},
         {"data_drive", role, eeprom_boot.datadrive, size, 1, pending_store_variable,
          "Drive of the recordings"},
         {"pc_app_drive", role, eeprom_boot.pcappdrive, size, 1, pending_store_variable,

@@ -61,9 +61,8 @@ void save_boot() {
     if (!boot_changed) return;
     log_printf(LOG_DEBUG, "MCI: boot update requested\n");
     eeprom_boot_data next = eeprom_boot_pending;
-    // The unit works with another drive than the one that it was given.
-    if (hw_config.network_boot)
-        std::memcpy(next.appdrive, eeprom_boot.appdrive, sizeof next.appdrive);
+    // Another drive holds from the next start on, or once it has the settings.
+    std::memcpy(next.appdrive, eeprom_boot.appdrive, sizeof next.appdrive);
     put_into_use(eeprom_boot, next);
     take_unit_name();
     const int status = eeprom_write_boot(eeprom_boot);
