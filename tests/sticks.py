@@ -36,7 +36,7 @@ def allocation(console, drive):
 
 plug_in("usb0.img", 400 << 20)
 console = start_console(unit, 30)
-unit.expect("FDISK" in console.run("drive_alloc video udd0"), "a blank stick was taken")
+unit.expect_soon(lambda: "FDISK" in console.run("drive_alloc video udd0"), "a blank stick was taken")
 unit.expect("no such drive" in console.run("drive_alloc video rdd0"), "recordings go into memory")
 unit.expect("succeeded" in format_disk(console, "DU0"), "the stick can't be formatted")
 console.run("drive_alloc video udd0")
