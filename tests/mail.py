@@ -79,7 +79,19 @@ body = text.get_content()
 unit.expect("<h1>Site</h1>" in body and "Testing email" in body and "end" in body, body)
 unit.expect_soon(lambda: "550" in error(), "a refused recipient isn't told")
 
-# An alarm: its picture stands in the text, and hostile names stay names.
+# An alarm: its picture stands in the text, although a program has filled the RAM disk. Hostile names stay names.
+with open(unit.path("nvd0/fill.c"), "w") as script:
+    script.write("""#include <fcntl.h>
+int main(void)
+{
+    int file;
+    char block[4096];
+    file = open("/rdd0/log.txt", O_RDWR | O_CREAT, 0);
+    while (write(file, block, 4096) == 4096) ;
+    return 0;
+}
+""")
+console.run("qnc /nvd0/fill.c")
 with open(unit.path("nvd0/zone.txt"), "w") as zone:
     zone.write("""STX: 0000002A,1
 Zone-Handler: Analytics
@@ -101,6 +113,7 @@ unit.expect(picture.get_content()[:2] == b"\xff\xd8" and len(picture.get_content
             "the alarm's picture")
 name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
+console.run("del /rdd0/log.txt")
 
 # A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first. Each has
 # its own picture, although the program calls them all the same, and has other uses for them.

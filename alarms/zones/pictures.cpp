@@ -3,6 +3,9 @@
 #include "alarms/zones/internal.h"
 
 #include "board/eeprom/eeprom.h"
+#include "fs/posix/posix.h"
+#include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "store/snapshots/snapshots.h"
 #include "sysvars/core/core.h"
@@ -99,8 +102,16 @@ void show_name(const activation &zone, bool on) {
 
 std::string store_picture(int camera, const std::string &size, const std::string &title,
                           const std::string &name) {
-    const std::string path = "/" + std::string(eeprom_boot.tempdrive) + "/" + name + ".jpg";
-    return record_alarm_pic_capture(camera, path, size, title) == 0 ? path : "";
+    const std::string picture = record_alarm_pic_take(camera, size, title);
+    if (picture.empty()) return "";
+    // Programs may have filled the RAM disk.
+    for (const std::string drive : {eeprom_boot.tempdrive, eeprom_boot.datadrive}) {
+        const std::string path = "/" + drive + "/" + name + ".jpg";
+        if (fs_store_text(path, picture) == 0) return path;
+        posix::unlink(path.c_str());
+    }
+    log_printf(LOG_ERROR, "ZONES: there is no room for a mail's picture\n");
+    return "";
 }
 
 // In the size that is set for the zone.

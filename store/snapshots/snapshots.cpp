@@ -17,16 +17,12 @@
 
 namespace {
 
-int store(const img_struct &image, const std::string &path) {
-    std::vector<std::uint8_t> file(image.comment.size() + image.data.size() + jfif_header_room);
-    const int size = jfif_make_image(*image.picture, image.comment, image.data, file, false);
-    if (size <= 0) return -1;
-    const int status = fs_store_text(
-        path, {reinterpret_cast<const char *>(file.data()), static_cast<std::size_t>(size)});
-    if (status != 0)
-        log_printf(LOG_ERROR, "RECORD: the picture %s can't be stored, is its drive full?\n",
-                   path.c_str());
-    return status;
+std::string jpeg_of(const img_struct &image) {
+    std::string file(image.comment.size() + image.data.size() + jfif_header_room, '\0');
+    const std::span room(reinterpret_cast<std::uint8_t *>(file.data()), file.size());
+    const int size = jfif_make_image(*image.picture, image.comment, image.data, room, false);
+    file.resize(static_cast<std::size_t>(std::max(size, 0)));
+    return file;
 }
 
 bool is_camera(int camera) {
@@ -35,24 +31,35 @@ bool is_camera(int camera) {
 
 } // namespace
 
-int record_alarm_pic_capture(int camera, const std::string &path, const std::string &resolution,
-                             const std::string &text) {
+std::string record_alarm_pic_take(int camera, const std::string &resolution,
+                                  const std::string &text) {
     constexpr int patience = 5; // seconds
     const bool is_on = is_camera(camera) &&
                        mask64_test_bit(sys_nonlive_cam_mask(), static_cast<unsigned>(camera - 1));
-    if (!is_on) return -1;
+    if (!is_on) return "";
     seqcam_context *const context = seqcam_init({.queue_size = 2});
-    if (context == nullptr) return -1;
+    if (context == nullptr) return "";
     const std::string size = stricmp(resolution, "TN") == 0 ? "QCIF" : resolution;
     img_ref image;
     std::uint32_t events = 0;
     if (seqcam_async_request(context, camera, imgrequest_resolution_code(size, false, camera),
                              text) == 0)
         seqcam_wait(context, SEQCAM_COLLECTED, &events, patience * os_ticks_per_second());
-    const int result = seqcam_read(context, &image, nullptr) == 0 ? store(*image, path) : -1;
+    std::string file = seqcam_read(context, &image, nullptr) == 0 ? jpeg_of(*image) : "";
     image = {};
     seqcam_destroy(context);
-    return result;
+    return file;
+}
+
+int record_alarm_pic_capture(int camera, const std::string &path, const std::string &resolution,
+                             const std::string &text) {
+    const std::string file = record_alarm_pic_take(camera, resolution, text);
+    if (file.empty()) return -1;
+    const int status = fs_store_text(path, file);
+    if (status != 0)
+        log_printf(LOG_ERROR, "RECORD: the picture %s can't be stored, is its drive full?\n",
+                   path.c_str());
+    return status;
 }
 
 int record_stored_pic(int camera, const std::string &path, const std::string &text) {
