@@ -102,14 +102,22 @@ os.rename(unit.path("stick"), unit.path("usb0.img"))
 unit.expect_soon(lambda: b"USB&filename=UPGRADE.ZIP" in unit.get("upgrade.cgi?query_only=1"), "no archive on the stick")
 os.remove(unit.path("usb0.img"))
 
-# A disc brings settings, right after somebody changed them.
+# A disc brings settings, right after somebody changed them, and a file that a script is writing.
 os.mkdir(unit.path("disc"))
 settings = f"frm_write_time={int(time.time())}\r\ntx_rate=456\r\n"
 with open(unit.path("disc/upgrade.zip"), "wb") as file:
-    file.write(archive({f"frm_data/{name}.sfm": settings for name in ("safevars", "master")}))
+    file.write(archive({"pages/0.txt": "the disc's"} | {f"frm_data/{name}.sfm": settings for name in ("safevars", "master")}))
 subprocess.run(["genisoimage", "-quiet", "-o", unit.path("made.iso"), unit.path("disc")], check=True)
 os.rename(unit.path("made.iso"), unit.path("cd0.iso"))
 unit.expect_soon(lambda: b"CD&filename=UPGRADE.ZIP" in unit.get("upgrade.cgi?query_only=1"), "no archive on the disc")
+put("log.c", b"""int main(void)
+{
+    fopen("/mdd0/pages/0.txt", "a");
+    for (;;) sleep(100);
+    return 0;
+}
+""")
+console.run("qncexec /nvd0/log.c")
 console.choose(tx_rate=345)
 before = len(unit.text)
 answer = unit.get("upgrade.cgi")
@@ -118,3 +126,4 @@ unit.wait_for("system up", 60, after=unit.wait_for("MAIN: restarting", after=bef
 console = Telnet(unit)
 console.read_until(PROMPT)
 unit.expect(console.number("tx_rate") == 456, "the disc's settings were overwritten")
+unit.expect("the disc's" in console.run("list /mdd0/pages/0.txt"), "half of the disc's files are there")

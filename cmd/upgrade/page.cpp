@@ -211,10 +211,12 @@ class page {
         }
         say("Unzipping upgrade zip\n");
         const result status = install(own, [this](const char *line) { say(line); });
-        if (status != result::installed) posix::unlink(own.c_str());
         if (status == result::damaged) say("Error checking zip\n");
-        if (status == result::incomplete) say("Error unzipping zip\n");
-        return status == result::installed;
+        // Programs have some of its files open. At the start none does.
+        if (status == result::incomplete) say("Files are in use: the next start installs them\n");
+        if (status == result::installed || status == result::incomplete) return true;
+        posix::unlink(own.c_str());
+        return false;
     }
 
     // ------------------------------------------------------------ a unit that leaves the factory

@@ -200,9 +200,11 @@ int upgrade_search(const std::string &folder) {
             if (std::ranges::find(stays, each) != stays.end()) continue;
             if (round == most_rounds) {
                 posix::unlink(each.c_str());
-            } else if (install(each, say) != result::installed) {
-                log_printf(LOG_ERROR, "UPGRADE: %s can't be installed, and stays\n", each.c_str());
+            } else if (const result status = install(each, say); status != result::installed) {
+                log_printf(LOG_ERROR, "UPGRADE: %s can't be installed\n", each.c_str());
                 stays.push_back(each);
+                // What it could bring is there: not once more at every start.
+                if (status == result::incomplete) posix::unlink(each.c_str());
             } else if (round == 0) {
                 ++count;
             }
