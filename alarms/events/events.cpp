@@ -128,6 +128,7 @@ void dbase_merge(db_event &into, const db_event &event, bool full) {
     take(into.pre_seconds, event.pre_seconds);
     take(into.status, event.status);
     if (event.status == 0 && into.status == EVENT_PENDING) into.status = EVENT_INITIALISED;
+    if ((event.status & EVENT_CLOSED) != 0) into.run = 0;
     take(into.archive, event.archive);
     if (into.archive > EVENT_AWAITS_ARCHIVE)
         into.status |= EVENT_ARCHIVED;

@@ -48,6 +48,7 @@ struct db_event {
     std::uint32_t pre_seconds = 0;
     std::uint32_t status = 0;
     std::uint32_t archive = 0; // 0 no, EVENT_AWAITS_ARCHIVE, else when it was
+    std::uint32_t run = 0;     // the unit's run in which its alarm goes on; 0: none does
 };
 
 // ---------------------------------------------------------------- storing
@@ -82,7 +83,7 @@ kept_event_ptr dbase_keep_event(const db_event &event);
 // clock was set meanwhile, and another event is stored for the new time.
 void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end);
 // Alarms that went on when a run ended, as by a power cut, lasted up to its last picture.
-// Once, when the recordings are known and before events are archived.
+// When the recordings are known and before events are archived; again while the drive is away.
 void dbase_end_interrupted();
 
 // An event for whoever mustn't wait for the drive: it takes its way through the pipe

@@ -353,46 +353,54 @@ TEST_F(Events, GoWhenTheirPicturesHaveGone) {
 TEST_F(Events, AreEndedByTheNextStart) {
     const std::uint32_t begin = start + 20'000;
     fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
-    const auto add = [&](const char *name, std::uint32_t type, std::uint32_t status,
-                         std::uint32_t earlier = 0) {
-        db_event event;
+    db_event event;
+    event.type = EVENT_ZONE_ALARM;
+    event.post_seconds = 5;
+    event.archive = EVENT_AWAITS_ARCHIVE;
+    const auto add = [&](const char *name, std::uint32_t status, std::uint32_t earlier = 0) {
         event.name = name;
-        event.type = type;
         event.status = status;
         event.time = begin + 10 - earlier;
-        event.post_seconds = 5;
-        event.archive = EVENT_AWAITS_ARCHIVE;
-        return dbase_add_event(event);
+        dbase_keep_event(event);
+        kernel::settle();
+        return dbase_read_events({.newest_first = true}, 1).at(0).id;
     };
     timer_set_wall_seconds(begin);
-    add("two starts ago", EVENT_ZONE_ALARM, EVENT_INITIALISED);
+    add("two starts ago", EVENT_INITIALISED);
+    event.name = "of older firmware"; // which ends none
+    dbase_add_event(event);
     timer_set_wall_seconds(begin + 30);
     dbase_add_system_event("System Startup");
-    add("ended", EVENT_ZONE_ALARM, EVENT_INITIALISED | EVENT_CLOSED);
-    add("cut off", EVENT_ZONE_ALARM, EVENT_INITIALISED);
-    const std::uint64_t in_part = add("archived in part", EVENT_VMD, EVENT_INITIALISED);
+    add("ended", EVENT_INITIALISED | EVENT_CLOSED);
+    add("cut off", EVENT_INITIALISED);
+    const std::uint64_t in_part = add("archived in part", EVENT_INITIALISED);
     EXPECT_EQ(dbase_event_archived(in_part, begin + 15, begin + 20), 0);
-    add("before the clock was set", EVENT_ZONE_ALARM, EVENT_INITIALISED, 100'000'000);
+    add("before the clock was set", EVENT_INITIALISED, 100'000'000);
     record_for_a_while(wc, begin);
     for (const std::uint32_t at : {70, 80, 4000, 4010}) {
         if (at == 4000) {
             kernel::advance(1000); // they are on the drive
             timer_set_wall_seconds(begin + 4000);
             dbase_note_start();
-            add("of this run", EVENT_ZONE_ALARM, EVENT_INITIALISED);
+            add("of this run", EVENT_INITIALISED);
         }
         fs_write_pic(wc, testing_store::make_picture(at, begin + at, 1, 1000));
     }
-    dbase_end_interrupted();
+    for (const char *const where : {"/hdd5/away", path}) { // a stick comes late
+        the_database().lock()->close();
+        the_database().lock()->use(where);
+        kernel::advance(5000);
+        dbase_end_interrupted();
+    }
     kernel::settle();
     texts found;
     for (const stored_event &each : dbase_read_events({}))
         found.push_back(str_printf("%s %u %u", each.event.name.c_str(), each.event.post_seconds,
                                    each.event.archive));
     found.erase(found.begin());
-    EXPECT_EQ(found,
-              (texts{"two starts ago 19 1", "System Startup 1 0", "ended 5 1", "cut off 70 1",
-                     "archived in part 70 1", "before the clock was set 5 1", "of this run 5 1"}));
+    EXPECT_EQ(found, (texts{"two starts ago 19 1", "of older firmware 5 1", "System Startup 1 0",
+                            "ended 5 1", "cut off 70 1", "archived in part 70 1",
+                            "before the clock was set 5 1", "of this run 5 1"}));
 
     timer_set_wall_seconds(start - 100'000'000); // the battery is empty
     dbase_note_start();

@@ -20,6 +20,8 @@
 #include <utility>
 #include <vector>
 
+#include <sys/random.h>
+
 struct kept_event {
     db_event event;       // with all that is known of it
     std::uint64_t id = 0; // once it is stored
@@ -73,11 +75,11 @@ bool store_waiting() {
     return is_done;
 }
 
-// What earlier runs have left: their newest event, and when this run began.
 struct {
-    std::uint64_t newest = 0;
-    std::uint32_t end = 0;
-} earlier;
+    std::uint32_t number = 0; // no other one has it
+    std::uint64_t begin = 0;  // in milliseconds
+    bool has_ended_earlier = false;
+} this_run;
 
 // Of the hour behind `from`: where the clock was set since, others have later ones.
 std::uint32_t last_picture(std::uint32_t from, std::uint32_t before) {
@@ -111,6 +113,7 @@ void run(std::intptr_t, void *) {
 
 kept_event_ptr dbase_keep_event(const db_event &event) {
     const auto kept = std::make_shared<kept_event>(kept_event{.event = event, .id = 0, .end = {}});
+    if (event.status == EVENT_INITIALISED) kept->event.run = this_run.number;
     if (event.time == 0) {
         kept->event.time = timer_wall_seconds();
         kept->event.utc_offset = sys_utc_offset();
@@ -147,16 +150,17 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
 
 void dbase_end_interrupted() {
     constexpr std::size_t most = 1000;
-    constexpr std::uint32_t of_alarms =
-        EVENT_ZONE_ALARM | EVENT_VMD | EVENT_GPS | EVENT_EXTERNAL_ALARM;
-    if (earlier.newest == 0) return;
-    const event_query query{.newest_first = true, .behind = earlier.newest + 1};
-    std::uint32_t next_start = earlier.end;
-    for (const stored_event &each : dbase_read_events(query, most)) {
+    if (this_run.has_ended_earlier) return;
+    const auto events = dbase_read_events({.newest_first = true}, most);
+    this_run.has_ended_earlier = !events.empty();
+    std::uint32_t next_start =
+        timer_wall_seconds() -
+        static_cast<std::uint32_t>((timer_get_ticks64() - this_run.begin) / 1000);
+    for (const stored_event &each : events) {
         const db_event &event = each.event;
         // An engine that starts may take the power away again before this was done.
         if (event.type == EVENT_SYSTEM && event.name == start_event) next_start = event.time;
-        if ((event.type & of_alarms) == 0 || (event.status & EVENT_CLOSED) != 0) continue;
+        if (event.run == 0 || event.run == this_run.number) continue;
         // A clock that has lost its time meanwhile tells nothing.
         const std::uint32_t before = next_start > event.time ? next_start : ~0U;
         const auto kept =
@@ -171,8 +175,9 @@ void dbase_end_interrupted() {
 }
 
 void dbase_note_start() {
-    const auto newest = dbase_read_events({.newest_first = true}, 1);
-    earlier = {newest.empty() ? 0 : newest[0].id, timer_wall_seconds()};
+    std::uint32_t number = 0;
+    static_cast<void>(getrandom(&number, sizeof number, 0));
+    this_run = {.number = number | 1, .begin = timer_get_ticks64()};
 }
 
 void kept_events_start() {

@@ -44,7 +44,7 @@ enum secondary : std::size_t {
     at_clean_up = 68, // the next record that the clean-up looks at
     at_newest_expired = 88,
 };
-enum record : std::size_t { at_time = 8, at_expired = 16, at_event = 20 };
+enum record : std::size_t { at_time = 8, at_expired = 16, at_event = 20, at_run = 112 };
 enum event : std::size_t {
     at_utc_offset = 4,
     at_camera = 8,
@@ -196,7 +196,9 @@ record_head load_head(const_slot_bytes slot) {
 
 event_record load_record(const_slot_bytes slot) {
     const record_head head = load_head(slot);
-    return {head.id, head.time, head.is_expired, load_event(slot.subspan<at_event, event_size>())};
+    db_event event = load_event(slot.subspan<at_event, event_size>());
+    event.run = load_le32(&slot[at_run]);
+    return {head.id, head.time, head.is_expired, event};
 }
 
 void store_record(slot_bytes slot, const event_record &record) {
@@ -217,4 +219,5 @@ void store_record(slot_bytes slot, const event_record &record) {
     store_le32(at + at_pre, event.pre_seconds);
     store_le32(at + at_status, event.status);
     store_le32(at + at_archive, event.archive);
+    store_le32(&slot[at_run], event.run);
 }

@@ -280,11 +280,11 @@ void wait_for(std::uint32_t bits, int seconds) {
 
 void archive_task(std::intptr_t, void *) {
     await_start();
-    dbase_end_interrupted();
     last_run = seconds_now();
     resume_request();
     settings.is_ready = 1;
     for (;;) {
+        dbase_end_interrupted();
         constexpr int look_again = 60;
         constexpr int result_shown = 10;
         if (settings.status[1] != 0) {
