@@ -91,14 +91,17 @@ unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1", after=ch
 console.choose(**{"alarm_reporting": 1, "alarm_host0": "10.1.0.1", "alarm_mode[0]": 8, "alm_enable": 1},
                ftp_server="10.1.0.1", ftp_timed=2, ftp_eth_timeout=0, ftp_addr_max_retry=0)
 networks.run("ip link set lan0 down")
-console.run("archftp")
-not_archived = unit.wait_for("ftp FINISHED!!! Success = 0")
+not_archived = 0
+for _ in range(2):
+    console.run("archftp")
+    not_archived = unit.wait_for("ftp FINISHED!!! Success = 0", after=not_archived)
 with open(unit.path("contacts"), "w") as file:
     file.write("1\n")
 failed = unit.wait_for("ALM_DIAL: connection failed, retry after 300 seconds")
 networks.run("ip link set lan0 up")
 unit.wait_for("ALM_DIAL: attempting to open connection <10.1.0.1", after=failed)
 unit.wait_for("DOWNLOAD: locate server", after=not_archived)
+unit.expect_soon(lambda: console.number("arch_poll_countdown") <= 120, "a server that comes late waits longer")
 
 console.choose(subnet0_str="255.0.255.0", autoip_last_addr=7 << 8 | 7)  # no netmask: the address doesn't count
 unit.end()

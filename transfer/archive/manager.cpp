@@ -130,6 +130,7 @@ std::optional<run> next_run() {
     const bool may_reach_server =
         is_network_back.exchange(false) && failed_runs > 0 && where == place_kind::ftp;
     const bool is_due = poll_expired() || may_reach_server;
+    if (may_reach_server) failed_runs = 0; // soon again where it's late or busy
     const bool is_polled = is_due && (settings.timed & RUNS_POLL) != 0 && !saves_discs;
     if (paused || !is_set_up(where) || !(is_daily || is_polled)) return std::nullopt;
     if (is_daily) log_printf(LOG_DEBUG, "DOWNLOAD: scheduled download\n");
