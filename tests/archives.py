@@ -126,10 +126,13 @@ with open(os.path.join(own_folder, "DOWNLOAD.INI"), "w") as wanted:
     wanted.write(f"[Listed]\nstart_time={moment}\nduration=1\n")
 for name in ("First", "Second", "Third"):
     unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={moment}")
+logins = []
+Handler.on_login = lambda handler, user: logins.append(user)
 console.type("archftp\r\n")
 unit.expect_soon(lambda: waiting() == [], "three events of a second aren't archived")
 unit.expect_soon(lambda: len(logs("AUTO")) == 3 and logs("USER") == ["LISTED.TXT"],
                  lambda: f"the events' logs are {logs('AUTO')} and {logs('USER')}")
+unit.expect(len(logins) == 1, f"{len(logins)} logins for a run: servers may refuse them")
 
 
 # It can't reach the unit, and each try would take long.

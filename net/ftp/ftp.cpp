@@ -372,7 +372,7 @@ std::size_t take_piece(char *bytes, std::size_t, std::size_t length, void *data)
 } // namespace
 
 std::int64_t ftpcli_xfer(ftp_client &client, bool put, const std::string &file,
-                         const ftp_mover &move) {
+                         const ftp_mover &move, std::int64_t from) {
     ftp_client::state &own = *client.own;
     if (!own.is_connected || !is_name(file)) return FTP_NO_DATA_LINE;
     transfer one{move};
@@ -386,6 +386,7 @@ std::int64_t ftpcli_xfer(ftp_client &client, bool put, const std::string &file,
         own.set(CURLOPT_BUFFERSIZE, 1L << 19);
         own.set(CURLOPT_WRITEFUNCTION, take_piece);
         own.set(CURLOPT_WRITEDATA, &one);
+        own.set(CURLOPT_RESUME_FROM_LARGE, static_cast<curl_off_t>(from));
     }
     const int result = transfer_result(own.perform(never));
     if (one.has_failed) return put ? FTP_SOURCE_FAILED : FTP_ERROR_REPLY;

@@ -72,9 +72,11 @@ std::int64_t ftpcli_size(ftp_client &client, const std::string &file);
 
 // Gives the next bytes to send, 0 at the end, or takes what came; negative ends the transfer.
 using ftp_mover = std::function<std::int64_t(void *buffer, std::size_t count)>;
-// The bytes moved, once the server has said that all of them arrived; or a negative ftp_result.
+// The bytes moved, once the server has said that all of them arrived; or a negative ftp_result. A
+// file is read `from` there on. Whoever ends a transfer ends the session, too: the next command
+// logs in anew, which a server may refuse.
 std::int64_t ftpcli_xfer(ftp_client &client, bool put, const std::string &file,
-                         const ftp_mover &move);
+                         const ftp_mover &move, std::int64_t from = 0);
 
 struct ftp_entry {
     std::string name;

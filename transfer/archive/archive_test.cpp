@@ -27,6 +27,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <regex>
 
 #include <gtest/gtest.h>
 
@@ -45,6 +46,8 @@ class server : public archive_target {
     std::function<void()> in_between;
     int sent = 0;
     bool has_every_name = false;
+    bool can_be_read = true;
+    bool tells_sizes = true;
 
     std::string name() const override { return "server"; }
     std::string identity() const override { return "server"; }
@@ -66,10 +69,13 @@ class server : public archive_target {
     }
     std::int64_t size_of(const std::string &place) override {
         if (has_every_name) return 5;
-        return files.contains(place) ? static_cast<std::int64_t>(files[place].size()) : -1;
+        if (!files.contains(place)) return -1;
+        return tells_sizes ? static_cast<std::int64_t>(files[place].size()) : unknown_size;
     }
-    std::string first_bytes(const std::string &place, std::size_t count) override {
-        return files[place].substr(0, count);
+    std::optional<std::string> end_of(const std::string &place, std::int64_t size) override {
+        if (!can_be_read) return std::nullopt;
+        const std::string &file = files[place];
+        return file.substr(std::min(file.size(), static_cast<std::size_t>(size - end_length)));
     }
     void remove(const std::string &place) override { files.erase(place); }
 
@@ -174,15 +180,18 @@ TEST_F(Archives, CountOnceEverythingIsThere) {
         const char *what;
         std::deque<put_result> first, second; // of two runs
         int sent, files;
+        bool tells_sizes = true;
     } cases[] = {
         {"it is full at the second file", {done, failed}, {}, 2, 2},
         {"it goes away", {lost}, {}, 2, 2},
+        {"it goes away, and tells no sizes", {done, lost}, {}, 2, 2, false},
         {"it keeps the half file", {done, failed}, {refused}, 2, 3},
     };
     for (const auto &each : cases) {
         SCOPED_TRACE(each.what);
         SetUp();
         there_ = server();
+        there_.tells_sizes = each.tells_sizes;
         there_.answers = each.first;
         EXPECT_EQ(run(), RUN_INCOMPLETE);
         EXPECT_FALSE(is_marked());
@@ -383,6 +392,28 @@ TEST_F(Archives, TakeWhatARestartAddedToAPartition) {
         EXPECT_TRUE(std::ranges::any_of(there_.files, [&](const auto &each) {
             return each.second.find(data) != data.npos;
         })) << day;
+    }
+}
+
+// An older unit's list doesn't tell how much there was to copy, and since its upgrade recording may
+// have gone on in the last file.
+TEST_F(Archives, CopyNothingTwiceAfterAnUpgrade) {
+    for (const bool can_be_read : {true, false}) {
+        SetUp();
+        there_ = server();
+        there_.can_be_read = can_be_read;
+        EXPECT_EQ(run(), RUN_DONE);
+        const std::string list = fs_read_text("/hdd0/logs/partition.txt").value_or("");
+        const std::regex numbers("(\\d+,\\d+,\\d+,\\d+,)\\d+,");
+        ASSERT_TRUE(std::regex_search(list, numbers));
+        fs_store_text("/hdd0/logs/partition.txt", std::regex_replace(list, numbers, "$1"));
+        db_event event;
+        event.time = start + seconds_each - 5;
+        event.post_seconds = 10;
+        event.archive = EVENT_AWAITS_ARCHIVE;
+        dbase_add_event(event);
+        EXPECT_EQ(run(), RUN_DONE);
+        EXPECT_EQ(there_.sent, can_be_read ? 2 : 4);
     }
 }
 

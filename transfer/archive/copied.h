@@ -17,14 +17,15 @@ struct copied_file {
     fs_partition_id id;
     std::uint32_t start_time = 0;
     std::uint32_t destination = 0;
-    std::uint32_t records = 0; // that it had then: after a restart recording may go on in it
-    std::string digest;        // unfinished, none, or 32 digits
-    std::string place;         // below the unit's folder: "31Dec2026/DIR00001/VID00064.PAR"
+    // That it had then: after a restart recording may go on in it. 0: an older unit copied it.
+    std::uint32_t records = 0;
+    std::string digest; // unfinished, none, or 32 digits
+    std::string place;  // below the unit's folder: "31Dec2026/DIR00001/VID00064.PAR"
     bool is_of_this_run = false;
 
     bool is_whole() const { return digest != unfinished; }
     bool has_all_of(const partition_file &file) const {
-        return is_whole() && records == file.records;
+        return is_whole() && (records == file.records || records == 0);
     }
     static constexpr const char *unfinished = "UNFINISHED";
     static constexpr const char *no_digest = "NO_DIGEST";

@@ -103,8 +103,11 @@ std::string copier::free_place(const std::string &wanted, int &number) {
 // is another recording.
 bool copier::may_replace(const std::string &place, const std::string &local) {
     posix::stat_record own;
-    return posix::stat(local.c_str(), &own) == 0 &&
-           target_.size_of(place) < static_cast<std::int64_t>(own.size);
+    if (posix::stat(local.c_str(), &own) != 0) return false;
+    const auto size = static_cast<std::int64_t>(own.size);
+    const std::int64_t there = target_.size_of(place);
+    if (there != archive_target::unknown_size) return there < size;
+    return target_.end_of(place, size).value_or("").empty();
 }
 
 copied copier::send(const archive_event &event, const partition_file &file, std::string &place) {
@@ -129,7 +132,7 @@ copied copier::copy_file(const archive_event &event, const partition_file &file)
     const copied_file *known = file.is_made_up ? nullptr : known_.find(file);
     if (known != nullptr && known->is_whole()) {
         if (known->has_all_of(file) &&
-            (known->is_of_this_run || target_.has(file.path, known->place))) {
+            (known->is_of_this_run || target_.has(file.path, known->place, known->records != 0))) {
             ++(known->is_of_this_run ? repeated_ : skipped_);
             log_printf(LOG_DEBUG, "DOWNLOAD: already downloaded %s\n", file.path.c_str());
             known_.use(file);
@@ -329,25 +332,25 @@ result copier::run(const std::vector<archive_event> &events) {
 
 } // namespace
 
-std::string beginning_of(const std::string &path, std::size_t count) {
+std::string end_of_file(const std::string &path, std::int64_t size) {
     const posix::descriptor file(path, posix::RDONLY);
-    std::string bytes(count, '\0');
+    std::string bytes(end_length, '\0');
+    posix::lseek(file.fd(), std::max<std::int64_t>(size - end_length, 0), 0);
     const int read = posix::read(file.fd(), bytes.data(), bytes.size());
     bytes.resize(static_cast<std::size_t>(std::max(read, 0)));
     return bytes;
 }
 
 // Another depot's server may have the same address, and another stick the same name, with another
-// recording of that name there: all have the same size.
-bool archive_target::has(const std::string &local, const std::string &place) {
-    constexpr std::size_t beginning = 64 << 10;
-    const std::int64_t size = size_of(place);
+// recording of that name there: all have the same size. Each ends with the times of its pictures.
+bool archive_target::has(const std::string &local, const std::string &place, bool otherwise) {
     posix::stat_record own;
-    if (size != unknown_size &&
-        (posix::stat(local.c_str(), &own) != 0 || size != static_cast<std::int64_t>(own.size)))
-        return false;
-    const std::string there = first_bytes(place, beginning);
-    return there.empty() || there == beginning_of(local, beginning);
+    if (posix::stat(local.c_str(), &own) != 0) return false;
+    const auto size = static_cast<std::int64_t>(own.size);
+    const std::int64_t there = size_of(place);
+    if (there != size && there != unknown_size) return false;
+    const auto end = end_of(place, size);
+    return end ? !end->empty() && *end == end_of_file(local, size) : otherwise;
 }
 
 result download_files(archive_target &target, const std::vector<archive_event> &events,

@@ -82,8 +82,8 @@ class drive : public archive_target {
                bytes + for_logs <= free;
     }
 
-    std::string first_bytes(const std::string &place, std::size_t count) override {
-        return beginning_of(path_of(place), count);
+    std::optional<std::string> end_of(const std::string &place, std::int64_t size) override {
+        return end_of_file(path_of(place), size);
     }
 
     std::int64_t size_of(const std::string &place) override {

@@ -55,7 +55,7 @@ class ftp_server : public archive_target {
 
     put_result put(const std::string &local, const std::string &place) override;
     std::int64_t size_of(const std::string &place) override;
-    std::string first_bytes(const std::string &place, std::size_t count) override;
+    std::optional<std::string> end_of(const std::string &place, std::int64_t size) override;
     void remove(const std::string &place) override;
     std::string read_list(const std::string &name, bool above) override;
 
@@ -69,7 +69,10 @@ class ftp_server : public archive_target {
     // Whether the present folder may have something of that name.
     bool may_have(const std::string &name);
     void note(const std::string &name);
-    std::int64_t transfer(bool put, const std::string &name, const ftp_mover &move);
+    std::int64_t transfer(bool put, const std::string &name, const ftp_mover &move,
+                          std::int64_t from = 0);
+    // Of a file in the present folder. Nothing when it can't be read, or is too long.
+    std::optional<std::string> read(const std::string &name, std::int64_t from);
     // `status` is of the last transfer. A server that can't open its data connections is as good as
     // gone: each further try would take half a minute.
     void leave_without_data_line(std::int64_t status);
@@ -187,10 +190,11 @@ void ftp_server::leave_without_data_line(std::int64_t status) {
     ftpcli_quit(client_);
 }
 
-std::int64_t ftp_server::transfer(bool put, const std::string &name, const ftp_mover &move) {
+std::int64_t ftp_server::transfer(bool put, const std::string &name, const ftp_mover &move,
+                                  std::int64_t from) {
     const auto is_control = [](unsigned char each) { return each < ' ' || each == 127; };
     if (std::ranges::any_of(name, is_control)) return FTP_ERROR_REPLY; // it can't be asked for
-    const std::int64_t moved = ftpcli_xfer(client_, put, name, move);
+    const std::int64_t moved = ftpcli_xfer(client_, put, name, move, from);
     leave_without_data_line(moved);
     return moved;
 }
@@ -226,15 +230,22 @@ std::int64_t ftp_server::size_of(const std::string &place) {
     return known_[where_] ? unknown_size : -1; // listed, by a server that tells no sizes
 }
 
-std::string ftp_server::first_bytes(const std::string &place, std::size_t count) {
-    const std::string name = go_to(place, false);
+std::optional<std::string> ftp_server::read(const std::string &name, std::int64_t from) {
+    constexpr std::size_t longest = 1 << 20;
     std::string bytes;
-    if (name.empty()) return bytes;
-    transfer(false, name, [&](void *buffer, std::size_t came) -> std::int64_t {
-        bytes.append(static_cast<const char *>(buffer), std::min(came, count - bytes.size()));
-        return bytes.size() < count ? static_cast<std::int64_t>(came) : -1;
-    });
+    const auto take = [&](void *buffer, std::size_t count) -> std::int64_t {
+        if (bytes.size() + count > longest) return -1;
+        bytes.append(static_cast<const char *>(buffer), count);
+        return static_cast<std::int64_t>(count);
+    };
+    if (transfer(false, name, take, from) < 0) return std::nullopt;
     return bytes;
+}
+
+std::optional<std::string> ftp_server::end_of(const std::string &place, std::int64_t size) {
+    const std::string name = go_to(place, false);
+    if (name.empty()) return std::nullopt;
+    return read(name, std::max<std::int64_t>(size - end_length, 0));
 }
 
 void ftp_server::remove(const std::string &place) {
@@ -246,15 +257,7 @@ std::string ftp_server::read_list(const std::string &name, bool above) {
     std::vector<std::string> folder = home_;
     if (above) folder.pop_back();
     if (!enter(folder, false) || !may_have(name)) return "";
-    constexpr std::size_t longest = 1 << 20;
-    std::string text;
-    const std::int64_t got =
-        transfer(false, name, [&](void *buffer, std::size_t count) -> std::int64_t {
-            if (text.size() + count > longest) return -1;
-            text.append(static_cast<const char *>(buffer), count);
-            return static_cast<std::int64_t>(count);
-        });
-    return got >= 0 ? text : "";
+    return read(name, 0).value_or("");
 }
 
 void ftp_server::send_folder(const std::string &from, const std::string &to, bool deletes) {

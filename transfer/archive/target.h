@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -46,12 +47,14 @@ class archive_target {
     // Bytes. -1: there is no such file; unknown_size: there is one.
     static constexpr std::int64_t unknown_size = std::int64_t{1} << 62;
     virtual std::int64_t size_of(const std::string &place) = 0;
-    // "" where they can't be read.
-    virtual std::string first_bytes(const std::string & /*place*/, std::size_t /*count*/) {
-        return "";
+    // The last bytes of a file of that size; nothing where files can't be read.
+    virtual std::optional<std::string> end_of(const std::string & /*place*/,
+                                              std::int64_t /*size*/) {
+        return std::nullopt;
     }
-    // Whether all of a file that was copied there is still there.
-    bool has(const std::string &local, const std::string &place);
+    // Whether a partition file that was copied there is still there, as it is now. `otherwise`:
+    // where files can't be read.
+    bool has(const std::string &local, const std::string &place, bool otherwise);
     virtual void remove(const std::string &place) = 0;
 
     // A list that an operator put into the unit's folder there, or into the one above for all
@@ -79,7 +82,8 @@ std::string drive_archive_root();
 // The unit's own folder, in which everything lies.
 std::string own_folder();
 
-std::string beginning_of(const std::string &path, std::size_t count);
+inline constexpr std::int64_t end_length = 4 << 10;
+std::string end_of_file(const std::string &path, std::int64_t size);
 
 // Copying stops when the run was cancelled.
 bool is_cancelled();
