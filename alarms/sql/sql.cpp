@@ -178,7 +178,8 @@ void delete_databases() {
     log_printf(LOG_DEBUG, "SQLITE_CGI: Deleting folder\n");
     constexpr std::int64_t patience_ticks = 1000; // for a query that runs
     const bool is_mine = os_sem_timedwait(&turn, patience_ticks) == 0;
-    const std::string path = folder().substr(0, folder().size() - 1);
+    std::string path = folder();
+    path.pop_back();
     fs_deltree(path.c_str());
     if (is_mine) os_sem_post(&turn);
 }

@@ -20,9 +20,8 @@
 
 namespace sql {
 
-const std::string &folder() {
-    static const std::string path = path_join(eeprom_boot.appdrive, "/sql/");
-    return path;
+std::string folder() {
+    return path_join(eeprom_boot.appdrive, "/sql/");
 }
 
 bool is_file_name(std::string_view name) {
@@ -198,7 +197,8 @@ const sqlite3_io_methods methods = {
 // ---------------------------------------------------------------- names
 
 bool is_inside(std::string_view path) {
-    return path.starts_with(folder()) && is_file_name(path.substr(folder().size()));
+    const std::string own = folder();
+    return path.starts_with(own) && is_file_name(path.substr(own.size()));
 }
 
 std::string temporary_name() {

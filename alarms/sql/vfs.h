@@ -8,7 +8,7 @@ namespace sql {
 
 // Databases and what belongs to them lie in this folder and nowhere else, whatever a query asks
 // for.
-const std::string &folder(); // "/nvd0/sql/"
+std::string folder(); // "/nvd0/sql/"
 bool is_file_name(std::string_view name);
 
 // Before the first query; what SQLite says.

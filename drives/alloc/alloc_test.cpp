@@ -137,6 +137,8 @@ TEST(Allocation, KeepsWhatIsAway) {
         fs_store_text(std::string("/udd0/frm_data/") + name, "also left");
     fs_mkdir_parents("/hdd0/etc/vidcfg/a.ini");
     fs_store_text("/hdd0/etc/vidcfg/a.ini", "a");
+    fs_mkdir_parents("/hdd0/upgrade/a.zip");
+    fs_store_text("/hdd0/upgrade/a.zip", "new");
     const auto choose = [](const char *drive) {
         EXPECT_TRUE(drv_choose_application(drive));
         kernel::advance(2000);
@@ -150,6 +152,8 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_FALSE(drv_choose_application("udd9"));
     EXPECT_EQ(text_of("/udd0/etc/vidcfg/a.ini"), "a");
     EXPECT_EQ(text_of("/udd0/etc/vidcfg/b.ini"), "stored meanwhile");
+    EXPECT_EQ(text_of("/udd0/upgrade/a.zip"), "new");
+    EXPECT_EQ(text_of("/hdd0/upgrade/a.zip"), "nothing");
     // What is set from now on is stored there, and comes back with the former drive.
     fs_store_text("/appdrive/frm_data/safevars.sfm", "frm_write_time=2\r\n");
     EXPECT_EQ(text_of("/udd0/frm_data/safevars.sfm"), "frm_write_time=2\r\n");

@@ -22,9 +22,12 @@
 
 namespace {
 
-// Recordings, logs and databases stay where they are.
-constexpr const char *folders_needed[] = {"/etc",  "/bin",   "/analytics", "/qnc", "/basic",
-                                          "/mail", "/share", "/lib",       "/var", "/messages"};
+constexpr const char *upgrades = "/upgrade"; // for the next start
+
+// Recordings, logs and the event database stay where they are.
+constexpr const char *folders_needed[] = {"/etc",      "/bin",      "/analytics", "/qnc",  "/basic",
+                                          "/mail",     "/share",    "/lib",       "/var",  "/sql",
+                                          "/messages", "/SYS_DATA", "/slave-bin", upgrades};
 constexpr const char *forms = "/frm_data"; // after all others
 
 struct move {
@@ -120,6 +123,8 @@ bool work_with(const move &done) {
 void finish_move(const move &done, bool has_all) {
     if (has_all && is_usb_name(done.to)) name_application_drive(done.to);
     if (has_all && work_with(done)) {
+        // Or they would be installed when it is chosen again, after newer ones.
+        fs_deltree((done.from + upgrades).c_str());
         drv_application_drive_arrived();
         sv_defer_save(); // of what was set while the drive got its settings
         return;
