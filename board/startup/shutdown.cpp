@@ -9,6 +9,7 @@
 #include "runtime/servant/servant.h"
 #include "runtime/threads/threads.h"
 #include "runtime/turn/turn.h"
+#include "sysvars/forms/forms.h"
 
 #include <atomic>
 #include <mutex>
@@ -28,6 +29,7 @@ void store_everything() {
     static kernel::semaphore done;
     const auto store = [](std::intptr_t, void *) {
         shutdown_hooks_run(0);
+        sv_upload_the_rest(); // last of all: it may be too long
         done.post();
     };
     if (!has_begun.exchange(true) &&

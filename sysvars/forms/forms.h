@@ -43,6 +43,9 @@ bool enable_disable_master_formfile_writing(bool on);
 // What takes the folder of form files to the configuration server after each save, on boards that
 // want it; 0, or an error.
 void sv_set_form_upload(int (*upload)(const char *folder));
+// Before a restart: takes there at once what was saved since. It may take a minute when the server
+// is away.
+void sv_upload_the_rest();
 // A file has arrived in a folder of the unit: a new master form holds from the next start on, if
 // that comes within ten minutes or nothing is set meanwhile.
 void sv_file_arrived(const char *folder, const char *name);

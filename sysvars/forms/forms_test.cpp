@@ -100,6 +100,16 @@ TEST_F(FormFiles, TheServerGetsAChangeOnceItAnswersAgain) {
     EXPECT_EQ(attempts, 3);
     kernel::advance(130'000);
     EXPECT_EQ(attempts, 3);
+
+    // A restart doesn't wait for the pause after an upload.
+    for (const char *value : {"14", "15"}) {
+        set_sysvar_changed("number", value);
+        kernel::advance(1'000);
+    }
+    EXPECT_EQ(attempts, 4);
+    for (int i = 0; i < 2; ++i) in_task(sv_upload_the_rest);
+    EXPECT_EQ(attempts, 5);
+    sv_set_form_upload(nullptr);
     hw_config.saves_forms_by_ftp = false;
 }
 

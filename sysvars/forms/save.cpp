@@ -121,19 +121,25 @@ std::intptr_t save_the_rest(std::intptr_t value) {
     return value;
 }
 
+// Whether nothing is left to upload.
+bool upload_changes() {
+    static os_mutex uploading("sfm_upload");
+    const os_mutex_guard alone(uploading);
+    if (!OS_EVENT_FLAG_TRYWAIT(&upload_events, saved, OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr))
+        return true;
+    int (*const send)(const char *) = upload;
+    if (send == nullptr) return true;
+    log_printf(LOG_DEBUG, "SYS_VARS: Saving %s to FTP server\n", "frm_data");
+    if (send(folder) == 0) return true;
+    log_printf(LOG_ERROR, "SYS_VARS: error saving frm_data directory to FTP server\n");
+    os_event_flag_set(&upload_events, saved, OS_EVENT_OR); // or a restart loses the change
+    return false;
+}
+
 void upload_for_ever(std::intptr_t, void *) {
     for (;;) {
-        OS_EVENT_FLAG_WAIT(&upload_events, saved, OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr);
-        int (*const send)(const char *) = upload;
-        if (send == nullptr) continue;
-        log_printf(LOG_DEBUG, "SYS_VARS: Saving %s to FTP server\n", "frm_data");
-        if (send(folder) == 0) {
-            OS_SLEEP(pause_after_upload);
-            continue;
-        }
-        log_printf(LOG_ERROR, "SYS_VARS: error saving frm_data directory to FTP server\n");
-        OS_SLEEP(pause_after_failure);
-        os_event_flag_set(&upload_events, saved, OS_EVENT_OR); // or a restart loses the change
+        OS_EVENT_FLAG_WAIT(&upload_events, saved, OS_EVENT_ANY, nullptr);
+        OS_SLEEP(upload_changes() ? pause_after_upload : pause_after_failure);
     }
 }
 
@@ -239,6 +245,10 @@ bool enable_disable_master_formfile_writing(bool on) {
                on, state->may_write);
     state->refusal_logged = false;
     return std::exchange(state->may_write, on);
+}
+
+void sv_upload_the_rest() {
+    if (forms::upload != nullptr) forms::upload_changes();
 }
 
 void sv_set_form_upload(int (*upload)(const char *folder)) {
