@@ -17,6 +17,9 @@
 
 // Once, when the network is there.
 void aoe_mon_init();
+// Where the application drive is memory, somebody else keeps the file that names this unit's
+// partitions. Gets its name there, and its text after each change.
+void aoe_keep_claims_with(void (*keep)(const char *file, const std::string &text));
 
 inline constexpr int aoe_most_partitions = 31;
 inline constexpr int aoe_most_drives = 64;

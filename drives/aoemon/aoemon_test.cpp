@@ -148,8 +148,11 @@ class AoeMonitor : public testing::Test {
 
 TEST_F(AoeMonitor, KeepsRecordingsThroughRestartsOfTheShelf) {
     EXPECT_EQ(state_of(9), "not present on network"); // from the stored table, as the only one
+    static std::string kept;                          // on a server
+    aoe_keep_claims_with([](const char *, const std::string &text) { kept = text; });
     ASSERT_EQ(ask([] { return aoe_claim(name, 0, -1, false); }), 0);
     EXPECT_EQ(state_of(0), "mounted => /edd0");
+    EXPECT_EQ(kept, stored_table());
     ASSERT_EQ(fs_store_text("/edd0/pictures", "of the door"), 0);
     disk.set_owner(1, other_unit);
     EXPECT_EQ(ask([] { return aoe_claim(name, 1, -1, false); }), -OS_EACCES);

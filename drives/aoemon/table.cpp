@@ -9,6 +9,7 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace {
@@ -110,8 +111,13 @@ void take_line(const std::string &line) {
 
 // What the file holds; nothing before it was read, so that nothing is written over it either.
 std::optional<std::string> stored;
+std::atomic<void (*)(const char *file, const std::string &text)> keeper{nullptr};
 
 } // namespace
+
+void aoe_keep_claims_with(void (*keep)(const char *file, const std::string &text)) {
+    keeper = keep;
+}
 
 aoe_logical_drive aoe_drive_at(int number) {
     return drives.lock()->at(static_cast<std::size_t>(number));
@@ -174,6 +180,7 @@ void aoe_save_table() {
     }
     const std::string text = file_text(all);
     if (!stored || *stored == text) return;
+    if (const auto keep = keeper.load()) keep("etc/aoe_partitions.dat", text);
     if (fs_store_text(path, text) == 0)
         stored = text;
     else

@@ -5,6 +5,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/camfail/camfail.h"
+#include "drives/aoemon/aoemon.h"
 #include "net/netboot/netboot.h"
 #include "net/snmp/snmp.h"
 #include "net/zrnet/zrnet.h"
@@ -28,6 +29,7 @@ void boot_over_network() {
     }
     // Which drives are recorded on is a setting, too, with files of its own. Until people change
     // accounts and the firewall here, what the server says of them holds.
+    aoe_keep_claims_with(netboot_take_along);
     sv_set_form_upload([](const char *forms) {
         int result = netboot_save_folder(forms);
         if (netboot_save_folder("/appdrive/etc/vidcfg") != 0) result = -1;
