@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""A site without a network: it phones its alarm centre, another unit, and is phoned."""
+"""A site without a way out: it phones its alarm centre, another unit, and is phoned."""
 import sys
 
 from support import networks, telephone
@@ -10,8 +10,6 @@ networks.enter()
 networks.plug("lan0")
 office = networks.Network("10.1.0")
 office.connect("lan0")
-networks.run("ip address add 10.1.0.2/24 dev lan0")
-networks.run("ip link set lan0 up")
 office.run("ip link set lo up")
 lines = telephone.Exchange({3001: None, 3002: office})
 
@@ -24,8 +22,10 @@ site secret COM1 3001 0.0.0.0 0.0.0.0
 
 def start(number, network=None):
     machine = SMALL_MACHINE.replace("[board]", "[board]\ncameras = 1").replace("[serial]", f"[serial]\ncom1 = modem {number}")
-    unit = Unit(sys.argv[1], machine + "[alarms]\ncontacts = 4\n[network]\neth0 = none\nppp = own\n", network=network)
+    ethernet = "none" if network else "own lan0"
+    unit = Unit(sys.argv[1], machine + f"[alarms]\ncontacts = 4\n[network]\neth0 = {ethernet}\nppp = own\n", network=network)
     console = start_console(unit)
+    console.choose(ether_ip_str="10.1.0.2", subnet0_str="255.255.255.0")
     with open(unit.path("nvd0/profiles"), "w") as file:
         file.write(PROFILES)
     console.run("copy /nvd0/profiles /mdd0/etc/profiles")
@@ -53,12 +53,12 @@ centre, at_centre = start(3002, office)
 with open("/proc/sys/net/ipv4/ip_forward", "w") as switch:
     switch.write("1")
 site_ready, centre_ready = wait_until_ready(site), wait_until_ready(centre)
-networks.run("ip address del 10.1.0.2/24 dev lan0")  # the cable comes during the call
+office.run("ip link set lan0-far down")
 dial(site, at_site, "depot")
 with open("/proc/sys/net/ipv4/conf/ppp0/forwarding") as switch:
     site.expect(switch.read() == "0\n", "packets of a call are passed on")
 site.expect("dev ppp0" in networks.run("ip route get 10.1.0.1"), "a call doesn't lead to the network behind it")
-networks.run("ip address add 10.1.0.2/24 dev lan0")
+office.run("ip link set lan0-far up")
 site.expect("dev lan0" in networks.run("ip route get 10.1.0.1"), "a call hides the network that is plugged in")
 lines.cut()  # nobody hangs up
 

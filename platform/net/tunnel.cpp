@@ -4,7 +4,9 @@
 
 #include "platform/machine/machine.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <initializer_list>
 
 #include <fcntl.h>
 #include <linux/if_tun.h>
@@ -24,19 +26,38 @@ int set_up_link(int index, int mtu) {
     return netlink_request(RTM_NEWLINK, 0, link).add(IFLA_MTU, mtu).send();
 }
 
-// Who phones gets to the unit, and not through it to others, whatever Linux does with its other
-// interfaces; and nobody passes as one of theirs.
-int keep_to_unit(int index) {
+struct choice {
+    int setting; // IPV4_DEVCONF_
+    std::uint32_t value;
+};
+int configure(int index, std::initializer_list<choice> choices) {
     ifinfomsg link{};
     link.ifi_index = index;
     netlink_request request(RTM_SETLINK, 0, link);
     const std::size_t families = request.open(IFLA_AF_SPEC);
     const std::size_t family = request.open(AF_INET);
     const std::size_t settings = request.open(IFLA_INET_CONF);
-    request.add(IPV4_DEVCONF_FORWARDING, std::uint32_t{0});
-    request.add(IPV4_DEVCONF_RP_FILTER, std::uint32_t{1});
+    for (const choice &each : choices) request.add(each.setting, each.value);
     for (const std::size_t opened : {settings, family, families}) request.close(opened);
     return request.send();
+}
+
+// Who phones gets to the unit, and not through it to others, whatever Linux does with its other
+// interfaces; and nobody passes as one of theirs.
+int keep_to_unit(int index) {
+    return configure(index, {{IPV4_DEVCONF_FORWARDING, 0}, {IPV4_DEVCONF_RP_FILTER, 1}});
+}
+
+// During calls a port whose cable is out doesn't hide its network, which may be the one behind the
+// call.
+void pass_by_unplugged_ports() {
+    const auto ports = own_ports();
+    const bool has_call = std::ranges::any_of(
+        ports, [](const std::string &port) { return linux_name(port).starts_with("ppp"); });
+    for (const std::string &port : ports)
+        if (const auto index = static_cast<int>(if_nametoindex(linux_name(port).c_str()));
+            index != 0)
+            configure(index, {{IPV4_DEVCONF_IGNORE_ROUTES_WITH_LINKDOWN, has_call ? 1U : 0U}});
 }
 
 int set_ends(int index, const address &local, const address &remote) {
@@ -71,12 +92,14 @@ tunnel::tunnel(std::string_view port, const address &local, const address &remot
     }
     file_ = file;
     note_own_interface(port_, wanted.ifr_name);
+    pass_by_unplugged_ports();
 }
 
 // Linux forgets it with its addresses and routes, as it does when the program ends.
 tunnel::~tunnel() {
     if (file_ < 0) return;
     note_own_interface(port_, "");
+    pass_by_unplugged_ports();
     ::close(file_);
 }
 
