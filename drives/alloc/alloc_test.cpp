@@ -14,6 +14,7 @@
 #include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
 #include "tests/support/home.h"
+#include "transfer/archive/target.h"
 #include "usb/storage/storage.h"
 
 #include <filesystem>
@@ -97,6 +98,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(drv_first_free_usb(), "/udd2");
     strncpy_term(eeprom_boot.appdrive, "udd2"); // takes nobody's copies
     EXPECT_EQ(drv_first_free_usb(), "");
+    EXPECT_EQ(archives::drive_archive_root(), "/udd0/arch"); // beside recordings, if need be
     strncpy_term(eeprom_boot.appdrive, "hdd0");
     EXPECT_EQ(drv_reserve_usb("/udd2", "/udd1"), -OS_EEXIST);
     EXPECT_EQ(drv_reserve_usb("/udd2", "/hdd1"), -OS_EINVAL);

@@ -3,8 +3,8 @@
 #include "transfer/archive/settings.h"
 #include "transfer/archive/target.h"
 
+#include "board/eeprom/eeprom.h"
 #include "drives/alloc/alloc.h"
-#include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
@@ -138,10 +138,8 @@ void download_usb_drive_setup() {
     std::string found = drv_first_free_usb();
     if (found.empty()) {
         log_printf(LOG_DEBUG, "DOWNLOAD: no free usb devices, use defaults\n");
-        // Those that are there belong to the application or to recordings.
-        int next = 0;
-        while (drv_is_mounted("udd" + std::to_string(next))) ++next;
-        found = "/udd" + std::to_string(next);
+        // It may be the one that keeps recordings, but not the application's.
+        found = std::string_view(eeprom_boot.appdrive).starts_with("udd0") ? "/udd1" : "/udd0";
     }
     *archives::usb_root().lock() = found + "/arch";
     log_printf(LOG_DEBUG, "DOWNLOAD: normal usb archive drive: %s/arch\n", found.c_str());
