@@ -113,6 +113,13 @@ for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", serv
     console.type("archftp\r\n")
     unit.expect_soon(lambda: waiting() == [], f"{name} isn't archived in the end")
 
+logins = []
+Handler.on_login = lambda handler, user: logins.append(user)
+unit.get(f"eventadd.cgi?archive=1&event_name=Stairs&start_time={moment}")
+console.type("archftp\r\n")
+unit.expect_soon(lambda: waiting() == [], "an event whose pictures are there isn't archived")
+unit.expect(len(logins) == 1, f"{len(logins)} logins for a run, which servers may refuse")
+
 files = archived()
 unit.expect(len(files) == 3, f"on the server are {list(files)}")
 for name, data in files.items():
@@ -126,13 +133,10 @@ with open(os.path.join(own_folder, "DOWNLOAD.INI"), "w") as wanted:
     wanted.write(f"[Listed]\nstart_time={moment}\nduration=1\n")
 for name in ("First", "Second", "Third"):
     unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={moment}")
-logins = []
-Handler.on_login = lambda handler, user: logins.append(user)
 console.type("archftp\r\n")
 unit.expect_soon(lambda: waiting() == [], "three events of a second aren't archived")
 unit.expect_soon(lambda: len(logs("AUTO")) == 3 and logs("USER") == ["LISTED.TXT"],
                  lambda: f"the events' logs are {logs('AUTO')} and {logs('USER')}")
-unit.expect(len(logins) == 1, f"{len(logins)} logins for a run: servers may refuse them")
 
 
 # It can't reach the unit, and each try would take long.
