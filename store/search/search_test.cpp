@@ -217,6 +217,20 @@ TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {
     EXPECT_EQ(read(), 5);
 }
 
+// Only events are recorded, and the clock is set back between two of them.
+TEST_F(Search, PlaysAnEventFromBeforeTheClockWasPutRight) {
+    for (std::uint32_t number = 0; const std::uint32_t time : {4000U, 10U, 8000U}) {
+        set_clock(start + time);
+        for (std::uint32_t i = 0; i < 3; ++i) write(number++, start + time + i);
+    }
+    store();
+    set_clock(start + 4100);
+    ASSERT_GT(fs_find_pic(ctl_, start + 8000, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 6);
+    EXPECT_EQ(read(), 7);
+    EXPECT_EQ(read(), 8);
+}
+
 TEST_F(Search, FollowsARecordingThatGoesOn) {
     fill(1);
     ASSERT_GT(fs_find_pic(ctl_, start + span, 0, 0, nullptr), 0);

@@ -87,9 +87,11 @@ std::uint32_t present() {
 }
 
 // Of the partition that is being written: pictures that came late, when the clock had been put
-// right, seem to be of the future. What comes next has to go before them.
+// right, seem to be of the future. What comes next has to go before them, unless somebody chose
+// them: maybe nothing was recorded since.
 std::uint32_t latest_time(const fs_read_control &ctl, int direction, const record_query &query) {
-    if (direction <= 0 || !query.follows_recording() || !ctl.at.index->lock()->is_growing)
+    if (direction <= 0 || !query.follows_recording() || ctl.record.seconds > present() ||
+        !ctl.at.index->lock()->is_growing)
         return UINT32_MAX;
     const store_state store;
     return store->was_set_back[static_cast<std::size_t>(ctl.at.domain)] ? present() : UINT32_MAX;
