@@ -417,6 +417,17 @@ TEST_F(Archives, CopyNothingTwiceAfterAnUpgrade) {
     }
 }
 
+// The drive of events and logs takes nothing any more: an event waits for ever, and each run would
+// copy its files anew.
+TEST_F(Archives, FillNoServerWhenNothingCanBeNoted) {
+    disk().writes_left = 0;
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(run(), RUN_INCOMPLETE);
+    disk().writes_left = -1;
+    EXPECT_EQ(there_.partitions(), 2);
+    EXPECT_EQ(run(), RUN_DONE);
+    EXPECT_EQ(there_.partitions(), 2);
+}
+
 TEST_F(Archives, TakeWhatIsLeftOfAnEvent) {
     fs_erase_partition(waiting_events(false)[0].files[0].id, true);
     EXPECT_EQ(run(), RUN_DONE);

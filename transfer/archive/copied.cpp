@@ -17,6 +17,10 @@ namespace {
 const std::string path = "/logdrive/logs/partition.txt";
 const std::string new_path = "/logdrive/logs/partition.new"; // about to take its place
 
+// What the drive didn't take. A run that forgets what it copied would fill the server with it, each
+// time anew.
+std::string unstored;
+
 // All of it is on the drive when this returns.
 bool write_text(const std::string &file_path, const std::string &text, int how) {
     posix::descriptor file(file_path, posix::WRONLY | posix::CREAT | how);
@@ -37,6 +41,7 @@ copied_files::copied_files(const std::string &destination)
     if (fs_is_missing(path.c_str())) posix::rename(new_path.c_str(), path.c_str());
     std::string text = fs_read_text(path.c_str()).value_or("");
     text.resize(text.rfind('\n') + 1); // a power cut may have left a part of the last line
+    text += unstored;
     for (const std::string &line : text_lines(text)) {
         copied_file each;
         int behind = 0; // the numbers; older units wrote one less
@@ -127,11 +132,14 @@ void copied_files::use(const partition_file &file) {
 }
 
 void copied_files::append(const copied_file &line) const {
-    if (!write_text(path, text_of_line(line), posix::APPEND))
-        log_printf(LOG_ERROR, "DOWNLOAD: failed to create partition log %s\n", path.c_str());
+    const std::string text = text_of_line(line);
+    if (write_text(path, text, posix::APPEND)) return;
+    unstored += text;
+    log_printf(LOG_ERROR, "DOWNLOAD: failed to create partition log %s\n", path.c_str());
 }
 
 void copied_files::store() const {
+    unstored.clear();
     if (lines_.empty()) {
         if (!fs_is_missing(path.c_str()) && posix::unlink(path.c_str()) == 0)
             log_printf(LOG_DEBUG, "DOWNLOAD: deleted old partition log <%s>\n", path.c_str());
@@ -141,8 +149,10 @@ void copied_files::store() const {
     for (const copied_file &each : lines_) text += text_of_line(each);
     if (!write_text(new_path, text, posix::TRUNC) ||
         (posix::unlink(path.c_str()) != 0 && !fs_is_missing(path.c_str())) ||
-        posix::rename(new_path.c_str(), path.c_str()) != 0)
+        posix::rename(new_path.c_str(), path.c_str()) != 0) {
+        unstored = text;
         log_printf(LOG_ERROR, "DOWNLOAD: failed to create partition log %s\n", path.c_str());
+    }
 }
 
 } // namespace archives
