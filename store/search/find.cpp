@@ -1,10 +1,14 @@
 // From a time to a partition, and to a record in it.
 #include "store/search/control.h"
 
+#include "runtime/timers/timers.h"
+
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <limits>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -203,6 +207,37 @@ static bool stand_on_nearest(fs_read_control &ctl, std::uint32_t time, int milli
     return ctl.offset != 0;
 }
 
+// After the clock was set back a time comes again. What has recorded it later than the handle's
+// partition, the last one first; only of late, since the mistake may also have been the second
+// time.
+static std::vector<tlist_entry> recorded_since(const read_partition &at, std::uint32_t time) {
+    constexpr std::uint32_t lately = 600; // seconds
+    const store_state store;
+    if (!store->was_set_back[static_cast<std::size_t>(at.domain)] ||
+        timer_wall_seconds() > std::uint64_t{time} + lately)
+        return {};
+    const auto &list = store->list(at.domain);
+    const auto behind = std::ranges::upper_bound(list, time, {}, &tlist_entry::start_time);
+    std::vector<tlist_entry> found = store->lasting_until(at.domain, behind, time);
+    const auto order = [&](const tlist_entry &each) { return store->order_of(each); };
+    std::erase_if(found, [&](const auto &each) { return order(each) <= order(at.key); });
+    std::ranges::sort(found, std::greater(), order);
+    return found;
+}
+
+// Who asks for a minute ago doesn't mean what was recorded while the clock was ahead.
+static void prefer_latest(fs_read_control &ctl, std::uint32_t time, int milliseconds, int camera) {
+    for (const tlist_entry &each : recorded_since(ctl.at, time)) {
+        read_partition before = std::exchange(ctl.at, open_partition(each.id));
+        const idx_entry record = ctl.record;
+        if (ctl.at.index != nullptr && stand_on_nearest(ctl, time, milliseconds, camera) &&
+            ctl.record.seconds == time)
+            return;
+        ctl.at = std::move(before);
+        ctl.stand_on(record);
+    }
+}
+
 std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseconds, int camera,
                          rec_domain *domain) {
     rec_domain where = domain != nullptr ? *domain : REC_DOMAIN_ALL;
@@ -216,7 +251,10 @@ std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseco
     if (ctl->at.key.id != id || ctl->at.index == nullptr || !ctl->at.is_current())
         ctl->at = open_partition(id);
     if (ctl->at.index == nullptr) return FS_READ_NOTHING;
-    if (stand_on_nearest(*ctl, time, milliseconds, camera)) return ctl->offset;
+    if (stand_on_nearest(*ctl, time, milliseconds, camera)) {
+        prefer_latest(*ctl, time, milliseconds, camera);
+        return ctl->offset;
+    }
 
     // What was recorded last may not be on the drive yet.
     const bool is_growing = ctl->at.index->lock()->is_growing;

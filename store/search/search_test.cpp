@@ -189,6 +189,19 @@ TEST_F(Search, FindsWhatFollowsWhenTheClockIsSetBackByMinutes) {
     EXPECT_EQ(read(0, 0), 3);
 }
 
+// Then the same time comes again: who asks for a minute ago doesn't mean what was recorded before.
+TEST_F(Search, FindsTheLastMinutesAlsoWhenTheirTimeWasThereBefore) {
+    for (std::uint32_t number = 0; const std::uint32_t time : {300U, 400U, 420U, 250U, 420U}) {
+        set_clock(start + time);
+        if (time == 400) move_on();
+        write(number++, start + time);
+    }
+    store();
+    kernel::settle(); // the partition that was left is closed
+    ASSERT_GT(fs_find_pic(ctl_, start + 420, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 4);
+}
+
 // The clock is put right while somebody watches the present: he neither waits until it is as late
 // again, nor gets pictures that seem to be of the future.
 TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {
