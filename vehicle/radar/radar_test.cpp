@@ -94,8 +94,10 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     kernel::settle();
     EXPECT_EQ(radar_command(RADAR_LOCK), -2);
 
-    end.give(message(FRONT_ANTENNA, 100));
-    kernel::advance(100);
+    for (const int speed : {80, 100}) {
+        end.give(message(FRONT_ANTENNA, speed));
+        kernel::advance(100);
+    }
     EXPECT_EQ(shown().substr(0, 21), "RADAR: [S] T:100Kph L");
     EXPECT_EQ(ssi_var_text("soft_speed_alarm"), "1");
     EXPECT_EQ(radar_command(RADAR_LOCK), 1);
@@ -106,23 +108,26 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     stored_event last;
     dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE);
     EXPECT_EQ(last.event.name, "Speed 100 > 60") << "a power cut loses it";
-    shutdown_hooks_run(0);
-    kernel::settle();
-    ASSERT_NE(dbase_read_event(last.id, &last), 0U);
-    EXPECT_NE(last.event.status & EVENT_CLOSED, 0U) << "it drives on";
-
-    end.give(message(FRONT_ANTENNA, 90));
-    kernel::advance(100);
     clock_set(timer_wall_seconds() - 3600);
     const std::uint32_t begun = timer_wall_seconds();
     kernel::advance(3000);
     ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U);
-    EXPECT_EQ(last.event.name, "Speed 90 > 60");
+    EXPECT_EQ(last.event.name, "Speed 100 > 60");
     EXPECT_NEAR(last.event.time, begun, 1) << "where the pictures are since the clock was set";
     EXPECT_EQ(shown(), "");
     EXPECT_EQ(ssi_var_text("radar_target"), "0");
     EXPECT_EQ(ssi_var_text("soft_speed_alarm"), "0");
     EXPECT_EQ(radar_ready(), 0);
+
+    for (const int speed : {90, 91}) {
+        end.give(message(FRONT_ANTENNA, speed));
+        kernel::advance(100);
+        shutdown_hooks_run(0);
+        kernel::settle();
+    }
+    ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U);
+    EXPECT_EQ(last.event.name, "Speed 90 > 60") << "one that drives on is two events";
+    EXPECT_NE(last.event.status & EVENT_CLOSED, 0U);
 }
 
 } // namespace

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <utility>
 
 namespace radar {
@@ -57,26 +58,35 @@ db_event event_of(const overspeed &one, std::uint32_t status) {
     return event;
 }
 
-// Stored at once: the next start ends what a power cut leaves.
-os_guarded<kept_event_ptr> &present_event() {
-    static os_guarded<kept_event_ptr> the_event("radar event");
+// Stored at once, with the highest speed so far: the next start ends what a power cut leaves.
+struct stored_overspeed {
+    kept_event_ptr event;
+    int top = 0;
+};
+os_guarded<stored_overspeed> &present() {
+    static os_guarded<stored_overspeed> the_event("radar event");
     return the_event;
 }
 
-void store_begin(const overspeed &now) {
-    const auto event = present_event().lock();
-    if (*event == nullptr) *event = dbase_keep_event(event_of(now, EVENT_INITIALISED));
+void store_so_far(const overspeed &now) {
+    const auto stored = present().lock();
+    const db_event event = event_of(now, EVENT_INITIALISED);
+    if (stored->event == nullptr)
+        stored->event = dbase_keep_event(event);
+    else if (now.top > stored->top)
+        dbase_end_event(stored->event, event.time, event);
+    stored->top = now.top;
 }
 
 void store(const overspeed &ended) {
-    store_begin(ended);
+    store_so_far(ended);
     const db_event end = event_of(ended, EVENT_INITIALISED | EVENT_CLOSED);
     log_printf(LOG_DEBUG, "RADAR: log overspeed (%u - %u) duration = %u\n", end.time,
                end.time + end.post_seconds, end.post_seconds);
     // Satellites may have set the clock meanwhile: what was recorded since then has the new time.
     const std::uint32_t begun =
         alarm_begin(ended.begin, timer_get_ticks64() - std::uint64_t{ended.seconds} * 1000);
-    const kept_event_ptr event = std::exchange(*present_event().lock(), nullptr);
+    const kept_event_ptr event = std::exchange(*present().lock(), {}).event;
     dbase_end_event(event, begun == ended.begin ? end.time : begun, end);
 }
 
@@ -93,8 +103,11 @@ os_guarded<speed_watch> &watch() {
     return the_watch;
 }
 
-// The next start knows nothing of whoever is still too fast.
+std::atomic<bool> is_shutting_down{false};
+
+// Whoever is still too fast is no second event.
 std::intptr_t end_overspeed(std::intptr_t value) {
+    is_shutting_down = true;
     const std::optional<overspeed> ended = watch().lock()->end(timer_get_ticks64());
     if (ended) store(*ended);
     return value;
@@ -107,6 +120,7 @@ class listener {
         link().lock()->is_heard = true;
         if (is_debugging()) log_status(now);
         show(now);
+        if (is_shutting_down) return;
         const auto ended = watch().lock()->take(now.target, speed_limit(), heard_ms_);
         finish(ended);
     }
@@ -130,7 +144,7 @@ class listener {
         const speed_watch now = *watch().lock();
         show_alarm(now.is_active());
         if (ended) store(*ended);
-        if (now.is_active()) store_begin(now.present());
+        if (now.is_active()) store_so_far(now.present());
     }
 
     std::uint64_t heard_ms_ = 0;
