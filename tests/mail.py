@@ -7,6 +7,7 @@ import re
 import socket
 import ssl
 import sys
+import time
 
 from aiosmtpd.controller import Controller
 from aiosmtpd.smtp import AuthResult
@@ -115,8 +116,9 @@ name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
 console.run("del /rdd0/log.txt")
 
-# A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first. Each has
-# its own picture, although the program calls them all the same, and has other uses for them.
+# A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first, and so do
+# those of all zones at once. Each has its own picture, although the program calls them all the same, and has other uses
+# for them.
 with open(unit.path("nvd0/reports.c"), "w") as script:
     script.write("""int main(void)
 {
@@ -129,7 +131,8 @@ with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
     console.choose(smtp_mail_port=unit.offset + 61)
     console.run("qnc /nvd0/reports.c")
     held = silent.accept()[0]
-    unit.expect("dora" not in console.run("list /mdd0/logs/sendmail.txt"), "a mail waits for the drive of its log")
+    unit.expect_soon(lambda: "to dora" in console.run("list /mdd0/logs/sendmail.txt"),
+                     "the log doesn't tell of a server that is silent")
     console.choose(smtp_mail_port=unit.offset + 60)
     with open(unit.path("nvd0/zone.txt")) as zone:
         text = zone.read().replace("2A", "2B")
@@ -137,10 +140,17 @@ with socket.create_server(("127.0.0.1", unit.offset + 61)) as silent:
         zone.write(text)
     console.run("copy /nvd0/zone.txt /tool/spipe/zone_gen")
     unit.expect_soon(lambda: re.search(r"mail\d+_", console.run("dir /rdd0").lower()), "the alarm's mail is refused")
+    console.choose(**{"alm_enable": 0xFFFFFF, "alarm_mode[0]": ",".join(["0x2000000"] * 24)})
+    with open(unit.path("contacts"), "w") as contacts:
+        contacts.write("1-24\n")
+    unit.wait_for("Process Zone 24")
+    time.sleep(0.5)
 held.close()
-mails = []
+mails, zones = [], []
 while len(mails) < 11:
-    mails += box.wait()
+    for mail in box.wait():
+        (zones if mail[2]["subject"] == "Alarm-Report" else mails).append(mail)
+unit.expect(len(zones) == 2 * 24, f"{len(zones)} mails for the two who hear of 24 zones")
 unit.expect(mails[0][1] == ["carl@example.com"], f"the alarm's mail waits behind others: {mails[0][1]}")
 pictures = [part.get_content() for _, _, text in mails for part in text.walk() if part.get_content_maintype() == "image"]
 unit.expect(len(set(pictures)) == 11, f"{len(set(pictures))} pictures for 11 mails")

@@ -16,8 +16,10 @@
 
 template <typename work> class task_queue {
   public:
-    // `most` of each kind may wait.
-    explicit task_queue(const char *name, std::size_t most = ~std::size_t{0}) : most_(most) {
+    // So many may wait.
+    explicit task_queue(const char *name, std::size_t most = ~std::size_t{0},
+                        std::size_t most_urgent = ~std::size_t{0})
+        : most_(most), most_urgent_(most_urgent) {
         OS_SEM_CREATE(&arrived_, name, 0);
     }
 
@@ -26,7 +28,7 @@ template <typename work> class task_queue {
         {
             const std::lock_guard hold(lock_);
             std::deque<work> &line = is_urgent ? urgent_ : waiting_;
-            if (line.size() >= most_) return false;
+            if (line.size() >= (is_urgent ? most_urgent_ : most_)) return false;
             line.push_back(std::move(next));
         }
         os_sem_post(&arrived_);
@@ -49,7 +51,7 @@ template <typename work> class task_queue {
     }
 
   private:
-    const std::size_t most_;
+    const std::size_t most_, most_urgent_;
     os_sem arrived_;
     std::mutex lock_; // guards the lines
     std::deque<work> urgent_, waiting_;

@@ -26,13 +26,14 @@
 namespace {
 
 constexpr std::size_t most_requests = 10;
+constexpr std::size_t most_alarms = 64; // all zones may alarm at once
 constexpr const char *client_version = "010";
 
 struct queued {
     sendmail_request request;
     std::uint32_t test = 0; // else the value of "smtp_test", which is about the settings alone
 };
-task_queue<queued> waiting("mail", most_requests);
+task_queue<queued> waiting("mail", most_requests, most_alarms);
 std::atomic<bool> runs{false};
 
 void forget(const sendmail_request &request) {
@@ -58,8 +59,28 @@ int post_urgent(sendmail_request request) {
 std::string log_path(const char *name) {
     return "/" + std::string(eeprom_boot.logdrive) + "/logs/" + name;
 }
+constexpr std::size_t most_lines = 2000;
+task_queue<std::string> log_lines("mail log", most_lines);
 bool keeps_log = false; // of the present session; "MAIL" only
-std::string sessions;   // that aren't in the log yet; its own, too
+
+// "MAIL_LOG": a slow card holds up no mail, nor the talk with its server. It takes all that was
+// said meanwhile at once.
+void store_log(std::intptr_t, void *) {
+    constexpr std::uint64_t longest = 102'400;
+    for (;;) {
+        std::string text = log_lines.take();
+        OS_SLEEP(os_ticks_per_second());
+        while (!log_lines.is_empty()) text += log_lines.take();
+        posix::stat_record file;
+        if (posix::stat(log_path("sendmail.txt").c_str(), &file) == 0 && file.size > longest) {
+            posix::unlink(log_path("sendmail_bak.txt").c_str());
+            posix::rename(log_path("sendmail.txt").c_str(), log_path("sendmail_bak.txt").c_str());
+        }
+        const posix::descriptor log(log_path("sendmail.txt"),
+                                    posix::WRONLY | posix::CREAT | posix::APPEND);
+        if (log) posix::write(log.fd(), text.data(), text.size());
+    }
+}
 
 void begin_log(const sendmail_request &request) {
     keeps_log = request.logging;
@@ -67,22 +88,6 @@ void begin_log(const sendmail_request &request) {
     mail::log_session("\n>>> start communication\nSending message to " + request.recipient +
                       " at " + time_text(local_time_now(offset), "%c") + " " +
                       utc_offset_text(offset));
-}
-
-// Together, once no mail waits: a slow card must hold up none, nor the talk with its server.
-void store_log() {
-    constexpr std::uint64_t longest = 102'400;
-    constexpr std::size_t most_kept = 32'768;
-    if (sessions.empty() || (!waiting.is_empty() && sessions.size() < most_kept)) return;
-    posix::stat_record file;
-    if (posix::stat(log_path("sendmail.txt").c_str(), &file) == 0 && file.size > longest) {
-        posix::unlink(log_path("sendmail_bak.txt").c_str());
-        posix::rename(log_path("sendmail.txt").c_str(), log_path("sendmail_bak.txt").c_str());
-    }
-    const std::string text = std::exchange(sessions, {});
-    const posix::descriptor log(log_path("sendmail.txt"),
-                                posix::WRONLY | posix::CREAT | posix::APPEND);
-    if (log) posix::write(log.fd(), text.data(), text.size());
 }
 
 // A unit that has just started may have no network yet.
@@ -146,7 +151,6 @@ void mail_task(std::intptr_t, void *) {
         if (next.test != 0) next.request = test_mail(next.test);
         send(next.request);
         forget(next.request);
-        store_log();
     }
 }
 
@@ -203,7 +207,7 @@ int test_from_console(const std::string &) {
 } // namespace
 
 void mail::log_session(std::string_view text) {
-    if (keeps_log) sessions += std::string(text) + "\r\n";
+    if (keeps_log) log_lines.add(std::string(text) + "\r\n");
 }
 
 void mail::post_test(std::uint32_t value) {
@@ -238,6 +242,7 @@ int send_mail(const std::string &recipient, const std::string &subject, const st
 void mail_init() {
     runs = create_task("MAIL", mail_task, 0, nullptr, 128 * 1024, 10) != nullptr;
     if (!runs) log_printf(LOG_ERROR, "MAILSRV: Couldn't create mail task\n");
+    create_task("MAIL_LOG", store_log, 0, nullptr, 0x4000, 10);
     alarm_calls.send_mail = send_alarm;
     drive_calls.send_mail = send_of_drives;
     mci_cmd_add({"MAILTEST", test_from_console, "send a mail to try the settings"});
