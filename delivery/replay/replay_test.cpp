@@ -368,6 +368,11 @@ TEST(ReplayPacer, WaitsAsTheSpeedSays) {
         EXPECT_EQ(pacer.delay(0, 0), 0);
         EXPECT_EQ(pacer.delay(one.now, one.recorded), one.delay) << one.speed;
     }
+    for (const int speed : {1, -1}) { // also where the clock was set
+        replay_pacer pacer(speed);
+        for (const int seconds : {0, -3600, -3599})
+            EXPECT_EQ(pacer.delay(0, 1000 * speed * seconds), seconds == -3599 ? 1000 : 0);
+    }
 }
 
 TEST(ReplaySessions, KeepTheLatestViewersInMind) {

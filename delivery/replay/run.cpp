@@ -48,8 +48,11 @@ bool replay_run::next(replay_picture &picture, const std::function<bool()> &goes
 
 std::int64_t replay_pacer::delay(std::int64_t now, std::int64_t recorded) {
     constexpr std::int64_t longest = 2000; // gaps in the recording are shortened
+    constexpr std::int64_t lateness = 60'000;
     if (speed_ == 0) return 0;
-    if (!std::exchange(has_begun_, true)) {
+    const std::int64_t passed = recorded - std::exchange(last_, recorded);
+    const bool was_clock_set = (speed_ > 0 ? passed : -passed) < -lateness;
+    if (!std::exchange(has_begun_, true) || was_clock_set) {
         begin_ = now;
         first_ = recorded;
         return 0;

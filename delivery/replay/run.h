@@ -40,4 +40,5 @@ class replay_pacer {
     bool has_begun_ = false;
     std::int64_t begin_ = 0;
     std::int64_t first_ = 0;
+    std::int64_t last_ = 0;
 };
