@@ -40,8 +40,9 @@ struct fs_read_control {
     std::uint32_t since = 0;
     // In the partition that comes next, where it has older pictures from while the clock was wrong.
     std::uint32_t goes_on_at = 0;
-    // All that was recorded has been read: what is recorded next follows, whatever time it bears.
-    bool is_at_present = false;
+    // What was recorded next follows, whatever time it bears: all that was recorded has been read,
+    // or the way led back from there.
+    bool in_recorded_order = false;
 
     std::array<std::uint16_t, most_read_cameras> read_mode{};
     std::array<std::uint8_t, most_read_cameras> rec_mode{}; // of the camera's last picture

@@ -247,7 +247,7 @@ std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseco
     if (result == FS_READ_NOTHING) return FS_READ_NOTHING;
     if (domain != nullptr) *domain = where;
     ctl->since = time;
-    ctl->is_at_present = false;
+    ctl->in_recorded_order = false;
     if (ctl->at.key.id != id || ctl->at.index == nullptr || !ctl->at.is_current())
         ctl->at = open_partition(id);
     if (ctl->at.index == nullptr) return FS_READ_NOTHING;

@@ -23,7 +23,7 @@ void fs_set_read_pos(fs_read_control *ctl, int realm_no, int file_no, int img_no
     ctl->at.key.id = id;
     ctl->record = {};
     ctl->since = 0;
-    ctl->is_at_present = false;
+    ctl->in_recorded_order = false;
     ctl->offset = static_cast<std::uint32_t>(std::max(img_no, 0));
 }
 

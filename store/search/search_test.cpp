@@ -170,9 +170,9 @@ TEST_P(MistypedTime, HidesNothing) {
     // On the way on, nothing from before comes again.
     ASSERT_GT(fs_find_pic(ctl_, after(22), 0, 0, nullptr), 0);
     for (const int number : {5, 6, int{FS_READ_END}}) EXPECT_EQ(read(), number);
-    // Who goes back and on again misses nothing.
-    for (const int number : {2, 1, 0, 5, 4, 3}) EXPECT_EQ(read(0, -1), number);
-    for (const int number : {4, 5, 0, 1, 2, 4, 5, 6}) EXPECT_EQ(read(), number);
+    // Who goes back and on again sees what was recorded, in that order.
+    for (int number = 5; number >= 0; --number) EXPECT_EQ(read(0, -1), number);
+    for (int number = 1; number <= 6; ++number) EXPECT_EQ(read(), number);
 }
 INSTANTIATE_TEST_SUITE_P(InMinutesAndHours, MistypedTime, testing::Values(10, 100));
 

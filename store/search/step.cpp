@@ -4,6 +4,7 @@
 #include "runtime/timers/timers.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -121,7 +122,7 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
         if (entry.seconds > latest) continue;
         if (!index->can_read(entry)) {
             if (direction < 0 || (direction > 0 && query.beyond_present)) continue;
-            ctl.is_at_present = true;
+            ctl.in_recorded_order = true;
             return FS_READ_END; // soon
         }
         if (direction == 0) return ctl.stand_on(entry), FS_READ_OK;
@@ -181,6 +182,23 @@ std::vector<tlist_entry>::const_iterator recorded_next(store_data &store, rec_do
     return found;
 }
 
+// Behind what was recorded before a partition, whatever its time; the list's begin for nothing.
+std::vector<tlist_entry>::const_iterator recorded_before(store_data &store, rec_domain domain,
+                                                         const tlist_entry &from) {
+    const std::vector<tlist_entry> &list = store.list(domain);
+    const int own = store.order_of(from).era;
+    const auto same =
+        std::find_if(std::make_reverse_iterator(std::ranges::lower_bound(list, from)), list.rend(),
+                     [&](const auto &each) { return store.order_of(each).era == own; });
+    if (same != list.rend()) return same.base();
+    auto behind = list.begin();
+    for (auto each = list.begin(); each != list.end(); ++each)
+        if (each->start_time != 0 && store.order_of(*each).era < own &&
+            (behind == list.begin() || store.order_of(*each) > store.order_of(*(behind - 1))))
+            behind = each + 1;
+    return behind;
+}
+
 // The neighbour in the domain's list, if it may have such records; nothing at the list's end.
 std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &ctl, int direction,
                                      const record_query &query, bool &is_wanted) {
@@ -189,12 +207,16 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &c
     const auto &list = store->list(domain);
     auto next =
         direction < 0 ? std::ranges::lower_bound(list, from) : std::ranges::upper_bound(list, from);
-    if (direction > 0 && store->was_set_back[static_cast<std::size_t>(domain)]) {
+    if (store->was_set_back[static_cast<std::size_t>(domain)]) {
         const bool is_there = std::ranges::binary_search(list, from); // else overwritten meanwhile
-        if (is_there && query.follows_recording() &&
-            (ctl.is_at_present ||
-             (query.end_time == 0 && store->find(from.id)->entry.end_time > present()))) {
-            ctl.is_at_present = true;
+        const bool follows = is_there && query.follows_recording();
+        if (direction < 0) {
+            ctl.in_recorded_order = follows;
+            if (follows) next = recorded_before(*store, domain, from);
+        } else if (follows &&
+                   (ctl.in_recorded_order ||
+                    (query.end_time == 0 && store->find(from.id)->entry.end_time > present()))) {
+            ctl.in_recorded_order = true;
             ctl.since = 0;
             next = recorded_next(*store, domain, from);
         } else {
@@ -215,10 +237,9 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &c
 
 int step_partition(fs_read_control &ctl, int direction, const record_query &query, int &steps) {
     tlist_entry from = ctl.at.key;
-    if (direction < 0) ctl.is_at_present = false;
     if (direction > 0 && query.follows_recording() && ctl.at.index != nullptr &&
         ctl.at.index->lock()->is_growing && ctl.at.is_current()) {
-        ctl.is_at_present = true;
+        ctl.in_recorded_order = true;
         return FS_READ_END;
     }
     for (;;) {
