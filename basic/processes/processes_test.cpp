@@ -337,6 +337,16 @@ TEST_F(Programs, TheUnitsOwnProgramComesBackFiveTimes) {
     EXPECT_EQ(enter("", 1'000'000), "");
 }
 
+TEST_F(Programs, TheUnitsOwnProgramComesBackWithItsDrive) {
+    EXPECT_EQ(enter("10 PRINT 1: FROB\nSAVE \"system\"\nNEW\nRUN \"SYSTEM\"\n"),
+              " 1\n\nERROR in line 10: Unknown command\n");
+    fs_umount("/HDD0");
+    EXPECT_EQ(enter("", 600'000), "");
+    fs_mount("", "/HDD0", "MEM_FS");
+    EXPECT_EQ(enter("", 31'000), "\r\nReloading \"/hdd0/BASIC/SYSTEM.BAS\"\r\n 1\n"
+                                 "\nERROR in line 10: Unknown command\n");
+}
+
 TEST_F(Programs, ATypedGotoLeavesTheConsoleOpen) {
     enter("10 I=I+1: SLEEP 1\n20 GOTO 10\nI=0: GOTO 10\n");
     EXPECT_EQ(enter("PRINT I\n", 1000), " 1\n");

@@ -76,6 +76,11 @@ void program_start_stored() {
 
 void program_look_for_reload() {
     if (!reload_at || kernel::now_ms() < *reload_at) return;
+    // A card that is out is no fault of the program.
+    if (is_stored && !fs_is_mount_point(("/" + std::string(eeprom_boot.appdrive)).c_str())) {
+        reload_at = kernel::now_ms() + reload_after_ms;
+        return;
+    }
     reload_at.reset();
     if (!program_may_start()) return;
     ++errors;
