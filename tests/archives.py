@@ -115,10 +115,13 @@ for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", serv
 
 logins = []
 Handler.on_login = lambda handler, user: logins.append(user)
-unit.get(f"eventadd.cgi?archive=1&event_name=Stairs&start_time={moment}")
-console.type("archftp\r\n")
-unit.expect_soon(lambda: waiting() == [], "an event whose pictures are there isn't archived")
-unit.expect(len(logins) == 1, f"{len(logins)} logins for a run, which servers may refuse")
+for name in ("Stairs", "Roof"):
+    unit.get(f"eventadd.cgi?archive=1&event_name={name}&start_time={moment}")
+    console.type("archftp\r\n")
+    unit.expect_soon(lambda: waiting() == [], "an event whose pictures are there isn't archived")
+    unit.expect(len(logins) == 1, f"{len(logins)} logins for a run, which servers may refuse")
+    logins.clear()
+    Handler.ftp_REST = lambda handler, _: handler.respond("502 It sends only whole files.")
 
 files = archived()
 unit.expect(len(files) == 3, f"on the server are {list(files)}")

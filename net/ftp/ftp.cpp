@@ -116,6 +116,7 @@ struct ftp_client::state {
     std::string password;
     std::string folder; // where names without a whole path lie
     char type = 'I';
+    bool sends_parts = true; // of files
     std::int64_t deadline = never;
     std::string replies; // to the last request
     std::string last_reply;
@@ -336,7 +337,9 @@ std::int64_t ftpcli_size(ftp_client &client, const std::string &file) {
     own.set(CURLOPT_TRANSFERTEXT, 0L);
     own.set(CURLOPT_NOBODY, 1L);
     curl_off_t size = -1;
-    if (own.perform(command_ms) != CURLE_OK ||
+    const CURLcode result = own.perform(command_ms); // it also asks for parts
+    own.sends_parts = own.replies.find("\n350") != own.replies.npos;
+    if (result != CURLE_OK ||
         curl_easy_getinfo(own.request.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size) != CURLE_OK)
         return -1;
     return size;
@@ -375,6 +378,7 @@ std::int64_t ftpcli_xfer(ftp_client &client, bool put, const std::string &file,
                          const ftp_mover &move, std::int64_t from) {
     ftp_client::state &own = *client.own;
     if (!own.is_connected || !is_name(file)) return FTP_NO_DATA_LINE;
+    if (from > 0 && !own.sends_parts) return FTP_ERROR_REPLY; // asking would end the session
     transfer one{move};
     own.prepare(own.whole(file));
     if (put) {
