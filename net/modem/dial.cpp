@@ -8,6 +8,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/serialset/serialset.h"
 
 #include <algorithm>
@@ -50,11 +51,13 @@ std::uint32_t attempt(int port, const std::string &profile) {
 }
 
 // True when the port is connected as the profile says; its user counts from then on. Whoever comes
-// as the last one leaves keeps the connection.
+// as the last one leaves keeps the connection, but one mail after the other keeps no alarm from the
+// line.
 bool join(int port, const std::string &profile) {
     const auto all = ports().lock();
     port_state &state = (*all)[static_cast<std::size_t>(port)];
     if (stricmp(state.connected, profile) != 0) return false;
+    if (state.is_to_hang_up && timer_get_ticks64() < state.awaited_until) return false;
     state.is_to_hang_up = false;
     state.users.push_back(profile);
     return true;
@@ -63,13 +66,18 @@ bool join(int port, const std::string &profile) {
 // While another call of this unit takes the line, and until the modem is ready again.
 bool is_taken(int port, const std::string &profile, bool was_taken) {
     constexpr int ready = 5;
+    constexpr std::uint64_t until_next_look = 2000;
     const auto all = ports().lock();
-    const port_state &state = (*all)[static_cast<std::size_t>(port)];
+    port_state &state = (*all)[static_cast<std::size_t>(port)];
     const auto is_other = [&profile](const std::string &each) {
         return stricmp(each, profile) != 0;
     };
     if (state.under_way != nullptr) return is_other(state.under_way->profile);
-    if (!state.connected.empty()) return is_other(state.connected) && !state.is_kept;
+    if (!state.connected.empty()) {
+        if (!is_other(state.connected) || state.is_kept) return false;
+        state.awaited_until = timer_get_ticks64() + until_next_look;
+        return true;
+    }
     return was_taken && state.state != ready;
 }
 

@@ -81,6 +81,7 @@ struct port_state {
     std::shared_ptr<dial_request> request;   // that the manager hasn't taken
     std::shared_ptr<dial_request> under_way; // that it hasn't answered
     bool is_to_hang_up = false;
+    std::uint64_t awaited_until = 0; // by those who wait for the line to call somebody else
     bool is_to_restart = false;
     std::string once; // to be sent after the next initialisation
 };

@@ -145,6 +145,26 @@ TEST_F(Modem, WhoFindsTheLineTakenComesNext) {
     while (pass(300'000)) continue; // both give up
 }
 
+// Mails that follow each other share a call, but an alarm that waits for its own comes in between.
+TEST_F(Modem, ACallIsKeptUnlessSomebodyWaitsForTheLine) {
+    static std::atomic<int> result{1};
+    for (const bool is_awaited : {false, true}) {
+        {
+            const auto all = ports().lock();
+            (*all)[port].connected = "username";
+        }
+        if (is_awaited) in_task([] { net_ppp_dialout("nobody"); });
+        kernel::settle();
+        (*ports().lock())[port].is_to_hang_up = true; // the last one has just left
+        result = 1;
+        in_task([] { result = net_ppp_dialout("username"); });
+        kernel::settle();
+        EXPECT_EQ(result, is_awaited ? 1 : 0);
+        if (!is_awaited) net_ppp_hangup_profile("username");
+        while (pass(300'000)) continue; // all give up
+    }
+}
+
 // Not while it's set up either.
 TEST_F(Modem, ASilentCallerKeepsNobodyFromDialling) {
     end->model.set_inputs(0); // another modem
