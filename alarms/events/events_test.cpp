@@ -400,7 +400,8 @@ TEST_F(Events, AreEndedByTheNextStart) {
     found.erase(found.begin());
     EXPECT_EQ(found, (texts{"two starts ago 19 1", "of older firmware 5 1", "System Startup 1 0",
                             "ended 5 1", "cut off 70 1", "archived in part 70 1",
-                            "before the clock was set 5 1", "of this run 5 1"}));
+                            "before the clock was set 5 1", "before the clock was set 50 1",
+                            "of this run 5 1"}));
 
     timer_set_wall_seconds(start - 100'000'000); // the battery is empty
     dbase_note_start();
@@ -408,6 +409,34 @@ TEST_F(Events, AreEndedByTheNextStart) {
     kernel::settle();
     EXPECT_EQ(dbase_read_events({}).back().event.post_seconds, 70U);
     fs_close_write(wc);
+    timer_set_wall_seconds(start);
+}
+
+// A power cut may come before the alarm's end.
+TEST_F(Events, GoOnByTheTimeThatWasSetMeanwhile) {
+    constexpr std::uint32_t day = 86400;
+    db_event event;
+    event.name = "Door";
+    event.status = EVENT_INITIALISED;
+    const kept_event_ptr door = dbase_keep_event(event);
+    const std::uint32_t begin = timer_wall_seconds();
+    const auto found = [begin] {
+        texts all;
+        for (const stored_event &each : dbase_read_events({}))
+            if (each.event.name == "Door")
+                all.push_back(str_printf("%u+%u %u", each.event.time - begin,
+                                         each.event.post_seconds, each.event.status));
+        return all;
+    };
+    kernel::advance(25'000);
+    timer_set_wall_seconds(begin + 25 + day);
+    kernel::advance(10'000);
+    EXPECT_EQ(found(), (texts{"0+30 6", "86400+0 2"}));
+    event.post_seconds = 50;
+    event.status = EVENT_INITIALISED | EVENT_CLOSED;
+    dbase_end_event(door, begin + 1 + day, event);
+    kernel::settle();
+    EXPECT_EQ(found(), (texts{"0+30 6", "86400+50 6"}));
     timer_set_wall_seconds(start);
 }
 

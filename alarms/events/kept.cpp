@@ -3,6 +3,7 @@
 #include "alarms/events/database.h"
 
 #include "alarms/events/events.h"
+#include "alarms/telling/telling.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
@@ -23,10 +24,11 @@
 #include <sys/random.h>
 
 struct kept_event {
-    db_event event;       // with all that is known of it
-    std::uint64_t id = 0; // once it is stored
-    db_event end;         // what changes then
-    bool is_told = false; // that it waits for the drive
+    db_event event;          // with all that is known of it
+    std::uint64_t id = 0;    // once it is stored
+    db_event end;            // what changes then
+    bool is_told = false;    // that it waits for the drive
+    std::uint64_t begin = 0; // of one that goes on; milliseconds since the start
 };
 
 namespace {
@@ -49,11 +51,54 @@ void store_soon(std::deque<kept_event_ptr> &all, const kept_event_ptr &kept) {
     if (has_started) os_sem_post(&news);
 }
 
+// What has become longer waits for its archive again.
+void change(std::deque<kept_event_ptr> &all, const kept_event_ptr &kept, const db_event &end) {
+    constexpr std::uint32_t hour = 3600;
+    const db_event &event = kept->event;
+    kept->end = end;
+    if (event.archive == EVENT_AWAITS_ARCHIVE && end.post_seconds > event.post_seconds &&
+        end.post_seconds <= hour)
+        kept->end.archive = EVENT_AWAITS_ARCHIVE;
+    dbase_merge(kept->event, kept->end, false);
+    store_soon(all, kept);
+}
+
+std::vector<std::weak_ptr<kept_event>> going_on; // guarded by the lock of those that wait
+
+// An event that goes on when the clock is set ends by the old time, and goes on as another one by
+// the new: a power cut may come before its end. False when none goes on.
+bool follow_clock() {
+    const auto all = waiting().lock();
+    std::erase_if(going_on, [](const std::weak_ptr<kept_event> &each) {
+        const kept_event_ptr kept = each.lock();
+        return kept == nullptr || kept->event.run == 0;
+    });
+    for (const std::weak_ptr<kept_event> &each : going_on) {
+        const kept_event_ptr kept = each.lock();
+        if (kept == nullptr) continue;
+        const std::uint32_t begun = alarm_begin(kept->event.time, kept->begin);
+        if (begun == kept->event.time) continue;
+        const auto before = std::make_shared<kept_event>(*kept);
+        std::erase(*all, kept);
+        db_event end;
+        end.post_seconds = std::max(before->event.post_seconds, timer_wall_seconds() - begun);
+        end.status = EVENT_INITIALISED | EVENT_CLOSED;
+        change(*all, before, end);
+        kept->id = 0;
+        kept->end = {};
+        kept->event.time = begun;
+        kept->event.pre_seconds = 0;
+        store_soon(*all, kept);
+    }
+    return !going_on.empty();
+}
+
 // All that wait, at once: a slow card takes no longer for thirty alarms than for one. False when
-// some go on waiting.
+// some go on, or go on waiting.
 bool store_waiting() {
     static os_mutex turn("keep events"); // they keep their order; before the others' lock
     const os_mutex_guard hold(turn);
+    const bool goes_on = follow_clock();
     std::deque<kept_event_ptr> taken;
     std::vector<event_to_store> wanted;
     {
@@ -72,7 +117,7 @@ bool store_waiting() {
         if (!std::exchange(taken[i]->is_told, true))
             errlog_printf("The event \"%s\" waits for the drive", taken[i]->event.name.c_str());
     }
-    return is_done;
+    return is_done && !goes_on;
 }
 
 struct {
@@ -113,30 +158,33 @@ void run(std::intptr_t, void *) {
 
 kept_event_ptr dbase_keep_event(const db_event &event) {
     const auto kept = std::make_shared<kept_event>(kept_event{.event = event, .id = 0, .end = {}});
-    if (event.status == EVENT_INITIALISED) kept->event.run = this_run.number;
     if (event.time == 0) {
         kept->event.time = timer_wall_seconds();
         kept->event.utc_offset = sys_utc_offset();
     }
-    store_soon(*waiting().lock(), kept);
+    const auto all = waiting().lock();
+    if (event.status == EVENT_INITIALISED) {
+        const std::uint64_t now = timer_get_ticks64();
+        const std::uint64_t age = std::uint64_t{timer_wall_seconds() - kept->event.time} * 1000;
+        kept->begin = now - (age <= now ? age : 0); // else the clock was set since
+        kept->event.run = this_run.number;
+        going_on.push_back(kept);
+    }
+    store_soon(*all, kept);
     return kept;
 }
 
 void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end) {
     constexpr std::uint32_t hour = 3600;
+    constexpr std::uint32_t minute = 60;
     db_event again;
     std::uint64_t id = 0;
     {
         const auto all = waiting().lock();
-        db_event &event = kept->event;
-        kept->end = end;
-        if (event.archive == EVENT_AWAITS_ARCHIVE && end.post_seconds > event.post_seconds &&
-            end.post_seconds <= hour)
-            kept->end.archive = EVENT_AWAITS_ARCHIVE;
-        dbase_merge(event, kept->end, false);
-        store_soon(*all, kept);
-        if (begun == event.time) return;
-        again = event;
+        change(*all, kept, end);
+        const std::uint32_t time = kept->event.time;
+        if (std::max(begun, time) - std::min(begun, time) <= minute) return;
+        again = kept->event;
         id = kept->id;
     }
     stored_event first;
