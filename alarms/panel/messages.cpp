@@ -93,6 +93,7 @@ const char *take_message(board &from, const field_list &fields) {
 
 const char *take_startup(board &from, const field_list &) {
     log_printf(LOG_DEBUG, "COMMS: detected DRAVOA startup\n");
+    set_playing(from, 0);
     request_all(from);
     from.devices[PANEL_SUPERVISION].changed = 0xffff;
     return ok;

@@ -176,6 +176,12 @@ TEST_F(Panel, AMessagePlaysToItsEnd) {
     EXPECT_EQ(ask("M\\MESSAGE\\3\\COMPLETE"), "P\\OK");
     EXPECT_EQ(ssi_var_text("message"), "0");
     EXPECT_NE(set_sysvar("message", "9"), 0);
+    EXPECT_EQ(set_sysvar("message", "4"), 0);
+    pass(300);
+    EXPECT_EQ(ask("M\\STARTUP"), "P\\OK"); // the board forgets that it speaks
+    EXPECT_EQ(set_sysvar("message", "1"), 0);
+    pass(1000);
+    say("M\\MESSAGE\\1\\COMPLETE");
 }
 
 TEST_F(Panel, ItsPortMayBeTakenAway) {
