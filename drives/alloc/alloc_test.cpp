@@ -167,7 +167,13 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(text_of("/appdrive/frm_data/safevars.sfm"), "frm_write_time=2\r\n");
     EXPECT_STREQ(eeprom_boot.appdrive, "hdd0");
     EXPECT_STREQ(eeprom_boot_pending.appdrive, "udd0");
-    strncpy_term(eeprom_boot.appdrive, "udd0");
+    // Unless somebody deletes them before that.
+    posix::unlink("/udd0/frm_data/safevars.sfm");
+    const std::string partition = usb_disk_at("/udd0") + "A";
+    fs_umount("/udd0");
+    EXPECT_EQ(mount_drive(partition, *drv_config_lookup(partition)), 0);
+    kernel::advance(2000);
+    EXPECT_STREQ(eeprom_boot.appdrive, "udd0");
     start_with({0, 1});
     kernel::advance(8000);
     EXPECT_EQ(read_drive_name(usb_disk_at("/udd0")), "/udd0");

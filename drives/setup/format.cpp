@@ -3,6 +3,7 @@
 #include "drives/setup/setup.h"
 
 #include "board/eeprom/eeprom.h"
+#include "drives/alloc/alloc.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
 #include "fs/partitions/partitions.h"
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -140,13 +142,16 @@ int mount_drive(const std::string &device, const drv_config &config) {
     const std::string logical = drv_logname_lookup(mount);
     if (!logical.empty()) fs_set_logname(logical.c_str(), mount.c_str());
     setup_bootdata_lognames(mount, logical);
-    const std::string application = [] {
-        const sv_guard others_set_it;
-        return "/" + std::string(eeprom_boot.appdrive);
+    const auto [application, next_application] = [] {
+        const sv_guard others_set_them;
+        return std::pair("/" + std::string(eeprom_boot.appdrive),
+                         "/" + std::string(eeprom_boot_pending.appdrive));
     }();
     device_quirks_load(mount);
     if (stricmp(mount, application) == 0 || stricmp(logical, application) == 0)
         drv_application_drive_arrived();
+    else if (stricmp(mount, next_application) == 0)
+        drv_choose_application(mount.substr(1)); // it may be blank now
     // The new device may be of a model that nobody knew before.
     if (drv_is_mounted(application.substr(1))) device_quirks_save(application);
     return 0;
