@@ -4,7 +4,9 @@ unit's own gets a lease at every start and follows when it is plugged in elsewhe
 import re
 import signal
 import socket
+import subprocess
 import sys
+import time
 
 from support import gps, networks
 from support.telnet import start_console
@@ -113,6 +115,13 @@ unit.wait_for("ZRNET: Loading saved AutoIP address 7.7")
 unit.wait_for("ZRNET: Received new AutoIP address")
 chosen = re.search(r"169\.254\.\d+\.\d+(?=/16)", networks.run("ip address")).group()
 unit.expect(chosen != "169.254.7.7", "it took somebody's address")
+# The keys of a camera that goes by its name follow it to another address.
+console.choose(**{"cam_mode[0]": 3, "ip_cam_type[0]": "JPEG", "ip_cam_url[0]": "nvr.site"})
+with open(unit.path("nvd0/keys.txt"), "w") as file:
+    file.write("1,4000,left\n")
+console.run("copy /nvd0/keys.txt /tool/spipe/udptlm")
+unit.wait_for("IPCAM:Opened new telm port")
+steered = time.monotonic()
 branch = networks.Network("10.2.0")
 branch.connect("lan0")
 wait_for_setting("dhcp_ip_str", "10.2.0.50")
@@ -126,6 +135,13 @@ console.run("arp flush")
 unit.expect("10.2.0.78" not in networks.run("ip neighbour"), "a flushed neighbour")
 name = re.search(r"NETMGR: Will use (\w+) for", unit.text).group(1)
 unit.expect(branch.ask_everybody(name + ".local") == "10.2.0.50", "nobody finds it by its name")
+time.sleep(max(0, steered + 10 - time.monotonic()))
+LISTEN = "import socket; dome = socket.socket(type=socket.SOCK_DGRAM); dome.bind(('', 4000)); print(flush=True); " \
+         "dome.settimeout(5); print(dome.recv(9))"
+dome = subprocess.Popen([*branch.enter, sys.executable, "-c", LISTEN], stdout=subprocess.PIPE)
+dome.stdout.readline()
+console.run("copy /nvd0/keys.txt /tool/spipe/udptlm")
+unit.expect(b"left" in dome.stdout.read(), "its keys go to the former address")
 
 # The lease ends, and nobody gives another one: people reach the unit at its second address.
 brief = networks.Network("10.3.0", serves=8)

@@ -3,6 +3,7 @@
 #include "streams/ipcams/internal.h"
 
 #include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
@@ -10,11 +11,12 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 namespace {
 
 // Stays open while the lines are for the same camera and port, so that it hears them from one
-// address.
+// address. After a pause the camera's name may stand for another one.
 class sender {
   public:
     void take_line(std::string_view line) {
@@ -37,7 +39,10 @@ class sender {
 
   private:
     bool open(const std::string &path) {
-        if (file_ >= 0 && path == path_) return true;
+        constexpr std::int64_t pause = 10 * os_ticks_per_second();
+        const std::int64_t now = os_current_time();
+        const bool is_fresh = now - std::exchange(last_line_, now) < pause;
+        if (file_ >= 0 && path == path_ && is_fresh) return true;
         if (file_ >= 0) posix::close(file_);
         path_ = path;
         file_ = posix::open(path.c_str(), posix::WRONLY);
@@ -48,6 +53,7 @@ class sender {
 
     std::string path_;
     int file_ = -1;
+    std::int64_t last_line_ = 0;
 };
 
 void send_lines(std::intptr_t, void *) {
