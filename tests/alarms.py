@@ -41,7 +41,7 @@ def cameras(reason, since):
 
 
 console = start_console(unit)
-console.choose(**{"alm_enable": 0x3F, "alarm_mode[0]": "261,261,261,261,32768,536870912",
+console.choose(**{"alm_enable": 0x3F, "alarm_mode[0]": "261,261,261,261,32768,537919488",
                   "alarm_relay[0]": "1,2,3,4", "alarm_exit_time": 0})
 unit.expect_soon(lambda: cameras(NORMAL, 0) == set(range(1, CAMERAS + 1)), "nothing is recorded")
 time.sleep(3)
@@ -73,7 +73,8 @@ unit.expect(console.number("system_set") == 1, "it isn't set any more")
 close_contacts("")
 unit.expect_soon(lambda: console.number("system_set") == 0, "the system can't be unset")
 
-# A push button ends recording, and the next time it starts the unit: also for somebody who holds it.
+# While the system is unset a push button ends recording, and the next time it starts the unit: also for somebody
+# who holds it.
 close_contacts("6")
 unit.expect_soon(lambda: console.number("system_up_state") == 0, "the button doesn't stop it")
 close_contacts("")

@@ -72,12 +72,15 @@ bool may_act(std::uint32_t mode) {
     return (mode & by_profile[system_state_profile()]) != 0;
 }
 
+std::uint32_t since_start = ~0U; // zones that were wanted when the unit came up, and still are
+
 std::uint32_t find_active(std::uint32_t detectors) {
     const std::uint32_t by_holders = held[0] | held[1];
     std::uint32_t active = 0;
     for (std::size_t zone = 0; zone < most; ++zone) {
         const bool is_wanted = (by_holders >> zone & 1) != 0 || is_met(zone, detectors);
         if (is_wanted && may_act(settings.mode[zone])) active |= 1U << zone;
+        if (!is_wanted && system_state() != STARTUP_STATE) since_start &= ~(1U << zone);
     }
     return active;
 }
@@ -131,6 +134,7 @@ activation_ptr make_zone(int index, std::uint32_t detectors) {
     zone->sound = response.sound;
     zone->script = response.script;
     zone->detectors = detectors;
+    zone->is_from_start = (since_start >> index & 1) != 0;
     return zone;
 }
 
@@ -139,7 +143,6 @@ void note_begin(activation &zone) {
     zone.time = timer_wall_seconds();
     zone.utc_offset = sys_utc_offset();
     zone.begin = timer_get_ticks64();
-    zone.is_from_start = system_state() == STARTUP_STATE;
     if (zone.camera < 1 || zone.camera > most_numbered)
         zone.camera = zone.cameras != 0 ? std::countr_zero(zone.cameras) + 1 : 0;
     if (zone.camera != 0) zone.cameras |= mask64{1} << (zone.camera - 1);
