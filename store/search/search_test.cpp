@@ -244,23 +244,6 @@ TEST_F(Search, PlaysAnEventFromBeforeTheClockWasPutRight) {
     EXPECT_EQ(read(), 8);
 }
 
-// Alarms bring pictures from before them, and so many that a partition lasts for seconds.
-TEST_F(Search, FindsWhatFollowsALatePicture) {
-    for (std::uint32_t number = 0; const std::uint32_t time : {100U, 102U, 98U, 300U, 400U, 500U}) {
-        set_clock(start + std::max(time, 102U));
-        if (time == 98 || time == 500) move_on();
-        write(number++, start + time);
-        if (time == 102) {
-            store();
-            ASSERT_GT(fs_find_pic(ctl_, start + time, 0, 0, nullptr), 0);
-        }
-    }
-    store();
-    EXPECT_EQ(read(), 2);
-    ASSERT_GT(fs_find_pic(ctl_, start + 300, 0, 0, nullptr), 0);
-    EXPECT_EQ(read(0, 0), 3);
-}
-
 TEST_F(Search, FollowsARecordingThatGoesOn) {
     fill(1);
     ASSERT_GT(fs_find_pic(ctl_, start + span, 0, 0, nullptr), 0);

@@ -15,20 +15,13 @@
 
 namespace {
 
-// When a partition begins: with its first record. Where that came a little late, as pictures from
-// before an alarm do, it still stands behind the partition that was written before it.
-std::uint32_t beginning(const store_data &store, rec_domain domain, std::uint32_t time,
-                        bool was_set_back) {
-    constexpr std::uint32_t lateness = 60;
-    const std::uint32_t previous = store.last_start[static_cast<std::size_t>(domain)];
-    const bool is_late = !was_set_back && time < previous && previous - time <= lateness;
-    return is_late ? previous : std::max(time, 1U); // 0 is an empty partition's
-}
-
-// The clock was set back when a partition begins before the one that was written before it.
-void note_clock(store_data &store, fs_partition_id id, std::uint32_t time) {
+// The clock was set back when a partition begins long before the one that was written before it. A
+// little earlier may be a record that comes late, unless the writer knows better.
+void note_clock(store_data &store, fs_partition_id id, std::uint32_t time, bool was_set_back) {
+    const std::uint32_t lateness = was_set_back ? 0 : 60;
     const auto domain = static_cast<std::size_t>(store.realm_of(id)->domain);
-    if (time >= std::exchange(store.last_start[domain], time)) return;
+    const std::uint32_t previous = std::exchange(store.last_start[domain], time);
+    if (previous <= lateness || time >= previous - lateness) return;
     store.note_set_back(id, time);
     fs_protection_changed(); // the task that it wakes stores the lines
 }
@@ -84,6 +77,7 @@ int counted(taken_partition &partition, int status) {
 } // namespace
 
 bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_back) {
+    time = std::max(time, 1U); // 0 is an empty partition's
     if (partition->is_reserved) return true;
     const store_state store;
     fs_partition *const found = store->find(partition->id);
@@ -94,7 +88,6 @@ bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_ba
         return false;
     }
     const rec_domain domain = store->realm_of(partition->id)->domain;
-    time = beginning(*store, domain, time, was_set_back);
     partition->before = *found;
     partition->before_end = next_start(*store, domain, store->list_position(partition->id));
     store->forget(*found);
@@ -103,7 +96,7 @@ bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_ba
     fs_note_protected(*store, partition->id, found->entry.expiry_time);
     found->growing = partition->writer->index();
     store->move_in_list(partition->id, partition->before.entry.start_time);
-    note_clock(*store, partition->id, time);
+    note_clock(*store, partition->id, time, was_set_back);
     fs_note_begun(*store, domain, *found);
     return true;
 }
