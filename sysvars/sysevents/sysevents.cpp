@@ -58,7 +58,10 @@ int sysevent_init(std::size_t slots) {
 int sysevent_post(sysevent_kind kind, int index, int value, int state) {
     xqueue *records = events.records;
     const event_record record{timer_wall_seconds(), kind, index, value, state};
-    if (records == nullptr || xqueue_write(records, &record, sizeof record) != 0) return -1;
+    if (records == nullptr) return -1;
+    // For months nobody may have read any: the oldest goes.
+    while (xqueue_write(records, &record, sizeof record) != 0)
+        if (xqueue_skip(records, sizeof record) != 0) return -1;
     return OS_INTERRUPT_POST_HISR(&events.interrupt);
 }
 

@@ -4,6 +4,7 @@
 #include "tests/support/in_task.h"
 
 #include <array>
+#include <string>
 
 #include <gtest/gtest.h>
 
@@ -25,6 +26,16 @@ TEST(SystemEvents, WaitForTheirReader) {
     EXPECT_EQ(sysevent_read(text.data(), 7, 0), 6);
     EXPECT_STREQ(text.data(), "1000,1");
     EXPECT_EQ(sysevent_read(text.data(), text.size(), 0), -1);
+
+    // A script that begins after months hears the latest ones.
+    for (int event = 1; event <= 1000; ++event) sysevent_post(sysevent_kind::input, event, 0, 1);
+    std::string first, last;
+    while (sysevent_read(text.data(), text.size(), 0) > 0) {
+        last = text.data();
+        if (first.empty()) first = last;
+    }
+    EXPECT_EQ(first, "1000,0,989,0,1");
+    EXPECT_EQ(last, "1000,0,1000,0,1");
     timer_set_wall_seconds(0);
 }
 
