@@ -114,6 +114,7 @@ unit.expect(picture.get_content()[:2] == b"\xff\xd8" and len(picture.get_content
             "the alarm's picture")
 name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
+unit.expect(picture.get_filename().startswith("/mdd0/zone"), "pictures with names of their own pile up with each power cut")
 console.run("del /rdd0/log.txt")
 
 # A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first, and so do

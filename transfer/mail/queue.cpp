@@ -181,7 +181,11 @@ int send_alarm(const alarm_mail &alarm) {
     }
     request.subject = alarm.subject;
     request.body = alarm.body;
-    request.attachment = own_picture(alarm.picture);
+    // On other drives names of their own would pile up with each power cut.
+    const std::string ram_disk = "/" + std::string(eeprom_boot.tempdrive) + "/";
+    const bool is_there = strnicmp(alarm.picture, ram_disk, ram_disk.size()) == 0;
+    request.attachment = is_there ? own_picture(alarm.picture) : alarm.picture;
+    if (!is_there) request.picture = present_picture(alarm.picture);
     return post_urgent(std::move(request));
 }
 
