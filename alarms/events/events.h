@@ -76,9 +76,10 @@ std::uint64_t dbase_add_system_event(std::string_view name);
 struct kept_event;
 using kept_event_ptr = std::shared_ptr<kept_event>;
 kept_event_ptr dbase_keep_event(const db_event &event);
-// What it stands for is over, or only changes if `end`, as for dbase_update_event, isn't closed.
-// What has become longer since it was archived waits for its archive again, unless it lasted for
-// more than an hour.
+// More is known of it while it goes on; `event` as for dbase_update_event.
+void dbase_change_event(const kept_event_ptr &kept, const db_event &event);
+// What it stands for is over; `end` likewise. What has become longer since it was archived waits
+// for its archive again, unless it lasted for more than an hour.
 //
 // `begun`: when it began, by the clock as it is now. Where that isn't the event's own time the
 // clock was set meanwhile, and another event is stored for the new time.

@@ -80,7 +80,7 @@ bool follow_clock() {
         if (begun == kept->event.time) continue;
         const auto before = std::make_shared<kept_event>(*kept);
         std::erase(*all, kept);
-        db_event end;
+        db_event end = before->end; // the drive may not have it yet
         end.post_seconds = std::max(before->event.post_seconds, timer_wall_seconds() - begun);
         end.status = EVENT_INITIALISED | EVENT_CLOSED;
         change(*all, before, end);
@@ -172,6 +172,10 @@ kept_event_ptr dbase_keep_event(const db_event &event) {
     }
     store_soon(*all, kept);
     return kept;
+}
+
+void dbase_change_event(const kept_event_ptr &kept, const db_event &event) {
+    change(*waiting().lock(), kept, event);
 }
 
 void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_event &end) {

@@ -110,9 +110,16 @@ TEST(Radar, StandsInPicturesWhileItSpeaks) {
     EXPECT_EQ(last.event.name, "Speed 100 > 60") << "a power cut loses it";
     clock_set(timer_wall_seconds() - 3600);
     const std::uint32_t begun = timer_wall_seconds();
+    for (const int speed : {105, 110}) {
+        end.give(message(FRONT_ANTENNA, speed));
+        kernel::advance(100);
+    }
     kernel::advance(3000);
-    ASSERT_NE(dbase_read_event(~std::uint64_t{0}, &last, EVENT_BEFORE), 0U);
-    EXPECT_EQ(last.event.name, "Speed 100 > 60");
+    const auto events = dbase_read_events({.newest_first = true}, 3);
+    ASSERT_EQ(events.size(), 3U);
+    EXPECT_NE(events[2].event.type, EVENT_GPS) << "more than one by each time";
+    last = events[0];
+    EXPECT_EQ(last.event.name, "Speed 110 > 60");
     EXPECT_NEAR(last.event.time, begun, 1) << "where the pictures are since the clock was set";
     EXPECT_EQ(shown(), "");
     EXPECT_EQ(ssi_var_text("radar_target"), "0");

@@ -74,7 +74,7 @@ void store_so_far(const overspeed &now) {
     if (stored->event == nullptr)
         stored->event = dbase_keep_event(event);
     else if (now.top > stored->top)
-        dbase_end_event(stored->event, event.time, event);
+        dbase_change_event(stored->event, event);
     stored->top = now.top;
 }
 
