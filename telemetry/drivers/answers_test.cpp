@@ -348,6 +348,27 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     in_task([] { tlm_motion_control(0, guard, TLM_STOP_PAN); });
     hear_until("*201#");
     EXPECT_EQ(heard.back(), "*201#") << "a camera whose address was changed turns on";
+
+    // A line may lose a stop; one that comes late mustn't stop the next motion.
+    set_sysvar("tlm_ip", str_printf("127.0.0.1:%d", ntohs(own.sin_port)).c_str());
+    wait(1000);
+    for (const bool goes_on : {false, true}) {
+        heard.clear();
+        in_task([&] {
+            tlm_motion_control(0, guard, TLM_PAN_LEFT);
+            tlm_motion_control(0, guard, TLM_STOP_PAN);
+            if (goes_on) tlm_motion_control(0, guard, TLM_PAN_RIGHT);
+        });
+        wait(1000);
+        in_task([] {
+            tlm_motion_control(0, guard, TLM_TILT_UP);
+            tlm_motion_control(0, guard, TLM_STOP_TILT);
+        });
+        hear_until("*2012");
+        EXPECT_EQ(std::ranges::count(heard, "*201B"), goes_on ? 1 : 4);
+    }
+    set_sysvar("tlm_ip", "");
+    wait(1000); // until nobody sends any more
     close(peer);
 }
 

@@ -2,6 +2,7 @@
 // operator would press. A dome's variables and its firmware travel in packets of 20 bytes.
 #include "telemetry/download/download.h"
 #include "telemetry/drivers/drivers.h"
+#include "telemetry/drivers/errands.h"
 #include "telemetry/drivers/frames.h"
 #include "telemetry/lines/lines.h"
 #include "telemetry/services/services.h"
@@ -9,6 +10,7 @@
 #include "fs/posix/posix.h"
 #include "net/udp/udp.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
@@ -37,10 +39,12 @@ std::string selection(int number) {
 // The unit there knows operators by address and port, and refuses a second one for a while, even
 // his stop. So each camera keeps its socket while it is steered.
 struct route {
+    os_mutex lock{"TLM_QV"};
     std::string target;
     std::string selection;
     int socket = -1;
     std::int64_t used_ms = 0;
+    std::string stops; // the keys since the last one that moves it
 };
 std::array<route, cameras> routes;
 
@@ -66,6 +70,24 @@ void stop_former(route &used, const std::string &target, const std::string &sele
     udp_close(std::exchange(used.socket, -1));
 }
 
+bool is_stop(std::string_view keys) {
+    return keys.size() == 1 && keys.find_first_of("ABCD#") == 0;
+}
+
+// On a bad line a key may be lost, and the camera would turn on for ever.
+void repeat_stops(route &used) {
+    constexpr std::int64_t pauses_ms[] = {50, 100, 200};
+    for (const std::int64_t pause : pauses_ms) {
+        kernel::thread_sleep(pause);
+        const os_mutex_guard hold(used.lock);
+        if (used.socket < 0) return;
+        for (const char key : used.stops) {
+            const std::string keys = used.selection + key;
+            udp_write(used.socket, keys.data(), keys.size());
+        }
+    }
+}
+
 // The camera's own unit, or the one that the setting names with or without a port.
 int send_over_network(const tlm_camera &camera, const std::string &text) {
     telemetry_ip_camera found;
@@ -84,11 +106,19 @@ int send_over_network(const tlm_camera &camera, const std::string &text) {
     const std::string target = str_printf("udp/%d/%s", port, found.host.c_str());
     const std::string selection = str_printf("*2%02d", number);
     route &used = routes[camera.index];
-    if (text.size() == 1 && text.find_first_of("ABCD#") == 0) stop_former(used, target, selection);
+    const os_mutex_guard hold(used.lock);
+    if (is_stop(text)) stop_former(used, target, selection);
     if (number < 0 || number > 99) return TLM_BAD_PARAMETER;
     if (found.host.empty() || port < 1 || port > 0xffff) return TLM_COMMS_FAILURE;
     used.selection = selection;
-    return send_to(used, target, selection + text);
+    const int result = send_to(used, target, selection + text);
+    if (!is_stop(text)) {
+        used.stops.clear();
+    } else if (result == TLM_SUCCESS) {
+        if (used.stops.find(text) == used.stops.npos) used.stops += text;
+        tlm_run_errand(camera, {[&used] { repeat_stops(used); }, "stop"});
+    }
+    return result;
 }
 
 // ---------------------------------------------------------------- keys
