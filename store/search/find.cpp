@@ -71,17 +71,29 @@ bool time_search::holds_time(const tlist_entry &each) const {
     return partition.entry.start_time <= time_ && (time_ <= partition.entry.end_time || is_written);
 }
 
-// After the clock was set back partitions begin within others' time, and the last one that began
-// before the time may have ended long before it. Then what was recorded last counts.
+// The last partition that began before the time may have ended long before it, while one in front
+// of it went on: after the clock was set back, or where a partition took seconds and the next one
+// began with pictures from before an alarm. Then what was recorded last counts.
 bool time_search::look_where_times_overlap(const std::vector<tlist_entry> &list,
                                            rec_domain domain) {
     const auto behind = std::ranges::upper_bound(list, time_, {}, &tlist_entry::start_time);
     const auto has_it = [this](const tlist_entry &each) {
         return has_camera(each) && holds_time(each);
     };
-    if (behind == list.begin() || has_it(*(behind - 1))) return false;
+    if (behind == list.begin() || (behind - 1)->start_time == 0 || has_it(*(behind - 1)))
+        return false;
+    constexpr std::uint32_t lateness = 60;
+    std::vector<tlist_entry> others;
+    if (store_.was_set_back[static_cast<std::size_t>(domain)])
+        others = store_.lasting_until(domain, behind, time_);
+    else
+        for (auto each = behind - 1; each != list.begin();) {
+            --each;
+            if ((behind - 1)->start_time - each->start_time > lateness) break;
+            others.push_back(*each);
+        }
     std::optional<tlist_entry> latest;
-    for (const tlist_entry &each : store_.lasting_until(domain, behind, time_))
+    for (const tlist_entry &each : others)
         if (has_it(each) && (!latest || store_.order_of(each) > store_.order_of(*latest)))
             latest = each;
     if (!latest) return false;
@@ -141,9 +153,7 @@ bool time_search::look_at(rec_domain domain) {
     std::size_t newest = goes_on ? behind : list.size() - 1;
     while (newest > oldest && !has_camera(list[newest])) --newest;
 
-    if (store_.was_set_back[static_cast<std::size_t>(domain)] &&
-        look_where_times_overlap(list, domain))
-        return true;
+    if (look_where_times_overlap(list, domain)) return true;
     if (time_ < list[oldest].start_time) {
         take_oldest(list, domain, oldest);
         return false;

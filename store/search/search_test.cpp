@@ -244,6 +244,29 @@ TEST_F(Search, PlaysAnEventFromBeforeTheClockWasPutRight) {
     EXPECT_EQ(read(), 8);
 }
 
+// Alarms bring so many pictures that a partition lasts for seconds, and some from before them.
+TEST_F(Search, GoesOnInAPartitionThatBeginsWithALatePicture) {
+    const auto expect_at = [this](std::uint32_t time, int number) {
+        ASSERT_GT(fs_find_pic(ctl_, start + time, 0, 0, nullptr), 0);
+        EXPECT_EQ(read(0, 0), number);
+    };
+    write(0, start + 100);
+    write(1, start + 102);
+    store();
+    expect_at(102, 1);
+    move_on();
+    write(2, start + 98);
+    write(3, start + 300);
+    store();
+    for (const int number : {3, int{FS_READ_END}}) EXPECT_EQ(read(), number);
+    expect_at(300, 3);
+    write(4, start + 400);
+    move_on();
+    write(5, start + 500);
+    store();
+    expect_at(300, 3);
+}
+
 TEST_F(Search, FollowsARecordingThatGoesOn) {
     fill(1);
     ASSERT_GT(fs_find_pic(ctl_, start + span, 0, 0, nullptr), 0);

@@ -182,6 +182,17 @@ std::vector<tlist_entry>::const_iterator recorded_next(store_data &store, rec_do
     return found;
 }
 
+// The partition that is being written, where it stands in front of the list's last one: that took
+// seconds only, and this one began with pictures from before an alarm.
+std::vector<tlist_entry>::const_iterator written_now(store_data &store, rec_domain domain,
+                                                     const tlist_entry &last) {
+    const std::vector<tlist_entry> &list = store.list(domain);
+    const fs_partition_id id = store.writing[static_cast<std::size_t>(domain)];
+    const int position = store.list_position(id);
+    if (position < 0 || store.find(id)->growing == nullptr || id == last.id) return list.end();
+    return list.begin() + position;
+}
+
 // Behind what was recorded before a partition, whatever its time; the list's begin for nothing.
 std::vector<tlist_entry>::const_iterator recorded_before(store_data &store, rec_domain domain,
                                                          const tlist_entry &from) {
@@ -223,6 +234,8 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &c
             next = where_recording_went_on(*store, domain, from, next, ctl.since);
         }
     }
+    if (direction > 0 && next == list.end() && query.follows_recording())
+        next = written_now(*store, domain, from);
     if (next == (direction < 0 ? list.begin() : list.end())) return {};
     if (direction < 0) --next;
     const vid_index_entry &entry = store->find(next->id)->entry;
