@@ -2,6 +2,7 @@
 // whole, so that a power cut leaves every event in its order.
 #include "alarms/events/ring.h"
 
+#include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
@@ -141,7 +142,9 @@ event_ring::progress event_ring::grow() {
     const std::uint32_t target = std::min(headers_.extend_target, most_slots);
     if (size() < target) {
         const std::uint32_t next = std::min(target, size() + grown_at_once);
-        if (file_->grow(next / slots_per_block) == 0) return progress::more;
+        if (!fs_is_crowded(path_.c_str(), std::uint64_t{size()} * slot_size) &&
+            file_->grow(next / slots_per_block) == 0)
+            return progress::more;
         log_printf(LOG_DEBUG, "DATABASE2: extend_grow_file, database failed extend to %u records\n",
                    next);
         has_no_room_ = true;

@@ -72,6 +72,7 @@ event_ring::opened event_ring::open(const std::string &path, std::uint32_t slots
     steps_.clear();
     read_failures_ = 0;
     has_no_room_ = false;
+    path_ = path;
     bool is_new = false;
     int status = 0;
     file_ = blkfile::open(path, slots / slots_per_block, &is_new, &status);

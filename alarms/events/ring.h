@@ -114,6 +114,7 @@ class event_ring {
     progress move_up();
 
     std::unique_ptr<blkfile> file_;
+    std::string path_;
     ring_headers headers_;
     int read_failures_ = 0; // in a row, while events move
     bool has_no_room_ = false;

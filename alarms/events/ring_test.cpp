@@ -157,8 +157,8 @@ TEST_F(EventRing, KeepsEveryEventThroughPowerCuts) {
 }
 
 TEST_F(EventRing, GrowsAsFastAsEventsCome) {
-    add_many(5000, start);
-    EXPECT_EQ(contents(ring_), numbers(1, 5001));
+    add_many(3500, start);
+    EXPECT_EQ(contents(ring_), numbers(1, 3501));
 }
 
 TEST_F(EventRing, ACleanUpLetsTheFileGrowFirst) {
@@ -180,6 +180,15 @@ TEST_F(EventRing, TheOldestGoWhenNothingIsFree) {
     add_many(300, start + 2000);
     EXPECT_EQ(contents(ring_), numbers(562, 1581));
     EXPECT_EQ(ring_.headers().used, 1020U);
+}
+
+// The drive also takes settings and upgrades.
+TEST_F(EventRing, YearsOfEventsLeaveRoomForOthers) {
+    add_many(14'000, start);
+    std::uint64_t free = 0;
+    EXPECT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
+    EXPECT_GT(free, (2U << 20) / 10);
+    EXPECT_GT(ring_.count(), 4000U);
 }
 
 // A flat battery: the clock begins long ago, is set right, and fails again.

@@ -1,5 +1,6 @@
 #include "fs/tree/tree.h"
 
+#include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/new_file.h"
 #include "runtime/threads/errors.h"
@@ -84,4 +85,14 @@ int fs_copy_file(const std::string &from, const std::string &to) {
 bool fs_is_missing(const char *path) {
     posix::stat_record record;
     return posix::stat(path, &record) != 0 && os_error() == OS_ENOENT;
+}
+
+bool fs_is_crowded(const char *path, std::uint64_t own) {
+    constexpr std::uint64_t least_part = 8;
+    constexpr std::uint64_t least_room = 16 << 20;
+    fs_volume_info drive;
+    std::uint64_t free = 0;
+    return posix::fsctl(path, FS_VOL_INFO, &drive) == 0 &&
+           posix::fsctl(path, FS_VOL_FREE_BYTES, &free) == 0 &&
+           free < std::min({drive.capacity / least_part, least_room, own});
 }

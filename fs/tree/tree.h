@@ -25,6 +25,10 @@ int fs_store_text(const std::string &path, std::string_view text);
 // to be replaced with defaults.
 bool fs_is_missing(const char *path);
 
+// Whether what grows with the years, as logs do, and has so many bytes by now, leaves the rest of
+// its drive to others, as settings and upgrades.
+bool fs_is_crowded(const char *path, std::uint64_t own);
+
 // A search. Found: `name` with what stat says about it.
 struct fs_find_record {
     char name[64] = {};

@@ -12,45 +12,43 @@
 
 namespace {
 
-// What logs leave free on their drive.
-constexpr std::uint64_t least_part = 8;
-constexpr std::uint64_t least_room = 16 << 20;
-
 std::uint64_t free_room(const std::string &folder) {
     std::uint64_t free = 0;
     const bool is_known = posix::fsctl(folder.c_str(), FS_VOL_FREE_BYTES, &free) == 0;
     return is_known ? free : ~std::uint64_t{0};
 }
 
-bool is_crowded(const std::string &folder) {
-    fs_volume_info drive;
-    return posix::fsctl(folder.c_str(), FS_VOL_INFO, &drive) == 0 &&
-           free_room(folder) < std::min(drive.capacity / least_part, least_room);
-}
+struct kept_files {
+    std::uint64_t size = 0;
+    std::string oldest; // but the present one
+};
 
 // "syslog-..." are the unit's own, "SYSLOG_..." those of others: neither costs the other its files.
-std::string oldest_beside(const std::string &folder, const std::string &name) {
+kept_files files_beside(const std::string &folder, const std::string &name) {
     constexpr std::size_t kind = 7;
-    std::string oldest;
+    kept_files all;
     std::uint32_t time = 0;
     fs_find_record found;
     const std::string pattern = folder + name.substr(0, kind) + "*.*";
-    if (fs_findfirst(&found, pattern.c_str()) != 0) return oldest;
+    if (fs_findfirst(&found, pattern.c_str()) != 0) return all;
     do {
-        if (stricmp(found.name, name) == 0 || (!oldest.empty() && found.modify_time >= time))
+        all.size += found.size;
+        if (stricmp(found.name, name) == 0 || (!all.oldest.empty() && found.modify_time >= time))
             continue;
-        oldest = found.name;
+        all.oldest = found.name;
         time = found.modify_time;
     } while (fs_findnext(&found) == 0);
     fs_findclose(&found);
-    return oldest;
+    return all;
 }
 
 // A babbler's file leaves others as much as it has itself.
 bool has_room(const std::string &folder, const std::string &name) {
-    while (is_crowded(folder)) {
-        const std::string oldest = oldest_beside(folder, name);
-        if (oldest.empty() || posix::unlink((folder + oldest).c_str()) != 0) break;
+    while (fs_is_crowded(folder.c_str(), ~std::uint64_t{0})) {
+        const kept_files all = files_beside(folder, name);
+        if (all.oldest.empty() || !fs_is_crowded(folder.c_str(), all.size) ||
+            posix::unlink((folder + all.oldest).c_str()) != 0)
+            break;
     }
     posix::stat_record present;
     return posix::stat((folder + name).c_str(), &present) != 0 || present.size < free_room(folder);

@@ -4,6 +4,7 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/testing/cut_disk.h"
 #include "fs/testing/fat_disk.h"
+#include "fs/tree/tree.h"
 #include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
 
@@ -46,6 +47,13 @@ TEST(SyslogFiles, LeaveRoomForOthersThroughTheYears) {
     EXPECT_EQ(status, -OS_ENOSPC);
     EXPECT_GT(free_room(), day.size()) << "somebody babbles";
     EXPECT_TRUE(has(file(59)));
+
+    // Others may have filled the drive: then a few lines a day cost nobody any.
+    fs_deltree("/hdd0/logs");
+    ASSERT_EQ(posix::mkdir("/hdd0/logs"), 0);
+    ASSERT_EQ(testing_fat::write_file("/hdd0/others", std::string(free_room() - 300'000, 'x')), 0);
+    for (int number = 0; number < 20; ++number) ASSERT_EQ(syslog_store(file(number), "a line"), 0);
+    EXPECT_TRUE(has(file(0)));
     fs_umount("/HDD0");
 }
 
