@@ -71,7 +71,7 @@ class page {
         unmount_discs();
         if (only_asks_) return answer();
         if (!has_changed) return;
-        if (stays_up_) return say("Upgrade Complete\n");
+        if (stays_up_) return say(is_complete_ ? "Upgrade Complete\n" : "Restart the unit\n");
         say("Completed Upgrade.zip rebooting\n");
         unit_go_down(unit_end::restart, "Upgrading system files", 1);
     }
@@ -213,10 +213,13 @@ class page {
         const result status = install(own, [this](const char *line) { say(line); });
         if (status == result::damaged) say("Error checking zip\n");
         // Programs have some of its files open. At the start none does.
-        if (status == result::incomplete) say("Files are in use: the next start installs them\n");
-        if (status == result::installed || status == result::incomplete) return true;
-        posix::unlink(own.c_str());
-        return false;
+        if (status == result::incomplete) {
+            say("Files are in use: the next start installs them\n");
+            is_complete_ = false;
+            return true;
+        }
+        if (status != result::installed) posix::unlink(own.c_str());
+        return status == result::installed;
     }
 
     // ------------------------------------------------------------ a unit that leaves the factory
@@ -248,6 +251,7 @@ class page {
     bool stays_up_;
     bool formats_;
     bool has_script_ = false;
+    bool is_complete_ = true;
     std::vector<place> places_;
     std::vector<std::string> own_discs_; // mounted here
     std::vector<std::string> found_;
