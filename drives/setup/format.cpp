@@ -3,6 +3,7 @@
 #include "drives/setup/setup.h"
 
 #include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "drives/alloc/alloc.h"
 #include "fs/api/api.h"
 #include "fs/devices/devices.h"
@@ -150,7 +151,7 @@ int mount_drive(const std::string &device, const drv_config &config) {
     device_quirks_load(mount);
     if (stricmp(mount, application) == 0 || stricmp(logical, application) == 0)
         drv_application_drive_arrived();
-    else if (stricmp(mount, next_application) == 0)
+    else if (!hw_config.network_boot && stricmp(mount, next_application) == 0)
         drv_choose_application(mount.substr(1)); // it may be blank now
     // The new device may be of a model that nobody knew before.
     if (drv_is_mounted(application.substr(1))) device_quirks_save(application);
