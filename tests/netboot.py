@@ -117,9 +117,11 @@ with unit.connect(80) as web:
 # Whoever was dismissed at the unit stays so, and who may reach it is who may after a restart.
 unit.get("x.frm?firewall_open_ip[0]=127.0.0.1")
 unit.get("x.frm?firewall_save_settings=1")
+unit.get("x.frm?vo_selected_config[0]=3")
 unit.get("useradmin.cgi?realm=Guards&user=ann&delete=1")
-unit.expect_soon(lambda: all(os.path.exists(own_folder(f"etc/{name}")) for name in ("USER.DB", "firewall.dat")),
-                 "accounts and firewall don't reach the server")
+changed = "USER.DB", "firewall.dat", "vo_conf.dat"
+unit.expect_soon(lambda: all(os.path.exists(own_folder(f"etc/{name}")) for name in changed),
+                 "accounts, firewall and monitors don't reach the server")
 unit.cut_power()
 write_guards("second")
 console = start_console(unit, 30)
@@ -128,6 +130,7 @@ with unit.connect(80) as web:
     web.sendall(b"GET /maps HTTP/1.0\r\nAuthorization: Basic " + base64.b64encode(b"bob:second") + b"\r\n\r\n")
     unit.expect(b" 401 " not in web.recv(100), "the server's new password doesn't hold")
 unit.expect(b"127.0.0.1" in unit.get("variable.cgi?variable=firewall_open_ip[0]"), "the firewall is open")
+unit.expect(b"=3" in unit.get("variable.cgi?variable=vo_active_config[0]"), "a monitor's mode is forgotten")
 good = stored()
 Files.breaks = True
 set_value(console, 66)

@@ -5,6 +5,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
+#include "net/netboot/netboot.h"
 #include "runtime/bytes/bytes.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
@@ -69,11 +70,13 @@ void write_selection() {
     if (now == written) return;
     std::string text(selection_size, '\0');
     for (std::size_t i = 0; i < now.size(); ++i) bytes::store_le32(&text[4 * i], now[i]);
-    if (fs_store_text(std::string("/SAFE_UPD") + selection_path, text) == 0)
-        written = now;
-    else
+    if (fs_store_text(std::string("/SAFE_UPD") + selection_path, text) != 0) {
         log_printf(LOG_ERROR, "VOUTCONFIG: write_nv_selected_config, failed to write %s (%d)\n",
                    selection_path, os_error());
+        return;
+    }
+    written = now;
+    netboot_take_along("etc/vo_conf.dat", text);
 }
 
 std::string path_on_flash() {
