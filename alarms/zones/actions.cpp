@@ -135,6 +135,7 @@ void protect(activation &zone) {
     const std::uint32_t end =
         zone.has_ended ? std::max(begun + zone.duration, now) : now + zone.duration + 2 * ahead;
     zone.protected_until = timer_get_ticks64() + ahead * second;
+    zone.protected_from = begun;
     log_printf(LOG_DEBUG,
                "ZONES: update_alarm_protection() for zone %d, alarm_time %u, duration %u (expiry "
                "time %u)\n",
@@ -146,7 +147,10 @@ void protect(activation &zone) {
 
 void extend_protections() {
     for (const activation_ptr &each : active_ones()) {
-        if (each->protected_until == 0 || each->protected_until > timer_get_ticks64()) continue;
+        const bool has_time =
+            each->protected_until > timer_get_ticks64() &&
+            alarm_begin(each->protected_from, each->begin) == each->protected_from;
+        if (each->protected_until == 0 || has_time) continue;
         each->protected_until = 0; // until it is done
         patient.add(telling::PROTECTION, each, [each] { protect(*each); });
     }

@@ -98,6 +98,7 @@ struct activation {
     // Those of "ZONE_TELL".
     kept_event_ptr event;
     std::uint64_t protected_until = 0; // milliseconds since the start
+    std::uint32_t protected_from = 0;  // UTC seconds, by the clock of then
 };
 using activation_ptr = std::shared_ptr<activation>;
 

@@ -264,6 +264,10 @@ TEST_F(Zones, PicturesAndEventsFollowAClockThatIsSet) {
     pass(10'000);
     timer_set_wall_seconds(timer_wall_seconds() - 3600);
     const std::uint32_t second = record(70);
+    timer_set_wall_seconds(timer_wall_seconds() + 86'400);
+    const std::uint32_t third = record(5);
+    EXPECT_TRUE(is_protected(third)) << "the power may go before the end";
+    timer_set_wall_seconds(timer_wall_seconds() - 86'400);
     close_contacts("");
     pass(200'000);
     const std::uint32_t afterwards = record(5);
