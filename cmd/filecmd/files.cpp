@@ -2,6 +2,7 @@
 #include "cmd/filecmd/commands.h"
 
 #include "board/eeprom/eeprom.h"
+#include "cmd/services/services.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/descriptor.h"
 #include "fs/posix/posix.h"
@@ -117,6 +118,7 @@ void file_copy(const file_words &words) {
     } else if (written == copied_part::failed || to.finish() != 0) {
         tn_printf("Error writing output file, %s\r\n", os_error_text(os_error()));
     } else {
+        cmd_calls.file_copied(words[1]);
         tn_printf("%llu bytes copied in %u seconds\r\n", copied, timer_ticks_since(start) / 1000);
     }
 }

@@ -19,6 +19,9 @@ struct cmd_services {
     int (*serve_by_script)(int socket, const std::string &script, const std::string &listener) =
         [](int, const std::string &, const std::string &) { return -1; };
 
+    // Scripts: COPY has written a file.
+    void (*file_copied)(const std::string &path) = [](const std::string &) {};
+
     // Alarms. False when the events are still there; no centre gets the reports that wait; the
     // number of the first contact without a reading, or 0; a relay from 1, and 0 when it was
     // switched.

@@ -1,44 +1,19 @@
 #include "qnc/loader/internal.h"
 
-#include "fs/posix/posix.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <optional>
-#include <utility>
-#include <vector>
 
 namespace qnc {
 
 namespace {
 
-// Of each file that the program was made of; nothing of those that aren't there.
-using file_states = std::vector<std::optional<std::pair<std::uint32_t, std::uint64_t>>>;
-
-file_states states_of(const qnc_program &program) {
-    file_states found;
-    for (const std::string &path : program.files) {
-        posix::stat_record file;
-        found.emplace_back();
-        if (posix::stat(path.c_str(), &file) == 0) found.back() = {file.modify_time, file.size};
-    }
-    return found;
-}
-
-// One that was deleted runs on.
-bool has_changed(const file_states &before, const file_states &now) {
-    for (std::size_t i = 0; i < now.size(); ++i)
-        if (now[i] && now[i] != before[i]) return true;
-    return false;
-}
-
 struct entry {
     std::string name; // "" is free
     std::shared_ptr<const qnc_program> program;
-    file_states files;
     std::uint64_t used = 0; // the higher, the later
 };
 struct cache_table {
@@ -64,22 +39,21 @@ std::size_t size_of(const qnc_program &program) {
 } // namespace
 
 std::shared_ptr<const qnc_program> cache_search(const std::string &name) {
-    entry known;
-    {
-        const auto table = cache().lock();
-        const auto found = std::ranges::find(table->entries, name, &entry::name);
-        if (found == table->entries.end()) return nullptr;
-        log_printf(LOG_DEBUG, "QNCSTUB: qnc_cache_search, found matching cache entry %td for %s\n",
-                   found - table->entries.begin(), name.c_str());
-        found->used = ++table->uses;
-        known = *found;
-    }
-    return has_changed(known.files, states_of(*known.program)) ? nullptr : known.program;
+    const auto table = cache().lock();
+    const auto found = std::ranges::find(table->entries, name, &entry::name);
+    if (found == table->entries.end()) return nullptr;
+    log_printf(LOG_DEBUG, "QNCSTUB: qnc_cache_search, found matching cache entry %td for %s\n",
+               found - table->entries.begin(), name.c_str());
+    found->used = ++table->uses;
+    return found->program;
+}
+
+void cache_clear() {
+    cache().lock()->entries = {};
 }
 
 void cache_write(const std::string &name, std::shared_ptr<const qnc_program> program) {
     constexpr std::size_t largest = 0x10000;
-    file_states files = states_of(*program);
     const auto table = cache().lock();
     auto place = std::ranges::find(table->entries, name, &entry::name);
     // A free one was never used.
@@ -88,7 +62,7 @@ void cache_write(const std::string &name, std::shared_ptr<const qnc_program> pro
     else
         *place = {};
     if (name.size() + 1 + size_of(*program) > largest) return;
-    *place = {name, std::move(program), std::move(files), ++table->uses};
+    *place = {name, std::move(program), ++table->uses};
 }
 
 } // namespace qnc

@@ -45,10 +45,8 @@ std::optional<script> load(const std::string &path) {
     if (extension_at(path) == std::string::npos) {
         log_printf(LOG_DEBUG,
                    "QNCSTUB: qnc_load_src, file name has no extension, look in cache first\r\n");
+        if (auto program = cache_search(path)) return script{path, "", false, std::move(program)};
         const std::optional<std::string> chosen = choose_file(path);
-        if (auto program = cache_search(path);
-            program != nullptr && (!chosen || program->files.front() == *chosen))
-            return script{path, "", false, std::move(program)};
         if (!chosen) return {};
         file = *chosen;
     }

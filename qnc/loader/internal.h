@@ -23,10 +23,10 @@ std::optional<script> find_script(const std::string &path);
 // The path without the extension of its file.
 std::string cache_name(const std::string &path);
 
-// The four programs that ran last, unless their files have changed. A program lives on while
-// somebody runs it.
+// The four programs that ran last. A program lives on while somebody runs it.
 std::shared_ptr<const qnc_program> cache_search(const std::string &name);
 void cache_write(const std::string &name, std::shared_ptr<const qnc_program> program);
+void cache_clear();
 
 // The content of a ".t" file. Every number in it is checked: what comes out is as sound as what the
 // scanner makes. Throws qnc_fault.

@@ -25,6 +25,9 @@ void qnc_start();
 // Of a script that a setting names; "" for a name that leads out of the folder "qnc".
 std::string qnc_path_of(const std::string &name);
 
+// Somebody has brought a file: perhaps one of a script that is kept in memory.
+void qnc_file_arrived(const char *folder, const char *name);
+
 // In the caller's thread. 0, or -1 when there is no such script; its own result isn't told.
 int qnc_run(const std::string &path, const std::vector<std::string> &arguments);
 

@@ -155,8 +155,10 @@ TEST_F(Loader, KeepsTheFourScriptsThatRanLast) {
     for (const char *each : {"a", "c", "d", "e"})
         EXPECT_EQ(typed(std::string("QNC ") + each), "old");
     EXPECT_EQ(typed("QNC b"), "new") << "its place was needed";
-    put_printing("/e.c", "new", 1);
-    EXPECT_EQ(typed("QNC e"), "new") << "somebody has mended it";
+    qnc_file_arrived("/hdd0", "words.txt");
+    EXPECT_EQ(typed("QNC e"), "old");
+    qnc_file_arrived("/hdd0", "e.c");
+    EXPECT_EQ(typed("QNC e"), "new");
     EXPECT_EQ(typed("QNC d.c"), "new") << "with the extension the file is read";
     EXPECT_EQ(typed("QNC d"), "new");
 

@@ -10,6 +10,7 @@
 #include "platform/kernel/kernel.h"
 #include "qnc/source/source.h"
 #include "runtime/logger/logger.h"
+#include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/registry/sysvars.h"
@@ -96,7 +97,14 @@ void qnc_startup_init() {
         return qnc_exec_file(path, {argument}, stack_size);
     };
     cmd_calls.serve_by_script = serve;
+    cmd_calls.file_copied = [](const std::string &path) { qnc_file_arrived("", path.c_str()); };
     drive_calls.run_script = [](const std::string &path) { return qnc_run(path, {}); };
+}
+
+void qnc_file_arrived(const char *, const char *name) {
+    const std::string extension = path_get_extension(name);
+    for (const char *const each : {"c", "h", "t"})
+        if (stricmp(extension, each) == 0) qnc::cache_clear();
 }
 
 bool qnc_is_enabled() {

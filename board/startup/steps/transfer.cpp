@@ -2,6 +2,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "net/syslog/syslog.h"
+#include "qnc/loader/loader.h"
 #include "sysvars/forms/forms.h"
 #include "transfer/archive/archive.h"
 #include "transfer/ftpserver/ftpserver.h"
@@ -19,6 +20,7 @@ void create_transfer_settings() {
     ftp_server_init();
     ftp_shell_init();
     ftp_upload_hook_add(sv_file_arrived);
+    ftp_upload_hook_add(qnc_file_arrived);
     download_sysvars_init();
 }
 
