@@ -77,10 +77,20 @@ for event in b"Gate, ", b"Yard, ":
 with open(site.path("contacts"), "w") as contacts:
     contacts.write("1\n")
 
-# So does a mail, though here a server answers that takes none.
+# So does a mail, though here a server answers that takes none. An alarm that finds the line taken goes to the second
+# centre, which the network reaches.
 site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
-at_site.choose(smtp_dial_profile="depot", smtp_mail_server="10.0.0.1", smtp_mail_port=21, smtp_recipient="ann")
+at_site.choose(smtp_dial_profile="depot", smtp_mail_server="10.0.0.1", smtp_mail_port=21, smtp_recipient="ann",
+               alarm_profile0="wrong", alarm_host1="10.1.0.1", alarm_port1=2323, alarm_profile1="ether")
+begun = len(site.text)
 at_site.choose(smtp_test=123)
+site.wait_for("Dialling connection depot", after=begun)
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1-2\n")
+site.wait_for("1 reports delivered", 5, begun)
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
+at_site.choose(alarm_profile0="depot", alarm_host1="")
 site.expect_soon(lambda: b"530 Not logged in" in site.get("x.var?smtp_error&"), "a mail doesn't phone its way", 40)
 
 # ---------------------------------------------------------------- whatever ends a call, the next one works

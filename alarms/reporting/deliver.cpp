@@ -167,6 +167,10 @@ delivery deliver(int number, const std::string &report, bool may_call) {
     return answer == centre_answer::NONE ? delivery::FAILED : delivery::DONE;
 }
 
+int first_centre() {
+    return net_ppp_must_wait(centre(0).profile) && !net_ppp_must_wait(centre(1).profile) ? 1 : 0;
+}
+
 void expect_silence() {
     closing.clear();
 }

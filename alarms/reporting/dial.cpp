@@ -100,8 +100,9 @@ class dialler {
             text = str_printf("Retry Info : Connected after %u total retries.\r\n", failures_);
         for (const waiting_report &each : due) text += each.text;
         bool is_uncertain = false;
-        for (int number = 0; number < centres; ++number) {
-            const delivery result = deliver(number, text, may_call);
+        const int first = first_centre();
+        for (int i = 0; i < centres; ++i) {
+            const delivery result = deliver((first + i) % centres, text, may_call);
             if (result == delivery::DONE) return note_success(due);
             is_uncertain = is_uncertain || result == delivery::UNCERTAIN;
         }

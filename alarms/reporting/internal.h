@@ -60,6 +60,8 @@ enum class delivery { FAILED, UNCERTAIN, DONE };
 // It puts the report's header before it. Without `may_call`, centres that are telephoned don't get
 // it.
 delivery deliver(int centre, const std::string &report, bool may_call);
+// The second one where the first one's telephone line is taken, as by a mail.
+int first_centre();
 // From now on silence is an answer, until a centre closes a connection again.
 void expect_silence();
 // A centre that is silent for longer has stopped closing its connections. A day; tests have less.

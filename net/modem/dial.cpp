@@ -66,27 +66,25 @@ bool join(int port, const std::string &profile) {
 // While another call of this unit takes the line, and until the modem is ready again.
 bool is_taken(int port, const std::string &profile, bool was_taken) {
     constexpr int ready = 5;
-    constexpr std::uint64_t until_next_look = 2000;
     const auto all = ports().lock();
-    port_state &state = (*all)[static_cast<std::size_t>(port)];
+    const port_state &state = (*all)[static_cast<std::size_t>(port)];
     const auto is_other = [&profile](const std::string &each) {
         return stricmp(each, profile) != 0;
     };
     if (state.under_way != nullptr) return is_other(state.under_way->profile);
-    if (!state.connected.empty()) {
-        if (!is_other(state.connected) || state.is_kept) return false;
-        state.awaited_until = timer_get_ticks64() + until_next_look;
-        return true;
-    }
+    if (!state.connected.empty()) return is_other(state.connected) && !state.is_kept;
     return was_taken && state.state != ready;
 }
 
 // Longer than nobody answers.
 void wait_for_line(int port, const std::string &profile) {
     constexpr int longest_seconds = 120;
+    constexpr std::uint64_t until_next_look = 2000;
     bool was_taken = false;
     for (int waited = 0; waited < longest_seconds && is_taken(port, profile, was_taken); ++waited) {
         was_taken = true;
+        (*ports().lock())[static_cast<std::size_t>(port)].awaited_until =
+            timer_get_ticks64() + until_next_look;
         OS_SLEEP(os_ticks_per_second());
     }
 }
@@ -213,6 +211,12 @@ int net_ppp_dialout(const std::string &profile) {
         OS_SLEEP(pause_seconds * os_ticks_per_second() + static_cast<int>(more));
     }
     return 0;
+}
+
+bool net_ppp_must_wait(const std::string &profile) {
+    const net_profile *const found = net_profile_find(profile);
+    const int port = found != nullptr ? find_port(found->port) : -1;
+    return port >= 0 && is_taken(port, profile, false);
 }
 
 int net_ppp_hangup_profile(const std::string &profile) {

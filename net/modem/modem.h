@@ -14,6 +14,8 @@
 // with the last of them.
 int net_ppp_dialout(const std::string &profile);
 int net_ppp_hangup_profile(const std::string &profile);
+// Whether another call of this unit has the line just now.
+bool net_ppp_must_wait(const std::string &profile);
 // The same for a person: the connection stays until somebody ends it or it's lost.
 int net_ppp_dial_by_hand(const std::string &profile);
 // Ends the connection whoever uses it.
