@@ -7,6 +7,8 @@ import os
 import pathlib
 import re
 import socket
+import ssl
+import subprocess
 import sys
 import threading
 import time
@@ -75,6 +77,12 @@ def set_value(console, number):
     console.choose(**{"alm_rec_duration[0]": number})
 
 
+def identity():
+    """Its certificate, and its key for SSH."""
+    key = subprocess.run(["ssh-keyscan", "-p", str(unit.offset + 22), "127.0.0.1"], capture_output=True, check=True)
+    return ssl.get_server_certificate(("127.0.0.1", unit.offset + 443)), key.stdout
+
+
 os.makedirs(os.path.join(root, "units"))
 write(unit.path("nvd0/etc/servers.ini"),
       f"[FTP]\nserver=localhost\npath=units\nusername=ann\npassword={PASSWORD}\n")
@@ -86,6 +94,7 @@ console.choose(**{"alarm_reporting": 1, "alarm_host0": "127.0.0.1", "alarm_port0
                   "short_dial_retry_time": 1, "alarm_mode[0]": 8, "alarm_title[0]": "Vault", "alm_enable": 1})
 unit.expect_soon(lambda: stored() and all("=4477," in form and "Vault" in form for form in stored()),
                  "a change doesn't reach the server")
+known = identity()
 unit.get("priv_mask.cgi?cam=1&width=16&height=2&data=AAD//w==")
 with open(unit.path("contacts"), "w") as contacts:
     contacts.write("1\n")
@@ -100,6 +109,7 @@ write(own_folder("etc/inner/a b.txt"), "deep")
 write_guards("first")
 console = start_console(unit, 30)
 unit.expect(value(console) == "4477", "the server's settings don't hold")
+unit.expect(known[1] and identity() == known, "nobody knows the unit after a restart")
 unit.expect("bg_mask_1" in console.run("dir /appdrive/bin").lower(), "a restart shows what a mask covers")
 with socket.create_server(("127.0.0.1", unit.offset + 70)) as centre:
     centre.settimeout(20)

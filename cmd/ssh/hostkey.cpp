@@ -1,7 +1,7 @@
 #include "cmd/ssh/hostkey.h"
 
-#include "board/eeprom/eeprom.h"
 #include "fs/tree/tree.h"
+#include "net/netboot/netboot.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 
@@ -33,8 +33,7 @@ ssh_key_owner ssh_host_key() {
     // What was used last, for a drive that is taken out or can't be read for a moment.
     static os_guarded<std::string> last("SSH key");
     const auto present = last.lock();
-    const std::string path =
-        "/SAFE_UPD/" + std::string(eeprom_boot.appdrive) + "/etc/ssh_host_ed25519_key";
+    const std::string path = netboot_identity_path("ssh_host_ed25519_key");
     const std::optional<std::string> stored = fs_read_text(path.c_str());
     if (stored) {
         if (ssh_key_owner key = read_key(*stored)) {

@@ -317,6 +317,13 @@ int netboot_load_config() {
     return 0;
 }
 
+std::string netboot_identity_path(const char *name) {
+    const std::string file = "/etc/" + std::string(name);
+    const std::string path = updates + "/" + eeprom_boot.appdrive + file;
+    if (!hw_config.network_boot || !fs_is_missing(path.c_str())) return path;
+    return updates + "/" + eeprom_boot.nvrdrive + file;
+}
+
 int netboot_save_folder(const char *folder) {
     return save([&](session &to, upload_count &count) {
         store_folder(to, folder, count);

@@ -23,6 +23,11 @@ void netboot_wait_for_name();
 // after the login.
 int netboot_load_config();
 
+// Where a file lies by which others know the unit, such as its certificate, for updates as a whole:
+// on the application drive. Where that is memory, and the server has no such file, the flash drive
+// keeps it, for a key isn't sent away.
+std::string netboot_identity_path(const char *name);
+
 // Takes a folder of the unit, such as "/appdrive/frm_data", to the server.
 int netboot_save_folder(const char *folder);
 // A file that people have changed here, such as "etc/firewall.dat", goes there, too: once, so that

@@ -1,7 +1,7 @@
 #include "web/https/https.h"
 
-#include "board/eeprom/eeprom.h"
 #include "fs/tree/tree.h"
+#include "net/netboot/netboot.h"
 #include "net/sockets/sockets.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
@@ -50,11 +50,6 @@ bio_owner reader_of(const std::string &text) {
 
 // ---------------------------------------------------------------- the certificate
 
-// Through the file system that replaces files as a whole.
-std::string etc_file(const char *name) {
-    return "/SAFE_UPD/" + std::string(eeprom_boot.appdrive) + "/etc/" + name;
-}
-
 // Before that the clock has lost its time, and no certificate of today would hold.
 constexpr std::uint32_t year_2020 = 1'577'836'800;
 
@@ -65,7 +60,7 @@ bool is_due(const std::string &text) {
 
 // The stored one, unless it ends soon. `present` is served until now.
 std::string find_certificate(const std::string &present) {
-    const std::string path = etc_file("server.pem");
+    const std::string path = netboot_identity_path("server.pem");
     const auto stored = fs_read_text(path.c_str());
     const std::string before = stored ? *stored : present;
     if (!before.empty() && !is_due(before)) return before;
@@ -95,7 +90,7 @@ bool use_certificate(SSL_CTX *made, const std::string &text) {
 // Groups that OpenSSL finds too weak are left out: clients have better ways today.
 void use_dh_group(SSL_CTX *made) {
     SSL_CTX_set_dh_auto(made, 1);
-    const auto text = fs_read_text(etc_file("dh1024.pem").c_str());
+    const auto text = fs_read_text(netboot_identity_path("dh1024.pem").c_str());
     if (!text) return;
     EVP_PKEY *group = PEM_read_bio_Parameters(reader_of(*text).get(), nullptr);
     if (group != nullptr && SSL_CTX_set0_tmp_dh_pkey(made, group) == 1) return;
@@ -162,7 +157,7 @@ bool https_init() {
     const auto present = served().lock();
     if (renew(*present)) return true;
     log_printf(LOG_ERROR, "HTTPS: stays off, %s holds no certificate with its key (%s)\n",
-               etc_file("server.pem").c_str(), last_error());
+               netboot_identity_path("server.pem").c_str(), last_error());
     return false;
 }
 
