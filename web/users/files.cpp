@@ -1,6 +1,7 @@
 // The accounts' files: the store, and the ini files that are read at every start.
 #include "web/users/users.h"
 
+#include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "runtime/inifile/inifile.h"
@@ -105,6 +106,7 @@ void load_store(const accounts &held) {
     }
     // What was restored is written again.
     if (!restored) state.stored = text->substr(0, text->find('\0'));
+    state.stored_on = fs_real_path(drive);
     log_printf(LOG_DEBUG, "USERACC: Read %d users from %s\n", users, etc_path("USER.DB").c_str());
 }
 
@@ -217,6 +219,7 @@ bool write_users() {
     // One writer at a time; logins needn't wait for the drive.
     static os_mutex writing("user_write");
     const os_mutex_guard alone(writing);
+    const std::string place = fs_real_path(drive);
     std::string text;
     {
         const accounts held;
@@ -228,7 +231,10 @@ bool write_users() {
             return false;
         }
         text = user_store::build(held.realms());
-        if (text == account_data(held).stored) {
+        // The application has moved: the accounts that lie there may be older, or another unit's.
+        const bool are_others =
+            place != account_data(held).stored_on && !fs_is_missing(etc_path("USER.DB").c_str());
+        if (text == account_data(held).stored && !are_others) {
             log_printf(LOG_DEBUG, "USERACC: No change to %s, no write required\n",
                        etc_path("USER.DB").c_str());
             return false;
@@ -238,6 +244,7 @@ bool write_users() {
     {
         const accounts held;
         account_data(held).stored = text;
+        account_data(held).stored_on = place;
         account_data(held).store_read = true;
         remember_users(held);
     }

@@ -15,6 +15,7 @@ struct account_state {
     bool only_defaults = false;
     bool store_read = false; // or the drive told that there is none
     std::string stored;      // the store's text as it lies on the drive, without its padding
+    std::string stored_on;   // that drive
     std::uint32_t seen = 0;  // boot flags of the consoles that have had users since the start
     std::map<std::string, std::string> ini_files; // the texts of those that were read, by path
     std::vector<std::unique_ptr<user_realm>> realms;

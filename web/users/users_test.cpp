@@ -4,6 +4,7 @@
 #include "board/hwconfig/hwconfig.h"
 #include "fs/paths/paths.h"
 #include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "fs/update/update.h"
 #include "tests/support/clock.h"
 #include "tests/support/in_task.h"
@@ -151,6 +152,13 @@ TEST_F(Users, ANewDriveGetsTheAccounts) {
     useracc_drive_arrived();
     EXPECT_EQ(start("FTP"), "ann ");
     EXPECT_FALSE(ftp_check_path_access("FTP", "/hdd0/etc/x", ftp_access::read));
+
+    // Also one with another unit's accounts to which the application moves.
+    ASSERT_EQ(memfs::mount("/hdd1"), 0);
+    ASSERT_EQ(fs_store_text("/hdd1/ETC/USER.DB", "others"), 0);
+    fs_set_logname("/appdrive", "/hdd1");
+    useracc_drive_arrived();
+    EXPECT_TRUE(fs_read_text("/hdd1/ETC/USER.DB").value_or("").starts_with("FTP\tann\t"));
 }
 
 } // namespace
