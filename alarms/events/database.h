@@ -55,6 +55,7 @@ struct event_to_store {
     std::uint64_t id = 0; // 0: it's a new one
     db_event event;       // with all that is known of it
     db_event change;      // else
+    record_place tried;   // where it was put last: a card pulled meanwhile may have it or not
 };
 bool dbase_store_together(std::span<event_to_store> all);
 

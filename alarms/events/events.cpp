@@ -72,6 +72,14 @@ template <typename change> int change_event(std::uint64_t id, change edit) {
 // Nothing reaches the drive before the ring is stored. On a card that was put in meanwhile, whose
 // ids are others, the rest of an alarm is an event, too.
 bool put(event_ring &ring, event_to_store &one, const dbase_time &now) {
+    if (one.tried.id != one.id) {
+        const std::uint32_t place = ring.find(one.tried.id);
+        const auto record = ring.at(place);
+        if (record && record->id == one.tried.id && record->time == one.tried.time) {
+            one.id = one.tried.id;
+            return ring.change(place, one.event, false);
+        }
+    }
     if (one.id != 0) {
         const std::uint32_t place = ring.find(one.id);
         const auto record = ring.at(place);
@@ -84,7 +92,8 @@ bool put(event_ring &ring, event_to_store &one, const dbase_time &now) {
     }
     if (one.event.status == 0) one.event.status = EVENT_INITIALISED;
     if (!ring.add(one.event, now, false)) return false;
-    one.id = ring.headers().last_id;
+    one.tried = ring.headers().latest;
+    one.id = one.tried.id;
     return true;
 }
 

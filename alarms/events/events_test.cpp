@@ -199,6 +199,23 @@ TEST_F(Events, OfAnAlarmThatGoesOnWhileCardsAreSwappedStandOnBoth) {
     timer_set_wall_seconds(start);
 }
 
+// It may have stored the event all the same.
+TEST_F(Events, OfAlarmsAreThereOnceWhenTheirCardIsPulledMeanwhile) {
+    constexpr int most_writes = 8;
+    texts expected{"Database Reset"};
+    for (int writes = 0; writes < most_writes; ++writes) {
+        db_event event;
+        event.name = std::to_string(writes);
+        expected.push_back(event.name);
+        disk().writes_left = writes;
+        dbase_keep_event(event);
+        kernel::settle();
+        disk().writes_left = -1;
+        kernel::advance(11'000);
+    }
+    EXPECT_EQ(names(), expected);
+}
+
 // A card may take seconds for each of its writes, and the power go soon.
 TEST_F(Events, OfManyAlarmsAreStoredTogether) {
     constexpr std::size_t alarms = 30;

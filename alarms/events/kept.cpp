@@ -29,6 +29,7 @@ struct kept_event {
     db_event end;            // what changes then
     bool is_told = false;    // that it waits for the drive
     std::uint64_t begin = 0; // of one that goes on; milliseconds since the start
+    record_place tried = {}; // as event_to_store has it
 };
 
 namespace {
@@ -85,6 +86,7 @@ bool follow_clock() {
         end.status = EVENT_INITIALISED | EVENT_CLOSED;
         change(*all, before, end);
         kept->id = 0;
+        kept->tried = {};
         kept->end = {};
         kept->event.time = begun;
         kept->event.pre_seconds = 0;
@@ -105,13 +107,14 @@ bool store_waiting() {
         const auto all = waiting().lock();
         taken.swap(*all);
         for (const kept_event_ptr &each : taken)
-            wanted.push_back({each->id, each->event, each->end});
+            wanted.push_back({each->id, each->event, each->end, each->tried});
     }
     const bool is_done = taken.empty() || dbase_store_together(wanted);
     const auto all = waiting().lock();
     for (std::size_t i = taken.size(); i-- != 0;) {
-        const bool is_added = std::exchange(taken[i]->id, wanted[i].id) != wanted[i].id;
-        if (is_done || is_added) continue;
+        taken[i]->tried = wanted[i].tried;
+        taken[i]->id = wanted[i].id;
+        if (is_done) continue;
         std::erase(*all, taken[i]); // its end may have come meanwhile
         all->push_front(taken[i]);
         if (!std::exchange(taken[i]->is_told, true))

@@ -22,6 +22,8 @@ inline const_slot_bytes whole_slot(const std::uint8_t *begin) {
 struct dbase_time {
     std::uint32_t seconds = 0;
     std::uint32_t rest = 0;
+
+    bool operator==(const dbase_time &) const = default;
 };
 dbase_time dbase_time_now();
 
