@@ -431,7 +431,7 @@ TEST_F(Events, AreEndedByTheNextStart) {
 
 // A power cut may come before the alarm's end.
 TEST_F(Events, GoOnByTheTimeThatWasSetMeanwhile) {
-    constexpr std::uint32_t day = 86400;
+    constexpr std::uint32_t step = 100;
     db_event event;
     event.name = "Door";
     event.status = EVENT_INITIALISED;
@@ -446,14 +446,15 @@ TEST_F(Events, GoOnByTheTimeThatWasSetMeanwhile) {
         return all;
     };
     kernel::advance(25'000);
-    timer_set_wall_seconds(begin + 25 + day);
+    timer_set_wall_seconds(begin + 25 + step);
     kernel::advance(10'000);
-    EXPECT_EQ(found(), (texts{"0+30 6", "86400+0 2"}));
+    EXPECT_EQ(found(), (texts{"0+30 6", "100+0 2"}));
     event.post_seconds = 50;
     event.status = EVENT_INITIALISED | EVENT_CLOSED;
-    dbase_end_event(door, begin + 1 + day, event);
+    timer_set_wall_seconds(timer_wall_seconds() - 50); // who began at `begin` sees no step now
+    dbase_end_event(door, begin, event);
     kernel::settle();
-    EXPECT_EQ(found(), (texts{"0+30 6", "86400+50 6"}));
+    EXPECT_EQ(found(), (texts{"0+30 6", "100+50 6"}));
     timer_set_wall_seconds(start);
 }
 

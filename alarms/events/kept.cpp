@@ -24,12 +24,13 @@
 #include <sys/random.h>
 
 struct kept_event {
-    db_event event;          // with all that is known of it
-    std::uint64_t id = 0;    // once it is stored
-    db_event end;            // what changes then
-    bool is_told = false;    // that it waits for the drive
-    std::uint64_t begin = 0; // of one that goes on; milliseconds since the start
-    record_place tried = {}; // as event_to_store has it
+    db_event event;            // with all that is known of it
+    std::uint64_t id = 0;      // once it is stored
+    db_event end;              // what changes then
+    bool is_told = false;      // that it waits for the drive
+    std::uint64_t begin = 0;   // of one that goes on; milliseconds since the start
+    bool has_followed = false; // the clock, when that was set
+    record_place tried = {};   // as event_to_store has it
 };
 
 namespace {
@@ -82,12 +83,14 @@ bool follow_clock() {
         const auto before = std::make_shared<kept_event>(*kept);
         std::erase(*all, kept);
         db_event end = before->end; // the drive may not have it yet
-        end.post_seconds = std::max(before->event.post_seconds, timer_wall_seconds() - begun);
+        const auto lasted = static_cast<std::uint32_t>((timer_get_ticks64() - kept->begin) / 1000);
+        end.post_seconds = std::max(before->event.post_seconds, lasted);
         end.status = EVENT_INITIALISED | EVENT_CLOSED;
         change(*all, before, end);
         kept->id = 0;
         kept->tried = {};
         kept->end = {};
+        kept->has_followed = true;
         kept->event.time = begun;
         kept->event.pre_seconds = 0;
         store_soon(*all, kept);
@@ -190,6 +193,7 @@ void dbase_end_event(const kept_event_ptr &kept, std::uint32_t begun, const db_e
         const auto all = waiting().lock();
         change(*all, kept, end);
         const std::uint32_t time = kept->event.time;
+        if (kept->has_followed) begun = alarm_begin(time, kept->begin);
         if (std::max(begun, time) - std::min(begun, time) <= minute) return;
         again = kept->event;
         id = kept->id;
