@@ -78,9 +78,12 @@ def set_value(console, number):
 
 
 def identity():
-    """Its certificate, and its key for SSH."""
+    """Its certificate, its key for SSH and its number for stations."""
+    state = pathlib.Path(unit.path("nvd0/etc/snmpd.conf"))
+    unit.expect_soon(lambda: state.exists() and "oldEngineID" in state.read_text("latin-1"), "SNMP forgets its users")
     key = subprocess.run(["ssh-keyscan", "-p", str(unit.offset + 22), "127.0.0.1"], capture_output=True, check=True)
-    return ssl.get_server_certificate(("127.0.0.1", unit.offset + 443)), key.stdout
+    engine = re.search("oldEngineID.*", state.read_text("latin-1"))[0]
+    return ssl.get_server_certificate(("127.0.0.1", unit.offset + 443)), key.stdout, engine
 
 
 os.makedirs(os.path.join(root, "units"))

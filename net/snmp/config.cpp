@@ -2,6 +2,8 @@
 #include "net/snmp/agent.h"
 #include "net/snmp/library.h"
 
+#include "board/eeprom/eeprom.h"
+#include "board/hwconfig/hwconfig.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -15,7 +17,12 @@ namespace {
 constexpr const char *files[] = {"/SAFE_UPD/appdrive/etc/snmp/snmpd.conf",
                                  "/SAFE_UPD/appdrive/share/snmp/snmpd.conf",
                                  "/SAFE_UPD/appdrive/lib/snmp/snmpd.conf"};
-constexpr const char *state_file = "/SAFE_UPD/appdrive/var/ucd-snmp/snmpd.conf";
+
+// What the application drive of a unit that boots over the network holds is lost in a power cut.
+std::string state_file() {
+    if (!hw_config.network_boot) return "/SAFE_UPD/appdrive/var/ucd-snmp/snmpd.conf";
+    return "/SAFE_UPD/" + std::string(eeprom_boot.nvrdrive) + "/etc/snmpd.conf";
+}
 
 // The agent's own file was read, or there is none. What couldn't be read may hold users.
 bool may_replace_state = false;
@@ -85,18 +92,20 @@ bool names_station(const std::string &line) {
 }
 
 std::vector<std::string> read_state() {
-    may_replace_state = fs_read_text(state_file) || fs_is_missing(state_file);
+    const std::string path = state_file();
+    may_replace_state = fs_read_text(path.c_str()) || fs_is_missing(path.c_str());
     if (!may_replace_state)
-        log_printf(LOG_ERROR, "SNMP: %s can't be read, so it isn't replaced\n", state_file);
-    return lines_of(state_file);
+        log_printf(LOG_ERROR, "SNMP: %s can't be read, so it isn't replaced\n", path.c_str());
+    return lines_of(path.c_str());
 }
 
 bool store_state(const std::vector<std::string> &lines) {
     if (!may_replace_state) return true;
     std::string text;
     for (const std::string &each : lines) text += each + "\n";
-    build_tree_for_file(state_file);
-    return fs_store_text(state_file, text) == 0;
+    const std::string path = state_file();
+    build_tree_for_file(path.c_str());
+    return fs_store_text(path, text) == 0;
 }
 
 } // namespace snmp
