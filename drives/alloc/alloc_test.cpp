@@ -190,6 +190,12 @@ TEST(Allocation, KeepsWhatIsAway) {
     start_with({0});
     kernel::advance(8000);
     EXPECT_EQ(read_drive_name(usb_disk_at("/udd0")), "/udd0");
+    // A blank drive replaces one that has died.
+    std::filesystem::rename(socket(0), socket(0) + ".out");
+    kernel::advance(2000);
+    posix::unlink("/hdd0/frm_data/safevars.sfm");
+    choose("hdd0");
+    EXPECT_STREQ(eeprom_boot.appdrive, "hdd0");
 }
 
 } // namespace

@@ -33,7 +33,8 @@ constexpr const char *forms = "/frm_data"; // after all others
 struct move {
     std::string from;
     std::string to;
-    bool replaces; // also newer files, which somebody else has put there
+    bool replaces;    // also newer files, which somebody else has put there
+    bool from_memory; // the former drive is gone: whoever keeps files there writes them anew
 };
 
 // Under sv_guard.
@@ -94,8 +95,8 @@ bool copy_settings(const move &each) {
     // Once more for what was stored meanwhile.
     return fs_mkdir_parents((each.to + unfinished_move).c_str()) == 0 &&
            fs_store_text(each.to + unfinished_move, "") == 0 && copy(each) &&
-           copy({each.from, each.to, false}) && copy_folder(each, forms) &&
-           drv_is_mounted(each.from.substr(1));
+           copy({each.from, each.to, false, each.from_memory}) && copy_folder(each, forms) &&
+           (each.from_memory || drv_is_mounted(each.from.substr(1)));
 }
 
 void stay() {
@@ -137,7 +138,9 @@ std::optional<move> next_move() {
     const sv_guard others_choose;
     choice.is_running = !choice.wanted.empty();
     if (!choice.is_running) return std::nullopt;
-    return move{drive_in_use(), choice.wanted, settings_on(choice.wanted).has_value()};
+    const std::string present = drive_in_use();
+    return move{present, choice.wanted, settings_on(choice.wanted).has_value(),
+                !drv_is_mounted(present.substr(1))};
 }
 
 void move_as_wanted(std::intptr_t, void *) {
