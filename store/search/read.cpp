@@ -212,26 +212,31 @@ std::int64_t fs_find_pic_text(fs_read_control *ctl, std::uint32_t time, std::uin
     }
 }
 
-// Of cameras that send a whole picture now and then: the last one in the partition that those from
-// `start` on build upon.
-static std::array<idx_entry, most_read_cameras> whole_ones_before(fs_read_control &ctl,
-                                                                  std::uint32_t start) {
+// Of cameras that send a whole picture now and then: the last one in the partition that those
+// between the times build upon.
+static std::array<idx_entry, most_read_cameras>
+whole_ones_before(fs_read_control &ctl, std::uint32_t start, std::uint32_t end) {
     constexpr std::uint32_t whole = IDX_MPEG4_I | IDX_I_FRAME;
     constexpr std::uint32_t partial = IDX_MPEG4_P | IDX_P_FRAME;
-    std::array<idx_entry, most_read_cameras> found{};
+    std::array<idx_entry, most_read_cameras> last{};
+    std::array<idx_entry, most_read_cameras> needed{};
     mask64 begun = 0;
-    if (!reopen(ctl)) return found;
+    if (!reopen(ctl)) return needed;
     const auto index = ctl.at.index->lock();
     for (const idx_entry &each : index->entries) {
         const unsigned camera = each.camera & 0xFF;
-        if (camera >= found.size() || (each.flags & (whole | partial)) == 0 ||
+        if (camera >= last.size() || (each.flags & (whole | partial)) == 0 ||
             mask64_test_bit(begun, camera))
             continue;
         const bool is_whole = (each.flags & whole) != 0;
-        if (each.seconds >= start) mask64_set_bit(begun, camera);
-        if (is_whole) found.at(camera) = each.seconds < start ? each : idx_entry{};
+        if (each.seconds < start) {
+            if (is_whole) last.at(camera) = each;
+            continue;
+        }
+        mask64_set_bit(begun, camera);
+        if (!is_whole && (end == 0 || each.seconds <= end)) needed.at(camera) = last.at(camera);
     }
-    return found;
+    return needed;
 }
 
 int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mask,
@@ -247,7 +252,7 @@ int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mas
                                           true) == FS_READ_NOTHING)
         return FS_READ_NOTHING;
     fs_set_read_pos(ctl.get(), id.realm, id.file, 0);
-    const auto whole_ones = whole_ones_before(*ctl, start);
+    const auto whole_ones = whole_ones_before(*ctl, start, end);
     const auto is_early = [&](const idx_entry &record) {
         const idx_entry &first = whole_ones.at(record.camera & 0xFF);
         return record.seconds < start && (first.offset == 0 || idx_is_before(record, first));

@@ -383,6 +383,9 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
     found.clear();
     EXPECT_EQ(fs_find_selected_cams(begin + 4, begin + 5, 0, buffer_, &found, take), FS_READ_OK);
     EXPECT_EQ(found, (std::vector<int>{21, 22, 23, 24, 34, 25, 35}));
+    found.clear(); // but not where nothing was recorded
+    EXPECT_EQ(fs_find_selected_cams(begin + 20, begin + 25, 0, buffer_, &found, take), FS_READ_OK);
+    EXPECT_EQ(found, std::vector<int>{});
 }
 
 // Audio and layouts stand between the pictures, and each partition begins with the layouts.
