@@ -3,7 +3,9 @@
 #include "fs/testing/cut_disk.h"
 #include "store/testing/recording.h"
 
+#include <algorithm>
 #include <array>
+#include <random>
 
 #include <gtest/gtest.h>
 
@@ -229,6 +231,49 @@ TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {
     ASSERT_GT(fs_find_pic(ctl_, start + ahead + 210, 0, 0, nullptr), 0);
     EXPECT_EQ(read(), 5);
 }
+
+// Whatever happens to the clock: each picture is found at its time, replay from there comes to an
+// end without showing any twice, and who goes back and on again sees the same.
+class AnyClock : public Search, public testing::WithParamInterface<std::uint32_t> {};
+TEST_P(AnyClock, ShowsEachPictureOnce) {
+    const std::uint32_t set_back = GetParam();
+    std::minstd_rand random(1);
+    const auto below = [&](std::uint32_t limit) {
+        return static_cast<std::uint32_t>(random()) % limit;
+    };
+    std::vector<std::uint32_t> times;
+    for (std::uint32_t now = start; times.size() < 400;) {
+        now += 2 + below(below(10) == 0 ? 1000 : 10);
+        if (set_back != 0 && below(30) == 0) now -= set_back + below(set_back);
+        set_clock(now);
+        write(static_cast<std::uint32_t>(times.size()), now);
+        times.push_back(now);
+        if (below(12) == 0) move_on();
+        if (below(10) != 0) continue;
+        store();
+        kernel::settle();
+        const std::vector<int> held = read_all();
+        const int number = held[below(static_cast<std::uint32_t>(held.size()))];
+        SCOPED_TRACE(testing::Message() << "picture " << number << " of " << times.size());
+        ASSERT_GT(fs_find_pic(ctl_, times[static_cast<std::size_t>(number)], 0, 0, nullptr), 0);
+        std::vector<int> way{read(0, 0)};
+        ASSERT_EQ(way[0], number);
+        const auto next = [this](int direction) {
+            int status = FS_READ_LIMIT;
+            while (status == FS_READ_LIMIT) status = read(0, direction);
+            return status;
+        };
+        for (int shown = next(1); shown != FS_READ_END; shown = next(1)) {
+            ASSERT_EQ(std::ranges::count(way, shown), 0) << shown;
+            way.push_back(shown);
+        }
+        way = {read(0, 0)};
+        for (int i = 0; i < 10 && way.back() != held.front(); ++i) way.push_back(next(-1));
+        for (std::size_t i = way.size() - 1; i-- > 0 && way[i + 1] >= 0;)
+            ASSERT_EQ(next(1), way[i]);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(SetBackBy, AnyClock, testing::Values(0, 30 * 86'400));
 
 // Only events are recorded, and the clock is set back between two of them.
 TEST_F(Search, PlaysAnEventFromBeforeTheClockWasPutRight) {

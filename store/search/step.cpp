@@ -232,6 +232,12 @@ std::optional<tlist_entry> neighbour(const tlist_entry &from, fs_read_control &c
             next = recorded_next(*store, domain, from);
         } else {
             next = where_recording_went_on(*store, domain, from, next, ctl.since);
+            // Nobody comes from the present to what was recorded while the clock was ahead.
+            if (follows && next != list.end() && next->start_time > present()) {
+                ctl.in_recorded_order = true;
+                ctl.since = 0;
+                next = recorded_next(*store, domain, from);
+            }
         }
     }
     if (direction > 0 && next == list.end() && query.follows_recording())
