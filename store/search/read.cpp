@@ -226,7 +226,7 @@ whole_ones_before(fs_read_control &ctl, std::uint32_t start, std::uint32_t end) 
     for (const idx_entry &each : index->entries) {
         const unsigned camera = each.camera & 0xFF;
         if (camera >= last.size() || (each.flags & (whole | partial)) == 0 ||
-            mask64_test_bit(begun, camera))
+            mask64_test_bit(begun, camera) || !index->can_read(each))
             continue;
         const bool is_whole = (each.flags & whole) != 0;
         if (each.seconds < start) {
@@ -251,25 +251,36 @@ int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mas
     if (fs_find_by_sorted_time_and_camera(0, &domain, start, &id.realm, &id.file, nullptr, true,
                                           true) == FS_READ_NOTHING)
         return FS_READ_NOTHING;
-    fs_set_read_pos(ctl.get(), id.realm, id.file, 0);
-    const auto whole_ones = whole_ones_before(*ctl, start, end);
-    const auto is_early = [&](const idx_entry &record) {
-        const idx_entry &first = whole_ones.at(record.camera & 0xFF);
-        return record.seconds < start && (first.offset == 0 || idx_is_before(record, first));
-    };
     const record_query query{.cameras = cam_mask, .wants_every_frame = true, .end_time = end};
-    for (;;) {
-        int status = step_read_index(*ctl, 1, query);
-        if (status != FS_READ_OK) return status == FS_READ_END ? FS_READ_OK : status;
-        if (is_early(ctl->record)) continue;
-        if (!buffer.empty() && ctl->at.read(ctl->record, buffer) != 0) return FS_READ_NOTHING;
-        if (!ctl->at.is_current()) continue;
-        fs_record_info info;
-        fs_get_record_info(ctl.get(), &info);
-        status = callback(context, info,
-                          buffer.first(std::min<std::size_t>(buffer.size(), info.length)));
-        if (status != 0) return status;
+    // One by one: after the clock was set back the way on leaves some of the time out.
+    for (const auto &[each, entry] : fs_find_partitions(domain, start, end != 0 ? end : ~0U)) {
+        if (entry.expiry_time == VID_RESERVED ||
+            (cam_mask != 0 && (cam_mask & entry.cam_mask) == 0))
+            continue;
+        fs_set_read_pos(ctl.get(), each.realm, each.file, 0);
+        const auto whole_ones = whole_ones_before(*ctl, start, end);
+        const auto is_early = [&](const idx_entry &record) {
+            const idx_entry &first = whole_ones.at(record.camera & 0xFF);
+            return record.seconds < start && (first.offset == 0 || idx_is_before(record, first));
+        };
+        for (;;) {
+            const mask64 runs = ctl->pretrig_cams;
+            if (step_read_index(*ctl, 1, query) != FS_READ_OK) break;
+            if (ctl->at.key.id != each) {
+                ctl->pretrig_cams = runs; // its turn comes
+                break;
+            }
+            if (is_early(ctl->record)) continue;
+            if (!buffer.empty() && ctl->at.read(ctl->record, buffer) != 0) return FS_READ_NOTHING;
+            if (!ctl->at.is_current()) continue;
+            fs_record_info info;
+            fs_get_record_info(ctl.get(), &info);
+            const int status = callback(
+                context, info, buffer.first(std::min<std::size_t>(buffer.size(), info.length)));
+            if (status != 0) return status;
+        }
     }
+    return FS_READ_OK;
 }
 
 std::int32_t fs_get_utc_offset(std::uint32_t time) {

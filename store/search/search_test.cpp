@@ -433,6 +433,25 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
     EXPECT_EQ(found, std::vector<int>{});
 }
 
+// Also what stands beside the partition in which recording went on when the clock had been set
+// back.
+TEST_F(Search, HandsOverAllOfATimeThatWasThereTwice) {
+    for (std::uint32_t number = 0; const std::uint32_t time : {300U, 360U, 400U, 330U, 1200U}) {
+        set_clock(start + time);
+        if (time == 400) move_on();
+        write(number++, start + time);
+    }
+    store();
+    kernel::settle(); // the partition that was left is closed
+    std::vector<int> found;
+    const auto take = [](void *context, const fs_record_info &info, std::span<std::uint8_t>) {
+        static_cast<std::vector<int> *>(context)->push_back(static_cast<int>(info.seconds - start));
+        return 0;
+    };
+    EXPECT_EQ(fs_find_selected_cams(start + 360, start + 500, 0, {}, &found, take), FS_READ_OK);
+    EXPECT_EQ(found, (std::vector<int>{360, 400}));
+}
+
 // Audio and layouts stand between the pictures, and each partition begins with the layouts.
 TEST_F(Search, ReadsAudioAndLayouts) {
     record audio(aud_header_size + 256, 7);
