@@ -126,6 +126,12 @@ TEST(Library, ARunHasFilesOfItsOwn) {
         EXPECT_EQ(run.number("fputs", {"lost", run.number("fopen", {"/hdd9/a.txt", "w"})}), -1);
     });
     script_caller run;
+    // A log may stay open for months: each line is the drive's at once.
+    EXPECT_GE(run.number("fputs", {"opened\n", run.number("fopen", {"/hdd0/log.txt", "a"})}), 0);
+    posix::stat_record log;
+    posix::stat("/hdd0/log.txt", &log);
+    EXPECT_EQ(log.size, 7U);
+
     const int file = run.number("fopen", {"/hdd0/b.txt", "r"});
     ASSERT_NE(file, 0);
     // The buffer is smaller than announced, and the line fits.
