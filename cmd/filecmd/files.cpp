@@ -181,6 +181,8 @@ void file_rename(const file_words &words) {
         tn_printf("Usage: RENAME OLDNAME NEWNAME\r\n");
     } else if (posix::rename(words[0].c_str(), words[1].c_str()) != 0) {
         tn_printf("Unable to rename %s, %s\r\n", words[0].c_str(), os_error_text(os_error()));
+    } else {
+        cmd_calls.file_copied(words[1]);
     }
 }
 

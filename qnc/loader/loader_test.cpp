@@ -161,6 +161,10 @@ TEST_F(Loader, KeepsTheFourScriptsThatRanLast) {
     EXPECT_EQ(typed("QNC e"), "new");
     EXPECT_EQ(typed("QNC d.c"), "new") << "with the extension the file is read";
     EXPECT_EQ(typed("QNC d"), "new");
+    put_printing("/d.c", "mended elsewhere");
+    fs_umount("/HDD0");
+    ASSERT_EQ(fs_mount("", "/HDD0", "MEM_FS"), 0);
+    EXPECT_EQ(typed("QNC d"), "mended elsewhere");
 
     std::string large = "main() { printf(\"large\"); return 0; }\nint numbers[] = {0";
     for (int i = 0; i < 0x4000; ++i) large += ",1";

@@ -7,6 +7,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "drives/services/services.h"
+#include "fs/api/api.h"
 #include "platform/kernel/kernel.h"
 #include "qnc/source/source.h"
 #include "runtime/logger/logger.h"
@@ -99,6 +100,9 @@ void qnc_startup_init() {
     cmd_calls.serve_by_script = serve;
     cmd_calls.file_copied = [](const std::string &path) { qnc_file_arrived("", path.c_str()); };
     drive_calls.run_script = [](const std::string &path) { return qnc_run(path, {}); };
+    // Somebody may have mended the card's scripts on his computer.
+    fs_mount_monitor([](const fs_mount_record &, bool) { qnc::cache_clear(); }, nullptr, nullptr,
+                     nullptr, true);
 }
 
 void qnc_file_arrived(const char *, const char *name) {
