@@ -109,6 +109,21 @@ TEST_F(FormFiles, TheServerGetsAChangeOnceItAnswersAgain) {
     EXPECT_EQ(attempts, 4);
     for (int i = 0; i < 2; ++i) in_task(sv_upload_the_rest);
     EXPECT_EQ(attempts, 5);
+
+    // Nor does a form lose its way that came for the restart.
+    put_file(master, "frm_write_time=5\r\nnumber=8\r\n");
+    sv_file_arrived("/appdrive/frm_data", "master.sfm");
+    in_task(sv_upload_the_rest);
+    EXPECT_EQ(attempts, 6);
+    set_sysvar_changed("number", "16");
+    kernel::advance(1'000);
+    shutdown_hooks_run(0);
+    in_task(sv_upload_the_rest);
+    EXPECT_EQ(attempts, 7) << "what goes there beside the forms";
+    EXPECT_EQ(sv_restore_form("/appdrive/frm_data/master.sfm", sv_restored::from_next_start), 0);
+    in_task(sv_upload_the_rest);
+    EXPECT_EQ(attempts, 8);
+    enable_disable_master_formfile_writing(true);
     sv_set_form_upload(nullptr);
     hw_config.saves_forms_by_ftp = false;
 }

@@ -35,6 +35,13 @@ const std::int32_t alive = 1; // "notify_keepalive"
 os_event_flags upload_events;
 std::atomic<int (*)(const char *)> upload{nullptr};
 
+// Boards that keep their settings on a server lose the form files with a restart.
+void take_to_server() {
+    if (!hw_config.saves_forms_by_ftp) return;
+    log_printf(LOG_DEBUG, "SYS_VARS: set update_event to FTP form files to server\n");
+    os_event_flag_set(&upload_events, saved, OS_EVENT_OR);
+}
+
 // A form that was uploaded waits for the restart that loads it.
 bool is_upload_kept(master_state &state) {
     if (!state.kept_for_restart) return false;
@@ -92,10 +99,7 @@ save_result save_master() {
     write_file(master_form, text);
     last_written = now;
     sv_commit();
-    if (hw_config.saves_forms_by_ftp) {
-        log_printf(LOG_DEBUG, "SYS_VARS: set update_event to FTP form files to server\n");
-        os_event_flag_set(&upload_events, saved, OS_EVENT_OR);
-    }
+    take_to_server();
     log_printf(LOG_DEBUG, "SYS_VARS: update_svars(%u %u)\n", static_cast<unsigned>(written - begin),
                static_cast<unsigned>(os_current_time() - written));
     return save_result::written;
@@ -116,6 +120,7 @@ std::intptr_t save_the_rest(std::intptr_t value) {
     if (!OS_EVENT_FLAG_TRYWAIT(&sysvars::save_events, sysvars::save_master, OS_EVENT_ANY, nullptr))
         return value;
     save_master();
+    take_to_server(); // accounts don't wait for a form that has to
     if (state->kept_for_restart)
         errlog_printf("Settings that were made since master.sfm was uploaded are given up");
     return value;
@@ -262,10 +267,12 @@ void sv_file_arrived(const char *folder, const char *name) {
     log_printf(LOG_DEBUG, "SYS_VARS: Received master.sfm via FTP, convert to safevars.sfm\n");
     const auto state = forms::master().lock();
     const std::optional<std::string> text = fs_read_text(forms::master_form);
-    if (text && forms::is_cut(*text))
+    if (text && forms::is_cut(*text)) {
         log_printf(LOG_ERROR, "SYS_VARS: master.sfm came only in part, the settings stay\n");
-    else if (text && forms::write_file(forms::safe_form, *text))
+    } else if (text && forms::write_file(forms::safe_form, *text)) {
         state->kept_for_restart = os_current_time() + forms::time_for_restart;
+        forms::take_to_server();
+    }
 }
 
 int sv_restore_form(const char *path, sv_restored when) {
@@ -284,6 +291,7 @@ int sv_restore_form(const char *path, sv_restored when) {
         return -1;
     }
     forms::write_file(forms::master_form, fresh);
+    forms::take_to_server();
     state->may_write = false;
     return 0;
 }
