@@ -113,7 +113,7 @@ class way_out {
         device_ = dialled != nullptr ? dialled->port : net_primary_if_get();
         log_printf(LOG_DEBUG, "ALM_DIAL: connect over %s\n", device_.c_str());
         if (dialled != nullptr) {
-            is_there_ = may_call && net_ppp_dialout(profile) == 0;
+            is_there_ = may_call && net_ppp_dialout(profile, true) == 0;
             if (is_there_) called_ = profile;
         } else {
             is_there_ = net_device_ready("ethernet") == 1;

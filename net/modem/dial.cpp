@@ -53,11 +53,11 @@ std::uint32_t attempt(int port, const std::string &profile) {
 // True when the port is connected as the profile says; its user counts from then on. Whoever comes
 // as the last one leaves keeps the connection, but one mail after the other keeps no alarm from the
 // line.
-bool join(int port, const std::string &profile) {
+bool join(int port, const std::string &profile, bool is_alarm) {
     const auto all = ports().lock();
     port_state &state = (*all)[static_cast<std::size_t>(port)];
     if (stricmp(state.connected, profile) != 0) return false;
-    if (state.is_to_hang_up && timer_get_ticks64() < state.awaited_until) return false;
+    if (!is_alarm && state.is_to_hang_up && timer_get_ticks64() < state.awaited_until) return false;
     state.is_to_hang_up = false;
     state.users.push_back(profile);
     return true;
@@ -187,16 +187,16 @@ int find_port(const std::string &name) {
 
 using namespace modems;
 
-int net_ppp_dialout(const std::string &profile) {
+int net_ppp_dialout(const std::string &profile, bool is_alarm) {
     const int port = port_of_profile(profile, "dialout");
     if (port < 0) return -1;
-    for (int attempt_number = 1; !join(port, profile); ++attempt_number) {
+    for (int attempt_number = 1; !join(port, profile, is_alarm); ++attempt_number) {
         wait_for_line(port, profile);
         const std::uint32_t result = attempt(port, profile);
         if ((result & CONNECTED) != 0) {
             log_printf(LOG_DEBUG, "NET_MGR (PPP): Successfully dialled out to %s\n",
                        profile.c_str());
-            if (join(port, profile)) return 0;
+            if (join(port, profile, is_alarm)) return 0;
         }
         log_printf(LOG_DEBUG,
                    (result & FAILED) != 0 ? "NET_MGR (PPP): Failed to dial out to %s\n"

@@ -11,8 +11,8 @@
 
 // Dials until somebody answers, three times at most, which takes minutes; 0 at once while the
 // profile is connected. Whoever dialled hangs up the profile when he is done: the connection ends
-// with the last of them.
-int net_ppp_dialout(const std::string &profile);
+// with the last of them. Alarms keep it for the next ones though others wait for the line.
+int net_ppp_dialout(const std::string &profile, bool is_alarm = false);
 int net_ppp_hangup_profile(const std::string &profile);
 // Whether another call of this unit has the line just now.
 bool net_ppp_must_wait(const std::string &profile);

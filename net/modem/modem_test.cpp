@@ -145,10 +145,17 @@ TEST_F(Modem, WhoFindsTheLineTakenComesNext) {
     while (pass(300'000)) continue; // both give up
 }
 
-// Mails that follow each other share a call, but an alarm that waits for its own comes in between.
+// Mails that follow each other share a call, but an alarm that waits for its own comes in between;
+// alarms that follow each other wait for no mail.
 TEST_F(Modem, ACallIsKeptUnlessSomebodyWaitsForTheLine) {
     static std::atomic<int> result{1};
-    for (const bool is_awaited : {false, true}) {
+    struct row {
+        bool is_awaited, is_alarm, is_kept;
+    };
+    for (const auto &[is_awaited, is_alarm, is_kept] :
+         {row{false, false, true}, row{true, false, false}, row{true, true, true}}) {
+        static std::atomic<bool> alarms;
+        alarms = is_alarm;
         {
             const auto all = ports().lock();
             (*all)[port].connected = "username";
@@ -157,10 +164,10 @@ TEST_F(Modem, ACallIsKeptUnlessSomebodyWaitsForTheLine) {
         kernel::settle();
         (*ports().lock())[port].is_to_hang_up = true; // the last one has just left
         result = 1;
-        in_task([] { result = net_ppp_dialout("username"); });
+        in_task([] { result = net_ppp_dialout("username", alarms); });
         kernel::settle();
-        EXPECT_EQ(result, is_awaited ? 1 : 0);
-        if (!is_awaited) net_ppp_hangup_profile("username");
+        EXPECT_EQ(result, is_kept ? 0 : 1);
+        if (is_kept) net_ppp_hangup_profile("username");
         while (pass(300'000)) continue; // all give up
     }
 }
