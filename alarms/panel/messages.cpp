@@ -93,7 +93,8 @@ const char *take_message(board &from, const field_list &fields) {
 
 const char *take_startup(board &from, const field_list &) {
     log_printf(LOG_DEBUG, "COMMS: detected DRAVOA startup\n");
-    set_playing(from, 0);
+    // One that it hasn't taken yet is still to come.
+    if (std::ranges::count(from.orders, PANEL_MESSAGE, &order::device) == 0) set_playing(from, 0);
     request_all(from);
     from.devices[PANEL_SUPERVISION].changed = 0xffff;
     return ok;

@@ -176,8 +176,14 @@ TEST_F(Panel, AMessagePlaysToItsEnd) {
     EXPECT_EQ(ask("M\\MESSAGE\\3\\COMPLETE"), "P\\OK");
     EXPECT_EQ(ssi_var_text("message"), "0");
     EXPECT_NE(set_sysvar("message", "9"), 0);
+    is_cut = true;
     EXPECT_EQ(set_sysvar("message", "4"), 0);
+    say("M\\STARTUP");
     pass(300);
+    EXPECT_NE(set_sysvar("message", "1"), 0) << "the other one hasn't begun yet";
+    is_cut = false;
+    say("P\\OK");
+    pass(1000);
     EXPECT_EQ(ask("M\\STARTUP"), "P\\OK"); // the board forgets that it speaks
     EXPECT_EQ(set_sysvar("message", "1"), 0);
     pass(1000);
