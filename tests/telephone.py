@@ -79,7 +79,8 @@ with open(site.path("contacts"), "w") as contacts:
 
 # So does a mail, though here a server answers that takes none. An alarm that finds the line taken goes to the second
 # centre, which the network reaches.
-site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
+site_ready = wait_until_ready(site, site.text.rfind("Dialling connection"))  # it may have called twice
+centre_ready = wait_until_ready(centre, centre.text.rfind("Carrier Detected"))
 at_site.choose(smtp_dial_profile="depot", smtp_mail_server="10.0.0.1", smtp_mail_port=21, smtp_recipient="ann",
                alarm_profile0="wrong", alarm_host1="10.1.0.1", alarm_port1=2323, alarm_profile1="ether")
 begun = len(site.text)
