@@ -149,7 +149,14 @@ Files.breaks = True
 set_value(console, 66)
 unit.wait_for("SYS_VARS: error saving frm_data")
 unit.expect(stored() == good, "a broken upload took the server's good copy")
-unit.cut_power()
+Files.breaks = False
+console.run("$M\\FACTORY")
+unit.end()
+unit.expect(not any(stored()) and not any(os.path.getsize(own_folder(f"etc/{name}")) for name in changed[1:]),
+            "the server brings everything back after FACTORY")
+for form, text in zip(sorted(pathlib.Path(own_folder("frm_data")).glob("*.SFM")), good):
+    form.write_text(text)
+Files.breaks = True
 
 # Half a file is no file: the unit works with its own settings, and the server keeps the good ones.
 console = start_console(unit, 30)

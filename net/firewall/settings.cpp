@@ -280,7 +280,10 @@ void firewall_init() {
     create_variables();
     show_rules();
     state().lock()->is_started = true;
-    factory_restore_hook_add([] { posix::unlink(file_path); });
+    factory_restore_hook_add([] {
+        posix::unlink(file_path);
+        netboot_take_along("etc/firewall.dat", ""); // a server has it, too
+    });
     store_where_missing();
 }
 

@@ -107,6 +107,7 @@ void forget_selection() {
     log_printf(LOG_DEBUG, "VOUTCONFIG: Deleting %s\n", selection_path);
     posix::unlink(selection_path);
     posix::unlink(path_on_flash().c_str()); // or it would be back after the next start
+    netboot_take_along("etc/vo_conf.dat", "");
     written.fill(~0U);
 }
 

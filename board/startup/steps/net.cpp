@@ -31,10 +31,14 @@ void boot_over_network() {
     // accounts and the firewall here, what the server says of them holds.
     aoe_keep_claims_with(netboot_take_along);
     sv_set_form_upload([](const char *forms) {
-        int result = netboot_save_folder(forms);
+        int result = netboot_save_taken_along(); // first: forms that came since the hook count
+        if (netboot_save_folder(forms) != 0) result = -1;
         if (netboot_save_folder("/appdrive/etc/vidcfg") != 0) result = -1;
-        if (netboot_save_taken_along() != 0) result = -1;
         return result;
+    });
+    factory_restore_hook_add([] {
+        for (const char *form : {"frm_data/safevars.sfm", "frm_data/master.sfm"})
+            netboot_take_along(form, "");
     });
 }
 
