@@ -142,7 +142,7 @@ event_ring::progress event_ring::grow() {
     const std::uint32_t target = std::min(headers_.extend_target, most_slots);
     if (size() < target) {
         const std::uint32_t next = std::min(target, size() + grown_at_once);
-        if (!fs_is_crowded(path_.c_str(), std::uint64_t{size()} * slot_size) &&
+        if (!fs_is_crowded(path_.c_str(), std::uint64_t{size()} * slot_size, 2) &&
             file_->grow(next / slots_per_block) == 0)
             return progress::more;
         log_printf(LOG_DEBUG, "DATABASE2: extend_grow_file, database failed extend to %u records\n",

@@ -187,8 +187,20 @@ TEST_F(EventRing, YearsOfEventsLeaveRoomForOthers) {
     add_many(14'000, start);
     std::uint64_t free = 0;
     EXPECT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
-    EXPECT_GT(free, (2U << 20) / 10);
+    EXPECT_GT(free, (2U << 20) / 20);
     EXPECT_GT(ring_.count(), 4000U);
+}
+
+// Which always leave an eighth, and yield.
+TEST_F(EventRing, LogsThatFillTheDriveLeaveRoomForEvents) {
+    add_many(1500, start);
+    std::uint64_t free = 0;
+    ASSERT_EQ(fs_control("/hdd0", FS_VOL_FREE_BYTES, &free), 0);
+    const std::uint64_t left = (2U << 20) / 8 - 16'384;
+    ASSERT_GT(free, left);
+    ASSERT_EQ(testing_fat::write_file("/hdd0/logs", std::string(free - left, 'x')), 0);
+    add_many(800, start);
+    EXPECT_EQ(ring_.count(), 2301U);
 }
 
 // A flat battery: the clock begins long ago, is set right, and fails again.

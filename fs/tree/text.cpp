@@ -87,12 +87,12 @@ bool fs_is_missing(const char *path) {
     return posix::stat(path, &record) != 0 && os_error() == OS_ENOENT;
 }
 
-bool fs_is_crowded(const char *path, std::uint64_t own) {
+bool fs_is_crowded(const char *path, std::uint64_t own, unsigned share) {
     constexpr std::uint64_t least_part = 8;
     constexpr std::uint64_t least_room = 16 << 20;
     fs_volume_info drive;
     std::uint64_t free = 0;
     return posix::fsctl(path, FS_VOL_INFO, &drive) == 0 &&
            posix::fsctl(path, FS_VOL_FREE_BYTES, &free) == 0 &&
-           free < std::min({drive.capacity / least_part, least_room, own});
+           free < std::min({drive.capacity / least_part, least_room, own}) / share;
 }

@@ -26,8 +26,9 @@ int fs_store_text(const std::string &path, std::string_view text);
 bool fs_is_missing(const char *path);
 
 // Whether what grows with the years, as logs do, and has so many bytes by now, leaves the rest of
-// its drive to others, as settings and upgrades.
-bool fs_is_crowded(const char *path, std::uint64_t own);
+// its drive to others, as settings and upgrades. What matters more than logs leaves only a share of
+// that, 1/`share`: else they would leave it nothing.
+bool fs_is_crowded(const char *path, std::uint64_t own, unsigned share = 1);
 
 // A search. Found: `name` with what stat says about it.
 struct fs_find_record {
