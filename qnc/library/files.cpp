@@ -49,8 +49,9 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
     if (streams >= most_streams || place == nullptr) return 0;
     std::FILE *const stream = posix::fdopen(fd, mode);
     if (stream == nullptr) return 0;
-    // A log may stay open for months: a power cut takes no lines that wait here.
-    std::setvbuf(stream, nullptr, _IOLBF, BUFSIZ);
+    // A log may stay open for months: a power cut takes no lines that wait here. Other files are
+    // written in larger pieces, since each one wears the card.
+    if (mode[0] == 'a') std::setvbuf(stream, nullptr, _IOLBF, BUFSIZ);
     last_stream_ = last_stream_ % (stream_handles - 1) + 1;
     *place = {fd, stream, stream_handles + last_stream_, temporary, false};
     ++open_by_all;
