@@ -366,6 +366,7 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
         });
         hear_until("*2012");
         EXPECT_EQ(std::ranges::count(heard, "*201B"), goes_on ? 1 : 4);
+        hear_until("*201B"); // of the tilt
     }
     set_sysvar("tlm_ip", "");
     wait(1000); // until nobody sends any more
