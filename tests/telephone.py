@@ -91,12 +91,19 @@ with open(site.path("contacts"), "w") as contacts:
 site.wait_for("1 reports delivered", 5, begun)
 with open(site.path("contacts"), "w") as contacts:
     contacts.write("1\n")
-at_site.choose(alarm_profile0="depot", alarm_host1="")
+at_site.choose(alarm_profile0="depot")
 site.expect_soon(lambda: b"530 Not logged in" in site.get("x.var?smtp_error&"), "a mail doesn't phone its way", 40)
 
 # ---------------------------------------------------------------- whatever ends a call, the next one works
 site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
 dial(centre, at_centre, "site")
+begun = len(site.text)
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1-2\n")
+site.wait_for("1 reports delivered", 5, begun)  # by the network, while somebody calls
+with open(site.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
+at_site.choose(alarm_host1="")
 lines.cut()
 site_ready, centre_ready = wait_until_ready(site, site_ready), wait_until_ready(centre, centre_ready)
 dial(site, at_site, "depot")

@@ -216,7 +216,12 @@ int net_ppp_dialout(const std::string &profile, bool is_alarm) {
 bool net_ppp_must_wait(const std::string &profile) {
     const net_profile *const found = net_profile_find(profile);
     const int port = found != nullptr ? find_port(found->port) : -1;
-    return port >= 0 && is_taken(port, profile, false);
+    if (port < 0) return false;
+    if (is_taken(port, profile, false)) return true;
+    constexpr int connected = 9;
+    const auto all = ports().lock();
+    const port_state &state = (*all)[static_cast<std::size_t>(port)];
+    return state.state == connected && stricmp(state.connected, profile) != 0;
 }
 
 int net_ppp_hangup_profile(const std::string &profile) {

@@ -14,7 +14,7 @@
 // with the last of them. Alarms keep it for the next ones though others wait for the line.
 int net_ppp_dialout(const std::string &profile, bool is_alarm = false);
 int net_ppp_hangup_profile(const std::string &profile);
-// Whether another call of this unit has the line just now.
+// Whether another call has the line just now, also one that somebody else has made.
 bool net_ppp_must_wait(const std::string &profile);
 // The same for a person: the connection stays until somebody ends it or it's lost.
 int net_ppp_dial_by_hand(const std::string &profile);
