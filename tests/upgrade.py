@@ -60,6 +60,11 @@ for name, data in {"good": good, "large": archive({"first.txt": "f", "zeros": by
     put(f"upgrade_{name}.zip", data)
     console.run(f"copy /nvd0/upgrade_{name}.zip /mdd0/upgrade/upgrade_{name}.zip")
 
+# A file that can't be replaced costs no other, and isn't tried for ever.
+console.run("mkdir /mdd0/held")
+put("upgrade_held.zip", archive({"held": "where a folder is", "last.txt": "behind it"}))
+console.run("copy /nvd0/upgrade_held.zip /mdd0/upgrade/upgrade_held.zip")
+
 # An application for PCs takes the place of the old one.
 console.choose(pc_app_drive="mdd0")
 put("mdd0pcapp_upgrade.zip", archive({"Apps/Orvel2/new.txt": "new"}))
@@ -82,6 +87,8 @@ console.read_until(PROMPT)
 for i in (0, 59):
     unit.expect(f"new {i} " in console.run(f"list /mdd0/pages/{i}.txt"), f"page {i} is missing")
 unit.expect("brought along" in console.run("list /mdd0/inner.txt"), "an archive in an archive isn't installed")
+unit.expect("behind it" in console.run("list /mdd0/last.txt"), "one file costs those behind it")
+unit.expect("HELD" not in console.run("dir /mdd0/upgrade").upper(), "what can't be finished is tried for ever")
 application = console.run("dir /mdd0/Apps/Orvel2")
 unit.expect("NEW.TXT" in application and "OLD.TXT" not in application, f"not only the new application: {application}")
 unit.expect("first.txt" not in console.run("dir /mdd0"), "half of an archive without room is there")

@@ -204,7 +204,8 @@ int upgrade_search(const std::string &folder) {
                 log_printf(LOG_ERROR, "UPGRADE: %s can't be installed\n", each.c_str());
                 stays.push_back(each);
                 // What it could bring is there: not once more at every start.
-                if (status == result::incomplete) posix::unlink(each.c_str());
+                if (status == result::incomplete && posix::unlink(each.c_str()) == 0 && round == 0)
+                    ++count;
             } else if (round == 0) {
                 ++count;
             }

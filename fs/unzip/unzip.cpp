@@ -215,7 +215,7 @@ int unzip_run(const std::string &archive, const std::string &target, bool asks) 
             file.finish())
             return true;
         is_complete = false;
-        return asks && !is_full(archive);
+        return asks ? !is_full(archive) : os_error() != OS_ENOSPC;
     };
     const auto leave_out = [&](const std::string &path) {
         is_complete = false;
