@@ -136,6 +136,15 @@ void mount_slow_card() {
     EXPECT_EQ(fs_mount("", "/SAFE_UPD", "SLOW_FS"), 0);
 }
 
+// Time goes on until it has noticed, since it dials and listens outside the kernel.
+void expect_failures(const char *count, std::int64_t step_ms) {
+    for (int i = 0; i < 200 && value("dial_retry_count") != count; ++i) {
+        usleep(20'000);
+        pass(step_ms);
+    }
+    EXPECT_EQ(value("dial_retry_count"), count);
+}
+
 TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
     mount_slow_card();
     hw_config.ethernet_ports = 0;
@@ -148,7 +157,7 @@ TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
     for (int i = 0; i < 70; ++i) report_zone(alarm);
     alm_dial_init();
     pass(1000);
-    EXPECT_EQ(value("dial_retry_count"), "1");
+    expect_failures("1", 10);
     const tcp_listener centre = listen_locally();
     set("alarm_port0", std::to_string(centre.port));
     alarm.title = "New";
@@ -163,7 +172,7 @@ TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
     set("alarm_port0", std::to_string(free_port()));
     report_zone(alarm);
     pass(1000);
-    EXPECT_EQ(value("dial_retry_count"), "1");
+    expect_failures("1", 10);
     set("alarm_port0", std::to_string(centre.port));
     reporting::network_has_returned();
     EXPECT_TRUE(listen_for(centre, 1).ends_with("\r\n"));
@@ -173,13 +182,7 @@ TEST_F(Reports, WhatIsNewGoesAtOnceHoweverManyWait) {
     reporting::longest_hang_ms = 15'000;
     set("short_dial_retry_time", "5");
     report_zone(alarm);
-    for (const char *const failures : {"1", "0"}) {
-        for (int i = 0; i < 100 && value("dial_retry_count") != failures; ++i) {
-            usleep(20'000); // it listens outside the kernel
-            pass(500);
-        }
-        EXPECT_EQ(value("dial_retry_count"), failures);
-    }
+    for (const char *const failures : {"1", "0"}) expect_failures(failures, 500);
     close(centre.socket);
 }
 
