@@ -76,8 +76,8 @@ console.run("copy /nvd0/mdd0pcapp_upgrade.zip /mdd0/upgrade/mdd0pcapp_upgrade.zi
 unit.cut_power()
 for attempt in range(3):
     unit.start()
-    unit.wait_for("UPGRADE: Unzipping", 30)
-    time.sleep(random.random() * 0.1)
+    unit.wait_for("UPGRADE: Checking zip", 30)
+    time.sleep(random.random() * 0.15)
     unit.cut_power()
 unit.start()
 unit.wait_for("system up", 60)
