@@ -60,8 +60,8 @@ int main(void) {{
     return 0;
 }}
 """)
-said = console.run("qnc /nvd0/ask.c")
-unit.expect(said.count("40 41 42, 1023, -1") == 2, said)
+# The equipment may need a moment, too.
+unit.expect_soon(lambda: console.run("qnc /nvd0/ask.c").count("40 41 42, 1023, -1") == 2, "both don't answer")
 for each in tcp, serial:
     unit.expect(each[1].getValues(3, 5, 3) == [1000, 7, 1002], "the registers were written otherwise")
 
