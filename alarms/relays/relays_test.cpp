@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 namespace {
 
 using namespace testing_alarms;
@@ -15,7 +17,7 @@ class Relays : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         alarm_calls.bus_device_answers = [](int) {
-            static int questions = 0;
+            static std::atomic<int> questions{0};
             if (++questions <= 2) OS_SLEEP(500); // the first one about each board
             return false;
         };
