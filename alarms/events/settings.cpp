@@ -49,8 +49,7 @@ void create_settings() {
          "1 keeps events whose pictures were overwritten"},
         {"dbase_timed_expiry", SV_UNSIGNED, &own.days_kept, 4, 1, nullptr,
          "Days for which events are kept on a unit without recordings, and those that wait for "
-         "their "
-         "archive where cards may take turns beside the database's drive"},
+         "their archive where cards may take turns beside the database's drive"},
     };
     sv_register(SV_DBASE, table);
     sv_load_specific(0, "dbase_file"); // the others come with the rest

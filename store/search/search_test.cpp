@@ -49,6 +49,15 @@ class Search : public testing::Test {
         }
         store();
     }
+    // Pictures 0, 1, ... while the clock shows each time; at one of them a new partition begins.
+    void write_by_clock(std::initializer_list<std::uint32_t> times, std::uint32_t new_partition) {
+        for (const std::uint32_t time : times) {
+            set_clock(start + time);
+            if (time == new_partition) move_on();
+            write(next_++, start + time);
+        }
+        store();
+    }
     void move_on() { EXPECT_EQ(fs_move_to_next_write_partition(wc_), 0); }
     void store() { EXPECT_EQ(fs_flush_write(wc_), 0); }
 
@@ -181,24 +190,14 @@ INSTANTIATE_TEST_SUITE_P(InMinutesAndHours, MistypedTime, testing::Values(10, 10
 // It goes back to a little before the partition that is being written began, which hides nothing of
 // what follows.
 TEST_F(Search, FindsWhatFollowsWhenTheClockIsSetBackByMinutes) {
-    for (std::uint32_t number = 0; const std::uint32_t time : {130U, 210U, 80U, 300U, 700U}) {
-        set_clock(start + time);
-        if (time == 700) move_on();
-        write(number++, start + time);
-    }
-    store();
+    write_by_clock({130U, 210U, 80U, 300U, 700U}, 700);
     ASSERT_GT(fs_find_pic(ctl_, start + 300, 0, 0, nullptr), 0);
     EXPECT_EQ(read(0, 0), 3);
 }
 
 // Then the same time comes again: who asks for a minute ago doesn't mean what was recorded before.
 TEST_F(Search, FindsTheLastMinutesAlsoWhenTheirTimeWasThereBefore) {
-    for (std::uint32_t number = 0; const std::uint32_t time : {300U, 400U, 420U, 250U, 420U}) {
-        set_clock(start + time);
-        if (time == 400) move_on();
-        write(number++, start + time);
-    }
-    store();
+    write_by_clock({300U, 400U, 420U, 250U, 420U}, 400);
     kernel::settle(); // the partition that was left is closed
     ASSERT_GT(fs_find_pic(ctl_, start + 420, 0, 0, nullptr), 0);
     EXPECT_EQ(read(0, 0), 4);
@@ -436,12 +435,7 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
 // Also what stands beside the partition in which recording went on when the clock had been set
 // back.
 TEST_F(Search, HandsOverAllOfATimeThatWasThereTwice) {
-    for (std::uint32_t number = 0; const std::uint32_t time : {300U, 360U, 400U, 330U, 1200U}) {
-        set_clock(start + time);
-        if (time == 400) move_on();
-        write(number++, start + time);
-    }
-    store();
+    write_by_clock({300U, 360U, 400U, 330U, 1200U}, 400);
     kernel::settle(); // the partition that was left is closed
     std::vector<int> found;
     const auto take = [](void *context, const fs_record_info &info, std::span<std::uint8_t>) {
