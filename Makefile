@@ -1,5 +1,5 @@
 # Every target sets up by itself what it needs; see README.md and CONTRIBUTING.md.
-.PHONY: run test check check-threads bench fuzz build docs format clean
+.PHONY: run test month check check-threads bench fuzz build docs format clean
 
 build:
 	@tools/build.sh build -- karto
@@ -11,6 +11,11 @@ run: build
 test:
 	@tools/build.sh build
 	@tools/test.sh build
+
+SEED ?= 1
+month: build
+	@tools/setup.sh $$(cat tools/test-packages.txt)
+	@tests/month/play.py build/karto $(SEED) $(ARGS)
 
 check:
 	@tools/build.sh build-check -DKARTO_SANITIZE=address,undefined
