@@ -183,6 +183,9 @@ TEST_F(Replay, GoesOnWhereTheRequestBeforeStopped) {
         {"a part",
          {{"seq", "2"}, {"control", "ffwd"}, {"time", at(3)}, {"duration", "6"}},
          {3, 5, 7}},
+        {"a part that begins between two pictures",
+         {{"seq", "2"}, {"control", "ffwd"}, {"time", at(4)}, {"duration", "4"}},
+         {3, 5, 7}},
     };
     for (const step &each : steps) {
         SCOPED_TRACE(each.what);

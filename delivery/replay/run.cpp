@@ -16,8 +16,14 @@
 bool replay_run::count(const replay_picture &picture) {
     is_complete_ = wanted_.control == replay_control::stop;
     if (picture.is_known) return true;
-    if (first_ == 0) first_ = picture.place.seconds;
-    const std::int64_t passed = std::abs(std::int64_t{picture.place.seconds} - first_);
+    const std::int64_t taken = picture.place.seconds;
+    const std::int64_t way = wanted_.is_backward() ? -1 : 1;
+    if (first_ == 0) {
+        first_ = taken;
+        // The picture nearest to the time that was asked for may be from before it.
+        begin_ = wanted_.time == 0 ? first_ : way * std::max(way * first_, way * wanted_.time);
+    }
+    const std::int64_t passed = std::max(way * (taken - begin_), way * (first_ - taken));
     if (wanted_.duration != 0 && passed >= wanted_.duration) return false;
     is_complete_ = is_complete_ || ++pictures_ == wanted_.pictures;
     return true;
@@ -28,7 +34,7 @@ bool replay_run::may_come() const {
     if (wanted_.is_backward() || wanted_.is_step() || (record_cameras() & wanted_.cameras) == 0)
         return false;
     const std::int64_t now = timer_wall_seconds();
-    return wanted_.duration == 0 || first_ == 0 || now <= first_ + wanted_.duration + 1;
+    return wanted_.duration == 0 || first_ == 0 || now <= begin_ + wanted_.duration + 1;
 }
 
 bool replay_run::next(replay_picture &picture, const std::function<bool()> &goes_on) {

@@ -22,7 +22,8 @@ class replay_run {
 
     const replay_request &wanted_;
     replay_reader reader_;
-    std::int64_t first_ = 0; // seconds
+    std::int64_t first_ = 0; // picture's time, in seconds
+    std::int64_t begin_ = 0; // of the duration that is wanted
     int pictures_ = 0;
     bool is_complete_ = false; // the last picture was the last one that is wanted
 };
