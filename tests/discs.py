@@ -4,7 +4,7 @@ import subprocess
 import sys
 import time
 
-from support.telnet import start_console
+from support.telnet import PROMPT, start_console
 from support.unit import SMALL_MACHINE, Unit
 
 unit = Unit(sys.argv[1], SMALL_MACHINE.replace("64M", "128M\ncd0 = 20M") + "[cameras]\ncamera1 = scene\n")
@@ -12,11 +12,17 @@ console = start_console(unit, 60)
 for number in (1, 2):
     console.type("testcd 3\r\n")
     console.read_until(b"CD TEST STATUS => test completed successfully")
+    console.read_until(PROMPT)
     listed = subprocess.run(["isoinfo", "-f", "-i", unit.path(f"disc{number}.iso")],
                             capture_output=True, check=True).stdout
     unit.expect(listed.count(b"/CDTEST00") == 3, listed)
     with open(unit.path("cd0.iso"), "w"):
         pass
+
+# Without events it stays for the next ones.
+console.choose(ftp_options=16)
+console.type("archcd\r\n")
+unit.wait_for("cd FINISHED!!! Success = 1")
 
 # Nobody takes out the disc that another one's archive is about to burn.
 now = int(time.time())

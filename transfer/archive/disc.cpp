@@ -95,7 +95,8 @@ disc::~disc() {
     if (image_ == nullptr) return;
     present().lock()->image = nullptr;
     cdrw_lock(writer_.get(), false);
-    if ((options_ & OPTION_EJECT) != 0) cdrw_eject(writer_.get());
+    // A blank one stays for the next events.
+    if ((options_ & OPTION_EJECT) != 0 && !places_.empty()) cdrw_eject(writer_.get());
     iso_image_end(image_);
 }
 
