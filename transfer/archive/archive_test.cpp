@@ -611,7 +611,7 @@ TEST_F(Archives, GoWhereAndWhenTheyShall) {
     ask_for_run(place_kind::drive);
     EXPECT_EQ(result_after(30), RUN_DONE);
     EXPECT_FALSE(is_marked()) << "an inspector's copy keeps it from the server";
-    settings.server[0] = '\0';
+    std::strcpy(settings.server, "' '"); // none
     ask_for_run(place_kind::drive);
     EXPECT_EQ(result_after(30), RUN_DONE);
     EXPECT_TRUE(is_marked());

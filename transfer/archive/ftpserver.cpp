@@ -105,11 +105,11 @@ bool ftp_server::connect() {
 }
 
 result ftp_server::open() {
-    server_ = str_trim(text_of(settings.server));
+    server_ = chosen_ftp_server();
     user_ = text_of(settings.user);
     root_ = text_of(settings.root);
     directory_ = text_of(settings.directory);
-    if (server_.empty() || server_ == "' '" || server_ == "0.0.0.0") {
+    if (server_.empty()) {
         log_printf(LOG_ERROR, "DOWNLOAD: FTP server not specified.\n");
         return RUN_NO_LOGIN;
     }
@@ -289,6 +289,11 @@ void ftp_server::send_folder(const std::string &from, const std::string &to, boo
 }
 
 } // namespace
+
+std::string chosen_ftp_server() {
+    const std::string name(str_trim(text_of(settings.server)));
+    return name == "' '" || name == "0.0.0.0" ? "" : name;
+}
 
 std::unique_ptr<archive_target> open_ftp_server(result *why) {
     auto server = std::make_unique<ftp_server>();

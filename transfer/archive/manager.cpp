@@ -111,7 +111,7 @@ bool is_daily_time() {
 }
 
 bool is_set_up(place_kind where) {
-    return where != place_kind::ftp || !text_of(settings.server).empty();
+    return where != place_kind::ftp || !chosen_ftp_server().empty();
 }
 
 std::optional<run> next_run() {

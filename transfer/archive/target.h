@@ -68,6 +68,9 @@ class archive_target {
     virtual result finish() { return RUN_DONE; }
 };
 
+// "" for none, however forms say so.
+std::string chosen_ftp_server();
+
 // Null with the reason.
 std::unique_ptr<archive_target> open_ftp_server(result *why);
 std::unique_ptr<archive_target> open_drive(result *why);
