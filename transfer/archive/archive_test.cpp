@@ -624,4 +624,40 @@ TEST_F(Archives, GoWhereAndWhenTheyShall) {
     settings.timed = 0;
 }
 
+// The drive is away at the daily time. Alarms of a quiet place lie in a partition that lasts for
+// weeks; the next archive ends it, too, and those behind it leave theirs until the next day.
+TEST_F(Archives, MakeUpForADailyOneThatFailed) {
+    set_system_up_state(SYSTEM_UP);
+    settings.destination = 2;
+    settings.timed = RUNS_DAILY | RUNS_POLL;
+    std::strcpy(settings.drive_root, "/udd0/arch");
+    static int moves;
+    static fs_write_control *wc;
+    moves = 0;
+    wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    log_set_direct_output([](const char *text, std::size_t length) {
+        if (std::string_view(text, length).find("Forcing move") == std::string_view::npos) return;
+        fs_move_to_next_write_partition(wc);
+        ++moves;
+    });
+    const auto moves_after_event = [&](std::uint32_t time) {
+        timer_set_wall_seconds(time);
+        fs_write_pic(wc, testing_store::make_picture(0, time, 1, 1000));
+        db_event event;
+        event.time = time;
+        event.archive = EVENT_AWAITS_ARCHIVE;
+        dbase_add_event(event);
+        for (int second = 0; second < 2000; ++second) kernel::advance(1000);
+        return moves;
+    };
+    const std::uint32_t next_day = start + 50'000; // in the middle of it
+    EXPECT_EQ(moves_after_event(next_day), 0);
+    std::strcpy(settings.drive_root, "/hdd0/arch");
+    EXPECT_EQ(moves_after_event(next_day + 3000), 1);
+    EXPECT_EQ(moves_after_event(next_day + 6000), 1) << "each archive costs a partition";
+    log_set_direct_output([](const char *, std::size_t) {});
+    settings.timed = 0;
+    fs_close_write(wc);
+}
+
 } // namespace

@@ -227,7 +227,7 @@ bool is_still_there(const partition_file &file) {
     return fs_get_partition(file.id, &entry) && entry.start_time == file.start_time;
 }
 
-std::vector<archive_event> waiting_events(bool up_to_now) {
+std::vector<archive_event> waiting_events(bool up_to_now, bool *is_done) {
     if (up_to_now) await_end(ended_before(timer_wall_seconds() + soon));
     std::vector<archive_event> found = ended_before(timer_wall_seconds());
     find_files(found);
@@ -235,8 +235,12 @@ std::vector<archive_event> waiting_events(bool up_to_now) {
         close_partitions(found);
         find_files(found);
     }
-    std::erase_if(found, [](const archive_event &each) {
-        return each.files.empty() || std::ranges::any_of(each.files, is_being_written);
+    const auto still_lies_there = [](const archive_event &each) {
+        return std::ranges::any_of(each.files, is_being_written);
+    };
+    if (is_done != nullptr) *is_done = up_to_now && std::ranges::none_of(found, still_lies_there);
+    std::erase_if(found, [&](const archive_event &each) {
+        return each.files.empty() || still_lies_there(each);
     });
     return found;
 }

@@ -43,8 +43,8 @@ struct archive_event {
 bool is_still_there(const partition_file &file);
 
 // What waits for its archive and has its pictures in closed partitions. With `up_to_now` recording
-// moves on to the next partition first, where an event needs that.
-std::vector<archive_event> waiting_events(bool up_to_now);
+// moves on to the next partition first, where an event needs that; `is_done` says whether it could.
+std::vector<archive_event> waiting_events(bool up_to_now, bool *is_done = nullptr);
 // What a request's list names. `is_whole`: there are pictures of each of its events.
 std::vector<archive_event> requested_events(const std::string &list, bool *is_whole);
 

@@ -38,7 +38,7 @@ namespace {
 
 struct run {
     run_request request{}; // its list is empty when everything that waits is archived
-    bool is_timed = false;
+    bool moves_on = true;  // recording, so that the latest events can go, too
 
     bool is_requested() const { return !request.list.empty(); }
 };
@@ -86,6 +86,9 @@ std::int64_t seconds_now() {
 std::int64_t last_run = 0;     // that was tried by time
 std::uint32_t failed_runs = 0; // since one that succeeded
 std::int64_t last_day = 0;     // on which the daily one was done
+// Recording moves on for the daily one, so that an event of a quiet place doesn't wait for weeks.
+// Where the unit was off then, or the archive failed, a later one makes up for it.
+bool owes_move = true;
 std::atomic<bool> schedule_is_new{true};
 std::atomic<bool> is_network_back{false}; // since the last look
 
@@ -122,10 +125,11 @@ std::optional<run> next_run() {
     const place_kind where = settings.destination == 0   ? place_kind::ftp
                              : settings.destination == 1 ? place_kind::disc
                                                          : place_kind::drive;
-    const bool is_daily = is_daily_time() && (settings.timed & RUNS_DAILY) != 0;
+    const bool has_daily = (settings.timed & RUNS_DAILY) != 0;
+    const bool is_daily = is_daily_time() && has_daily;
+    owes_move |= is_daily;
     // Each run needs a new disc: the daily one takes all events of its day.
-    const bool saves_discs =
-        where == place_kind::disc && (settings.timed & RUNS_DAILY) != 0 && failed_runs == 0;
+    const bool saves_discs = where == place_kind::disc && has_daily && failed_runs == 0;
     // Vehicles may be near their server for minutes only.
     const bool may_reach_server =
         is_network_back.exchange(false) && failed_runs > 0 && where == place_kind::ftp;
@@ -134,8 +138,7 @@ std::optional<run> next_run() {
     const bool is_polled = is_due && (settings.timed & RUNS_POLL) != 0 && !saves_discs;
     if (paused || !is_set_up(where) || !(is_daily || is_polled)) return std::nullopt;
     if (is_daily) log_printf(LOG_DEBUG, "DOWNLOAD: scheduled download\n");
-    // Once a day recording moves on, so that an event of a quiet place doesn't wait for weeks.
-    return run{{.where = where}, !is_daily};
+    return run{{.where = where}, is_daily || (owes_move && has_daily && where != place_kind::disc)};
 }
 
 // ---------------------------------------------------------------- a run
@@ -191,8 +194,11 @@ result archive_to(archive_target &target, const run &wanted, std::uint32_t *coun
     const server_lists lists = wanted.is_requested() ? server_lists{} : fetch_lists(target);
     if (!lists.is_at_home) return RUN_NOTHING;
     bool is_all_there = true;
+    bool is_up_to_now = false;
     const auto events = wanted.is_requested() ? requested_events(wanted.request.list, &is_all_there)
-                                              : waiting_events(!wanted.is_timed);
+                                              : waiting_events(wanted.moves_on, &is_up_to_now);
+    // Whatever comes of them: a line that breaks each time mustn't cost a partition each time.
+    if (is_up_to_now) owes_move = false;
     *count = static_cast<std::uint32_t>(events.size());
     settings.status[0] = *count;
     log_printf(LOG_DEBUG, "DOWNLOAD: %u total events for download\n", *count);
