@@ -73,8 +73,9 @@ void download_sysvars_init() {
         {"arch_dest", SV_SIGNED, &s.destination, word, 1, nullptr,
          "Where archives go by themselves. 0: the FTP server, 1: a disc, 2: a drive"},
         {"ftp_timed", SV_UNSIGNED, &s.timed, word, 1, nullptr,
-         "When archives start by themselves. 1: daily at ftp_schedule, 2: every ftp_poll seconds, "
-         "3: both; then discs are burnt daily, and every ftp_poll seconds only after a failure"},
+         "When archives start by themselves. 1: daily at ftp_schedule, if the unit is on then, 2: "
+         "every ftp_poll seconds, 3: both; then discs are burnt daily, and every ftp_poll seconds "
+         "only after a failure"},
         {"ftp_schedule", SV_UNSIGNED, &s.schedule, word, 1, schedule_changed,
          "The daily archive's time, in seconds after midnight: 60 to 86340"},
         {"ftp_poll", SV_UNSIGNED, &s.poll, word, 1, nullptr,
