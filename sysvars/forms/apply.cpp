@@ -65,6 +65,24 @@ class old_alarm_settings {
     std::string changed_;
 };
 
+// Takes the first value of an array, and the comma behind it.
+void skip_element(std::string_view &values) {
+    if (values.starts_with('"')) {
+        sysvars::take_quoted(values);
+        return;
+    }
+    const std::size_t comma = values.find(',');
+    values = comma != values.npos ? values.substr(comma + 1) : std::string_view();
+}
+
+// The first element that a line sets.
+int first_of(const kept_line &line) {
+    int first = 0;
+    if (line.text.size() > line.name.size() && line.text[line.name.size()] == '[')
+        std::from_chars(&line.text[line.name.size() + 1], &line.text.back(), first);
+    return first;
+}
+
 bool is_name(std::string_view text) {
     return !text.empty() && text.size() < 2 * sizeof(sysvar_entry::name) &&
            std::ranges::all_of(text, [](char letter) { return letter > ' ' && letter < 127; });
@@ -94,6 +112,9 @@ class form_reader {
         sv_guard guard;
         if (!is_wanted(*found.variable) || !takes_values(*found.variable)) return nullptr;
         value_ = line.substr(equals + 1);
+        if (unknown_ != nullptr &&
+            keep_beyond({std::string(variable_name), std::string(line)}, *found.variable))
+            return nullptr;
         const int first = std::max(found.index, 0);
         const auto mode =
             wanted_.from_peripheral ? sysvars::set_mode::quiet : sysvars::set_mode::load;
@@ -107,6 +128,16 @@ class form_reader {
     int set() const { return set_; }
 
   private:
+    // True when the line says nothing else.
+    bool keep_beyond(const kept_line &line, const sysvar_entry &variable) {
+        const std::optional<kept_line> rest = beyond(line, variable);
+        if (!rest) return false;
+        unknown_->push_back(*rest);
+        if (rest->text == line.text) return true;
+        value_.resize(value_.size() - (rest->text.size() - rest->text.find('='))); // and the comma
+        return false;
+    }
+
     // Forms also tell what nobody can set.
     static bool takes_values(const sysvars::record &variable) {
         const int type = sysvars::type_of(variable);
@@ -147,6 +178,19 @@ void log_refusal(const char *source, int number, std::string_view line, const ch
 
 } // namespace
 
+std::optional<kept_line> beyond(const kept_line &line, const sysvar_entry &variable) {
+    if (!sysvars::is_stored(variable) || !sysvars::is_array(variable)) return std::nullopt;
+    const int first = first_of(line);
+    if (first >= variable.n_elements) return line;
+    std::string_view values = line.text;
+    values.remove_prefix(values.find('=') + 1);
+    if (sysvars::is_string(variable) && !values.starts_with('"')) return std::nullopt;
+    for (int i = first; i < variable.n_elements; ++i) skip_element(values);
+    if (values.empty()) return std::nullopt;
+    return kept_line{line.name, line.name + "[" + std::to_string(variable.n_elements) +
+                                    "]=" + std::string(values)};
+}
+
 outcome apply(std::string_view text, const char *source, filter wanted,
               std::vector<kept_line> *unknown) {
     form_reader reader(wanted, unknown);
@@ -177,21 +221,13 @@ struct reach {
 };
 
 reach reach_of(const kept_line &line) {
-    const std::string_view text = line.text;
-    const std::size_t equals = text.find('=');
-    int first = 0;
-    if (text.size() > line.name.size() && text[line.name.size()] == '[')
-        std::from_chars(&text[line.name.size() + 1], &text[equals], first);
-    std::string_view values = text.substr(equals + 1);
+    std::string_view values = line.text;
+    values.remove_prefix(values.find('=') + 1);
+    const int first = first_of(line);
     int end = first;
     do {
         ++end;
-        if (values.starts_with('"')) {
-            sysvars::take_quoted(values);
-        } else {
-            const std::size_t comma = values.find(',');
-            values = comma != values.npos ? values.substr(comma + 1) : std::string_view();
-        }
+        skip_element(values);
     } while (!values.empty());
     return {first, end};
 }

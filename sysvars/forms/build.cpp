@@ -14,17 +14,21 @@ constexpr std::size_t variables_at_a_time = 32;
 
 using records = std::unordered_set<const sysvars::record *>;
 
-// The variables that `kept` still speaks for; lines that are out of date go.
+// The variables that `kept` still speaks for; what is out of date in it goes.
 records drop_outdated(std::vector<kept_line> &kept) {
     records spoken_for;
+    std::vector<kept_line> still_true;
     sv_guard guard;
-    std::erase_if(kept, [&](const kept_line &line) {
+    for (kept_line &line : kept) {
         const sysvars::record *variable = sysvars::find(line.name);
-        if (variable == nullptr) return false;
-        if (!variable->awaits_load) return true;
-        spoken_for.insert(variable);
-        return false;
-    });
+        if (variable == nullptr || variable->awaits_load) {
+            if (variable != nullptr) spoken_for.insert(variable);
+            still_true.push_back(std::move(line));
+        } else if (auto rest = beyond(line, *variable)) {
+            still_true.push_back(std::move(*rest));
+        }
+    }
+    kept = std::move(still_true);
     return spoken_for;
 }
 

@@ -283,6 +283,32 @@ TEST_F(FormFiles, SettingsOfServicesThatDidNotStartSurviveASave) {
     EXPECT_EQ(service[1], 5);
 }
 
+// A unit with fewer cameras stands in for another one.
+TEST_F(FormFiles, SettingsOfCamerasThatAUnitLacksStayInTheForm) {
+    static const std::int32_t *const modes = sv_create_numeric(SV_SYSTEM, "modes", 2, 0);
+    static char **const titles = sv_create_string_array_ns(SV_SYSTEM, "titles", 2, 8, 0);
+    constexpr char of_others[] = "\r\nmodes[2]=3,4\r\nmodes[4]=5\r\ntitles[2]=\"c,\",\"d\"\r\n";
+    put_file(safevars, "frm_write_time=1\r\nmodes[0]=1,2,3,4\r\nmodes[4]=5\r\n"
+                       "titles[0]=\"a\",\"b\",\"c,\",\"d\"\r\n");
+    for (const char *const value : {"1", "2"}) { // it starts twice
+        sv_load_master();
+        set_sysvar_changed("number", value);
+        kernel::advance(1'000);
+        EXPECT_NE(file(safevars).find("\r\nmodes[0]=1,2\r\n"), std::string::npos);
+        EXPECT_TRUE(file(safevars).ends_with(of_others)) << file(safevars);
+    }
+    EXPECT_EQ(modes[1], 2);
+    EXPECT_STREQ(titles[1], "b");
+    // As a service that starts late has it.
+    put_file(safevars, "frm_write_time=1\r\nm_modes[0]=1,2,3\r\n");
+    sv_load_master();
+    sv_create_numeric(SV_SYSTEM, "m_modes", 2, 0);
+    sv_load_late();
+    set_sysvar_changed("number", "3");
+    kernel::advance(1'000);
+    EXPECT_NE(file(safevars).find("\r\nm_modes[2]=3\r\n"), std::string::npos);
+}
+
 TEST_F(FormFiles, ADriveThatComesLateKeepsItsSettings) {
     sv_load_master();
     put_file(safevars, "frm_write_time=1\r\nnumber=6\r\nservice_b=7\r\n");

@@ -174,7 +174,10 @@ void tell_result(std::FILE *console, const char *path, const submitted &form) {
         return;
     }
     for (const kept_line &line : form.unknown)
-        std::fprintf(console, "Parseform - unknown variable %s, kept for whoever knows it\r\n",
+        std::fprintf(console,
+                     find_sysvar(line.name.c_str()) == nullptr
+                         ? "Parseform - unknown variable %s, kept for whoever knows it\r\n"
+                         : "Parseform - %s is shorter here, the rest is kept\r\n",
                      line.name.c_str());
     if (form.lines.refused > 0)
         std::fprintf(console, "Parseform - %d lines refused, the log names them\r\n",

@@ -11,7 +11,8 @@
 
 namespace forms {
 
-// A line for a variable that nobody has registered, as it stands in the form.
+// A line for a variable that nobody has registered, or for elements that it lacks here, as it
+// stands in the form.
 struct kept_line {
     std::string name; // without an element
     std::string text; // without its end
@@ -51,6 +52,10 @@ struct outcome {
 // named in the log, and lines of unknown variables are added to `unknown` if it is given.
 outcome apply(std::string_view text, const char *source, filter wanted,
               std::vector<kept_line> *unknown);
+
+// What a line says of elements that the variable lacks, since this unit has fewer cameras than the
+// one that wrote it; none when it has them all.
+std::optional<kept_line> beyond(const kept_line &line, const sysvar_entry &variable);
 
 // Puts newly read lines behind the old ones, as readers apply them, and drops those that they
 // replace.
