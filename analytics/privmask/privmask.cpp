@@ -9,7 +9,9 @@
 #include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
 #include "sysvars/core/core.h"
+#include "sysvars/forms/forms.h"
 
 #include <array>
 
@@ -36,6 +38,13 @@ int camera_count() {
 
 std::string path_of(int camera) {
     return "/SAFE_UPD/appdrive/bin/" + file_name(camera);
+}
+
+// Another unit's masks cover what its cameras see: none is taken from its card, or left there.
+bool can_change() {
+    if (sv_owns_drive()) return true;
+    os_error() = OS_EACCES;
+    return false;
 }
 
 int store(int camera, const pbm_bitmap &bitmap) {
@@ -96,6 +105,7 @@ void load(int camera) {
 
 void load_all() {
     const os_mutex_guard hold(files());
+    if (!sv_owns_drive()) return;
     for (int camera = 1; camera <= camera_count(); ++camera) {
         load(camera);
         keep(camera);
@@ -114,13 +124,14 @@ std::string file_name(int camera) {
 
 int change(int camera, const pbm_bitmap &bitmap) {
     const os_mutex_guard hold(files());
-    if (store(camera, bitmap) != 0) return -1;
+    if (!can_change() || store(camera, bitmap) != 0) return -1;
     set(camera, std::make_shared<const pbm_bitmap>(bitmap));
     return keep(camera);
 }
 
 int remove(int camera) {
     const os_mutex_guard hold(files());
+    if (!can_change()) return -1;
     const std::string path = path_of(camera);
     if (!fs_is_missing(path.c_str()) && posix::unlink(path.c_str()) != 0) return -1;
     set(camera, nullptr);
@@ -144,6 +155,7 @@ void priv_mask_init() {
 
 void priv_mask_drive_arrived() {
     const os_mutex_guard hold(files());
+    if (!sv_owns_drive()) return;
     for (int camera = 1; camera <= camera_count(); ++camera) {
         const shared_mask now = present(camera);
         if (now == nullptr || !fs_is_missing(path_of(camera).c_str()))

@@ -136,8 +136,9 @@ std::string explain(int status) {
     case OS_ENODEV: return "there is no such drive; FDISK prepares new ones";
     case OS_ENOSPC:
         return "nothing has changed: the application drive, " + std::string(eeprom_boot.appdrive) +
-               ", doesn't take the list of drives. Is it full, or does an uploaded master.sfm wait "
-               "for a restart?";
+               ", doesn't take the list of drives. Is it full or another unit's, or does an "
+               "uploaded "
+               "master.sfm wait for a restart?";
     case OS_EBADFORMAT: return "there is no room for its name on it; FDISK makes some";
     case OS_EEXIST: return "another drive has this name";
     case OS_EAGAIN:

@@ -12,6 +12,7 @@
 #include "runtime/servant/servant.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/pending/pending.h"
 #include "sysvars/registry/sysvars.h"
 
@@ -120,6 +121,7 @@ class drive_name_change {
 };
 
 void application_drive_arrived() {
+    if (!sv_owns_drive()) return;
     read_allocations(&*allocations().lock());
     // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
     // one that stands in for it has none.

@@ -187,6 +187,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     // One with the unit's settings was chosen before such sticks had names.
     fs_mkdir_parents("/udd0/frm_data/safevars.sfm");
     fs_store_text("/udd0/frm_data/safevars.sfm", "frm_write_time=1\r\n");
+    fs_store_text("/udd0/frm_data/owner.txt", eeprom_cal.machine_serial);
     start_with({0});
     kernel::advance(8000);
     EXPECT_EQ(read_drive_name(usb_disk_at("/udd0")), "/udd0");

@@ -8,6 +8,7 @@
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <cstdlib>
@@ -81,6 +82,10 @@ int read_allocations(allocation_table *table) {
 
 int store_allocations(const allocation_table &table) {
     if (!table.is_read) return -OS_EIO;
+    if (!sv_owns_drive()) {
+        log_printf(LOG_ERROR, "DRV_ALLOC: the application drive is away, or another unit's\n");
+        return -OS_ENOSPC;
+    }
     for (const allocation_file &file : files) {
         std::string text;
         for (const allocation &each : table.all) {

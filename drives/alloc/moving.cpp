@@ -33,8 +33,10 @@ constexpr const char *forms = "/frm_data"; // after all others
 struct move {
     std::string from;
     std::string to;
-    bool replaces;    // also newer files, which somebody else has put there
-    bool from_memory; // the former drive is gone: whoever keeps files there writes them anew
+    bool replaces; // also newer files, which somebody else has put there
+    // The former drive is gone, or another unit's is in its place: whoever keeps files there writes
+    // them anew.
+    bool from_memory;
 };
 
 // Under sv_guard.
@@ -92,11 +94,12 @@ bool copy_settings(const move &each) {
         return std::ranges::all_of(folders_needed,
                                    [&](const char *folder) { return copy_folder(now, folder); });
     };
+    if (fs_mkdir_parents((each.to + unfinished_move).c_str()) != 0 ||
+        fs_store_text(each.to + unfinished_move, "") != 0)
+        return false;
     // Once more for what was stored meanwhile.
-    return fs_mkdir_parents((each.to + unfinished_move).c_str()) == 0 &&
-           fs_store_text(each.to + unfinished_move, "") == 0 && copy(each) &&
-           copy({each.from, each.to, false, each.from_memory}) && copy_folder(each, forms) &&
-           (each.from_memory || drv_is_mounted(each.from.substr(1)));
+    return each.from_memory || (copy(each) && copy({each.from, each.to, false, false}) &&
+                                copy_folder(each, forms) && drv_is_mounted(each.from.substr(1)));
 }
 
 void stay() {
@@ -109,7 +112,7 @@ void stay() {
 
 // False when somebody has chosen another one meanwhile.
 bool work_with(const move &done) {
-    const auto left_behind = settings_on(done.from);
+    const auto left_behind = done.from_memory ? std::nullopt : settings_on(done.from);
     const sv_guard others_choose;
     if (choice.wanted != done.to) return false;
     choice.wanted.clear();
@@ -125,7 +128,8 @@ void finish_move(const move &done, bool has_all) {
     if (has_all && is_usb_name(done.to)) name_application_drive(done.to);
     if (has_all && work_with(done)) {
         // Or they would be installed when it is chosen again, after newer ones.
-        fs_deltree((done.from + upgrades).c_str());
+        if (!done.from_memory) fs_deltree((done.from + upgrades).c_str());
+        sv_claim_drive();
         drv_application_drive_arrived();
         sv_defer_save(); // of what was set while the drive got its settings
         return;
@@ -140,7 +144,7 @@ std::optional<move> next_move() {
     if (!choice.is_running) return std::nullopt;
     const std::string present = drive_in_use();
     return move{present, choice.wanted, settings_on(choice.wanted).has_value(),
-                !drv_is_mounted(present.substr(1))};
+                !drv_is_mounted(present.substr(1)) || !sv_owns_drive()};
 }
 
 void move_as_wanted(std::intptr_t, void *) {

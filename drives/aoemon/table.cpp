@@ -6,6 +6,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
@@ -166,7 +167,7 @@ bool aoe_load_table() {
 }
 
 void aoe_look_at_new_drive() {
-    if (stored && fs_is_missing(path)) stored = "";
+    if (stored && sv_owns_drive() && fs_is_missing(path)) stored = "";
 }
 
 void aoe_save_table() {
@@ -179,7 +180,7 @@ void aoe_save_table() {
         tell("aoe_parts_ctrl", i, last_wanted.at(at), encode(each, each.is_forced ? 1 : 0));
     }
     const std::string text = file_text(all);
-    if (!stored || *stored == text) return;
+    if (!stored || *stored == text || !sv_owns_drive()) return;
     if (const auto keep = keeper.load()) keep("etc/aoe_partitions.dat", text);
     if (fs_store_text(path, text) == 0)
         stored = text;

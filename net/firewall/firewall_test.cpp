@@ -126,6 +126,15 @@ TEST_F(Firewall, ANewDriveGetsTheSettingsAndAnUnreadableFileStays) {
     memfs::the_volume().unreadable.clear();
     EXPECT_TRUE(firewall::load_settings());
     EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), -1);
+
+    // What was saved while the drive was away.
+    set_sysvar("firewall_open_ip[0]", "192.0.2.0/24");
+    memfs::the_volume().writes_left = 0;
+    EXPECT_EQ(firewall_save(), -1);
+    memfs::the_volume().writes_left = -1;
+    firewall_drive_arrived();
+    EXPECT_TRUE(firewall::load_settings());
+    EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), 0);
 }
 
 } // namespace

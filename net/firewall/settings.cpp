@@ -260,6 +260,8 @@ bool load_settings() {
 
 namespace {
 
+std::atomic<bool> are_unsaved{false}; // since the drive was away, or another unit's
+
 void store_where_missing() {
     if (!fs_is_missing(file_path)) return;
     log_printf(LOG_DEBUG, "FIREWALL: New savefile does not exist, creating\n");
@@ -270,7 +272,8 @@ void store_where_missing() {
 
 int firewall_save() {
     log_printf(LOG_DEBUG, "FIREWALL: Saving current settings\n");
-    if (fs_store_text(file_path, build_file()) == 0) return 0;
+    are_unsaved = !sv_owns_drive() || fs_store_text(file_path, build_file()) != 0;
+    if (!are_unsaved) return 0;
     log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write (%d)\n", os_error());
     return -1;
 }
@@ -288,9 +291,11 @@ void firewall_init() {
 }
 
 void firewall_drive_arrived() {
+    if (!sv_owns_drive()) return;
     if (!are_known && load_settings()) {
         are_known = true;
         show_rules();
     }
+    if (are_unsaved) firewall_save();
     store_where_missing();
 }

@@ -7,6 +7,7 @@
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "sysvars/forms/forms.h"
 
 #include <cctype>
 
@@ -101,6 +102,7 @@ std::vector<std::string> read_state() {
 
 bool store_state(const std::vector<std::string> &lines) {
     if (!may_replace_state) return true;
+    if (!sv_owns_drive()) return false; // another unit's stations have theirs there
     std::string text;
     for (const std::string &each : lines) text += each + "\n";
     const std::string path = state_file();

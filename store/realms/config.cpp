@@ -160,7 +160,7 @@ bool fs_knows_realm_config() {
 
 bool fs_save_realm_config() {
     constexpr const char *name = "drv_alloc_vidcfg";
-    if (!fs_knows_realm_config()) return false;
+    if (!fs_knows_realm_config() || !sv_owns_drive()) return false;
     std::string text;
     int count = 0;
     {

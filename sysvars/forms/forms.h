@@ -37,6 +37,12 @@ int sv_save_now();
 // The application drive was mounted while the unit runs. One that brings no settings gets the
 // unit's.
 void sv_drive_arrived();
+// Whether the application drive may get what belongs to this unit: settings, accounts, masks, lists
+// of drives. False while another unit's is there, which was put in since this one has settings, and
+// while there is none. What it brings holds from the next start on. Takes no lock.
+bool sv_owns_drive();
+// The application drive is this unit's from now on, whatever lies there.
+void sv_claim_drive();
 // The previous setting. Without it changes wait.
 bool enable_disable_master_formfile_writing(bool on);
 

@@ -349,6 +349,44 @@ TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
     EXPECT_NE(file(safevars).find("number=5\r\n"), std::string::npos);
 }
 
+// "Is it the card or the slot?"
+TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
+    const auto put_in = [](const auto &files) {
+        fs_umount("/appdrive");
+        memfs::the_volume().nodes = files;
+        fs_mount("", "/appdrive", "MEM_FS");
+        sv_drive_arrived();
+        kernel::advance(1'000);
+    };
+    sv_load_master();
+    set_sysvar_changed("number", "7");
+    kernel::advance(1'000);
+    const auto own = memfs::the_volume().nodes;
+
+    auto visitor = own;
+    const std::string settings = "frm_write_time=1\r\nnumber=5\r\n";
+    visitor[safevars] = std::make_shared<memfs::node>(memfs::node{settings});
+    visitor["/appdrive/frm_data/owner.txt"] = std::make_shared<memfs::node>(memfs::node{"K1\r\n"});
+    put_in(visitor);
+    EXPECT_FALSE(sv_owns_drive());
+    set_sysvar_changed("number", "8");
+    kernel::advance(10'000);
+    EXPECT_EQ(file(safevars), settings);
+    EXPECT_EQ(sv_restore_form("/appdrive/frm_data/master.sfm", sv_restored::from_next_start), -1);
+    EXPECT_EQ(*number, 8);
+    put_in(own);
+    EXPECT_NE(file(safevars).find("number=8\r\n"), std::string::npos);
+
+    put_in(visitor);
+    sv_load_master(); // the next start
+    EXPECT_EQ(*number, 5);
+    set_sysvar_changed("number", "6");
+    kernel::advance(1'000);
+    EXPECT_NE(file(safevars).find("number=6\r\n"), std::string::npos);
+    put_in(visitor);
+    EXPECT_TRUE(sv_owns_drive());
+}
+
 TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {
     const auto command = [](const char *line) {
         return printed([line](std::FILE *console) {

@@ -132,6 +132,7 @@ void load_master(master_state &state) {
 bool load_form(master_state &state) {
     const std::optional<form> found = find_form(state);
     state.has_form = found.has_value() && !state.is_unreadable;
+    if (state.has_form) sv_claim_drive();
     const std::vector<kept_line> submitted_before = std::exchange(state.kept, {});
     if (found) apply(found->text, found->path.c_str(), {}, &state.kept);
     keep(state.kept, submitted_before);
@@ -185,7 +186,8 @@ int sv_load_specific(int, const char *name) {
     log_printf(LOG_DEBUG, "SYS_VARS: looking for safe-update SFM file %s (specific) .. \n",
                forms::safe_form);
     const auto state = forms::master().lock();
-    const std::optional<forms::form> found = forms::find_form(*state);
+    const std::optional<forms::form> found =
+        sv_owns_drive() ? forms::find_form(*state) : std::nullopt;
     const std::string_view whole_name(name);
     const forms::filter wanted{forms::apply_to::one, whole_name.substr(0, whole_name.find('['))};
     int set = 0;

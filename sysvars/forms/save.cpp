@@ -56,7 +56,7 @@ bool is_upload_kept(master_state &state) {
 bool can_write(master_state &state) {
     posix::stat_record drive;
     const bool is_drive_there = posix::stat("/appdrive", &drive) == 0;
-    const bool can = state.may_write && is_drive_there;
+    const bool can = state.may_write && is_drive_there && sv_owns_drive();
     if (!can && !state.refusal_logged && !state.may_write)
         log_printf(LOG_DEBUG,
                    "SYS_VARS: attempted to write to master form file while write disabled\n");
@@ -88,6 +88,7 @@ save_result save_master() {
     // Before the text is built: what changes meanwhile asks for the next save.
     os_event_flag_set(&sysvars::save_events, ~sysvars::save_master, OS_EVENT_AND);
     const std::int64_t begin = os_current_time();
+    sv_claim_drive(); // first: a form without an owner would be another unit's
     const std::uint32_t now = timer_wall_seconds();
     const std::string text = build_master(now, state->kept);
     if (!write_file(safe_form, text)) {
@@ -241,6 +242,13 @@ int sv_save_now() {
 void sv_drive_arrived() {
     const auto state = forms::master().lock();
     if (!state->may_write) return; // the start, or a restore of factory settings, sees to it
+    if (!sv_owns_drive()) {
+        errlog_printf(
+            "Settings: %s is another unit's, and stays as it is. What it brings holds from "
+            "the next start on; until then this unit goes on with its own",
+            str_lower_copy(fs_real_path("/appdrive")).c_str());
+        return;
+    }
     const bool brings_settings =
         sfm_file_exists(forms::safe_form) != 0 || sfm_file_exists(forms::master_form) != 0;
     // Settings that the unit has been missing since its start are loaded by the save.
@@ -287,6 +295,7 @@ int sv_restore_form(const char *path, sv_restored when) {
         return sv_save_now();
     }
     const auto state = forms::master().lock();
+    if (!sv_owns_drive()) return -1;
     // With its own time a copy that a power cut leaves half written would count as newer.
     const std::string fresh = forms::with_write_time(*text, timer_wall_seconds());
     if (!forms::write_file(forms::safe_form, fresh)) {

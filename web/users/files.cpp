@@ -8,6 +8,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
+#include "sysvars/forms/forms.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
 
@@ -220,6 +221,10 @@ bool write_users() {
     static os_mutex writing("user_write");
     const os_mutex_guard alone(writing);
     const std::string place = fs_real_path(drive);
+    if (!sv_owns_drive()) {
+        log_printf(LOG_ERROR, "USERACC: %s is away, or another unit's\n", place.c_str());
+        return false;
+    }
     std::string text;
     {
         const accounts held;
@@ -281,6 +286,7 @@ void useracc_init() {
 }
 
 void useracc_drive_arrived() {
+    if (!sv_owns_drive()) return;
     {
         const accounts held;
         account_state &state = account_data(held);
