@@ -122,7 +122,13 @@ class drive_name_change {
 
 void application_drive_arrived() {
     if (!sv_owns_drive()) return;
-    read_allocations(&*allocations().lock());
+    {
+        const auto table = allocations().lock();
+        if (table->is_read && has_no_allocations())
+            store_allocations(*table);
+        else
+            read_allocations(&*table);
+    }
     // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
     // one that stands in for it has none.
     const std::string mount = application_drive();

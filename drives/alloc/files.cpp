@@ -11,6 +11,7 @@
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace {
@@ -78,6 +79,11 @@ int read_allocations(allocation_table *table) {
     found.is_read = true;
     *table = std::move(found);
     return 0;
+}
+
+bool has_no_allocations() {
+    return std::ranges::all_of(
+        files, [](const allocation_file &each) { return fs_is_missing(path_of(each).c_str()); });
 }
 
 int store_allocations(const allocation_table &table) {

@@ -7,12 +7,14 @@
 #include "runtime/inifile/inifile.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
+#include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "store/realms/settings.h"
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 #include <string_view>
 
 namespace {
@@ -28,11 +30,31 @@ fs_realm default_realm() {
     return realm;
 }
 
+// What the application drive says of where recordings lie, by the paths there. A blank one gets it,
+// or the next start would forget them.
+os_guarded<std::map<std::string, std::string>> &config_files() {
+    static os_guarded<std::map<std::string, std::string>> texts("VIDCFG");
+    return texts;
+}
+
+void keep_config(const std::string &path, const std::string &text) {
+    if (const std::size_t at = path.find("/etc/"); at != path.npos)
+        (*config_files().lock())[path.substr(at)] = text;
+}
+
+void store_where_missing() {
+    if (!sv_owns_drive()) return;
+    for (const auto &[name, text] : *config_files().lock())
+        if (const std::string path = "/SAFE_UPD/appdrive" + name; fs_is_missing(path.c_str()))
+            fs_store_text(path, text);
+}
+
 // Calls `section(name)` and `entry(line)` for what a configuration file holds; false without one.
 template <typename take_section, typename take_entry>
 bool read_config(const std::string &path, take_section section, take_entry entry) {
     const auto text = fs_read_text(path.c_str());
     if (!text) return false;
+    keep_config(path, *text);
     for (const ini_section &each : ini_sections(*text)) {
         section(each.name);
         for (const std::string &line : each.lines) entry(line);
@@ -122,6 +144,10 @@ void default_realms(const std::string &path, std::vector<fs_realm> &realms) {
 
 } // namespace
 
+void keep_config_on_new_drives() {
+    drv_on_application_drive(store_where_missing);
+}
+
 void set_data_drive(const char *name) {
     constexpr std::string_view separators = "/\\";
     const std::string_view drive(name);
@@ -195,6 +221,7 @@ bool fs_save_realm_config() {
         log_printf(LOG_DEBUG, "FSIMAGEP: failed to create %s!\n", path.c_str());
         return false;
     }
+    keep_config(path, text);
     set_sysvar_changed("video_disk_config", name);
     sv_defer_save();
     return true;

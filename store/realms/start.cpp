@@ -239,6 +239,7 @@ int fs_init_realms(const char *config_path, bool set_clock) {
         store->is_initialised = true;
     }
     fs_mount_monitor(mount_callback, nullptr, nullptr, nullptr, true);
+    keep_config_on_new_drives();
     const int usable = usable_realms();
     log_printf(LOG_DEBUG, "FSIMAGEP: %d total realms, %d usable video realms\n", count, usable);
     return usable;
