@@ -5,6 +5,7 @@
 #include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
 #include "cameras/camfail/camfail.h"
+#include "drives/setup/setup.h"
 #include "net/interfaces/interfaces.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -206,6 +207,7 @@ void alm_dial_init() {
     OS_SEM_CREATE(&changes, "adial_save", 0);
     take_recorded_arc_id();
     is_started = true;
+    drv_on_application_drive(lists_store_anew);
     net_on_return_add([](const char *) { network_has_returned(); });
     camfail_add_listener(report_camera);
     if (create_task(

@@ -14,6 +14,8 @@ namespace reporting {
 void wake();
 // What waits is tried at once, but for centres that are telephoned.
 void network_has_returned();
+// This unit's, made of letters and digits; no other one has it.
+std::string own_name();
 
 // ---------------------------------------------------------------- texts
 
@@ -31,9 +33,10 @@ struct waiting_report {
     bool is_leaving = false;      // whoever is reported, if at all: a power cut forgets him
     std::string text;
 };
-// Survives restarts. "ADIAL_SAVE" saves the lists; false when it has to try again.
-void lists_load();
+// Survives restarts. "ADIAL_SAVE" saves the lists; both are false when they have to try again.
+bool lists_load(); // in front of what has come since; once
 bool lists_save();
+void lists_store_anew(); // on another drive
 void lists_add(std::string text, std::uint32_t hold_seconds = 0, bool is_leaving = false);
 void lists_release();      // what was held until now
 void lists_forget_entry(); // whoever came in was expected

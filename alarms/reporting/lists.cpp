@@ -5,7 +5,9 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/errors.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/forms/forms.h"
 
 #include <algorithm>
 #include <atomic>
@@ -19,12 +21,18 @@ namespace {
 constexpr std::size_t most_waiting = 500;
 constexpr std::size_t most_at_once = 32;
 constexpr const char *file = "reports.dat";
+// On another unit's card, which still has to deliver its own reports. At home it forgets visits.
+constexpr const char *visits = "visits";
+std::string file_of_visit() {
+    return std::string(visits) + "/" + own_name() + ".dat";
+}
 constexpr std::string_view mark = "REPORT ";
 
 struct report_lists {
     std::deque<waiting_report> reports;
     std::uint64_t numbers = 0;
     bool is_changed = false;
+    bool is_loaded = false;
 };
 os_guarded<report_lists> &lists() {
     static os_guarded<report_lists> all("alarm reports");
@@ -116,8 +124,15 @@ void lists_confirm(const std::vector<waiting_report> &reports) {
 
 // ---------------------------------------------------------------- the file
 
+void lists_store_anew() {
+    lists().lock()->is_changed = true;
+    wake();
+}
+
 // "REPORT length hold", then the text.
 bool lists_save() {
+    const bool is_own = sv_owns_drive();
+    if (is_own && !lists_load()) return false;
     std::string stored;
     {
         const auto all = lists().lock();
@@ -128,32 +143,54 @@ bool lists_save() {
             stored += str_printf("REPORT %zu %d\n", each.text.size(), is_held ? 1 : 0) + each.text;
         }
     }
-    if (fs_store_text(alarm_memory_path(file), stored) == 0) return true;
+    if (fs_store_text(alarm_memory_path(is_own ? file : file_of_visit()), stored) == 0) {
+        const std::string folder = alarm_memory_path(visits);
+        if (is_own && !fs_is_missing(folder.c_str())) fs_deltree(folder.c_str());
+        return true;
+    }
     log_printf(LOG_DEBUG, "ALM_DIAL: reports that wait can't be stored\n");
     lists().lock()->is_changed = true;
     return false;
 }
 
-void lists_load() {
-    const std::string stored = fs_read_file(alarm_memory_path(file).c_str()).value_or("");
-    std::string_view rest = stored;
-    const auto all = lists().lock();
-    std::deque<waiting_report> since = std::exchange(all->reports, {});
-    while (rest.starts_with(mark)) {
-        const std::size_t line_end = std::min(rest.find('\n'), rest.size());
-        const std::string line(rest.substr(mark.size(), line_end - mark.size()));
+namespace {
+
+void take_stored(report_lists &all, std::string_view stored) {
+    while (stored.starts_with(mark)) {
+        const std::size_t line_end = std::min(stored.find('\n'), stored.size());
+        const std::string line(stored.substr(mark.size(), line_end - mark.size()));
         char *end = nullptr;
         const std::size_t length = std::strtoull(line.c_str(), &end, 10);
-        rest.remove_prefix(std::min(line_end + 1, rest.size()));
-        if (length > rest.size()) break;
+        stored.remove_prefix(std::min(line_end + 1, stored.size()));
+        if (length > stored.size()) break;
         waiting_report report;
-        report.text = rest.substr(0, length);
+        report.text = stored.substr(0, length);
         if (std::atoi(end) != 0)
             report.held_until = timer_get_ticks64() + std::uint64_t{alarm_entry_time()} * 1000;
-        add(*all, std::move(report));
-        rest.remove_prefix(length);
+        add(all, std::move(report));
+        stored.remove_prefix(length);
     }
-    for (waiting_report &each : since) add(*all, std::move(each));
+}
+
+} // namespace
+
+bool lists_load() {
+    if (lists().lock()->is_loaded) return true;
+    const std::string path = alarm_memory_path(file);
+    posix::stat_record found;
+    if (posix::stat(path.c_str(), &found) != 0 && os_error() != OS_ENOENT) return false;
+    const auto stored = fs_read_file(path.c_str());
+    const auto of_visit = fs_read_file(alarm_memory_path(file_of_visit()).c_str());
+    {
+        const auto all = lists().lock();
+        all->is_loaded = true;
+        std::deque<waiting_report> since = std::exchange(all->reports, {});
+        take_stored(*all, stored.value_or(""));
+        take_stored(*all, of_visit.value_or(""));
+        for (waiting_report &each : since) add(*all, std::move(each));
+    }
+    wake();
+    return true;
 }
 
 } // namespace reporting

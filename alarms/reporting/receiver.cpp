@@ -127,14 +127,6 @@ std::string title_of(const std::string &site, const std::string &area) {
            ": " + area;
 }
 
-// Serial numbers may have been copied from one unit to another with the rest of the record.
-std::string own_name() {
-    std::string name(str_trim(eeprom_cal.machine_serial));
-    std::erase_if(name, [](unsigned char letter) { return std::isalnum(letter) == 0; });
-    for (const std::uint8_t byte : eeprom_cal.eth0_mac) name += uint_to_hex_str(byte, 2);
-    return name;
-}
-
 bool raise(const std::string &site, const received_alarm &alarm, const std::string &peer) {
     static std::atomic<int> alarms{0}; // each one is an event of its own
     const std::string unit = own_name();
@@ -214,6 +206,14 @@ void serve(int socket, const daemon_entry &) {
 }
 
 } // namespace
+
+// Serial numbers may have been copied from one unit to another with the rest of the record.
+std::string own_name() {
+    std::string name(str_trim(eeprom_cal.machine_serial));
+    std::erase_if(name, [](unsigned char letter) { return std::isalnum(letter) == 0; });
+    for (const std::uint8_t byte : eeprom_cal.eth0_mac) name += uint_to_hex_str(byte, 2);
+    return name;
+}
 
 void receiver_look_at_settings() {
     const receiver_settings wanted = receiver();
