@@ -1,0 +1,158 @@
+#!/usr/bin/env python3
+"""Cards of two units change places, while they run and while they are off: each site has its settings, masks, accounts,
+drives, recordings and alarms when its card is back. A blank card gets them from the unit that runs."""
+import os
+import sys
+
+from support.card import write_files
+from support.disks import format_disk
+from support.telnet import PROMPT, Telnet
+from support.unit import SMALL_MACHINE, Unit
+
+MACHINE = SMALL_MACHINE.replace("64M", "128M\nhdd0 = 64M") + "[cameras]\ncamera1 = scene\n[board]\ncameras = {}\n"
+
+
+class Site:
+    """A unit, and what its people have set up."""
+
+    def __init__(self, name, cameras, masked, rate):
+        self.unit = Unit(sys.argv[1], MACHINE.format(cameras))
+        self.name, self.cameras, self.masked, self.rate = name, cameras, masked, rate
+
+    def await_start(self):
+        self.unit.wait_for("system up", 40)
+        self.console = Telnet(self.unit)
+        self.console.read_until(PROMPT)
+
+    def set_up(self):
+        self.titles = [f"{self.name} {camera}" for camera in range(self.cameras)]
+        self.console.choose(tx_rate=self.rate, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1,
+                            **{"alarm_title[2]": self.name, "alarm_mode[2]": 9, "alm_enable": 4,
+                               "c_title[0]": ",".join(f'"{each}"' for each in self.titles)})
+        self.unit.expect(self.mask(self.masked), "no mask")
+        self.unit.expect(self.add_user(self.name), "no account")
+        format_disk(self.console, "DH0")
+        self.console.run("drive_alloc video hdd0")
+        self.unit.expect_soon(lambda: self.first_recording() > 0, "nothing is recorded")
+        self.begin = self.first_recording()
+
+    def mask(self, camera):
+        return b"OK" in self.unit.get(f"priv_mask.cgi?cam={camera}&width=8&height=1&data=gQ==")
+
+    def add_user(self, name):
+        return b"OK" in self.unit.get(f"useradmin.cgi?realm=Guards&username={name}&password={'0' * 32}&format=csv")
+
+    def alarm(self):
+        for contacts in ("3", ""):
+            with open(self.unit.path("contacts"), "w") as file:
+                file.write(contacts + "\n")
+            self.unit.expect_soon(lambda: self.name in self.reports(), "the alarm isn't kept")
+
+    def reports(self):
+        """Those that no centre has yet, also from a visit."""
+        visits = [line.split()[-1] for line in self.console.run("dir /mdd0/etc/visits").splitlines()
+                  if line.lower().endswith(".dat")]
+        return "".join(self.console.run(f"list /mdd0/etc/{name}")
+                       for name in ("reports.dat", *(f"visits/{each}" for each in visits)))
+
+    def first_recording(self):
+        for line in self.unit.get("vrealms.cgi").decode().splitlines():
+            if line.split(", ")[1] == "/mdd0":
+                return int(line.split(", ")[6])
+        return 0
+
+    def state(self):
+        """What the unit knows, and what its card holds."""
+        masks = self.console.run("dir /mdd0/bin").lower()
+        users = self.unit.get("userdetails.cgi?realm=Guards").decode()
+        form = self.console.run("list /mdd0/frm_data/master.sfm")
+        return {"rate": self.console.number("tx_rate"),
+                "masks": [camera for camera in range(1, 5) if f"bg_mask_{camera}.pbm" in masks],
+                "users": [name for name in ("north", "south") if name in users],
+                "alarms": [name for name in ("north", "south") if name in self.reports()],
+                "disk": "video" in self.console.run("drive_alloc").partition("/hdd0")[2].partition("\n")[0],
+                "titles": all(title in form for title in self.titles),
+                "begin": self.begin and self.first_recording()}
+
+    def expect_own(self, when):
+        own = {"rate": self.rate, "masks": [self.masked], "users": [self.name], "alarms": [self.name], "disk": True,
+               "titles": True, "begin": self.begin}
+        self.unit.expect_soon(lambda: self.state() == own, lambda: f"{when}: {self.state()} in place of {own}")
+
+
+sites = north, south = Site("north", 4, 1, 1500), Site("south", 2, 2, 2500)
+
+
+def start():
+    for site in sites:
+        site.unit.start()
+    for site in sites:
+        site.await_start()
+
+
+def pull_cards():
+    places = [len(site.unit.text) for site in sites]
+    for site in sites:
+        os.rename(site.unit.path("sd0.img"), site.unit.path("card"))
+    if sites[0].unit.process is not None:
+        for site, place in zip(sites, places):
+            site.unit.wait_for("removing disk drive DM0", after=place)
+    return places
+
+
+def exchange_cards():
+    places = pull_cards()
+    for one, other in ((north, south), (south, north)):
+        os.rename(one.unit.path("card"), other.unit.path("sd0.img"))
+    if sites[0].unit.process is not None:
+        for site, place in zip(sites, places):
+            site.unit.wait_for("mounted as /mdd0", after=place)
+
+
+start()
+for each in sites:
+    each.unit.end()
+    write_files(each.unit, {"etc/users.ini": "[Guards]\r\n"})
+start()
+for each in sites:
+    each.set_up()
+    each.alarm()
+    each.expect_own("at first")
+
+# Is it the card or the slot? Life goes on meanwhile.
+exchange_cards()
+for each in sites:
+    each.rate += 100
+    each.console.choose(tx_rate=each.rate)
+    each.unit.expect(not each.mask(1) and not each.add_user("guest"), "another site's card gets masks or accounts")
+    each.alarm()
+exchange_cards()
+for each in sites:
+    each.expect_own("after a visit")
+    each.unit.end()
+
+# Each does the other one's work for a while.
+exchange_cards()
+for _ in range(2):
+    start()
+    for each, other in ((north, south), (south, north)):
+        each.unit.expect(each.console.number("tx_rate") == other.rate, "a card's settings don't hold after a start")
+        each.console.run("writeform")
+        each.unit.end()
+exchange_cards()
+start()
+for each in sites:
+    each.expect_own("after another unit worked with its card")
+
+# A new card.
+place = pull_cards()[0]
+with open(north.unit.path("sd0.img"), "w") as file:
+    file.truncate(128 << 20)
+north.unit.wait_for("FAT mount failed for device DM0", after=place)
+north.unit.expect("succeeded" in format_disk(north.console, "DM0"), "a new card can't be formatted")
+north.begin = None
+north.expect_own("on a new card")
+north.unit.end()
+north.unit.start()
+north.await_start()
+north.expect_own("from a new card")
