@@ -195,7 +195,10 @@ void serve(std::uint32_t happened) {
                mode.load());
     if ((happened & EVENT_RESET) != 0) begin_run();
     if ((mode & MODE_ON) == 0) {
-        if ((happened & EVENT_MODE) != 0) end_run();
+        if ((happened & EVENT_MODE) != 0)
+            end_run();
+        else if (has_run)
+            forget_run(); // a reset has begun one, which would keep the store from going round
         return;
     }
     if (!has_run) begin_run();

@@ -87,6 +87,15 @@ TEST_F(WriteOnce, AFullStoreIsKeptUntilItIsReleased) {
     EXPECT_EQ(inputs, "+1-1+0-0+1-1");
 }
 
+// As a form with all settings does it.
+TEST_F(WriteOnce, GoesRoundAfterAResetWithoutTheMode) {
+    open();
+    set_sysvar("wo_mode", "0");
+    set_sysvar("wo_reset", "0");
+    kernel::settle();
+    EXPECT_EQ(fill(8 * 51), 8 * 51) << "of five partitions with 51 pictures";
+}
+
 // "wo_mode" 1 goes on over the oldest, 3 pauses.
 TEST_F(WriteOnce, GoesOnByItselfWhenADriveBringsRoom) {
     open();
