@@ -10,7 +10,6 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
-#include "runtime/timers/timers.h"
 #include "sysvars/clock/clock.h"
 
 #include <algorithm>
@@ -155,7 +154,7 @@ int ask_time_server(tn_session *session) {
     const auto seconds = std::lround(*ahead);
     if (words.size() < 3 || seconds == 0) return 0;
     log_printf(LOG_DEBUG, "TN_CMD: SNTP moves the clock by %ld seconds\n", seconds);
-    clock_set(timer_wall_seconds() + static_cast<std::uint32_t>(seconds));
+    clock_move(*ahead);
     tn_printf("Clock adjusted by %ld seconds (using SNTP server %s)\r\n", seconds, server);
     return 0;
 }

@@ -15,7 +15,6 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
-#include "runtime/timers/timers.h"
 #include "streams/packets/packets.h"
 #include "streams/unitlink/client.h"
 #include "streams/unitlink/peer.h"
@@ -119,7 +118,7 @@ void ask_time(std::intptr_t, void *) {
         const long seconds = ahead ? std::lround(*ahead) : 0;
         if (seconds != 0) {
             log_printf(LOG_DEBUG, "IP_STREAMS: the clock moves by %ld seconds\n", seconds);
-            clock_set(timer_wall_seconds() + static_cast<std::uint32_t>(seconds));
+            clock_move(*ahead);
         }
     }
     asks_time = false;

@@ -7,6 +7,7 @@
 #include "sysvars/core/core.h"
 
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 #include <ctime>
 
@@ -67,6 +68,13 @@ void clock_set(std::uint32_t seconds) {
     rtc_set_date_time(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour,
                       parts.tm_min, parts.tm_sec);
     timer_set_wall_seconds(seconds);
+}
+
+void clock_move(double seconds) {
+    std::uint32_t ms = 0;
+    std::uint32_t now = rtc_read_secs_ms(&ms);
+    if (now == 0) now = timer_wall_seconds();
+    clock_set(static_cast<std::uint32_t>(std::llround(now + ms / 1000.0 + seconds)));
 }
 
 void clock_compare() {

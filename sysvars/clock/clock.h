@@ -12,6 +12,9 @@ void clock_start();
 
 // Sets this clock and the real-time clock.
 void clock_set(std::uint32_t seconds);
+// The same by as much as they are behind. A second begins when they are set, so that they are right
+// to half a one.
+void clock_move(double seconds);
 
 // Follows the real-time clock where the two differ by more than a second.
 void clock_compare();

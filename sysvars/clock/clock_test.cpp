@@ -16,6 +16,7 @@
 namespace {
 
 std::uint32_t chip_seconds = 1'700'000'000;
+std::uint32_t chip_ms = 0;
 
 const rtc_ops test_chip{
     .init = [] { return 0; },
@@ -31,7 +32,11 @@ const rtc_ops test_chip{
             chip_seconds = static_cast<std::uint32_t>(timegm(&time));
         },
     .get = [](int *, int *, int *, int *, int *, int *) {},
-    .seconds = [](std::uint32_t *) { return chip_seconds; },
+    .seconds =
+        [](std::uint32_t *ms) {
+            if (ms != nullptr) *ms = chip_ms;
+            return chip_seconds;
+        },
 };
 
 TEST(Clock, CountsTheSecondsOfAllRuns) {
@@ -63,6 +68,18 @@ TEST(Clock, FollowsTheRealTimeClock) {
     clock_set(1'800'000'000);
     EXPECT_EQ(chip_seconds, 1'800'000'000U);
     EXPECT_EQ(timer_wall_seconds(), 1'800'000'000U);
+}
+
+// As a time server tells it.
+TEST(Clock, IsRightToHalfASecondAfterItWasMoved) {
+    rtc_install_ops(&test_chip);
+    chip_ms = 900;
+    clock_set(1'800'000'000);
+    clock_move(5.4);
+    EXPECT_EQ(chip_seconds, 1'800'000'006U);
+    clock_move(-7.3);
+    EXPECT_EQ(timer_wall_seconds(), 1'800'000'000U);
+    chip_ms = 0;
 }
 
 TEST(Clock, RunsWithoutARealTimeClock) {
