@@ -429,6 +429,35 @@ TEST_F(Events, AreEndedByTheNextStart) {
     timer_set_wall_seconds(start);
 }
 
+// An hour of all cameras would hold up the archives.
+TEST_F(Events, OfMoreThanAnHourThatTheNextStartEndsDontWaitForTheirArchiveAgain) {
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    timer_set_wall_seconds(start);
+    db_event event;
+    event.type = EVENT_ZONE_ALARM;
+    event.post_seconds = 5;
+    event.archive = EVENT_AWAITS_ARCHIVE;
+    event.status = EVENT_INITIALISED;
+    event.time = start;
+    dbase_keep_event(event);
+    kernel::settle();
+    const std::uint64_t id = dbase_read_events({.newest_first = true}, 1).at(0).id;
+    EXPECT_EQ(dbase_event_archived(id, start + 5, start + 20), 0);
+    for (std::uint32_t second = 0; second <= 7200; second += 30)
+        fs_write_pic(wc, testing_store::make_picture(second, start + second, 1, 1000));
+    timer_set_wall_seconds(start + 7300);
+    kernel::advance(1000);
+    dbase_note_start();
+    dbase_end_interrupted();
+    kernel::settle();
+    stored_event ended;
+    ASSERT_NE(dbase_read_event(id, &ended), 0);
+    EXPECT_GT(ended.event.post_seconds, 3600U);
+    EXPECT_GT(ended.event.archive, EVENT_AWAITS_ARCHIVE);
+    fs_close_write(wc);
+    timer_set_wall_seconds(start);
+}
+
 // A power cut may come before the alarm's end.
 TEST_F(Events, GoOnByTheTimeThatWasSetMeanwhile) {
     constexpr std::uint32_t step = 100;

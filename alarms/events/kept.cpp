@@ -132,10 +132,12 @@ struct {
     bool has_ended_earlier = false;
 } this_run;
 
-// Of the hour behind `from`: where the clock was set since, others have later ones.
+// Of little more than the hour behind `from`, so that it tells which events were longer: where the
+// clock was set since, others have later ones.
 std::uint32_t last_picture(std::uint32_t from, std::uint32_t before) {
     constexpr std::uint32_t hour = 3600;
-    before = std::min(before, from + hour);
+    constexpr std::uint32_t minute = 60;
+    before = std::min(before, from + hour + minute);
     std::uint32_t latest = from;
     for (const fs_partition_record &each : fs_find_partitions(REC_DOMAIN_ALL, from, before - 1)) {
         if (!each.entry.is_open() && each.entry.end_time < before) {
