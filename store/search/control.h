@@ -1,6 +1,7 @@
 // Inside store/search: a read handle.
 #pragma once
 
+#include "runtime/timers/timers.h"
 #include "store/realms/state.h"
 #include "store/records/records.h"
 #include "store/search/search.h"
@@ -59,6 +60,12 @@ struct fs_read_control {
 
 // Has the handle's partition open, with the handle on its record. False when that can't be read.
 bool reopen(fs_read_control &ctl);
+
+// What is later was recorded while the clock was ahead; other units' clocks may be so a little.
+inline std::uint32_t present() {
+    constexpr std::uint32_t tolerance = 60;
+    return timer_wall_seconds() + tolerance;
+}
 
 struct record_query {
     mask64 cameras = 0; // 0: all

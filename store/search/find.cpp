@@ -67,7 +67,8 @@ class time_search {
 bool time_search::holds_time(const tlist_entry &each) const {
     const fs_partition &partition = *store_.find(each.id);
     const rec_domain domain = store_.realm_of(each.id)->domain;
-    const bool is_written = each.id == store_.writing[domain] && partition.growing != nullptr;
+    const bool is_written =
+        each.id == store_.writing[domain] && partition.growing != nullptr && time_ <= present();
     return partition.entry.start_time <= time_ && (time_ <= partition.entry.end_time || is_written);
 }
 

@@ -203,6 +203,14 @@ TEST_F(Search, FindsTheLastMinutesAlsoWhenTheirTimeWasThereBefore) {
     EXPECT_EQ(read(0, 0), 4);
 }
 
+// A moment behind the last picture from while the clock was ahead isn't the present.
+TEST_F(Search, FindsWhatWasRecordedWhileTheClockWasAhead) {
+    write_by_clock({0U, 4000U, 4010U, 20U, 30U}, 4000);
+    kernel::settle();
+    ASSERT_GT(fs_find_pic(ctl_, start + 4012, 0, 0, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 2);
+}
+
 // The clock is put right while somebody watches the present: he neither waits until it is as late
 // again, nor gets pictures that seem to be of the future.
 TEST_F(Search, FollowsTheRecordingWhenTheClockIsPutRight) {

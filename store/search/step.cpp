@@ -1,8 +1,6 @@
 // From record to record through the index, and from partition to partition.
 #include "store/search/control.h"
 
-#include "runtime/timers/timers.h"
-
 #include <algorithm>
 #include <iterator>
 
@@ -79,12 +77,6 @@ bool wants_audio(const idx_entry &entry, const record_query &query) {
 
 bool is_beyond(std::uint32_t seconds, int direction, std::uint32_t end_time) {
     return end_time != 0 && (direction < 0 ? seconds < end_time : seconds > end_time);
-}
-
-// What is later was recorded while the clock was ahead.
-std::uint32_t present() {
-    constexpr std::uint32_t tolerance = 60; // of other units' clocks
-    return timer_wall_seconds() + tolerance;
 }
 
 // Of the partition that is being written: pictures that came late, when the clock had been put
