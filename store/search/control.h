@@ -48,6 +48,7 @@ struct fs_read_control {
     std::array<std::uint16_t, most_read_cameras> read_mode{};
     std::array<std::uint8_t, most_read_cameras> rec_mode{}; // of the camera's last picture
     mask64 pretrig_cams = 0; // cameras inside a run of pictures from before an event
+    bool is_placed = false;  // on a record, and not by steps that tell the runs around it
 
     std::array<std::vector<std::uint8_t>, most_layout_monitors> layouts;
     std::uint32_t layouts_found = 0;
@@ -55,6 +56,10 @@ struct fs_read_control {
     void stand_on(const idx_entry &entry) {
         record = entry;
         offset = entry.offset;
+    }
+    void place_on(const idx_entry &entry) {
+        stand_on(entry);
+        is_placed = entry.offset != 0;
     }
 };
 

@@ -213,7 +213,7 @@ static bool stand_on_nearest(fs_read_control &ctl, std::uint32_t time, int milli
         const std::int64_t distance = std::abs(taken - wanted);
         if (distance > best || (distance == best && taken >= wanted)) continue;
         best = distance;
-        ctl.stand_on(each);
+        ctl.place_on(each);
     }
     return ctl.offset != 0;
 }
@@ -245,7 +245,7 @@ static void prefer_latest(fs_read_control &ctl, std::uint32_t time, int millisec
             ctl.record.seconds == time)
             return;
         ctl.at = std::move(before);
-        ctl.stand_on(record);
+        ctl.place_on(record);
     }
 }
 

@@ -132,6 +132,6 @@ bool reopen(fs_read_control &ctl) {
     if (ctl.offset == ctl.record.offset) return true;
     const auto index = ctl.at.index->lock();
     const auto found = std::ranges::find(index->entries, ctl.offset, &idx_entry::offset);
-    ctl.stand_on(found != index->entries.end() ? *found : idx_entry{});
+    ctl.place_on(found != index->entries.end() ? *found : idx_entry{});
     return true;
 }

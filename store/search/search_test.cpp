@@ -399,6 +399,14 @@ TEST_F(Search, PlaysARunFromBeforeAnEvent) {
     fs_set_read_pos(ctl_, 0, 0, 0);
     for (const int number : {0, 1, 3, 4, 5, int{FS_READ_END}}) EXPECT_EQ(read(), number);
     for (const int number : {4, 3, 1, 0}) EXPECT_EQ(read(0, -1), number);
+
+    // Who is placed into it by a time, too.
+    ASSERT_GT(fs_find_pic(ctl_, start + 1, 0, 0, nullptr), 0);
+    for (const int number : {3, 4, 5}) EXPECT_EQ(read(), number);
+    ASSERT_GT(fs_find_pic(ctl_, start + 3, 0, 0, nullptr), 0);
+    for (const int number : {1, 0}) EXPECT_EQ(read(0, -1), number);
+    ASSERT_GT(fs_find_pic(ctl_, start + 2, 0, 0, nullptr), 0); // a normal one of its time
+    for (const int number : {3, 4, 5}) EXPECT_EQ(read(), number);
 }
 
 TEST_F(Search, TellsTheSizeThatABufferNeeds) {

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
+#include <utility>
 
 namespace {
 
@@ -27,6 +29,26 @@ class picture_filter {
         follow_mode(camera, mode);
         return is_chosen(entry, camera) && has_frame_kind(entry, camera) &&
                belongs(camera, mode, transition);
+    }
+
+    // What a reader would know who had come to a record from the partition's other end.
+    void come_past(std::span<const idx_entry> entries) {
+        ctl_.pretrig_cams = 0;
+        mask64 met = 0;
+        const auto pass = [&](const idx_entry &each) {
+            const std::uint32_t camera = each.camera & 0xFF;
+            if (camera >= most_read_cameras || (each.flags & not_a_picture) != 0) return;
+            const std::uint32_t mode = each.flags >> IDX_MODE_SHIFT & 7;
+            // The run's other end lies in another partition.
+            if (mode == mode_pretrig && !mask64_test_bit(met, camera))
+                mask64_set_bit(ctl_.pretrig_cams, camera);
+            mask64_set_bit(met, camera);
+            follow_run(camera, mode, each.flags >> IDX_TRANSITION_SHIFT);
+        };
+        if (is_backward_)
+            std::for_each(entries.rbegin(), entries.rend(), pass);
+        else
+            std::ranges::for_each(entries, pass);
     }
 
   private:
@@ -107,8 +129,13 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
     const auto index = ctl.at.index->lock();
     const std::vector<idx_entry> &entries = index->entries;
     picture_filter filter(ctl, direction, query);
-    for (std::size_t i = first_position(ctl, entries, direction, is_fresh); i < entries.size();
-         i += static_cast<std::size_t>(direction)) {
+    const std::size_t first = first_position(ctl, entries, direction, is_fresh);
+    const std::size_t here = first - static_cast<std::size_t>(direction);
+    if (direction != 0 && std::exchange(ctl.is_placed, false) && here < entries.size()) {
+        const std::span all(entries);
+        filter.come_past(direction < 0 ? all.subspan(here) : all.first(here + 1));
+    }
+    for (std::size_t i = first; i < entries.size(); i += static_cast<std::size_t>(direction)) {
         const idx_entry &entry = entries[i];
         if (is_fresh && direction > 0 && entry.seconds < ctl.goes_on_at) continue;
         if (entry.seconds > latest) continue;
