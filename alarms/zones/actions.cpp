@@ -140,9 +140,9 @@ void protect(activation &zone) {
                "ZONES: update_alarm_protection() for zone %d, alarm_time %u, duration %u (expiry "
                "time %u)\n",
                zone.zone, begun, zone.duration, now + zone.protection);
-    if (fs_protect(begun - before, end, now + zone.protection) == FS_PROTECT_FAILED)
+    if (fs_protect(begun - before, end, now + zone.protection, &zone.protection_number) ==
+        FS_PROTECT_FAILED)
         errlog_printf("Zone %d: its pictures couldn't be protected", zone.zone);
-    if (zone.has_ended) fs_end_protection(begun - before, end);
 }
 
 void extend_protections() {

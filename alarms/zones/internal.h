@@ -99,6 +99,7 @@ struct activation {
     kept_event_ptr event;
     std::uint64_t protected_until = 0; // milliseconds since the start
     std::uint32_t protected_from = 0;  // UTC seconds, by the clock of then
+    std::uint32_t protection_number = 0;
 };
 using activation_ptr = std::shared_ptr<activation>;
 

@@ -127,20 +127,22 @@ marking clear_protection(store_data &store, std::uint32_t start, std::uint32_t e
     return done;
 }
 
-// Several events may go on at the same time.
-void note_protection(store_data &store, std::uint32_t now, store_data::protection wanted) {
-    std::erase_if(store.protections, [&](const auto &each) {
-        return each.end < now || each.lapse < timer_get_ticks64() ||
-               (each.end <= wanted.end &&
-                (wanted.expiry <= VID_RESERVED ||
-                 vid_last_protected(each.expiry) <= vid_last_protected(wanted.expiry)));
+// Several events may go on at the same time. One that asks again has changed its mind.
+void note_protection(store_data &store, const store_data::protection &wanted) {
+    const bool clears = wanted.expiry <= VID_RESERVED;
+    std::erase_if(store.protections, [&](const store_data::protection &each) {
+        const bool is_covered =
+            clears || (each.owner == 0 && wanted.owner == 0 &&
+                       vid_last_protected(each.expiry) <= vid_last_protected(wanted.expiry));
+        return each.lapse < timer_get_ticks64() || (each.end <= wanted.end && is_covered) ||
+               (each.owner != 0 && each.owner == wanted.owner);
     });
-    if (wanted.expiry > VID_RESERVED) store.protections.push_back(wanted);
+    if (!clears) store.protections.push_back(wanted);
 }
 
 } // namespace
 
-int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
+int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry, std::uint32_t *own) {
     fs_set_error(STORE_OK);
     const std::uint32_t now = timer_wall_seconds();
     const bool protects = expiry < 0 || expiry > VID_RESERVED;
@@ -157,7 +159,9 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
         const std::uint64_t lapse =
             timer_get_ticks64() + std::uint64_t{end - std::min(now, end)} * 1000 + on_the_way;
         fs_judging_time(*store);
-        if (now < end) note_protection(*store, now, {start, end, until, lapse, store->ahead});
+        if (own != nullptr && *own == 0) *own = ++store->last_owner;
+        if (now < end || own != nullptr)
+            note_protection(*store, {own != nullptr ? *own : 0, end, until, lapse, store->ahead});
         done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
     const int status = control_store(done.changed);
@@ -168,12 +172,6 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry) {
     fs_count_protected();
     if (status < 0) return FS_PROTECT_FAILED;
     return done.is_full ? FS_PROTECT_PART : done.found ? FS_PROTECTED : FS_PROTECT_NOTHING;
-}
-
-void fs_end_protection(std::uint32_t start, std::uint32_t end) {
-    const store_state store;
-    for (store_data::protection &each : store->protections)
-        if (each.start == start) each.end = std::min(each.end, end);
 }
 
 // ---------------------------------------------------------------- reserved partitions

@@ -13,17 +13,16 @@ inline constexpr std::int64_t fs_protect_for_ever = -1;
 
 // Protects what the primary domain recorded between two times until `expiry`; 0 to 2 clears the
 // protection of partitions that lie wholly inside. What is protected longer stays so. An `end` in
-// the future also protects what is recorded until then.
+// the future also protects what is recorded until then; an event whose end isn't known yet has a
+// number for this, 0 at first, and what it asked for last holds.
 enum fs_protect_result : int {
     FS_PROTECTED = 0,
     FS_PROTECT_NOTHING = -1, // lies there yet
     FS_PROTECT_PART = -2,    // the others are more than may be protected
     FS_PROTECT_FAILED = -3,  // the drive didn't take it
 };
-int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry);
-// What was protected since `start` for a later end than it has now: nothing more after this one.
-// Whoever goes on with an event of the same beginning protects it again.
-void fs_end_protection(std::uint32_t start, std::uint32_t end);
+int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry,
+               std::uint32_t *own = nullptr);
 int fs_count_protected();
 
 // ---------------------------------------------------------------- reserved partitions

@@ -2,6 +2,7 @@
 
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
+#include "store/protect/internal.h"
 #include "store/realms/settings.h"
 #include "store/realms/state.h"
 #include "store/services/services.h"
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <random>
 
 #include <gtest/gtest.h>
 
@@ -131,18 +133,29 @@ TEST_F(Protect, AnEventUpToItsEnd) {
     }
 }
 
-// Its end isn't known when it begins.
-TEST_F(Protect, NothingBehindAnEventThatEndsEarly) {
+// An event's end isn't known when it begins. It asks again, and leaves the others what they asked
+// for.
+TEST_F(Protect, UpToTheLastEndOfSeveralEvents) {
+    struct event {
+        std::uint32_t number, end, expiry;
+    };
+    std::minstd_rand random(1);
+    const auto below = [&](std::uint32_t limit) {
+        return static_cast<std::uint32_t>(random()) % limit;
+    };
     set_clock(start);
-    fs_write_control *const wc = writers_[0];
-    ASSERT_EQ(fs_write_pic(wc, make_picture(0, start)), FS_WRITTEN);
-    EXPECT_EQ(fs_protect(start, start + hour, fs_protect_for_ever), FS_PROTECTED);
-    fs_end_protection(start, start + 10);
-    for (const std::uint32_t later : {9, 11}) {
-        set_clock(start + later);
-        ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
-        ASSERT_EQ(fs_write_pic(wc, make_picture(1, start + later)), FS_WRITTEN);
-        EXPECT_EQ(fs_count_protected(), 2);
+    std::array<event, 4> events{};
+    for (int round = 0; round < 200; ++round) {
+        event &one = events.at(below(4));
+        one.end = start + below(100);
+        one.expiry = start + 1000 + below(100);
+        fs_protect(start, one.end, one.expiry, &one.number);
+        const std::uint32_t time = start + below(100);
+        std::uint32_t expected = 0;
+        for (const event &each : events)
+            if (each.end >= time) expected = std::max(expected, each.expiry);
+        store_set.protected_now = 0;
+        ASSERT_EQ(fs_expiry_of_new(*store_state(), REC_DOMAIN_PRIMARY, time), expected) << round;
     }
     fs_protect(start, start + hour, 0);
 }

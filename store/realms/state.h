@@ -105,13 +105,14 @@ struct store_data {
     std::array<fs_partition_id, rec_domains> writing{};
     // What is recorded up to a time is protected until another one.
     struct protection {
-        std::uint32_t start;
+        std::uint32_t owner; // the number of an event that may change it; 0: of nobody
         std::uint32_t end;
         std::uint32_t expiry;
         std::uint64_t lapse;     // milliseconds since the start, since the clock may be set back
         std::uint32_t ahead = 0; // by how much these times are wrong, if the clock is
     };
     std::vector<protection> protections;
+    std::uint32_t last_owner = 0;
     // What the primary domain has recorded since a time isn't overwritten (store/protect).
     struct {
         std::uint32_t since = 0;
