@@ -7,6 +7,8 @@
 #include "store/realms/settings.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -35,36 +37,60 @@ std::uint32_t uptime() {
     return static_cast<std::uint32_t>(kernel::now_ms() / 1000);
 }
 
-// When the latest recording ended after which nothing is sure: what followed after a long gap, for
-// less than a day, is as doubtful as the clock itself.
-std::uint32_t last_sure_time(store_data &store, std::uint32_t now) {
+// While the unit was off, or just before: after a long gap nothing is sure for a day, neither the
+// clock nor what it has recorded since.
+store_data::clock_leap leap_before_start(store_data &store, std::uint32_t now) {
     const auto &list = store.list(REC_DOMAIN_PRIMARY);
     std::uint32_t next = now;
     for (auto each = list.rbegin(); each != list.rend() && each->start_time != 0; ++each) {
         if (each->start_time > now) continue; // the clock was ahead
         const std::uint32_t end = std::min(store.find(each->id)->entry.end_time, next);
-        if (next - end > fs_long_gap) return end;
+        if (next - end > fs_long_gap) return {end, next, uptime()};
         next = each->start_time;
         if (now - next > day) break;
     }
-    return now;
+    return {};
 }
 
-// The clock was ahead, and is right again.
-void take_back_dates(store_data &store) {
-    for (const auto &each : store.dated_ahead) {
-        fs_partition *const found = store.find(each.id);
-        if (found == nullptr || found->entry.expiry_time != each.expiry) continue;
-        found->entry.expiry_time = each.expiry - each.ahead;
-        store.redated.push_back(each.id);
+std::uint32_t moved(std::uint32_t expiry, std::int64_t step) {
+    const auto time = static_cast<std::uint32_t>(
+        std::clamp<std::int64_t>(expiry + step, VID_RESERVED + 1, ~std::uint32_t{0}));
+    return time == VID_PROTECTED_FOR_EVER ? time + 1 : time;
+}
+
+// The clock was set, at a time that it calls `left`, to `now`. What isn't protected any more stays
+// so, also where its end comes again.
+void move_protection(store_data &store, std::uint32_t left, std::uint32_t now) {
+    const std::int64_t step = std::int64_t{now} - left;
+    const std::uint32_t leapt_from = store.leap.from + (uptime() - store.leap.uptime);
+    for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
+        std::uint32_t &expiry = store.find(each.id)->entry.expiry_time;
+        const bool is_doubtful = expiry > leapt_from && expiry <= store.leap.to;
+        if (expiry <= VID_RESERVED || expiry == VID_PROTECTED_FOR_EVER) continue;
+        if (expiry > left)
+            expiry = moved(expiry, step);
+        else if (expiry > now && !is_doubtful)
+            expiry = VID_PROTECTION_CLEARED;
+        else
+            continue;
+        if (store.realm_of(each.id)->can_be_written()) store.redated.push_back(each.id);
     }
-    for (auto &each : store.protections) {
-        each.end -= each.ahead;
-        if (each.expiry != VID_PROTECTED_FOR_EVER) each.expiry -= each.ahead;
-        each.ahead = 0;
+    for (store_data::protection &each : store.protections) {
+        if (each.expiry != VID_PROTECTED_FOR_EVER) each.expiry = moved(each.expiry, step);
+        if (step > 0) each.end = moved(each.end, step); // else some may come late
     }
-    store.dated_ahead.clear();
     fs_protection_changed(); // the task that it wakes stores the lines
+}
+
+bool is_set(std::int64_t step) {
+    return std::abs(step) > fs_clock_correction;
+}
+
+// A power cut may follow: the next start knows the ends of protection only from their lines.
+void watch_clock(std::uint32_t seconds, void *) {
+    static std::int64_t last = 0;
+    const std::int64_t begin = std::int64_t{seconds} - uptime();
+    if (is_set(begin - std::exchange(last, begin))) fs_protection_changed();
 }
 
 std::vector<fs_partition_id> older_than(std::uint64_t age, rec_domain domain) {
@@ -87,10 +113,18 @@ void erase_older(std::uint64_t age, rec_domain domain, bool force) {
     if (count != 0) log_printf(LOG_DEBUG, "FSIMAGEP: %d partitions invalidated\n", count);
 }
 
-// After the clock was set back the lines of older partitions tell it. A large store has many:
-// others write theirs in between.
-void store_set_back(rec_domain domain) {
+// A large store has many: others write theirs in between.
+void store_lines(const std::vector<fs_partition_id> &lines) {
     constexpr std::size_t at_once = 500;
+    for (std::size_t i = 0; i < lines.size(); i += at_once) {
+        const auto first = lines.begin() + static_cast<std::ptrdiff_t>(i);
+        const auto count = static_cast<std::ptrdiff_t>(std::min(at_once, lines.size() - i));
+        control_store({first, first + count});
+    }
+}
+
+// After the clock was set back the lines of older partitions tell it.
+void store_set_back(rec_domain domain) {
     std::vector<fs_partition_id> lines;
     {
         const store_state store;
@@ -101,11 +135,7 @@ void store_set_back(rec_domain domain) {
                 store->realm_of(each.id)->can_be_written())
                 lines.push_back(each.id);
     }
-    for (std::size_t i = 0; i < lines.size(); i += at_once) {
-        const auto first = lines.begin() + static_cast<std::ptrdiff_t>(i);
-        const auto count = static_cast<std::ptrdiff_t>(std::min(at_once, lines.size() - i));
-        control_store({first, first + count});
-    }
+    store_lines(lines);
 }
 
 void bg_erase_task(std::intptr_t, void *) {
@@ -115,7 +145,7 @@ void bg_erase_task(std::intptr_t, void *) {
         fs_count_protected();
         // The store's state must be free again while the lines are written.
         const std::vector<fs_partition_id> redated = std::exchange(store_state()->redated, {});
-        control_store(redated);
+        store_lines(redated);
         const std::uint32_t today = fs_judging_time(*store_state()) / day;
         const bool is_new_day = std::exchange(last_day, today) != today;
         for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
@@ -140,7 +170,7 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
         if (found == nullptr) return FS_ERASE_FAILED;
         if (found->growing != nullptr || found->entry.expiry_time == VID_RESERVED ||
             !store->realm_of(partition)->can_be_written() ||
-            (!force && found->entry.is_protected(fs_judging_time(*store))))
+            (!force && present_protection(*store).keeps(found->entry)))
             return FS_ERASE_PROTECTED;
         erased.start_time = found->entry.start_time;
         erased.end_time = found->entry.end_time;
@@ -162,28 +192,24 @@ void fs_protection_changed() {
 }
 
 std::uint32_t fs_judging_time(store_data &store) {
+    constexpr std::uint32_t believed = 3600; // at once
     const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t up = uptime();
-    const std::uint32_t expected = store.judged_time + (up - store.judged_at);
-    constexpr std::uint32_t correction = 3600; // which a running clock may need
-    const bool is_right = now <= expected || now - expected <= correction;
-    const bool is_sure = is_right || up - store.believed_at > day;
-    if (is_sure) store.believed_at = up;
-    const bool was_ahead = std::exchange(store.ahead, is_sure ? 0 : now - expected) != 0;
-    if (was_ahead && is_right) take_back_dates(store);
-    if (was_ahead && is_sure) store.dated_ahead.clear();
-    store.judged_time = is_sure ? now : expected;
-    store.judged_at = up;
-    return store.judged_time;
+    store_data::clock_leap &leap = store.leap;
+    const auto last = std::exchange(store.clock, {now, up});
+    const std::uint32_t expected = last.time + (up - last.uptime);
+    if (last.time != 0 && is_set(std::int64_t{now} - expected)) {
+        move_protection(store, expected, now);
+        if (leap.to == 0 && now > expected) leap = {expected, now, up};
+    }
+    const std::uint32_t judged = leap.from + (up - leap.uptime);
+    if (leap.to != 0 && (up - leap.uptime > day || now <= judged + believed)) leap = {};
+    return leap.to != 0 ? judged : now;
 }
 
-void fs_note_protected(store_data &store, fs_partition_id id, std::uint32_t expiry) {
-    const bool is_right = std::ranges::any_of(store.protections, [&](const auto &each) {
-        return each.expiry == expiry && each.ahead == 0; // from before the clock went ahead
-    });
-    if (store.ahead != 0 && !is_right && expiry > VID_RESERVED && expiry != VID_PROTECTED_FOR_EVER)
-        store.dated_ahead.push_back({id, expiry, store.ahead});
-}
+present_protection::present_protection(store_data &store)
+    : judged_(fs_judging_time(store)), now_(timer_wall_seconds()),
+      leapt_to_(store.keeps_doubtful ? store.leap.to : 0) {}
 
 std::uint32_t fs_longest_partition() {
     constexpr std::uint64_t parts = 10; // of the shorter age limit
@@ -195,11 +221,13 @@ std::uint32_t fs_longest_partition() {
     return static_cast<std::uint32_t>(limit);
 }
 
+void fs_take_clock(store_data &store) {
+    store.clock = {timer_wall_seconds(), uptime()};
+    store.leap = leap_before_start(store, timer_wall_seconds());
+}
+
 void fs_protect_start() {
-    {
-        const store_state store;
-        store->judged_time = last_sure_time(*store, timer_wall_seconds());
-        store->judged_at = store->believed_at = uptime();
-    }
+    fs_take_clock(*store_state());
+    timer_add_second_callback(watch_clock, nullptr, 0, "store clock");
     create_task("bg_erase", bg_erase_task, 0, nullptr, 0x4000, 10);
 }

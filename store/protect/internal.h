@@ -14,16 +14,33 @@ std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::
 
 // After such a pause, or step of the clock, recording goes on in another partition.
 inline constexpr std::uint32_t fs_long_gap = 7 * 86400;
+// By as much a clock may be corrected as if nothing had happened; seconds.
+inline constexpr std::uint32_t fs_clock_correction = 4;
 // So many seconds may lie in one partition: what is fresh shall not be erased with what is old.
 std::uint32_t fs_longest_partition();
 
-// With the list locked: a partition is protected until then, by the present clock.
-void fs_note_protected(store_data &store, fs_partition_id id, std::uint32_t expiry);
-
-// With the list locked: the time by which protection ends and video gets too old. A clock that
-// jumps ahead is believed after a day, so that it can be set right before all video is gone. When
-// it is set right, what it has protected meanwhile ends as much earlier.
+// With the list locked: the time by which video gets too old. A clock that leaps ahead is believed
+// after a day, so that it can be set right before all video is gone. Protection lasts its time
+// whatever is done to the clock: its ends move with it.
 std::uint32_t fs_judging_time(store_data &store);
+
+// What protection keeps from being overwritten now. With the list locked.
+class present_protection {
+  public:
+    explicit present_protection(store_data &store);
+    bool keeps(const vid_index_entry &entry) const {
+        return entry.is_protected(now_) || is_doubtful(entry);
+    }
+    // By the clock it's over, and was not when that leapt ahead.
+    bool is_doubtful(const vid_index_entry &entry) const {
+        return entry.expiry_time > judged_ && entry.expiry_time <= leapt_to_;
+    }
+
+  private:
+    std::uint32_t judged_;
+    std::uint32_t now_;
+    std::uint32_t leapt_to_;
+};
 
 // The partitions that a write-once run has begun: those that are known, and from before the unit's
 // start the last ones in the order of overwriting. With the list locked.
@@ -41,6 +58,9 @@ class write_once_run {
 };
 // With the list locked: a domain's writer has begun another partition.
 void fs_note_begun(store_data &store, rec_domain domain, fs_partition &partition);
+
+// With the list locked: the clock is as the unit found it when it started.
+void fs_take_clock(store_data &store);
 
 // Starts the task that erases by age. Once, after the realms were read.
 void fs_protect_start();

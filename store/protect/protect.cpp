@@ -19,14 +19,31 @@ std::uint32_t most_protected(const store_data &store) {
     return static_cast<std::uint32_t>(store.list(REC_DOMAIN_PRIMARY).size()) * percent / 100;
 }
 
-std::uint32_t count_protected(store_data &store) {
-    const std::uint32_t now = fs_judging_time(store);
+template <typename Counts> std::uint32_t count(store_data &store, Counts counts) {
     return static_cast<std::uint32_t>(
         std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
             const fs_realm &realm = *store.realm_of(each.id);
             return realm.can_be_written() && realm.errors <= 2 &&
-                   store.find(each.id)->entry.is_protected(now);
+                   counts(store.find(each.id)->entry);
         }));
+}
+
+std::uint32_t count_protected(store_data &store) {
+    fs_judging_time(store); // it may have to move
+    const std::uint32_t now = timer_wall_seconds();
+    return count(store, [now](const vid_index_entry &each) { return each.is_protected(now); });
+}
+
+// What is kept only since the clock may be wrong takes no room from new alarms, and leaves enough
+// to record on.
+void judge_doubtful(store_data &store, std::uint32_t protected_now, std::uint32_t most) {
+    store.keeps_doubtful = true;
+    if (store.leap.to == 0) return;
+    const present_protection protection(store);
+    const std::uint32_t doubtful =
+        count(store, [&](const vid_index_entry &each) { return protection.is_doubtful(each); });
+    const auto half = static_cast<std::uint32_t>(store.list(REC_DOMAIN_PRIMARY).size() / 2);
+    store.keeps_doubtful = protected_now + doubtful <= std::max(half, most);
 }
 
 // An input of the zones tells that nothing more can be protected.
@@ -44,17 +61,18 @@ void tell_limit(std::uint32_t count, std::uint32_t most) {
 } // namespace
 
 int fs_count_protected() {
-    std::uint32_t count = 0;
+    std::uint32_t protected_now = 0;
     std::uint32_t most = 0;
     {
         const store_state store;
-        count = count_protected(*store);
+        protected_now = count_protected(*store);
         most = most_protected(*store);
+        judge_doubtful(*store, protected_now, most);
     }
-    store_set.protected_now = count;
+    store_set.protected_now = protected_now;
     store_set.max_protected = most;
-    tell_limit(count, most);
-    return static_cast<int>(count);
+    tell_limit(protected_now, most);
+    return static_cast<int>(protected_now);
 }
 
 std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::uint32_t time) {
@@ -89,8 +107,8 @@ bool reaches_into(store_data &store, const tlist_entry &each, const vid_index_en
 
 marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::uint32_t until) {
     marking done;
-    const std::uint32_t now = fs_judging_time(store);
-    std::uint32_t count = count_protected(store);
+    std::uint32_t protected_now = count_protected(store);
+    const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t most = most_protected(store);
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
         vid_index_entry &entry = store.find(each.id)->entry;
@@ -100,13 +118,12 @@ marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::
             store.realm_of(each.id)->read_only)
             continue;
         const bool is_new = !entry.is_protected(now);
-        if (is_new && count >= most) {
+        if (is_new && protected_now >= most) {
             done.is_full = true;
             continue;
         }
-        if (is_new) ++count;
+        if (is_new) ++protected_now;
         entry.expiry_time = until;
-        fs_note_protected(store, each.id, until);
         done.changed.push_back(each.id);
     }
     return done;
@@ -161,7 +178,7 @@ int fs_protect(std::uint32_t start, std::uint32_t end, std::int64_t expiry, std:
         fs_judging_time(*store);
         if (own != nullptr && *own == 0) *own = ++store->last_owner;
         if (now < end || own != nullptr)
-            note_protection(*store, {own != nullptr ? *own : 0, end, until, lapse, store->ahead});
+            note_protection(*store, {own != nullptr ? *own : 0, end, until, lapse});
         done = protects ? protect(*store, start, end, until) : clear_protection(*store, start, end);
     }
     const int status = control_store(done.changed);

@@ -40,8 +40,8 @@ class Protect : public testing::Test {
         set_clock(start + 9 * hour);
         ASSERT_TRUE(mount_new_drive());
         if (!fs_is_initialised()) configure();
-        store_state()->judged_time = timer_wall_seconds(); // as after a start
         kernel::settle();
+        fs_take_clock(*store_state());
         ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_PRIMARY), 8U);
         ASSERT_EQ(fs_domain_partitions(REC_DOMAIN_SECONDARY), 8U);
         for (std::size_t i = 0; i < writers_.size(); ++i)
@@ -106,10 +106,10 @@ TEST_F(Protect, AnEventUpToItsEnd) {
     constexpr std::uint32_t year_2040 = 2'210'000'000; // behind "for ever"
     for (const std::uint32_t now : {start, year_2040}) {
         SCOPED_TRACE(now);
-        set_clock(now);
+        pass_until(now);
         fs_write_control *const wc = writers_[0];
         const auto record = [&](std::uint32_t time) {
-            set_clock(time);
+            pass_until(time);
             ASSERT_EQ(fs_write_pic(wc, make_picture(0, time)), FS_WRITTEN);
         };
         const auto protected_until = [&] {
@@ -118,7 +118,7 @@ TEST_F(Protect, AnEventUpToItsEnd) {
             return entry.expiry_time;
         };
         record(now);
-        set_clock(now + hour);
+        pass_until(now + hour);
         EXPECT_EQ(fs_protect(now + hour, now + 2 * hour, fs_protect_for_ever), FS_PROTECTED);
         EXPECT_EQ(fs_protect(now + hour, now + hour + 10, now + 9 * hour), FS_PROTECTED);
         record(now + hour + 5);
@@ -143,7 +143,7 @@ TEST_F(Protect, UpToTheLastEndOfSeveralEvents) {
     const auto below = [&](std::uint32_t limit) {
         return static_cast<std::uint32_t>(random()) % limit;
     };
-    set_clock(start);
+    pass_until(start);
     std::array<event, 4> events{};
     for (int round = 0; round < 200; ++round) {
         event &one = events.at(below(4));
@@ -161,13 +161,13 @@ TEST_F(Protect, UpToTheLastEndOfSeveralEvents) {
 }
 
 TEST_F(Protect, AnEventThatOutlastsWhatAnOperatorClears) {
-    set_clock(start);
+    pass_until(start);
     fs_write_control *const wc = writers_[0];
     ASSERT_EQ(fs_write_pic(wc, make_picture(0, start)), FS_WRITTEN);
     EXPECT_EQ(fs_protect(start, start + 2 * hour, fs_protect_for_ever), FS_PROTECTED);
     fs_protect(start, start + hour, 0);
     EXPECT_EQ(fs_count_protected(), 0);
-    set_clock(start + hour + 1);
+    pass_until(start + hour + 1);
     ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
     ASSERT_EQ(fs_write_pic(wc, make_picture(1, start + hour + 1)), FS_WRITTEN);
     EXPECT_EQ(fs_count_protected(), 1);
@@ -200,23 +200,130 @@ TEST_F(Protect, EndsAsLateAsItShouldWhenTheClockWasAhead) {
     const fs_partition_id before = fs_write_partition(wc);
     ASSERT_EQ(fs_move_to_next_write_partition(wc), 0);
     ASSERT_EQ(fs_write_pic(wc, make_picture(4, now + years)), FS_WRITTEN);
-    EXPECT_EQ(fs_protect(now + years, now + years + 20, now + years + day), FS_PROTECTED);
+    EXPECT_EQ(fs_protect(now + years, now + years + 20, now + years + 3 * day), FS_PROTECTED);
     const fs_partition_id ahead = fs_write_partition(wc);
-    set_clock(now + 20);
+    set_clock(now);
     kernel::advance(1000);
     vid_index_entry entry;
     fs_count_protected();
     ASSERT_TRUE(fs_get_partition(ahead, &entry));
-    EXPECT_EQ(entry.expiry_time, now + day);
+    EXPECT_EQ(entry.expiry_time, now + 3 * day);
     ASSERT_TRUE(fs_get_partition(before, &entry));
     EXPECT_EQ(entry.expiry_time, now + 2 * day);
     fs_protect(0, now + years + day, 0);
 }
 
+// Somebody mistypes the time, and sets it right. Nearly all partitions were protected once for some
+// seconds; two alarms have to stay for two days, one of them from while the clock was wrong.
+class MistypedDate : public Protect, public testing::WithParamInterface<int> {
+  protected:
+    void SetUp() override {
+        Protect::SetUp();
+        store_set.max_prot_part_percent = 50;
+    }
+    void TearDown() override {
+        store_set.max_prot_part_percent = 25;
+        Protect::TearDown();
+    }
+    // In a partition of its own; returns which.
+    fs_partition_id record_alarm(std::uint32_t protection) {
+        const std::uint32_t now = timer_wall_seconds();
+        EXPECT_EQ(fs_write_pic(writers_[0], make_picture(next_++, now)), FS_WRITTEN);
+        EXPECT_EQ(fs_protect(now, now, now + protection), FS_PROTECTED);
+        const fs_partition_id own = fs_write_partition(writers_[0]);
+        EXPECT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
+        kernel::advance(20'000);
+        return own;
+    }
+    // Recording goes through all others.
+    void go_round(std::vector<fs_partition_id> kept) {
+        for (int i = 0; i < 12; ++i) {
+            const fs_partition_id own = record_alarm(10);
+            EXPECT_EQ(std::ranges::count(kept, own), 0);
+        }
+        const std::vector<int> found = read_all();
+        for (std::uint32_t back = 1; back <= 7 - kept.size(); ++back)
+            EXPECT_EQ(std::ranges::count(found, static_cast<int>(next_ - back)), 1) << back;
+    }
+    void restart() {
+        fs_close_write(writers_[0]);
+        fs_umount("/HDD0");
+        ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+        kernel::settle();
+        fs_take_clock(*store_state());
+        writers_[0] = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    }
+    std::uint32_t next_ = 0;
+};
+TEST_P(MistypedDate, EndsNoProtectionAndBringsNoneBack) {
+    constexpr std::uint32_t two_days = 48 * hour;
+    const auto step = static_cast<std::uint32_t>(GetParam());
+    for (const bool restarts : {false, true}) {
+        SCOPED_TRACE(restarts);
+        go_round({});
+        const fs_partition_id before = record_alarm(two_days);
+        const std::uint32_t begun = timer_wall_seconds();
+        const std::int64_t begun_at = kernel::now_ms();
+
+        set_clock(timer_wall_seconds() + step);
+        kernel::advance(2000);
+        if (restarts) restart();
+        const fs_partition_id meanwhile = record_alarm(two_days);
+        go_round({before, meanwhile});
+        set_clock(timer_wall_seconds() - step);
+        kernel::advance(2000);
+        if (restarts) restart();
+        go_round({before, meanwhile});
+
+        const auto passed = static_cast<std::uint32_t>((kernel::now_ms() - begun_at) / 1000);
+        EXPECT_NEAR(timer_wall_seconds(), begun + passed, 5);
+        for (const fs_partition_id each : {before, meanwhile}) {
+            vid_index_entry entry;
+            ASSERT_TRUE(fs_get_partition(each, &entry));
+            EXPECT_NEAR(entry.expiry_time, begun + two_days, 120);
+        }
+        pass_until(begun + two_days + hour);
+        go_round({});
+    }
+}
+INSTANTIATE_TEST_SUITE_P(By, MistypedDate,
+                         testing::Values(-365 * 86'400, -86'400, -3600, -55, 55, 3600, 86'400,
+                                         365 * 86'400));
+
+// A site that was closed for weeks: what is over is kept for a day, since the clock may be wrong,
+// but takes no room from new alarms.
+TEST_F(Protect, NewAlarmsAfterWeeksWithoutPower) {
+    record_hours(REC_DOMAIN_PRIMARY, 4);
+    EXPECT_EQ(fs_protect(start, start + hour, start + 10 * 24 * hour), FS_PROTECTED);
+    pass_until(start + 35 * 24 * hour);
+    fs_take_clock(*store_state());
+    EXPECT_EQ(fs_count_protected(), 0);
+    std::uint32_t number = 4;
+    for (; number < 20; ++number) {
+        const std::uint32_t now = timer_wall_seconds();
+        ASSERT_EQ(fs_write_pic(writers_[0], make_picture(number, now)), FS_WRITTEN);
+        if (number < 6) {
+            EXPECT_EQ(fs_protect(now, now, now + 24 * hour), FS_PROTECTED);
+        }
+        ASSERT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
+        kernel::advance(1000);
+    }
+    EXPECT_EQ(read_all(), (std::vector<int>{0, 1, 4, 5, 16, 17, 18, 19}));
+    store_state()->leap.uptime -= 25 * hour;
+    for (; number < 30; ++number) {
+        ASSERT_EQ(fs_write_pic(writers_[0], make_picture(number, timer_wall_seconds())),
+                  FS_WRITTEN);
+        ASSERT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
+        kernel::advance(1000);
+    }
+    EXPECT_EQ(read_all(), (std::vector<int>{4, 5, 24, 25, 26, 27, 28, 29}));
+    fs_protect(0, timer_wall_seconds(), 0);
+}
+
 // The next partition is open and still holds what was recorded there long ago.
 TEST_F(Protect, NothingOldForAnEventThatBegins) {
     record_hours(REC_DOMAIN_PRIMARY, 8);
-    set_clock(start + 9 * hour);
+    pass_until(start + 9 * hour);
     EXPECT_EQ(fs_protect(start + 9 * hour, start + 10 * hour, fs_protect_for_ever),
               FS_PROTECT_NOTHING);
     EXPECT_EQ(fs_count_protected(), 0);
@@ -234,8 +341,7 @@ TEST_F(Protect, ErasesWhatIsTooOld) {
     EXPECT_EQ(read_all(), (std::vector<int>{0, 4, 5}));
     store_set.unprotected_video_age = 0;
     store_set.max_video_age = 1;
-    set_clock(start + 28 * hour);
-    store_state()->believed_at -= 25 * hour;
+    pass_until(start + 28 * hour + 60);
     kernel::advance(121'000);
     EXPECT_EQ(read_all(), (std::vector<int>{5}));
     store_set.max_video_age = 0;
@@ -255,7 +361,7 @@ TEST_F(Protect, KeepsItsVideoWhenTheClockJumpsAhead) {
     kernel::advance(121'000);
     EXPECT_EQ(read_all(), numbers(0, 5));
     EXPECT_EQ(fs_count_protected(), 1);
-    store_state()->believed_at -= 25 * hour; // a day later it's still the same
+    store_state()->leap.uptime -= 25 * hour; // a day later it's still the same
     kernel::advance(121'000);
     EXPECT_EQ(read_all(), (std::vector<int>{}));
     set_clock(start);

@@ -61,12 +61,12 @@ int fs_write_once_files_to_go(int limit) {
     const store_state store;
     if (store->run.begun < 0) return -999;
     int count = 0;
-    const std::uint32_t now = fs_judging_time(*store);
+    const present_protection protection(*store);
     const write_once_run run(*store, REC_DOMAIN_PRIMARY);
     for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY)) {
         if (limit >= 0 && count >= limit) break;
         const vid_index_entry &entry = store->find(each.id)->entry;
-        if (store->realm_of(each.id)->can_be_written() && !entry.is_protected(now) &&
+        if (store->realm_of(each.id)->can_be_written() && !protection.keeps(entry) &&
             entry.expiry_time != VID_RESERVED && !run.holds(each))
             ++count;
     }

@@ -108,8 +108,7 @@ struct store_data {
         std::uint32_t owner; // the number of an event that may change it; 0: of nobody
         std::uint32_t end;
         std::uint32_t expiry;
-        std::uint64_t lapse;     // milliseconds since the start, since the clock may be set back
-        std::uint32_t ahead = 0; // by how much these times are wrong, if the clock is
+        std::uint64_t lapse; // milliseconds since the start, since the clock may be set back
     };
     std::vector<protection> protections;
     std::uint32_t last_owner = 0;
@@ -120,20 +119,19 @@ struct store_data {
         bool is_kept = true;
     } run;
     std::uint32_t generations = 0;
-    // The clock by which it's judged what may go (store/protect), and what the unit's uptime was
-    // then and when the real clock was last believed.
-    std::uint32_t judged_time = 0;
-    std::uint32_t judged_at = 0;
-    std::uint32_t believed_at = 0;
-    std::uint32_t ahead = 0; // of the judged time; 0 while the clock is believed
-    // Partitions whose protection got its end from a clock that wasn't believed.
-    struct dated_ahead {
-        fs_partition_id id;
-        std::uint32_t expiry;
-        std::uint32_t ahead;
-    };
-    std::vector<dated_ahead> dated_ahead;
-    std::vector<fs_partition_id> redated; // whose lines have to tell it
+    // The clock as store/protect saw it last, and the unit's uptime then. 0: not yet.
+    struct {
+        std::uint32_t time = 0;
+        std::uint32_t uptime = 0;
+    } clock;
+    // It has leapt ahead, maybe while the unit was off, and isn't believed yet. `to` 0: it hasn't.
+    struct clock_leap {
+        std::uint32_t from = 0;
+        std::uint32_t to = 0;
+        std::uint32_t uptime = 0;
+    } leap;
+    bool keeps_doubtful = true;           // there is room for what only the leap has ended
+    std::vector<fs_partition_id> redated; // whose protection has moved; their lines have to tell it
     int configured = 0;
     bool is_initialised = false;
     bool knows_configuration = false;

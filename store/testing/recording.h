@@ -5,6 +5,7 @@
 #include "fs/testing/fat_disk.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
+#include "store/realms/state.h"
 #include "store/records/records.h"
 #include "store/search/search.h"
 #include "store/writer/writer.h"
@@ -24,6 +25,13 @@ inline constexpr std::uint32_t start = 1'700'000'000;
 inline void set_clock(std::uint32_t seconds) {
     timer_init(); // whose count pictures take their times from
     timer_set_wall_seconds(seconds);
+}
+
+// It's so late by now, and nobody has set the clock.
+inline void pass_until(std::uint32_t seconds) {
+    const store_state store;
+    set_clock(seconds);
+    store->clock = {};
 }
 
 // Picture `number`: its bytes follow from it.

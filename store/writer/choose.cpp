@@ -10,14 +10,14 @@
 
 namespace {
 
-bool may_overwrite(const vid_index_entry &entry, std::uint32_t now) {
-    return entry.expiry_time != VID_RESERVED && !entry.is_protected(now);
+bool may_overwrite(const vid_index_entry &entry, const present_protection &protection) {
+    return entry.expiry_time != VID_RESERVED && !protection.keeps(entry);
 }
 
 // With `tries_failed`, also in realms whose drive refused the last partitions.
 fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool tries_failed) {
     constexpr int most_errors = 2;
-    const std::uint32_t judging = fs_judging_time(store);
+    const present_protection protection(store);
     const bool is_list_in_order = !store.was_set_back[static_cast<std::size_t>(domain)];
     const write_once_run run(store, domain);
     fs_partition_id best;
@@ -26,7 +26,7 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
         const fs_realm &realm = *store.realm_of(each.id);
         const fs_partition &partition = *store.find(each.id);
         if (!realm.can_be_written() || partition.use != partition_use::idle ||
-            !may_overwrite(partition.entry, judging) || run.keeps(each) ||
+            !may_overwrite(partition.entry, protection) || run.keeps(each) ||
             (realm.errors > most_errors && !tries_failed))
             continue;
         const overwrite_order order = store.order_of(each);
@@ -83,11 +83,11 @@ taken_partition::taken_partition(fs_partition_id own, claimed_drive of,
 
 bool can_go_on(rec_domain domain, fs_partition_id except) {
     const store_state store;
-    const std::uint32_t now = fs_judging_time(*store);
+    const present_protection protection(*store);
     const write_once_run run(*store, domain);
     return std::ranges::any_of(store->list(domain), [&](const tlist_entry &each) {
         return each.id != except && store->realm_of(each.id)->can_be_written() &&
-               may_overwrite(store->find(each.id)->entry, now) && !run.keeps(each);
+               may_overwrite(store->find(each.id)->entry, protection) && !run.keeps(each);
     });
 }
 

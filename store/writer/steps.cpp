@@ -83,7 +83,7 @@ bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_ba
     fs_partition *const found = store->find(partition->id);
     if (found == nullptr || found->generation != partition->generation) return false;
     // It may have been protected since it was chosen.
-    if (found->entry.is_protected(fs_judging_time(*store))) {
+    if (present_protection(*store).keeps(found->entry)) {
         found->use = partition_use::idle;
         return false;
     }
@@ -93,7 +93,6 @@ bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_ba
     store->forget(*found);
     found->entry.start_time = found->entry.end_time = time;
     found->entry.expiry_time = fs_expiry_of_new(*store, domain, time);
-    fs_note_protected(*store, partition->id, found->entry.expiry_time);
     found->growing = partition->writer->index();
     store->move_in_list(partition->id, partition->before.entry.start_time);
     note_clock(*store, partition->id, time, was_set_back);
