@@ -195,6 +195,25 @@ TEST_F(Search, FindsWhatFollowsWhenTheClockIsSetBackByMinutes) {
     EXPECT_EQ(read(0, 0), 3);
 }
 
+// A time server corrects it soon after a partition began, while a picture is on its way.
+TEST_F(Search, FindsWhatFollowsWhenTheClockIsSetBackSoonAfterAPartitionBegan) {
+    for (const std::uint32_t step : {50U, 2000U}) {
+        SCOPED_TRACE(step);
+        const int first = static_cast<int>(next_);
+        const std::uint32_t now = step * 10;
+        write_by_clock({now - 3 * step, now, now + 20}, now);
+        set_clock(start + now + 21 - step);
+        write(next_++, start + now + 21);
+        write_by_clock({now + 21 - step, now + 30 - step}, 0);
+        kernel::settle();
+        const std::uint32_t times[] = {now, now + 20, now + 21, now + 21 - step, now + 30 - step};
+        for (int number = first + 1; const std::uint32_t time : times) {
+            ASSERT_GT(fs_find_pic(ctl_, start + time, 0, 0, nullptr), 0);
+            EXPECT_EQ(read(0, 0), number++);
+        }
+    }
+}
+
 // Then the same time comes again: who asks for a minute ago doesn't mean what was recorded before.
 TEST_F(Search, FindsTheLastMinutesAlsoWhenTheirTimeWasThereBefore) {
     write_by_clock({300U, 400U, 420U, 250U, 420U}, 400);

@@ -22,9 +22,10 @@ struct fs_write_control {
 
     // Under `lock`.
     taken current;
-    bool is_entered = false; // the current partition has begun with a record
-    bool timed_out = false;  // there was no next partition the last time
-    std::uint32_t clock = 0; // when the last record was written
+    bool is_entered = false;  // the current partition has begun with a record
+    bool timed_out = false;   // there was no next partition the last time
+    std::uint32_t clock = 0;  // when the last record was written
+    bool is_set_back = false; // since then, and what comes now was recorded afterwards
     std::array<std::vector<std::uint8_t>, most_layout_monitors> layouts; // the last of each monitor
 
     // Partitions between the writer and the thread that opens and closes them.

@@ -94,9 +94,17 @@ bool is_full_for(const fs_write_control &wc, const record_info &info) {
     return !writer.has_room(info.length, kept_free + text);
 }
 
-// The clock, since the last record.
-bool was_set_back(const fs_write_control &wc) {
-    return timer_wall_seconds() + clock_step < wc.clock;
+// The clock, since the last record. By less than a minute only where what follows would stand
+// before the beginning of its partition, and wouldn't be found there.
+bool was_set_back(const fs_write_control &wc, std::uint32_t now) {
+    return now + clock_step < wc.clock || (now + fs_clock_correction < wc.clock && wc.is_entered &&
+                                           now < wc.current->writer->start_time());
+}
+
+// Recorded before the clock was set back: the partition that comes next shall not begin with it.
+bool is_from_before(const fs_write_control &wc, std::uint32_t now, std::uint32_t time) {
+    const std::uint32_t step = wc.clock - now;
+    return time > now + (step > clock_step ? step / 2 : fs_clock_correction);
 }
 
 // Partitions are ordered, protected and erased by their times: what lies far apart has its own.
@@ -105,7 +113,7 @@ bool should_change(const fs_write_control &wc, std::uint32_t time) {
     if (!wc.open_ahead || !wc.is_entered) return false;
     const std::uint32_t now = timer_wall_seconds();
     const std::uint32_t start = std::min(wc.current->writer->start_time(), time);
-    return was_set_back(wc) || (now > wc.clock && now - wc.clock > fs_long_gap) ||
+    return wc.is_set_back || (now > wc.clock && now - wc.clock > fs_long_gap) ||
            time - start > fs_longest_partition();
 }
 
@@ -125,7 +133,7 @@ void repeat_layouts(fs_write_control &wc, const record_info &first) {
 
 int add_record(fs_write_control &wc, const record_info &info, record_bytes record) {
     while (!wc.is_entered) {
-        if (!enter_partition(wc.current, info.seconds, was_set_back(wc))) {
+        if (!enter_partition(wc.current, info.seconds, wc.is_set_back)) {
             if (!next_write_partition(wc)) return FS_WRITE_FAILED;
             continue;
         }
@@ -165,6 +173,9 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
                        info->length);
             return FS_WRITE_FAILED;
         }
+        const std::uint32_t now = timer_wall_seconds();
+        const bool was_set = was_set_back(*wc, now);
+        wc->is_set_back = was_set && !is_from_before(*wc, now, info->seconds);
         const bool is_full = is_full_for(*wc, *info);
         const bool must = is_full || wc->current == nullptr || wc->current->faults >= most_faults;
         if (must && !wc->open_ahead) return FS_PARTITION_FULL;
@@ -173,7 +184,7 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
             if ((must && !has_changed) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;
         }
         result = add_record(*wc, *info, record);
-        wc->clock = timer_wall_seconds();
+        if (wc->is_set_back || !was_set) wc->clock = timer_wall_seconds();
         current = wc->current;
         note_space(*wc);
     }
