@@ -254,6 +254,9 @@ activation_ptr find_same(const std::vector<activation_ptr> &active, const activa
 } // namespace
 
 bool raise(const activation_ptr &zone) {
+    // Those of contacts follow the state. What a service has seen it says once: before the state is
+    // known it acts, and where it may not, it is done with.
+    if (system_state() != STARTUP_STATE && !may_act(zone->mode)) return true;
     const auto zones = list().lock();
     const auto count = std::ranges::count_if(
         zones->active, [](const activation_ptr &each) { return each->zone >= handler_zones; });

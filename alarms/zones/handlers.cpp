@@ -68,9 +68,8 @@ void create_handler_settings() {
     constexpr int list = SV_UNSIGNED | SV_INDEXED;
     const sv_definition table[] = {
         {"gen_alarm_mode", list, modes.data(), 4, handlers, nullptr,
-         "What zones of each handler do, as alarm_mode. Handlers: 1 Brosk, 2 Analytics, 3 Keyword, "
-         "4 "
-         "Syslog, 5 AlmRecv, 6 ANPR, 7 CamMask, 8 Brosk-Fault"},
+         "What zones of each handler do, as alarm_mode, but they can't set the system. Handlers: 1 "
+         "Brosk, 2 Analytics, 3 Keyword, 4 Syslog, 5 AlmRecv, 6 ANPR, 7 CamMask, 8 Brosk-Fault"},
         {"gen_alarm_pre_alarm", list, seconds_before.data(), 4, handlers, nullptr,
          "Seconds from before each of their alarms that belong to it"},
         {"gen_alarm_duration", list, durations.data(), 4, handlers, nullptr,
@@ -124,7 +123,8 @@ activation_ptr make_handler_zone(std::string_view name) {
     auto zone = std::make_shared<activation>();
     zone->zone = handler_zones + handler;
     zone->handler = names[at];
-    zone->mode = modes[at];
+    // Whether the system is set follows from contacts, which say when it no longer is.
+    zone->mode = modes[at] & ~std::uint32_t{ZONE_SETS_SYSTEM | ZONE_OVERRIDES_SYSTEM};
     zone->level = "Yellow";
     zone->before = seconds_before[at];
     zone->duration = durations[at];

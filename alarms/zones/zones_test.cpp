@@ -153,6 +153,73 @@ TEST_F(Zones, TheirInputsAreCounted) {
     static std::string counted;
     const auto before = std::exchange(alarm_calls.count, [](int counter) {
         constexpr int zone = 4;
+// Whether the zone of a contact acts, and one that analytics raises: in each state they agree.
+TEST_F(Zones, OfContactsAndHandlersActInTheSameStates) {
+    constexpr std::array states = {UNSET_STATE,
+                                   SET_STATE,
+                                   OVERRIDE_STATE,
+                                   SET_IN_PROGRESS,
+                                   UNSET_IN_PROGRESS,
+                                   OVERRIDE_IN_PROGRESS,
+                                   OVERRIDE_UNSET_IN_PROGRESS};
+    constexpr struct {
+        std::uint32_t mode;
+        const char *acts; // in each of them
+    } modes[] = {
+        {0, "1111111"},
+        {ZONE_WHILE_UNSET, "1000000"},
+        {ZONE_WHILE_SET, "0101100"},
+        {ZONE_WHILE_OVERRIDE, "0010011"},
+        {ZONE_WHILE_UNSET | ZONE_WHILE_OVERRIDE, "1010011"},
+        {ZONE_WHILE_SET | ZONE_EVENT_ALWAYS, "1111111"},
+        {ZONE_WHILE_SET | ZONE_NOT_WHILE_SETTING, "0100100"},
+    };
+    set("timer_enable", "1"); // they keep the state
+    pass(1100);
+    zone_request analytics;
+    analytics.primary_camera = 2;
+    for (std::size_t i = 0; i < states.size(); ++i) {
+        if (states[i] == UNSET_IN_PROGRESS) update_system_state(SET_STATE);
+        if (states[i] == OVERRIDE_UNSET_IN_PROGRESS) update_system_state(OVERRIDE_STATE);
+        update_system_state(states[i]);
+        for (const auto &each : modes) {
+            ASSERT_EQ(system_state(), states[i]);
+            const std::string mode = std::to_string(each.mode | ZONE_RECORD_PROFILE);
+            set("alarm_mode[0]", mode);
+            set("gen_alarm_mode[1]", mode);
+            close_contacts("1");
+            analytics.active = true;
+            EXPECT_EQ(zone_gen_trigger_direct(analytics, "", "Analytics"), 0);
+            EXPECT_EQ(cameras_in_event(), each.acts[i] == '1' ? "12" : "")
+                << "state " << states[i] << ", mode " << mode;
+            analytics.active = false;
+            zone_gen_trigger_direct(analytics, "", "Analytics");
+            close_contacts("");
+            pass(1100);
+        }
+        update_system_state(UNSET_STATE);
+    }
+    set("timer_enable", "0");
+    set("gen_alarm_mode[1]", "1");
+}
+
+// Who comes in by day isn't told of, nor does the alarm of the night go on for him.
+TEST_F(Zones, AHandlersAlarmEndsThoughOthersComeThatMayNotAct) {
+    set("gen_alarm_mode[1]", std::to_string(ZONE_WHILE_SET | ZONE_RECORD_PROFILE));
+    zone_request analytics;
+    analytics.primary_camera = 2;
+    analytics.duration = 10;
+    update_system_state(SET_STATE);
+    EXPECT_EQ(zone_gen_trigger_direct(analytics, "", "Analytics"), 0);
+    update_system_state(UNSET_STATE);
+    pass(8000);
+    EXPECT_EQ(cameras_in_event(), "2");
+    EXPECT_EQ(zone_gen_trigger_direct(analytics, "", "Analytics"), 0);
+    pass(3100);
+    EXPECT_EQ(cameras_in_event(), "");
+    set("gen_alarm_mode[1]", "1");
+}
+
         if (counter != zone) counted += std::to_string(counter) + " ";
     });
     const auto counts_of = [](auto change) {
