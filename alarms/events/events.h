@@ -20,6 +20,7 @@ enum event_type : std::uint32_t {
     EVENT_VMD = 0x2,
     EVENT_GPS = 0x4,
     EVENT_SYSTEM = 0x8,
+    EVENT_KEYWORD = 0x40, // a line of a till
     EVENT_USER_ALARM = 0x80,
     EVENT_SECURITY = 0x100,
     EVENT_VIDEO = 0x200,
@@ -72,7 +73,8 @@ std::uint64_t dbase_add_event(const db_event &event);
 std::uint64_t dbase_add_system_event(std::string_view name);
 
 // For alarms, which mustn't be lost nor wait for a slow drive: their events are stored soon, those
-// that wait together. While the drive is away up to 500 are kept in memory, each with its own time.
+// that wait together. While the drive is away up to 500 are kept in memory, each with its own time,
+// and beside them 2,000 of tills and syslog.
 struct kept_event;
 using kept_event_ptr = std::shared_ptr<kept_event>;
 kept_event_ptr dbase_keep_event(const db_event &event);

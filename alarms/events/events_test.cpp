@@ -619,4 +619,22 @@ TEST_F(Events, ReplaceWhatIsntADatabase) {
     EXPECT_EQ(testing_fat::read_file(std::string(path) + "_OLD2"), older);
 }
 
+// Whatever tills and syslog have to tell meanwhile.
+TEST_F(Events, OfAlarmsFindRoomBesideOthers) {
+    fs_umount("/HDD0");
+    constexpr std::size_t lines = 2500;
+    db_event event;
+    event.type = EVENT_KEYWORD;
+    for (std::size_t i = 0; i < lines; ++i) dbase_keep_event(event);
+    event.type = EVENT_ZONE_ALARM;
+    event.name = "Door";
+    dbase_keep_event(event);
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    kernel::advance(11'000);
+    const auto events = dbase_read_events({}, 2 * lines);
+    EXPECT_GT(events.size(), 2000U);
+    EXPECT_EQ(events.back().event.name, "Door");
+    timer_set_wall_seconds(start);
+}
+
 } // namespace

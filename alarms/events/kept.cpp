@@ -35,7 +35,12 @@ struct kept_event {
 
 namespace {
 
-constexpr std::size_t most_waiting = 500;
+// Those of tills and of syslog, which may come by the thousand, take no alarm's place.
+bool is_alarm(const db_event &event) {
+    return event.type != EVENT_KEYWORD && event.type != EVENT_SYSTEM;
+}
+constexpr std::size_t most_alarms = 500;
+constexpr std::size_t most_others = 2000;
 
 os_sem news;
 std::atomic<bool> has_started{false};
@@ -47,7 +52,10 @@ os_guarded<std::deque<kept_event_ptr>> &waiting() {
 
 void store_soon(std::deque<kept_event_ptr> &all, const kept_event_ptr &kept) {
     if (std::ranges::count(all, kept) != 0) return;
-    if (all.size() >= most_waiting)
+    const bool alarm = is_alarm(kept->event);
+    const auto alike = std::ranges::count_if(
+        all, [alarm](const kept_event_ptr &each) { return is_alarm(each->event) == alarm; });
+    if (static_cast<std::size_t>(alike) >= (alarm ? most_alarms : most_others))
         return errlog_printf("The event \"%s\" couldn't be stored", kept->event.name.c_str());
     all.push_back(kept);
     if (has_started) os_sem_post(&news);

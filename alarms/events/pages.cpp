@@ -20,7 +20,6 @@ namespace {
 
 constexpr std::int64_t no_limit = 0x7fffffff; // what pages send for "until now"
 constexpr std::uint32_t last_time = ~std::uint32_t{0};
-constexpr std::uint32_t key_events = 0x40;
 constexpr std::size_t longest_name = 32;
 constexpr std::size_t longest_text = 24;
 
@@ -59,8 +58,9 @@ class event_filter {
         };
         return !stored.is_expired && is_of(0, cameras_, event.camera) &&
                is_of(EVENT_ZONE_ALARM, zones_, event.sub_number) &&
-               is_of(EVENT_VMD, motion_, event.camera) && is_of(key_events, keys_, event.camera) &&
-               has(gps_, EVENT_GPS) && has(system_, EVENT_SYSTEM) &&
+               is_of(EVENT_VMD, motion_, event.camera) &&
+               is_of(EVENT_KEYWORD, keys_, event.camera) && has(gps_, EVENT_GPS) &&
+               has(system_, EVENT_SYSTEM) &&
                has(user_, EVENT_USER_ALARM | EVENT_VIDEO | EVENT_STILL) &&
                has(security_, EVENT_SECURITY) &&
                (id_ < 0 ||
