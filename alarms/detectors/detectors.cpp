@@ -138,8 +138,8 @@ void watcher::poll() {
         const bool is_own = where.device == PANEL_OWN_INPUTS &&
                             mask64_test_bit(own, static_cast<unsigned>(where.contact));
         if (is_own || take_change(where)) changed_ |= 1U << index;
-        if (where.is_on_panel() && !is_raw() && comms_tamper_changed(where.device, where.contact))
-            check_tamper(index);
+        // The tamper contact may be a detector, too, whose change is to be taken once.
+        if (where.is_on_panel() && !is_raw()) check_tamper(index);
     }
     keyswitch_changed();
 }

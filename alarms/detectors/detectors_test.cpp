@@ -1,5 +1,6 @@
 #include "alarms/detectors/detectors.h"
 
+#include "alarms/panel/internal.h"
 #include "alarms/testing/alarm_unit.h"
 
 #include <gtest/gtest.h>
@@ -114,6 +115,28 @@ TEST_F(Detectors, OperatorsOmitSimulateAndRestore) {
     EXPECT_EQ(detectors_read_input(1, 2), 1);
     EXPECT_EQ(detectors_read_input(1, 32), 0xFFFF);
     EXPECT_EQ(detectors_read_input(-1, 0), 0xFFFF);
+}
+
+// The ninth contact of a bank is also the tamper contact of the first one.
+TEST_F(Detectors, OfThePanelAlarmThoughTheyTellOfTampering) {
+    const auto say = [](std::uint16_t inputs) {
+        panel::the_board.lock()->devices[PANEL_INPUTS].set_inputs(0xFFFF, inputs);
+        pass(1200);
+    };
+    {
+        const auto board = panel::the_board.lock();
+        board->has_port = true;
+        board->line = panel::line_state::connected;
+    }
+    say(0x100);
+    set("alm_address[0]", std::to_string(PANEL_INPUTS));
+    pass(1200);
+    for (const std::uint16_t inputs : {0x100, 0, 0x100, 0}) {
+        say(inputs);
+        EXPECT_EQ(detectors_active(), inputs);
+        EXPECT_EQ(detectors_in_tamper(), inputs >> 8);
+    }
+    set("alm_address[0]", "1");
 }
 
 } // namespace
