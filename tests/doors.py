@@ -232,14 +232,17 @@ if 50002 in ports:
 
 # What tills sent belongs to the pictures of their cameras.
 for camera in range(4):
-    ask(f"tills.frm?ti_input_port_type[{camera}]=2&ti_input_port[{camera}]={9101 + camera}", "operator")
+    ask(f"tills.frm?ti_input_port_type[{camera}]=2&ti_input_port[{camera}]={9101 + camera}"
+        f"&ti_alarm_trigger[{camera}]=2&ti_actions[{camera}]=1", "operator")
 for camera in range(1, 5):
     with unit.connect(9100 + camera) as till:
         till.sendall(f"TILL {camera}\n".encode())
 unit.expect_soon(lambda: "TILL 4" in ask("display_text.cgi", "operator", whole=True)[1], "no till is heard")
+unit.expect_soon(lambda: "TILL 4" in ask("events.cgi", "operator", whole=True)[1], "a till's line is no event")
 for user in ("limited", "operator"):
-    told = {int(camera) for camera in re.findall(r"TILL (\d)", ask("display_text.cgi", user, whole=True)[1])}
-    if told != CAMERAS[user]:
-        faults.append(f"{user} gets the tills of cameras {told}")
+    for page in ("display_text.cgi", "events.cgi"):
+        told = {int(camera) for camera in re.findall(r"TILL (\d)", ask(page, user, whole=True)[1])}
+        if told != CAMERAS[user]:
+            faults.append(f"{user} gets the tills of cameras {told} by {page}")
 
 unit.expect(not faults, "\n  " + "\n  ".join(faults))

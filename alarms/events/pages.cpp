@@ -43,6 +43,7 @@ class event_filter {
           keys_(mask64_from_hex(request.value("keymask"))), zones_(hex_of(request, "almmask")),
           gps_(hex_of(request, "gpsmask")), system_(hex_of(request, "sysmask")),
           user_(hex_of(request, "usermask")), security_(hex_of(request, "secmask")),
+          own_(realm_visit(request.realm, request.user).cameras(camera_kind::replay)),
           with_no_camera_(number_of(request, "report_no_cam") != 0), id_(number_of(request, "id")) {
     }
 
@@ -56,7 +57,10 @@ class event_filter {
         const auto has = [&](std::uint32_t mask, std::uint32_t types) {
             return mask == 0 || (event.type & types) != 0;
         };
-        return !stored.is_expired && is_of(0, cameras_, event.camera) &&
+        // What a till wrote belongs to the pictures of its camera; alarms are for every guard.
+        const bool is_hidden = (event.type & EVENT_KEYWORD) != 0 && event.camera >= 1 &&
+                               event.camera <= 64 && !mask64_test_bit(own_, event.camera - 1);
+        return !stored.is_expired && !is_hidden && is_of(0, cameras_, event.camera) &&
                is_of(EVENT_ZONE_ALARM, zones_, event.sub_number) &&
                is_of(EVENT_VMD, motion_, event.camera) &&
                is_of(EVENT_KEYWORD, keys_, event.camera) && has(gps_, EVENT_GPS) &&
@@ -70,6 +74,7 @@ class event_filter {
   private:
     mask64 cameras_, motion_, keys_, zones_;
     std::uint32_t gps_, system_, user_, security_;
+    mask64 own_; // that the user may replay
     bool with_no_camera_;
     std::int64_t id_;
 };
