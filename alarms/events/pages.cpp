@@ -264,7 +264,7 @@ void list_newest(event_page &page, const event_filter &filter, event_query query
 class text_events final : public text_listing {
   public:
     text_events(const http_request &request, event_page &page)
-        : text_listing(request), page_(page) {}
+        : text_listing(request, request.number("listlength")), page_(page) {}
 
   private:
     bool show(const captured_line &line) override {

@@ -5,9 +5,9 @@
 
 #include <cstdlib>
 
-text_listing::text_listing(const http_request &request)
+text_listing::text_listing(const http_request &request, int most)
     : request_(request), visit_(request.realm, request.user),
-      conditions_(asked_conditions(request)), most_(request.number("listlength")) {}
+      conditions_(asked_conditions(request)), most_(most) {}
 
 std::vector<text_listing::condition> text_listing::asked_conditions(const http_request &request) {
     std::vector<condition> all;

@@ -14,7 +14,8 @@
 
 class text_listing : private text_visitor {
   public:
-    explicit text_listing(const http_request &request);
+    // At most `most` lines; below 0: so many of the newest.
+    text_listing(const http_request &request, int most);
     // Shows what was captured between two times. How many partitions were searched.
     int list(std::uint32_t from, std::uint32_t to);
     int count() const { return count_; } // of the lines shown, with the present one

@@ -10,15 +10,16 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <limits>
 #include <memory>
 
 namespace {
 
 constexpr cgi_argument arguments[] = {
-    {"time", "0"},      {"range", "2147483647"},  {"listlength", "100"}, {"cammask", "0"},
-    {"text", ""},       {"textmask", "ffffffff"}, {"textmode", ""},      {"excepop1", "0"},
-    {"excepval1", "0"}, {"excepstr1", ""},        {"excepjoin1", "0"},   {"excepop2", "0"},
-    {"excepval2", "0"}, {"excepstr2", ""},        {"excepjoin2", "0"},   {"excepop3", "0"},
+    {"time", "0"},      {"range", "2147483647"},  {"listlength", ""},  {"cammask", "0"},
+    {"text", ""},       {"textmask", "ffffffff"}, {"textmode", ""},    {"excepop1", "0"},
+    {"excepval1", "0"}, {"excepstr1", ""},        {"excepjoin1", "0"}, {"excepop2", "0"},
+    {"excepval2", "0"}, {"excepstr2", ""},        {"excepjoin2", "0"}, {"excepop3", "0"},
     {"excepval3", "0"}, {"excepstr3", ""},
 };
 
@@ -49,7 +50,8 @@ std::string without(std::string text, std::string_view characters) {
 
 class lister final : public text_listing {
   public:
-    explicit lister(const http_request &request) : text_listing(request), socket_(request.socket) {
+    lister(const http_request &request, int most)
+        : text_listing(request, most), socket_(request.socket) {
         const std::string mode = str_lower_copy(request.value("textmode"));
         mode_ = mode == "event"       ? text_mode::event
                 : mode == "timestamp" ? text_mode::timestamp
@@ -101,16 +103,24 @@ class lister final : public text_listing {
     std::unique_ptr<fs_read_control, reader_end> reader_;
 };
 
+// Of a time that was asked for each line counts. All that there is would be the whole store.
+int most_lines(const http_request &request, bool has_range) {
+    constexpr int usual = 100;
+    if (!request.value("listlength").empty()) return request.number("listlength");
+    return has_range ? std::numeric_limits<int>::max() : usual;
+}
+
 void display_text(const http_request &request) {
     const std::uint32_t time = asked_time(request.value("time"));
     constexpr std::int64_t no_limit = 0x7fffffff; // what pages send for all that there is
     constexpr std::int64_t last = ~std::uint32_t{0};
     std::int64_t range = std::abs(std::clamp<std::int64_t>(
         std::strtoll(request.value("range").c_str(), nullptr, 10), -no_limit, no_limit));
-    if (range == no_limit) range = last;
+    const bool has_range = range != no_limit;
+    if (!has_range) range = last;
     if (http_send_header(request.socket, {.content_type = http_text_type("text/plain")}) < 0)
         return;
-    lister lines(request);
+    lister lines(request, most_lines(request, has_range));
     lines.list(static_cast<std::uint32_t>(std::max<std::int64_t>(time - range, 0)),
                static_cast<std::uint32_t>(std::min(last, time + range)));
     if (lines.count() == 0) http_put_line(request.socket, "No text found\n");

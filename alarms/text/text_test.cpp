@@ -131,6 +131,20 @@ TEST(CapturedText, ThePageListsLinesOfEveryYear) {
     EXPECT_NE(ask_cgi("display_text.cgi").find("lemonade\n"), std::string::npos);
 }
 
+TEST(CapturedText, ThePageListsAllOfATimeThatWasAskedFor) {
+    text_capture::add_page();
+    constexpr std::uint32_t time = 3'000'000'000;
+    for (int i = 0; i < 150; ++i) cache_of(REC_DOMAIN_SECONDARY).add({time, 1, "cola"});
+    const auto lines = [](const std::vector<std::pair<std::string, std::string>> &given) {
+        return std::ranges::count(ask_cgi("display_text.cgi", given), '\n');
+    };
+    const std::pair<std::string, std::string> range{"range", "60"},
+        at{"time", std::to_string(time)};
+    EXPECT_EQ(lines({at, range}), 150);
+    EXPECT_EQ(lines({at, range, {"listlength", "20"}}), 20);
+    EXPECT_EQ(lines({{"text", "cola"}}), 100) << "this may be the whole store";
+}
+
 TEST(CapturedText, TheOldestGoesWhenNoRecordingTakesIt) {
     text_cache text(REC_DOMAIN_SECONDARY);
     for (std::uint32_t i = 0; i < 3000; ++i) text.add({i + 1, 1, std::string(1000, 'x')});
