@@ -22,7 +22,6 @@ namespace {
 constexpr int first_zone_input = 32; // of 32, one for each channel
 constexpr std::uint32_t any_line = 2;
 constexpr std::uint32_t record_event = 1;
-constexpr std::uint32_t keyword_event = 0x40;
 
 // ---------------------------------------------------------------- zone inputs
 
@@ -85,8 +84,10 @@ void add_event(const captured_line &line) {
     event.time = line.time;
     event.utc_offset = sys_utc_offset();
     event.camera = static_cast<std::uint32_t>(line.channel);
-    event.name = utf8_cut(line.text, longest);
-    event.type = keyword_event;
+    const auto text =
+        std::ranges::find_if(line.text, [](unsigned char each) { return each > ' '; });
+    event.name = utf8_cut({text, line.text.end()}, longest);
+    event.type = EVENT_KEYWORD;
     event.status = EVENT_CLOSED;
     dbase_keep_event(event);
 }
