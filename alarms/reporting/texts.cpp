@@ -65,7 +65,7 @@ std::string zone_text(const zone_report &report) {
     std::string text = report.is_entry_route ? "\nAlarm-Log : Entry route alarm initiated : "
                        : report.is_motion    ? "\nAlarm-Log : VMD alarm initiated : "
                                              : "\nAlarm-Log : Alarm initiated : ";
-    text += title + "\r\nSystem-Status: " + plain(system_state_title()) + " \r\n";
+    text += title + "\r\nSystem-Status : " + plain(system_state_title()) + " \r\n";
     text +=
         str_printf("Activating-Channel: %d\r\nSystem-Camera: %d\r\n", report.camera, report.camera);
     text += "Activating-Detector: " + detectors_text(report) + "\r\n";
