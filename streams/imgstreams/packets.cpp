@@ -45,7 +45,7 @@ void check_signature(int camera, const pic_struct &header, const pic_parts &part
     const auto tell = [camera](std::uint32_t &count, const char *how, const char *event) {
         if (count++ > 0) return; // once between two reports
         log_printf(LOG_DEBUG, "HMAC: %s video received cam %d\n", how, camera);
-        database_write(event, camera, EVENT_SECURITY);
+        eh_sec_log_event(SEC_EVENT_DATABASE | SEC_EVENT_ZONE, camera, event, "%s", "");
     };
     switch (stream_check_signature(*key, header, comment, parts.data)) {
     case stream_trust::is_signed: return;
