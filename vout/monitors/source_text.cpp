@@ -2,6 +2,7 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "net/hosts/hosts.h"
+#include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 #include "web/server/target.h"
@@ -170,8 +171,13 @@ bool is_this_unit(std::string_view url) {
     const std::string_view port = server.substr(host.size());
     if (!port.empty() && port != ":80" && port != ":" + std::to_string(80 + hw_port_offset()))
         return false;
-    const auto address = net_look_up("URL", host);
-    return address && (*address)[0] == 127;
+    // A name that only DNS knows is another unit's, and nobody here may wait for an answer.
+    ip_address address{};
+    if (const auto dotted = ip_parse(host))
+        address = *dotted;
+    else if (net_host_find(host.c_str(), &address) != 0)
+        return false;
+    return address[0] == 127;
 }
 
 // As a server reads it. Whoever writes the URL may not have this unit call functions that show no

@@ -81,6 +81,7 @@ TEST(SourceText, TellsWhoBringsThePictures) {
         {"127.0.0.1/replay_pic.cgi?", VOUT2_LOCAL_REPLAY},
         {"127.0.0.1:9999/replay_pic.cgi?", VOUT2_REMOTE_REPLAY},
         {"10.0.0.7/zr_replay_pic.cgi?", VOUT2_REMOTE_REPLAY},
+        {"localhost/replay_pic.cgi?", VOUT2_LOCAL_REPLAY},
     };
     for (const auto &each : cases) EXPECT_EQ(vout_source_type(each.url), each.type) << each.url;
 }
