@@ -14,6 +14,24 @@ region_table regions_of(const analysis_settings &settings, int width, int height
     return made;
 }
 
+void log_crossings(int camera, const blob_tracker &tracker, std::span<const crossing> crossings) {
+    std::array<wire_counts, analytics_regions> of_picture{};
+    for (const crossing &each : crossings) {
+        wire_counts &own = of_picture.at(static_cast<std::size_t>(each.region));
+        ++(each.goes_out ? own.out : own.in);
+    }
+    for (int region = 0; region < analytics_regions; ++region) {
+        const wire_counts &own = of_picture.at(static_cast<std::size_t>(region));
+        const wire_counts &total = tracker.total(region);
+        if (own.in == 0 && own.out == 0) continue;
+        log_printf(LOG_DEBUG,
+                   "REGIONS: tripwire_counter - cam=%d, region=%d, IN=%u, OUT=%u, BAL=%d (TOTAL "
+                   "IN=%u, OUT=%u)\n",
+                   camera, region + 1, own.in, own.out, static_cast<int>(own.in - own.out),
+                   total.in, total.out);
+    }
+}
+
 } // namespace
 
 void camera_analysis::rest() {
@@ -59,13 +77,7 @@ std::string camera_analysis::analyse(const std::uint8_t *luma, int width, int he
         if (objects.size() > most_objects) objects.resize(most_objects);
         tracker_.update(regions, objects, settings.movement, settings.stands_on_foot);
         if (const auto crossings = tracker_.count(regions); !crossings.empty()) {
-            for (const crossing &each : crossings) {
-                const wire_counts &total = tracker_.total(each.region);
-                log_printf(
-                    LOG_DEBUG,
-                    "REGIONS: tripwire_counter - cam=%d, region=%d, %s (TOTAL IN=%u, OUT=%u)\n",
-                    camera_, each.region + 1, each.goes_out ? "OUT" : "IN", total.in, total.out);
-            }
+            log_crossings(camera_, tracker_, crossings);
             document.add_crossings(regions, crossings);
         }
         document.add_tracks(tracker_.tracks());
