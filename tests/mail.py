@@ -116,6 +116,12 @@ name = re.search(r'SRC="cid:(.*?)"', page.get_content())[1]
 unit.expect(picture["content-id"] == f"<{name}>", "the text shows another picture")
 unit.expect(picture.get_filename().startswith("/mdd0/zone"), "pictures with names of their own pile up with each power cut")
 console.run("del /rdd0/log.txt")
+# A thumbnail stays small on its way, and in the text.
+console.choose(**{"alm_enable": 0xFFFFFF, "alarm_mode[0]": 0x2000800, "alm_mail_res[0]": "TN", "alm_test": 1})
+page, picture = list(box.wait(2)[0][2].iter_parts())
+size = re.search(rb"\xff[\xc0\xc1].{3}(..)(..)", picture.get_content(), re.S).groups()
+unit.expect("width=176>" in page.get_content() and size == (b"\0\x80", b"\0\xb0"),
+            f"a thumbnail: {size} {page.get_content()}")
 
 # A program's reports wait for a server that has stopped answering: the alarm's mail finds room, and goes first, and so do
 # those of all zones at once. Each has its own picture, although the program calls them all the same, and has other uses

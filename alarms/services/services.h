@@ -10,6 +10,7 @@
 struct alarm_mail {
     std::string address, subject, body;
     std::string picture; // the path of a picture to attach, or ""
+    bool is_thumbnail = false;
 };
 
 struct alarm_upload {

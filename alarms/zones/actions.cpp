@@ -226,8 +226,10 @@ void send_mail(const activation &zone) {
                          html_escape(site).c_str(), zone.camera, html_escape(zone.title).c_str())
             : zone.mail_body;
     mail.picture = zone.mail_picture;
-    if (mail.picture.empty() && (zone.mode & ZONE_PICTURE_REPORT) != 0)
+    if (mail.picture.empty() && (zone.mode & ZONE_PICTURE_REPORT) != 0) {
         mail.picture = take_picture(zone);
+        mail.is_thumbnail = stricmp(mail_size(zone.zone), "TN") == 0;
+    }
     if (alarm_calls.send_mail(mail) < 0) errlog_printf("Zone %d: no mail could be sent", zone.zone);
 }
 

@@ -113,9 +113,10 @@ void zones_settings_init() {
          "security event, 6 for a failed disk, 65 when no more pictures can be protected"},
     };
     sv_register(SV_ZONES, table);
-    mail_sizes = sv_create_string_array(
-        SV_ZONES, "alm_mail_res", all, 8, SV_STRING | SV_INDEXED, nullptr, nullptr,
-        "Size of mailed pictures: \"TN\", \"LO\", \"MED\" or \"HI\"");
+    mail_sizes = sv_create_string_array(SV_ZONES, "alm_mail_res", all, 8, SV_STRING | SV_INDEXED,
+                                        nullptr, nullptr,
+                                        "Size of mailed pictures: \"TN\", 176 pixels wide, \"LO\", "
+                                        "\"MED\" or \"HI\", the full picture");
     create_handler_settings();
     vidfncs_set_comment_writer(COMMENT_ACTIVE_ZONES, write_zones);
     store_calls.set_zone_input = zone_set_system_input;

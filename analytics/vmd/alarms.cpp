@@ -136,6 +136,7 @@ void send_mail(const alarm &own) {
     mail.body = str_printf("Site-Id: %s<br>\r\nActivating-Channel: %d<br>\r\nZone: %d<br>",
                            site_name().c_str(), own.camera, own.zone);
     mail.picture = zones_picture_for_mail(own.camera, size, own.title);
+    mail.is_thumbnail = stricmp(size, "TN") == 0;
     if (alarm_calls.send_mail(mail) < 0)
         errlog_printf("Motion alarm of camera %d: no mail could be sent", own.camera);
 }

@@ -65,7 +65,8 @@ void create_alarm_settings(int cameras) {
         {"vmd_audio", SV_SIGNED | SV_INDEXED, &settings.messages, 4, cameras, nullptr,
          "The message that each camera's alarm plays"},
         {"vmd_mail_res", SV_STRING, settings.mail_size, sizeof settings.mail_size, 1, nullptr,
-         "Size of mailed pictures: \"TN\", \"LO\", \"MED\" or \"HI\""},
+         "Size of mailed pictures: \"TN\", 176 pixels wide, \"LO\", \"MED\" or \"HI\", the full "
+         "picture"},
         {"vmd_scripted", SV_SIGNED, &settings.scripted, 4, 1, changed,
          "1: a script does what alarms by motion do"},
         {"va_disable_db_events", SV_UNSIGNED, &settings.without_events, 4, 1, nullptr,

@@ -39,7 +39,7 @@ std::string record_alarm_pic_take(int camera, const std::string &resolution,
     if (!is_on) return "";
     seqcam_context *const context = seqcam_init({.queue_size = 2});
     if (context == nullptr) return "";
-    const std::string size = stricmp(resolution, "TN") == 0 ? "QCIF" : resolution;
+    const std::string size = stricmp(resolution, "TN") == 0 ? "QCF" : resolution;
     img_ref image;
     std::uint32_t events = 0;
     if (seqcam_async_request(context, camera, imgrequest_resolution_code(size, false, camera),

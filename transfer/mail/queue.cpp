@@ -3,6 +3,7 @@
 
 #include "alarms/services/services.h"
 #include "board/eeprom/eeprom.h"
+#include "cameras/resolution/resolution.h"
 #include "cmd/mci/mci.h"
 #include "drives/services/services.h"
 #include "fs/posix/descriptor.h"
@@ -181,6 +182,7 @@ int send_alarm(const alarm_mail &alarm) {
     }
     request.subject = alarm.subject;
     request.body = alarm.body;
+    if (alarm.is_thumbnail) request.resolution = RES_QCIF;
     // On other drives names of their own would pile up with each power cut.
     const std::string ram_disk = "/" + std::string(eeprom_boot.tempdrive) + "/";
     const bool is_there = strnicmp(alarm.picture, ram_disk, ram_disk.size()) == 0;
