@@ -57,7 +57,7 @@ void create_alarm_settings(int cameras) {
          "What motion before each camera does: 1 event, 2 second recording, 4 event recording, 8 "
          "report, 0x20 a picture, 0x40 protects pictures, 0x80 preset, 0x100 relay, 0x200 message, "
          "0x400 counts for zones (zone_base), 0x800 archives, 0x1000 mail, 0x2000 guard's monitor, "
-         "0x20000 status bit; when: 0x10 always, 0x4000 unset, 0x8000 set, 0x10000 override"},
+         "0x20000 no effect; when: 0x10 always, 0x4000 unset, 0x8000 set, 0x10000 override"},
         {"vmd_pulse_ext", SV_UNSIGNED, &settings.extension, 4, 1, nullptr,
          "Seconds from the last motion to the alarm's end"},
         {"vmd_relay", SV_SIGNED | SV_INDEXED, &settings.relays, 4, cameras, nullptr,
