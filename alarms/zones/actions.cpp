@@ -261,7 +261,7 @@ void upload(const activation &zone) {
 void run_script(const activation &zone) {
     log_printf(LOG_DEBUG, "ZONES: active cscript %s. zone %d\n", zone.script.c_str(), zone.zone);
     const std::string path = "/" + std::string(eeprom_boot.appdrive) + "/qnc/zones/" + zone.script;
-    if (!is_script_name(zone.script) || alarm_calls.run_script(path, std::to_string(zone.zone)) < 0)
+    if (!is_file_name(zone.script) || alarm_calls.run_script(path, std::to_string(zone.zone)) < 0)
         log_printf(LOG_ERROR, "ZONES: Failed to run %s as a background task\n",
                    zone.script.c_str());
 }
@@ -298,6 +298,16 @@ void take_system_down(const activation &) {
 
 // ---------------------------------------------------------------- "ZONE_ACT"
 
+void play_sound(const activation &zone) {
+    if (!zone.sound_file.empty()) {
+        if (alarm_calls.play_file(zone.sound_file, zone.sound_channel, zone.sound_volume) < 0)
+            log_printf(LOG_ERROR, "ZONES: %s can't be played\n", zone.sound_file.c_str());
+    } else if (zone.sound > 0 &&
+               alarm_calls.play_message(zone.sound, zone.sound_channel, zone.sound_volume) < 0) {
+        log_printf(LOG_ERROR, "ZONES: message %d can't be played\n", zone.sound);
+    }
+}
+
 void act(const activation_ptr &zone) {
     activation &own = *zone;
     const std::uint32_t mode = own.mode;
@@ -310,9 +320,7 @@ void act(const activation_ptr &zone) {
     }
     if ((mode & ZONE_RELAYS) != 0) switch_relays_on(zone);
     if ((mode & ZONE_REPORT) != 0 || own.is_entry_route) report(own);
-    if ((mode & ZONE_SOUND) != 0 && own.sound > 0 &&
-        alarm_calls.play_message(own.sound, own.sound_channel, own.sound_volume) < 0)
-        log_printf(LOG_ERROR, "ZONES: message %d can't be played\n", own.sound);
+    if ((mode & ZONE_SOUND) != 0) play_sound(own);
     move_cameras(own);
     if ((mode & ZONE_SELECTS_CAMERA) != 0 && own.camera != 0)
         alarm_calls.telemetry_keys(str_printf("*2%02d~", own.camera));
@@ -399,7 +407,7 @@ void end_actions(const activation_ptr &zone) {
     add_job(zone, false);
 }
 
-bool is_script_name(std::string_view name) {
+bool is_file_name(std::string_view name) {
     return !name.empty() && name.front() != '.' &&
            name.find_first_of("/\\:") == std::string_view::npos;
 }

@@ -76,6 +76,7 @@ struct activation {
     std::uint32_t relay_mode = 1, relay_attempts = 0, relay_first_attempts = 0;
     std::array<preset_move, 4> presets;
     int sound = 0, sound_channel = 0, sound_volume = 0;
+    std::string sound_file; // among the messages; else they go by that number
     std::string script;
     std::string event_title;
     int event_camera = 0;
@@ -139,7 +140,7 @@ std::uint32_t handler_seconds_before();
 void add_commands();
 void start_messages();
 
-// A script's name leads nowhere else than to the zones' folder.
-bool is_script_name(std::string_view name);
+// The name of a script or a sound leads nowhere else than to their folder.
+bool is_file_name(std::string_view name);
 
 } // namespace zones

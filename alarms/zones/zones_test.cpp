@@ -9,6 +9,8 @@
 #include "capture/pretrig/pretrig.h"
 #include "fs/posix/posix.h"
 #include "fs/testing/cut_disk.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
 #include "store/realms/settings.h"
@@ -434,3 +436,21 @@ TEST_F(Zones, HandlersRaiseThemByMessage) {
 }
 
 } // namespace
+    static std::string played;
+    alarm_calls.play_file = [](const std::string &name, int, int) {
+        played += name + ",";
+        return 1;
+    };
+    alarm_calls.play_message = [](int number, int, int) {
+        played += std::to_string(number) + ",";
+        return 1;
+    };
+    memfs::mount("/appdrive");
+    fs_mkdir_parents("/appdrive/messages/x");
+    fs_store_text("/appdrive/messages/gate2.wav", "");
+    for (const char *name : {"gate2.wav", "message3.wav", "4", "../messages/gate2.wav"}) {
+        send(message("Active: 1\r\nAudio-Wavfile: " + std::string(name) + "\r\n"));
+        send(message("Active: 0\r\n"));
+    }
+    EXPECT_EQ(played, "gate2.wav,3,4,2,");
+

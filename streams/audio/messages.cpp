@@ -166,9 +166,11 @@ void audio::play_soon(int number) {
 }
 
 void audio::serve_alarms() {
-    alarm_calls.play_message = [](int message, int output, int volume) {
-        const std::string name = str_printf("message%02d.wav", message);
+    alarm_calls.play_file = [](const std::string &name, int output, int volume) {
         return audio_play_file(("messages/" + name).c_str(), name.c_str(), volume, output);
+    };
+    alarm_calls.play_message = [](int message, int output, int volume) {
+        return alarm_calls.play_file(str_printf("message%02d.wav", message), output, volume);
     };
     alarm_calls.play_tone = [](int tone, int level) {
         return tone > 0 ? audio_play_tone(tone, level > 0) : 0;
