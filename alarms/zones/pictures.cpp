@@ -43,13 +43,6 @@ vout_segment_state state_with(int camera) {
     return state;
 }
 
-// What alarms have set up is told by its second word, which nobody else uses.
-constexpr std::uint32_t of_alarms = 1;
-
-bool is_ours(const vout_segment_state &state) {
-    return state.words[1] == of_alarms;
-}
-
 // A monitor for which nothing was chosen shows the first camera. What a guard has chosen during an
 // alarm counts as much as what he chose before.
 void keep(vout_segment_state present) {
@@ -62,15 +55,15 @@ void keep(vout_segment_state present) {
 
 void show_camera(int camera) {
     const vout_segment_state present = vout_wanted(spot_monitor(), segment);
-    if (!is_ours(present)) keep(present);
+    if (!present.is_alarm) keep(present);
     vout_segment_state wanted = state_with(camera);
-    wanted.words[1] = of_alarms;
+    wanted.is_alarm = true;
     if (setup_segment(spot_monitor(), segment, wanted) == 0) shown_camera = camera;
 }
 
 // Unless a guard has chosen something else meanwhile.
 void show_as_before() {
-    if (is_ours(vout_wanted(spot_monitor(), segment)) && shown_before) {
+    if (vout_wanted(spot_monitor(), segment).is_alarm && shown_before) {
         setup_segment(spot_monitor(), segment, *shown_before);
         if (shown_before->url.empty()) vout_follow_setting(spot_monitor(), segment);
     }

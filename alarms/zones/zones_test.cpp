@@ -13,10 +13,11 @@
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
+#include "runtime/turn/turn.h"
 #include "store/realms/settings.h"
 #include "store/testing/recording.h"
 #include "tests/support/in_task.h"
-#include "vout/monitors/monitors.h"
+#include "vout/monitors/internal.h"
 
 #include <gtest/gtest.h>
 
@@ -151,10 +152,6 @@ TEST_F(Zones, SomeActOnlyInAStateOfTheSystem) {
     update_system_state(UNSET_STATE);
 }
 
-TEST_F(Zones, TheirInputsAreCounted) {
-    static std::string counted;
-    const auto before = std::exchange(alarm_calls.count, [](int counter) {
-        constexpr int zone = 4;
 // Whether the zone of a contact acts, and one that analytics raises: in each state they agree.
 TEST_F(Zones, OfContactsAndHandlersActInTheSameStates) {
     constexpr std::array states = {UNSET_STATE,
@@ -222,6 +219,10 @@ TEST_F(Zones, AHandlersAlarmEndsThoughOthersComeThatMayNotAct) {
     set("gen_alarm_mode[1]", "1");
 }
 
+TEST_F(Zones, TheirInputsAreCounted) {
+    static std::string counted;
+    const auto before = std::exchange(alarm_calls.count, [](int counter) {
+        constexpr int zone = 4;
         if (counter != zone) counted += std::to_string(counter) + " ";
     });
     const auto counts_of = [](auto change) {
@@ -391,6 +392,24 @@ TEST_F(Zones, BorrowTheMonitor) {
     EXPECT_EQ(shown("1"), own + " 1");
     EXPECT_EQ(shown(""), own + " 4") << "as the guard chose last";
     vidfncs_set_live_cameras(0b1111);
+
+    const auto set_to = [](int camera) {
+        set("connections[0]", "localhost/imgtext.cgi?cam=" + std::to_string(camera));
+        vout_apply_settings();
+        return vout_wanted(0, 0).local_camera;
+    };
+    shown("1");
+    in_task([&] {
+        const program_turn tour;
+        EXPECT_EQ(set_to(3), 1) << "it hides no alarm";
+    });
+    shown("");
+    vout_apply_settings();
+    EXPECT_EQ(vout_wanted(0, 0).local_camera, 3);
+    shown("1");
+    EXPECT_EQ(set_to(2), 2) << "a guard does";
+    shown("");
+    set_to(4);
 }
 
 void send(const std::string &text) {
@@ -418,24 +437,6 @@ TEST_F(Zones, HandlersRaiseThemByMessage) {
     send(message("Active: 0\r\n"));
     EXPECT_EQ(cameras_in_event(), "");
 
-    const auto raise = [](int camera, int id, std::string_view handler = "Analytics") {
-        zone_request request;
-        request.primary_camera = camera;
-        request.duration = 3;
-        request.message_id = id;
-        return zone_gen_trigger_direct(request, "", handler);
-    };
-    EXPECT_EQ(raise(2, 0, "nobody"), -1);
-    int raised = 0;
-    while (raised < 1000 && raise(raised - 1, raised) == 0) ++raised;
-    EXPECT_EQ(raised, 64) << "who floods the unit is left out";
-    EXPECT_EQ(cameras_in_event(), "1234");
-    pass(4100);
-    EXPECT_EQ(cameras_in_event(), "");
-    set("gen_alarm_mode[1]", "1");
-}
-
-} // namespace
     static std::string played;
     alarm_calls.play_file = [](const std::string &name, int, int) {
         played += name + ",";
@@ -454,3 +455,21 @@ TEST_F(Zones, HandlersRaiseThemByMessage) {
     }
     EXPECT_EQ(played, "gate2.wav,3,4,2,");
 
+    const auto raise = [](int camera, int id, std::string_view handler = "Analytics") {
+        zone_request request;
+        request.primary_camera = camera;
+        request.duration = 3;
+        request.message_id = id;
+        return zone_gen_trigger_direct(request, "", handler);
+    };
+    EXPECT_EQ(raise(2, 0, "nobody"), -1);
+    int raised = 0;
+    while (raised < 1000 && raise(raised - 1, raised) == 0) ++raised;
+    EXPECT_EQ(raised, 64) << "who floods the unit is left out";
+    EXPECT_EQ(cameras_in_event(), "1234");
+    pass(4100);
+    EXPECT_EQ(cameras_in_event(), "");
+    set("gen_alarm_mode[1]", "1");
+}
+
+} // namespace

@@ -38,6 +38,7 @@ struct vout_segment_state {
     int (*data)(void *argument, const std::byte *bytes, std::size_t length) = nullptr;
     void *argument = nullptr;
     bool is_transient = false; // a viewer's: it ends with him, or when something else is shown
+    bool is_alarm = false;     // what a program chooses meanwhile waits for its end
     int type = VOUT2_NONE;     // follows from the URL
     // Of the places that want the same live camera the highest one has it. 0: put there last.
     std::uint64_t turn = 0;

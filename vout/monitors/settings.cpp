@@ -2,6 +2,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
 #include "runtime/text/text.h"
+#include "runtime/turn/turn.h"
 #include "sysvars/core/core.h"
 #include "vout/monitors/internal.h"
 #include "vout/monitors/source_text.h"
@@ -82,10 +83,11 @@ std::atomic<int> monitor_count{0};
 //
 // Callbacks run with the variables locked and only note what changed.
 
-std::array<std::atomic<std::uint32_t>, most_monitors> changed_segments{};
+std::array<std::atomic<std::uint32_t>, most_monitors> changed_segments{}, changed_by_programs{};
 
 void note_segments(int monitor, std::uint32_t segments) {
-    changed_segments.at(static_cast<std::size_t>(monitor)) |= segments;
+    auto &changed = turn_is_program() ? changed_by_programs : changed_segments;
+    changed.at(static_cast<std::size_t>(monitor)) |= segments;
     vout_schedule_update();
 }
 
@@ -252,10 +254,16 @@ void vout_follow_setting(int monitor, int segment) {
 void vout_apply_settings() {
     apply_sound();
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
-        const std::uint32_t changed =
-            changed_segments.at(static_cast<std::size_t>(monitor)).exchange(0);
-        for (int segment = 0; segment < most_vout_segments; ++segment)
-            if ((changed >> segment & 1) != 0) apply(monitor, segment);
+        const auto index = static_cast<std::size_t>(monitor);
+        const std::uint32_t changed = changed_segments.at(index).exchange(0);
+        const std::uint32_t by_programs = changed_by_programs.at(index).exchange(0) & ~changed;
+        for (int segment = 0; segment < most_vout_segments; ++segment) {
+            const std::uint32_t bit = 1U << segment;
+            if ((by_programs & bit) != 0 && vout_wanted(monitor, segment).is_alarm)
+                changed_by_programs.at(index) |= bit; // a camera tour hides no alarm
+            else if (((changed | by_programs) & bit) != 0)
+                apply(monitor, segment);
+        }
     }
 }
 
