@@ -30,7 +30,7 @@
 namespace zones {
 
 std::string (*take_picture)(const activation &) = [](const activation &) { return std::string(); };
-void (*show_on_monitors)(const activation &, bool) = [](const activation &, bool) {};
+void (*show_on_monitors)(activation &, bool) = [](activation &, bool) {};
 void (*follow_motion)() = [] {};
 
 namespace {
@@ -330,7 +330,7 @@ void act(const activation_ptr &zone) {
 }
 
 void stop_acting(const activation_ptr &zone) {
-    const activation &own = *zone;
+    activation &own = *zone;
     log_printf(LOG_DEBUG, "ZONES: Process zone %d (%s) clear\n", own.zone, own.title.c_str());
     if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
     if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))

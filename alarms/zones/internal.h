@@ -94,7 +94,9 @@ struct activation {
     bool is_left_out = false;   // nothing but recording is done for it
     bool is_from_start = false; // it was so when the unit came up
 
-    bool is_entry_route = false; // "ZONE_ACT" finds out
+    // Those of "ZONE_ACT".
+    bool is_entry_route = false;
+    int name_on_monitors = -1; // its line there
 
     // Those of "ZONE_TELL".
     kept_event_ptr event;
@@ -123,7 +125,7 @@ void end_actions(const activation_ptr &zone);
 
 // Those of zones_use_pictures. The path of a picture of the zone's first camera, or "".
 extern std::string (*take_picture)(const activation &zone);
-extern void (*show_on_monitors)(const activation &zone, bool on);
+extern void (*show_on_monitors)(activation &zone, bool on);
 extern void (*follow_motion)(); // once a second
 void switch_relays_on(const activation_ptr &zone);
 void switch_relays_off(const activation_ptr &zone);

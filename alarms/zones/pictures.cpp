@@ -22,12 +22,6 @@ namespace {
 constexpr int segment = 0;
 constexpr const char *live_camera = "localhost/imgtext.cgi";
 
-std::array<int, most> messages = [] {
-    std::array<int, most> none{};
-    none.fill(-1);
-    return none;
-}();
-
 std::atomic<int> camera_in_motion{0};           // is shown while no zone shows one
 std::optional<vout_segment_state> shown_before; // whose viewers, if any, are gone
 int shown_camera = 0;
@@ -85,10 +79,11 @@ void follow_spot_monitor() {
     camera != 0 ? show_camera(camera) : show_as_before();
 }
 
-void show_name(const activation &zone, bool on) {
-    int &message = messages.at(static_cast<std::size_t>(zone.zone - 1));
-    if (message >= 0) status_line_remove_message(message);
-    message = on ? status_line_add_message("Alarm: " + zone.title, -1) : -1;
+void show_name(activation &zone, bool on) {
+    if (on)
+        zone.name_on_monitors = status_line_add_message("Alarm: " + zone.title, -1);
+    else if (zone.name_on_monitors >= 0)
+        status_line_remove_message(zone.name_on_monitors);
 }
 
 // ---------------------------------------------------------------- pictures for mails
@@ -116,8 +111,8 @@ std::string picture_of(const activation &zone) {
 // ---------------------------------------------------------------- together
 
 // "ZONE_ACT" has the monitors.
-void show(const activation &zone, bool on) {
-    if ((zone.mode & ZONE_OVERLAY) != 0 && zone.zone <= most) show_name(zone, on);
+void show(activation &zone, bool on) {
+    if ((zone.mode & ZONE_OVERLAY) != 0) show_name(zone, on);
     if ((zone.mode & ZONE_SPOT_MONITOR) != 0) follow_spot_monitor();
 }
 

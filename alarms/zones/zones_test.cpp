@@ -18,6 +18,7 @@
 #include "store/testing/recording.h"
 #include "tests/support/in_task.h"
 #include "vout/monitors/internal.h"
+#include "vout/statusline/statusline.h"
 
 #include <gtest/gtest.h>
 
@@ -410,6 +411,35 @@ TEST_F(Zones, BorrowTheMonitor) {
     EXPECT_EQ(set_to(2), 2) << "a guard does";
     shown("");
     set_to(4);
+}
+
+TEST_F(Zones, ShowTheirNamesOnMonitorsUntilTheyEnd) {
+    static std::string shown;
+    status_line_set_output([](const char *text) { shown += text + std::string("|"); });
+    status_line_init();
+    zones_use_pictures();
+    set("gen_alarm_mode[5]", std::to_string(ZONE_OVERLAY));
+    for (const std::uint32_t seconds : {4, 8}) {
+        zone_request car;
+        car.message_id = static_cast<int>(seconds);
+        car.duration = seconds;
+        car.title = "Car " + std::to_string(seconds);
+        zone_gen_trigger_direct(car, "", "ANPR");
+    }
+    const auto shown_soon = [] { // each has its second
+        shown.clear();
+        pass(3000);
+        std::string cars;
+        for (const char *car : {"4", "8"})
+            if (shown.find("Alarm: Car " + std::string(car)) != std::string::npos) cars += car;
+        return cars;
+    };
+    EXPECT_EQ(shown_soon(), "48");
+    pass(2200);
+    EXPECT_EQ(shown_soon(), "8");
+    pass(1000);
+    EXPECT_EQ(shown_soon(), "");
+    set("gen_alarm_mode[5]", "1");
 }
 
 void send(const std::string &text) {
