@@ -156,3 +156,16 @@ north.unit.end()
 north.unit.start()
 north.await_start()
 north.expect_own("from a new card")
+
+# It dies, and the other unit, whose card is out, gets that one while it runs.
+north.unit.end()
+place = len(south.unit.text)
+os.rename(north.unit.path("sd0.img"), south.unit.path("sd0.img"))
+south.unit.wait_for("mounted as /mdd0", after=place)
+south.alarm()
+south.unit.end()
+south.unit.start()
+south.await_start()
+for each in sites:
+    south.unit.expect_soon(lambda: f"Response-Area: {each.name}" in south.console.run("list /mdd0/etc/reports.dat"),
+                           f"the alarm of {each.name} is lost")

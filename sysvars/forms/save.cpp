@@ -243,10 +243,9 @@ void sv_drive_arrived() {
     const auto state = forms::master().lock();
     if (!state->may_write) return; // the start, or a restore of factory settings, sees to it
     if (!sv_owns_drive()) {
-        errlog_printf(
-            "Settings: %s is another unit's, and stays as it is. What it brings holds from "
-            "the next start on; until then this unit goes on with its own",
-            str_lower_copy(fs_real_path("/appdrive")).c_str());
+        errlog_printf("Settings: those on %s are another unit's, and hold from the next start on. "
+                      "Until then accounts and masks can't be changed",
+                      str_lower_copy(fs_real_path("/appdrive")).c_str());
         return;
     }
     const bool brings_settings =
