@@ -116,14 +116,20 @@ int update_replay_layout(fs_read_control *ctl, int monitor);
 std::span<const std::uint8_t> fs_replay_layout(const fs_read_control *ctl, int monitor);
 std::uint32_t fs_take_replay_layouts(fs_read_control *ctl);
 
-// Hands the records of the cameras between two times to `callback`, which ends the walk with a
-// nonzero result. With an empty buffer only their figures. They are those of one domain: any that
-// has the start. Pictures that can't be decoded alone come with those before them that they need.
+// Hands the pictures of the cameras between two times to `callback`, which ends the
+// walk with a nonzero result. With an empty buffer only their figures. They are those of one
+// domain: any that has the start. Pictures that can't be decoded alone come with those before them
+// that they need.
 using fs_selected_callback = int (*)(void *context, const fs_record_info &info,
                                      std::span<std::uint8_t> record);
 int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mask,
                           std::span<std::uint8_t> buffer, void *context,
                           fs_selected_callback callback, rec_domain domain = REC_DOMAIN_ALL);
+
+// Of those who take whole partitions of a time: the ones in front of them that hold such pictures,
+// oldest first.
+std::vector<fs_partition_id> fs_find_lead(rec_domain domain, std::uint32_t start,
+                                          std::uint32_t end);
 
 // The offset of local time, in seconds, at a time that was recorded; else today's.
 std::int32_t fs_get_utc_offset(std::uint32_t time);

@@ -1,6 +1,7 @@
 #include "store/search/search.h"
 
 #include "fs/testing/cut_disk.h"
+#include "store/index/index.h"
 #include "store/testing/recording.h"
 
 #include <algorithm>
@@ -465,6 +466,38 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
     found.clear(); // but not where nothing was recorded
     EXPECT_EQ(fs_find_selected_cams(begin + 20, begin + 25, 0, buffer_, &found, take), FS_READ_OK);
     EXPECT_EQ(found, std::vector<int>{});
+}
+
+// A network camera's last whole picture may lie partitions before the time.
+TEST_F(Search, HandsOverWhatCanBeSeen) {
+    for (std::uint32_t second = 0; second < 12; ++second) {
+        if (second != 0 && second % 4 == 0) move_on();
+        write(second, start + second, 1, 0, second % 11 == 1 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+        write(20 + second, start + second, 2);
+    }
+    store();
+    const auto found = [](std::uint32_t from, std::uint32_t to, mask64 cameras) {
+        std::string text;
+        const auto take = [](void *context, const fs_record_info &info, std::span<std::uint8_t>) {
+            *static_cast<std::string *>(context) += std::to_string(info.seconds - start) +
+                                                    ((info.flags & IDX_AUDIO) != 0 ? "s" : "p") +
+                                                    std::to_string(info.camera + 1) + ' ';
+            return 0;
+        };
+        EXPECT_EQ(fs_find_selected_cams(start + from, start + to, cameras, {}, &text, take),
+                  FS_READ_OK);
+        return text;
+    };
+    EXPECT_EQ(found(9, 10, 1), "1p1 2p1 3p1 4p1 5p1 6p1 7p1 8p1 9p1 10p1 ");
+    EXPECT_EQ(found(9, 9, 3), "1p1 2p1 3p1 4p1 5p1 6p1 7p1 8p1 9p1 9p2 ");
+    EXPECT_EQ(found(7, 8, 2), "7p2 8p2 ");
+    EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 9, start + 10),
+              (std::vector<fs_partition_id>{{0, 0}, {0, 1}}));
+    EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 2, start + 10).size(), 0U);
+    EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 12, start + 20).size(), 0U);
+    fs_erase_partition({0, 0}, true); // the whole one is gone
+    EXPECT_EQ(found(9, 9, 1), "9p1 ");
+    EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 9, start + 10).size(), 0U);
 }
 
 // Also what stands beside the partition in which recording went on when the clock had been set

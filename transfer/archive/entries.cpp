@@ -8,6 +8,7 @@
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
 #include "store/record/record.h"
+#include "store/search/search.h"
 #include "store/writer/writer.h"
 #include "transfer/archive/selected.h"
 #include "transfer/archive/settings.h"
@@ -95,6 +96,15 @@ void close_partitions(const std::vector<archive_event> &events) {
     }
 }
 
+partition_file file_of(const fs_partition_record &each, rec_domain domain) {
+    return {.id = each.id,
+            .start_time = each.entry.start_time,
+            .end_time = each.entry.end_time,
+            .records = each.entry.entries,
+            .path = fs_partition_path(each.id),
+            .domain = domain};
+}
+
 // A domain's partitions by time, for many questions.
 class partition_list {
   public:
@@ -117,12 +127,7 @@ class partition_list {
         for (std::size_t i = first; i < last; ++i) {
             const vid_index_entry &entry = all_[i].entry;
             if (entry.end_time < start) continue;
-            found.push_back({.id = all_[i].id,
-                             .start_time = entry.start_time,
-                             .end_time = entry.end_time,
-                             .records = entry.entries,
-                             .path = fs_partition_path(all_[i].id),
-                             .domain = domain_});
+            found.push_back(file_of(all_[i], domain_));
             has_camera |=
                 camera == 0 || mask64_test_bit(entry.cam_mask, static_cast<unsigned>(camera - 1));
         }
@@ -187,6 +192,21 @@ void find_files(std::vector<archive_event> &events) {
     find_lacking(events);
 }
 
+// What somebody asks for may begin between two whole pictures of a camera. Alarms begin with one.
+void add_lead(archive_event &event) {
+    if (event.source == event_source::database || event.cameras != 0) return;
+    std::vector<partition_file> found;
+    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
+        if (std::ranges::find(event.files, domain, &partition_file::domain) == event.files.end())
+            continue;
+        for (const fs_partition_id id : fs_find_lead(domain, event.start, event.end()))
+            if (fs_partition_record each{.id = id, .entry = {}};
+                !fs_is_being_written(id) && fs_get_partition(id, &each.entry))
+                found.push_back(file_of(each, domain));
+    }
+    event.files.insert(event.files.begin(), found.begin(), found.end());
+}
+
 std::vector<archive_event> ended_before(std::uint32_t now) {
     std::vector<archive_event> found;
     add_from_database(found, now);
@@ -242,6 +262,7 @@ std::vector<archive_event> waiting_events(bool up_to_now, bool *is_done) {
     std::erase_if(found, [&](const archive_event &each) {
         return each.files.empty() || still_lies_there(each);
     });
+    std::ranges::for_each(found, add_lead);
     return found;
 }
 
@@ -275,6 +296,7 @@ std::vector<archive_event> requested_events(const std::string &list, bool *is_wh
                               "be archived off!!!\n");
         return true;
     });
+    std::ranges::for_each(found, add_lead);
     std::ranges::stable_sort(found, {}, &archive_event::start);
     log_printf(LOG_DEBUG, "DOWNLOAD: Manual %zu entries\n", found.size());
     return found;

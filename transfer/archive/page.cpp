@@ -9,6 +9,7 @@
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
+#include "store/search/search.h"
 #include "sysvars/core/core.h"
 #include "transfer/archive/disc.h"
 #include "transfer/archive/entries.h"
@@ -201,9 +202,9 @@ void archive(const question &asked) {
 
 os_mutex estimating("megsused"); // it reads a lot
 
-std::uint64_t file_size(const fs_partition_record &each) {
+std::uint64_t file_size(fs_partition_id id) {
     posix::stat_record file;
-    return posix::stat(fs_partition_path(each.id).c_str(), &file) == 0 ? file.size : 0;
+    return posix::stat(fs_partition_path(id).c_str(), &file) == 0 ? file.size : 0;
 }
 
 void check(const question &asked) {
@@ -223,8 +224,11 @@ void check(const question &asked) {
                                        .domain = asked.domain});
             continue;
         }
+        std::vector<fs_partition_id> files = fs_find_lead(asked.domain, each.start, each.end);
         for (const auto &file : fs_find_partitions(asked.domain, each.start, each.end))
-            if (counted.emplace(file.id.realm, file.id.file).second) bytes += file_size(file);
+            files.push_back(file.id);
+        for (const fs_partition_id id : files)
+            if (counted.emplace(id.realm, id.file).second) bytes += file_size(id);
     }
     const auto megabytes = static_cast<int>((bytes + (1 << 20) - 1) >> 20);
     answer_text(asked.request,
@@ -239,7 +243,7 @@ void tell_span(const question &asked, std::uint64_t room) {
     std::uint32_t start = end;
     const auto all = fs_find_partitions(asked.domain, 0, end);
     for (auto each = all.rbegin(); each != all.rend(); ++each) {
-        const std::uint64_t size = file_size(*each);
+        const std::uint64_t size = file_size(each->id);
         if (size > room) break;
         room -= size;
         start = std::min(start, each->entry.start_time);
