@@ -74,6 +74,7 @@ inline std::uint32_t present() {
 
 struct record_query {
     mask64 cameras = 0; // 0: all
+    mask64 sound = 0;   // of these cameras, too, between the pictures
     bool wants_audio = false;
     bool wants_every_frame = false; // whatever the read modes say
     std::uint32_t end_time = 0;     // 0: none

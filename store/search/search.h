@@ -116,7 +116,7 @@ int update_replay_layout(fs_read_control *ctl, int monitor);
 std::span<const std::uint8_t> fs_replay_layout(const fs_read_control *ctl, int monitor);
 std::uint32_t fs_take_replay_layouts(fs_read_control *ctl);
 
-// Hands the pictures of the cameras between two times to `callback`, which ends the
+// Hands the pictures and the sound of the cameras between two times to `callback`, which ends the
 // walk with a nonzero result. With an empty buffer only their figures. They are those of one
 // domain: any that has the start. Pictures that can't be decoded alone come with those before them
 // that they need.

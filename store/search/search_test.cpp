@@ -468,12 +468,20 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
     EXPECT_EQ(found, std::vector<int>{});
 }
 
-// A network camera's last whole picture may lie partitions before the time.
-TEST_F(Search, HandsOverWhatCanBeSeen) {
+// A network camera's last whole picture may lie partitions before the time, and each camera has its
+// sound from then on.
+TEST_F(Search, HandsOverWhatCanBeSeenAndHeard) {
     for (std::uint32_t second = 0; second < 12; ++second) {
         if (second != 0 && second % 4 == 0) move_on();
         write(second, start + second, 1, 0, second % 11 == 1 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
         write(20 + second, start + second, 2);
+        for (const std::uint32_t channel : {1U, 2U, 33U}) {
+            record audio(aud_header_size + 4);
+            aud_header_store(
+                {.type = 100, .channel = channel, .length = 4, .seconds = start + second},
+                audio.data());
+            EXPECT_EQ(fs_write_audio(wc_, audio), FS_WRITTEN);
+        }
     }
     store();
     const auto found = [](std::uint32_t from, std::uint32_t to, mask64 cameras) {
@@ -488,15 +496,15 @@ TEST_F(Search, HandsOverWhatCanBeSeen) {
                   FS_READ_OK);
         return text;
     };
-    EXPECT_EQ(found(9, 10, 1), "1p1 2p1 3p1 4p1 5p1 6p1 7p1 8p1 9p1 10p1 ");
-    EXPECT_EQ(found(9, 9, 3), "1p1 2p1 3p1 4p1 5p1 6p1 7p1 8p1 9p1 9p2 ");
-    EXPECT_EQ(found(7, 8, 2), "7p2 8p2 ");
+    EXPECT_EQ(found(9, 10, 1), "1p1 2p1 3p1 4p1 5p1 6p1 7p1 8p1 9p1 9s1 10p1 10s1 ");
+    EXPECT_EQ(found(9, 9, 3), "1p1 2p1 3p1 4p1 5p1 6p1 7p1 8p1 9p1 9p2 9s1 9s2 ");
+    EXPECT_EQ(found(7, 8, 2), "7p2 7s2 8p2 8s2 ");
     EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 9, start + 10),
               (std::vector<fs_partition_id>{{0, 0}, {0, 1}}));
     EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 2, start + 10).size(), 0U);
     EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 12, start + 20).size(), 0U);
     fs_erase_partition({0, 0}, true); // the whole one is gone
-    EXPECT_EQ(found(9, 9, 1), "9p1 ");
+    EXPECT_EQ(found(9, 9, 1), "9p1 9s1 ");
     EXPECT_EQ(fs_find_lead(REC_DOMAIN_PRIMARY, start + 9, start + 10).size(), 0U);
 }
 

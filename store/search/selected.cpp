@@ -1,4 +1,4 @@
-// What was recorded of chosen cameras between two times, with all that it takes to see it.
+// What was recorded of chosen cameras between two times, with all that it takes to see and hear it.
 #include "store/search/search.h"
 
 #include "runtime/logger/logger.h"
@@ -88,7 +88,8 @@ struct selected_walk {
     fs_read_control ctl{};
 
     bool wants(const lead &before, std::size_t number) const {
-        const bool has_lead = mask64_test_bit(before.cameras, ctl.record.camera & 0xFF);
+        const bool has_lead = (ctl.record.flags & IDX_AUDIO) == 0 &&
+                              mask64_test_bit(before.cameras, ctl.record.camera & 0xFF);
         return ctl.record.seconds >= start || (has_lead && before.holds(number, ctl.record));
     }
 
@@ -149,7 +150,9 @@ int fs_find_selected_cams(std::uint32_t start, std::uint32_t end, mask64 cam_mas
         if (each.entry.expiry_time == VID_RESERVED || own == 0) continue;
         const lead before = find_lead(each, start, end, own);
         for (std::size_t number = before.partitions.size(); number-- > 0;) {
+            constexpr mask64 with_sound = 0xFFFFFFFF; // other inputs are no camera's
             const record_query query{.cameras = number == 0 ? cam_mask : before.cameras,
+                                     .sound = number == 0 ? own & with_sound : 0,
                                      .wants_every_frame = true,
                                      .end_time = number == 0 ? end : start - 1};
             const int status = walk.visit(before, number, query);

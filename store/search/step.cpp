@@ -92,9 +92,9 @@ class picture_filter {
     const record_query &query_;
 };
 
-bool wants_audio(const idx_entry &entry, const record_query &query) {
+bool is_sound_of(mask64 cameras, const idx_entry &entry) {
     return (entry.flags & IDX_AUDIO) != 0 &&
-           (query.cameras == 0 || mask64_test_bit(query.cameras, entry.camera & 0xFF));
+           (cameras == 0 || mask64_test_bit(cameras, entry.camera & 0xFF));
 }
 
 bool is_beyond(std::uint32_t seconds, int direction, std::uint32_t end_time) {
@@ -147,7 +147,10 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
         if (direction == 0) return ctl.stand_on(entry), FS_READ_OK;
         if (is_beyond(entry.seconds, direction, query.end_time)) return FS_READ_END;
         if ((entry.flags & IDX_LAYOUT) != 0) mask32_set_bit(passed, entry.camera);
-        const bool is_wanted = query.wants_audio ? wants_audio(entry, query) : filter.wants(entry);
+        const bool is_wanted =
+            query.wants_audio
+                ? is_sound_of(query.cameras, entry)
+                : filter.wants(entry) || (query.sound != 0 && is_sound_of(query.sound, entry));
         if (!is_wanted) continue;
         ctl.stand_on(entry);
         return FS_READ_OK;

@@ -148,6 +148,9 @@ class Archives : public testing::Test {
         event_ = dbase_add_event(event);
         ASSERT_EQ(waiting_events(false).size(), 1U);
     }
+    static std::string sound_of(std::uint32_t number, int camera) {
+        return str_printf("sound %u of camera %d", number, camera);
+    }
     // Of cameras 1 and 2, or of one.
     static void record_partition(std::uint32_t from, rec_domain domain = REC_DOMAIN_PRIMARY,
                                  int only = 0) {
@@ -158,6 +161,15 @@ class Archives : public testing::Test {
             const int camera = only != 0 ? only : 1 + static_cast<int>(i % 2);
             EXPECT_EQ(fs_write_pic(wc, testing_store::make_picture(i, from + i, camera, 1000)),
                       FS_WRITTEN);
+            const std::string sound = sound_of(i, camera);
+            std::vector<std::uint8_t> audio(aud_header_size);
+            aud_header_store({.type = 100,
+                              .channel = static_cast<std::uint32_t>(camera),
+                              .length = static_cast<std::uint32_t>(sound.size()),
+                              .seconds = from + i},
+                             audio.data());
+            audio.insert(audio.end(), sound.begin(), sound.end());
+            EXPECT_EQ(fs_write_audio(wc, audio), FS_WRITTEN);
         }
         fs_move_to_next_write_partition(wc);
         fs_close_write(wc);
@@ -532,6 +544,8 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
             const std::string data(picture.begin() + pic_header_size, picture.end());
             EXPECT_EQ(file->second.find(data) != data.npos, taken_by == camera && number >= 55)
                 << "camera " << camera << ", picture " << number;
+            EXPECT_EQ(file->second.find(sound_of(number, taken_by)) != data.npos,
+                      taken_by == camera && number >= 55);
         }
     }
     wanted.cameras = 8;

@@ -3,6 +3,7 @@
 #include "pictures/images/images.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
+#include "store/index/index.h"
 #include "store/partition/partition.h"
 #include "store/protect/protect.h"
 #include "store/records/records.h"
@@ -45,17 +46,22 @@ bool blank_rest(const std::string &path) {
     return file->flush() == 0;
 }
 
+bool is_sound(const fs_record_info &info) {
+    return (info.flags & IDX_AUDIO) != 0;
+}
+
 class selection {
   public:
     selection(int &next, bool frees_files, const picture_selector::taker &take)
         : next_(next), frees_files_(frees_files), take_(take) {}
 
     bool add(const fs_record_info &info, std::span<const std::uint8_t> record) {
+        const auto write = is_sound(info) ? fs_write_audio : fs_write_pic;
         if (control_ == nullptr && !open()) return false;
-        int written = fs_write_pic(control_, record);
+        int written = write(control_, record);
         if (written == FS_PARTITION_FULL) {
             if (!close() || !open()) return false;
-            written = fs_write_pic(control_, record);
+            written = write(control_, record);
         }
         if (first_time_ == 0) first_time_ = info.seconds;
         if (written == FS_WRITTEN) return true;
@@ -99,7 +105,7 @@ class selection {
     std::uint32_t first_time_ = 0;
 };
 
-// Gives the pictures of one record domain after the other's. A camera that both record is taken
+// Gives the records of one record domain after the other's. A camera that both record is taken
 // from the one that was asked for. Nothing when something failed, else the cameras of which there
 // are any.
 class picture_walk {
@@ -128,7 +134,7 @@ class picture_walk {
   private:
     static int take_record(void *walk, const fs_record_info &info, std::span<std::uint8_t> record) {
         auto &own = *static_cast<picture_walk *>(walk);
-        mask64_set_bit(own.found_, static_cast<unsigned>(info.camera));
+        if (!is_sound(info)) mask64_set_bit(own.found_, static_cast<unsigned>(info.camera));
         return (*own.take_)(info, record) ? 0 : 1;
     }
 

@@ -1,5 +1,5 @@
-// Inside transfer/archive: the pictures of chosen cameras, put together in partitions that the
-// store keeps free for archives.
+// Inside transfer/archive: the pictures and sound of chosen cameras, put together in partitions
+// that the store keeps free for archives.
 //
 // For the archives' task.
 #pragma once
@@ -13,7 +13,7 @@ namespace archives {
 // Whether the unit has such partitions (`archive_reserve` of the machine file).
 bool can_select_pictures();
 
-// Bytes of the event's pictures.
+// Bytes of the event's records.
 std::uint64_t size_of_selected(const archive_event &event);
 
 class picture_selector {
