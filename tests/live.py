@@ -57,8 +57,7 @@ for query, codec, player in players:
                 f"ffprobe finds {found!r} for {query}")
 found = by_rtsp.communicate()[0].strip()
 unit.expect(found.startswith("h264,") and int(found.split(",")[1]) >= 5, f"ffprobe finds {found!r} by RTSP")
-for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&svars=on", "503"),
-                      ("cam=1&slaveip=10.0.0.1", "404")]:
+for query, status in [("cam=9", "404"), ("cam=1&dindex=x", "404"), ("cam=1&slaveip=10.0.0.1", "404")]:
     unit.expect(curl(query)[0] == status, f"{query} isn't refused with {status}")
 
 # ---------------------------------------------------------------- a camera without signal

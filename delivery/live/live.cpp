@@ -63,9 +63,8 @@ bool add_companions(const live_request &wanted, const http_request &request,
                                                      .peer = request.peer,
                                                      .visit = {request.realm, request.user}})
                                  : nullptr);
-    if (wanted.analytics)
-        companions.push_back(live_calls.analytics != nullptr ? live_calls.analytics(wanted.cameras)
-                                                             : nullptr);
+    if (wanted.analytics && live_calls.analytics != nullptr && !wanted.is_single_answer())
+        companions.push_back(live_calls.analytics());
     return std::ranges::none_of(companions, [](const auto &each) { return each == nullptr; });
 }
 

@@ -18,7 +18,8 @@ void live_init();
 
 // ---------------------------------------------------------------- what other services add
 //
-// Each sets its own entry when it starts. Until then a viewer who asks for it is refused.
+// Each sets its own entry when it starts. Until then a viewer who asks for it is refused; only
+// without analytics he gets the pictures alone.
 
 // Something that travels with the pictures, as long as the viewer watches.
 class live_companion {
@@ -39,7 +40,7 @@ struct live_audio {
 
 struct live_services {
     std::unique_ptr<live_companion> (*audio)(const live_audio &wanted) = nullptr;
-    std::unique_ptr<live_companion> (*analytics)(mask64 cameras) = nullptr;
+    std::unique_ptr<live_companion> (*analytics)() = nullptr;
     // These answer the whole request: to show a stream on a monitor of this unit, and to pass on
     // the pictures of another unit's camera.
     void (*monitor)(const http_request &request) = nullptr;

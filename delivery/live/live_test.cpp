@@ -114,7 +114,7 @@ TEST_F(Live, RequestsAreUnderstoodOrRefused) {
     for (const char *query : {"cam=4", "seq=8000000000000000", "dindex=night"})
         EXPECT_THAT(viewer(query).hear(), HasSubstr(" 404 ")) << query;
     for (const char *query :
-         {"audio=1", "audmask=2", "svars=on", "slaveip=10.0.0.1", "dbproxy=1", "udp_port=70000"})
+         {"audio=1", "audmask=2", "slaveip=10.0.0.1", "dbproxy=1", "udp_port=70000"})
         EXPECT_THAT(viewer(query).hear(), HasSubstr(" 503 ")) << query;
 }
 

@@ -1,6 +1,7 @@
 #include "board/startup/steps/steps.h"
 
 #include "analytics/application/application.h"
+#include "analytics/changes/changes.h"
 #include "analytics/debugimages/debugimages.h"
 #include "analytics/eventpipes/eventpipes.h"
 #include "analytics/focus/focus.h"
@@ -19,6 +20,7 @@ void create_analytics_settings() {
 void start_analytics() {
     if (safe_mode != SAFE_MODE_NONE) return;
     video_analytics_start();
+    va_changes_start();
     cfm_process_start();
     create_virtual_alarm();
 }
