@@ -21,6 +21,7 @@
 namespace {
 
 constexpr int usb_names = 16;
+constexpr std::uint32_t usb_disk = 0x00040100;
 std::uint32_t mounted_usb_drives = 0; // the setting
 
 bool is_mounted(const std::string &mount) {
@@ -40,14 +41,31 @@ std::string application_drive() {
     return "/" + std::string(eeprom_boot.appdrive);
 }
 
-// The allocations say which names are taken. They are about to be there, unless their own drive is
-// one of those that wait for a name.
-bool may_still_be_read(const allocation_table &table) {
-    return !table.is_read && !is_usb_name(application_drive());
+constexpr std::int64_t patience = 5 * os_ticks_per_second();
+
+// The allocations say which names are taken, and by whom. They are about to be there. Where a stick
+// holds them they may be on this one, unless it is known by another name.
+bool may_still_be_read(const allocation_table &table, const stick_name &written,
+                       const usb_arrival &arrival) {
+    if (table.is_read || arrival.is_last) return false;
+    const std::string application = whole_drive(application_drive());
+    return !is_usb_name(application) ||
+           (!written.mount.empty() && written.mount != application && arrival.waited < patience);
+}
+
+// Sticks stay with their site when its unit is exchanged: the list came along.
+bool belongs_here(const allocation_table &table, const stick_name &written) {
+    return written.number == serial_number() || written.number == table.number_of(written.mount);
+}
+
+// For the unit that may get the list one day: one of ours is there. Another unit's number stays.
+bool note_number(allocation_table &table, const std::string &name) {
+    if (!table.names(name) || !table.number_of(name).empty()) return false;
+    table.set_number(name, serial_number());
+    return true;
 }
 
 bool carries_another(const std::string &name, const std::string &device) {
-    constexpr std::uint32_t usb_disk = 0x00040100;
     const auto disks = fs_get_device_list(usb_disk, true);
     return std::ranges::any_of(disks, [&](const fs_device_record &each) {
         return each.name != device && read_drive_name(each.name) == name;
@@ -64,13 +82,14 @@ std::string find_name(allocation_table &table, const usb_arrival &arrival,
 
 std::string name_usb_drive(const usb_arrival &arrival) {
     const std::string &device = arrival.device;
-    const std::string own = read_drive_name(device);
+    const stick_name written = read_stick_name(device);
     const auto table = allocations().lock();
+    const std::string own = belongs_here(*table, written) ? written.mount : "";
     if (!own.empty() && !is_mounted(own)) {
         log_printf(LOG_DEBUG, "DRV_ALLOC: re-assign mount name to %s\n", own.c_str());
-        if (table->is_read && !table->names(own)) {
-            table->all.push_back({own, ALLOC_NAME});
-            store_allocations(*table);
+        if (table->is_read) {
+            if (!table->names(own)) table->all.push_back({own, ALLOC_NAME});
+            if (note_number(*table, own)) store_allocations(*table);
         }
         return own;
     }
@@ -80,11 +99,10 @@ std::string name_usb_drive(const usb_arrival &arrival) {
             "DRV_ALLOC: Cannot assign configured mount name %s to device %s, already used by "
             "another one\n",
             own.c_str(), device.c_str());
-    if (may_still_be_read(*table) && !arrival.is_last) return {};
+    if (may_still_be_read(*table, written, arrival)) return {};
     std::string name = find_name(*table, arrival, "");
     // A visitor's stick isn't taken for the application drive, which may be in a higher socket.
     if (const std::string application = whole_drive(application_drive()); name == application) {
-        constexpr std::int64_t patience = 5 * os_ticks_per_second();
         if (carries_another(application, device))
             name = find_name(*table, arrival, application);
         else if (arrival.waited < patience && !arrival.is_last)
@@ -105,29 +123,39 @@ int store_or_undo(allocation_table &table, std::vector<allocation> before) {
 class drive_name_change {
   public:
     int write(const std::string &disk, const std::string &name) {
-        const std::string before = read_drive_name(disk);
-        if (before == name) return 0;
-        const int status = write_drive_name(disk, name);
+        const stick_name before = read_stick_name(disk);
+        const stick_name next{name.empty() ? "" : serial_number(), name};
+        if (before == next) return 0;
+        const int status = write_stick_name(disk, next);
         if (status == 0) disk_ = disk, before_ = before;
         return status;
     }
     void undo() const {
-        if (!disk_.empty()) write_drive_name(disk_, before_);
+        if (!disk_.empty()) write_stick_name(disk_, before_);
     }
 
   private:
     std::string disk_;
-    std::string before_;
+    stick_name before_;
 };
+
+// Of sticks that came before the list did.
+bool note_numbers(allocation_table &table) {
+    bool has_news = false;
+    for (const fs_device_record &each : fs_get_device_list(usb_disk, true))
+        if (const std::string name = read_drive_name(each.name);
+            table.is_read && !name.empty() && usb_disk_at(name) == each.name)
+            has_news = note_number(table, name) || has_news;
+    return has_news;
+}
 
 void application_drive_arrived() {
     if (!sv_owns_drive()) return;
     {
         const auto table = allocations().lock();
-        if (table->is_read && has_no_allocations())
-            store_allocations(*table);
-        else
-            read_allocations(&*table);
+        const bool is_blank = table->is_read && has_no_allocations();
+        if (!is_blank) read_allocations(&*table);
+        if (note_numbers(*table) || is_blank) store_allocations(*table);
     }
     // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
     // one that stands in for it has none.
@@ -170,6 +198,18 @@ bool allocation_table::names(const std::string &drive, unsigned types) {
     return std::ranges::any_of(all, [&](const allocation &each) {
         return (each.types & types) != 0 && whole_drive(each.mount) == drive;
     });
+}
+
+std::string allocation_table::number_of(const std::string &drive) const {
+    const auto found = std::ranges::find_if(all, [&](const allocation &each) {
+        return !each.number.empty() && whole_drive(each.mount) == drive;
+    });
+    return found != all.end() ? found->number : "";
+}
+
+void allocation_table::set_number(const std::string &drive, const std::string &number) {
+    for (allocation &each : all)
+        if (whole_drive(each.mount) == drive) each.number = number;
 }
 
 // ---------------------------------------------------------------- questions
@@ -230,6 +270,7 @@ int drv_allocate_video(const std::string &mount, int domain) {
     if (entry == nullptr) entry = &table->all.emplace_back(allocation{name});
     entry->types |= types;
     entry->domain = domain == 2 ? 2 : 1;
+    if (is_usb_name(name)) table->set_number(whole_drive(name), serial_number());
     const int status = store_or_undo(*table, std::move(before));
     if (status != 0) naming.undo();
     return status;
@@ -278,6 +319,7 @@ int drv_reserve_usb(const std::string &mount, const std::string &name) {
         }
         if (!is_removed && !table->names(new_name, ALLOC_NAME))
             table->all.push_back({new_name, ALLOC_NAME});
+        table->set_number(is_removed ? old_name : new_name, is_removed ? "" : serial_number());
         std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
         if (const int status = store_or_undo(*table, std::move(before)); status != 0) {
             naming.undo();

@@ -57,7 +57,8 @@ void read_line(const allocation_file &file, const std::string &line, allocation_
     }
     const int domain = fields.size() > 2 ? std::atoi(fields[2].c_str()) : 1;
     if (table.find(fields[0]) != nullptr) return;
-    table.all.push_back({str_lower_copy(fields[0]), types, domain == 2 ? 2 : 1});
+    table.all.push_back({str_lower_copy(fields[0]), types, domain == 2 ? 2 : 1,
+                         fields.size() > 3 ? fields[3] : ""});
 }
 
 } // namespace
@@ -101,7 +102,9 @@ int store_allocations(const allocation_table &table) {
                 if ((each.types & word.type) != 0)
                     types += (types.empty() ? "" : ",") + std::string(word.word);
             text += each.mount + " " + types;
-            if ((each.types & ALLOC_VIDEO) != 0) text += " " + std::to_string(each.domain);
+            if ((each.types & ALLOC_VIDEO) != 0 || !each.number.empty())
+                text += " " + std::to_string(each.domain);
+            if (!each.number.empty()) text += " " + each.number;
             text += "\n";
         }
         const std::string path = path_of(file);

@@ -18,6 +18,7 @@ struct allocation {
     std::string mount; // "/hdd0"
     unsigned types = 0;
     int domain = 1;
+    std::string number = {}; // that its stick bears, which another unit may have written; or ""
 };
 
 // What the application drive says. A drive that is away keeps its line. Until it was read nothing
@@ -30,6 +31,8 @@ struct allocation_table {
     bool has(const std::string &mount, unsigned types);
     // Of a whole drive ("/udd3"): whether anything is laid down for any of its partitions.
     bool names(const std::string &drive, unsigned types = ~0U);
+    std::string number_of(const std::string &drive) const;
+    void set_number(const std::string &drive, const std::string &number);
 };
 os_guarded<allocation_table> &allocations();
 
@@ -45,10 +48,19 @@ bool is_usb_name(const std::string &mount);   // "/udd0" to "/udd15", and their 
 std::string whole_drive(std::string mount);   // "/udd3" for "/udd3b"
 std::string
 usb_disk_at(const std::string &mount); // "DU0"; empty when no USB drive is mounted there
-// The name that was written onto a disk by this unit; empty when there is none.
+
+// What is written onto a stick: its name, and the serial number of the unit that wrote it.
+struct stick_name {
+    std::string number;
+    std::string mount; // "/udd3"; empty when it has none
+    bool operator==(const stick_name &) const = default;
+};
+std::string serial_number(); // of this unit
+stick_name read_stick_name(const std::string &disk);
+// -OS_EBADFORMAT when there is no room for it before the partitions.
+int write_stick_name(const std::string &disk, const stick_name &name);
+// Only what this unit has written.
 std::string read_drive_name(const std::string &disk);
-// Empty: it has none any more. -OS_EBADFORMAT when there is no room for it before the partitions.
-int write_drive_name(const std::string &disk, const std::string &mount);
 
 // So that no other stick is taken for it.
 void name_application_drive(const std::string &mount);

@@ -26,13 +26,6 @@ std::string printable(std::string_view text) {
     return result.substr(0, 22);
 }
 
-// Boards that come without a number have that of their unit.
-std::string serial_number() {
-    for (const char *each : {eeprom_cal.pcb_serial, eeprom_cal.machine_serial})
-        if (const std::string number = printable(each); !number.empty()) return number;
-    return "NOPCBSERIAL";
-}
-
 // The block that holds the text.
 struct text_place {
     fs_open_device disk;
@@ -69,6 +62,13 @@ std::string read_text(const std::string &disk) {
 }
 
 } // namespace
+
+// Boards that come without a number have that of their unit.
+std::string serial_number() {
+    for (const char *each : {eeprom_cal.pcb_serial, eeprom_cal.machine_serial})
+        if (const std::string number = printable(each); !number.empty()) return number;
+    return "NOPCBSERIAL";
+}
 
 std::string whole_drive(std::string mount) {
     if (!mount.empty() && std::isalpha(static_cast<unsigned char>(mount.back())) != 0)
@@ -109,24 +109,23 @@ std::string usb_disk_at(const std::string &mount) {
     return {};
 }
 
-std::string read_drive_name(const std::string &disk) {
+stick_name read_stick_name(const std::string &disk) {
     const std::string text = read_text(disk);
-    const std::string owner = serial_number() + "_";
-    if (text.empty()) return {};
-    if (!text.starts_with(owner)) {
-        log_printf(LOG_DEBUG,
-                   "DRV_ALLOC: Config string %s of device %s does not apply to this unit\n",
-                   text.c_str(), disk.c_str());
-        return {};
-    }
-    const std::string mount = "/" + text.substr(owner.size());
-    return is_usb_name(mount) && whole_drive(mount) == mount ? mount : std::string();
+    const std::size_t end = std::min(text.rfind('_'), text.size());
+    const std::string mount = "/" + text.substr(std::min(end + 1, text.size()));
+    if (end == 0 || !is_usb_name(mount) || whole_drive(mount) != mount) return {};
+    return {text.substr(0, end), mount};
 }
 
-int write_drive_name(const std::string &disk, const std::string &mount) {
+std::string read_drive_name(const std::string &disk) {
+    const stick_name found = read_stick_name(disk);
+    return found.number == serial_number() ? found.mount : "";
+}
+
+int write_stick_name(const std::string &disk, const stick_name &name) {
     text_place place;
     if (const int status = find_place(disk, &place); status != 0) return status;
-    const std::string text = mount.empty() ? "" : serial_number() + "_" + mount.substr(1);
+    const std::string text = name.mount.empty() ? "" : name.number + "_" + name.mount.substr(1);
     std::string block = text;
     block.resize(place.size);
     const std::int64_t written =
