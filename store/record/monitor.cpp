@@ -1,6 +1,7 @@
 // Whether pictures keep coming. A unit that should record and doesn't restarts, as a last resort.
 #include "board/systemstate/systemstate.h"
 #include "cameras/camfail/camfail.h"
+#include "fs/api/api.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/errorlog/errorlog.h"
 #include "runtime/interrupts/interrupts.h"
@@ -11,8 +12,10 @@
 #include "store/record/recorder.h"
 #include "store/record/restart.h"
 #include "sysvars/core/core.h"
+#include "sysvars/errlog/errlog.h"
 
 #include <algorithm>
+#include <map>
 #include <string>
 #include <utility>
 
@@ -101,11 +104,31 @@ void check_room(const recorder &one, const recorder::counts &minute, room_watch 
     critical_system_warning("Warning: Nothing is recorded, no drive can be used");
 }
 
+// The others go on, but hold less, and what it keeps can't be found. It may be checked just now, or
+// somebody exchanges it.
+void check_drives() {
+    constexpr int patience = 5; // minutes
+    static std::map<std::string, int> away;
+    const auto mounts = fs_get_mount_list();
+    std::map<std::string, int> now;
+    for (const fs_realm_record &each : fs_list_realms())
+        if (!each.path.empty() && !each.is_removed &&
+            std::ranges::none_of(mounts, [&](const fs_mount_record &mount) {
+                return stricmp(mount.mount_point, each.drive) == 0;
+            }))
+            now[each.drive] = away[each.drive] + 1;
+    for (const auto &[drive, minutes] : now)
+        if (minutes == patience)
+            errlog_printf("Recordings: %s is missing, which keeps video", drive.c_str());
+    away = std::move(now);
+}
+
 void check(std::uint32_t, void *) {
     static int seconds = 0;
     static std::array<mask64, rec_domains> told{};
     static std::array<room_watch, rec_domains> rooms{};
     if (++seconds % check_seconds != 0 || system_up_state() != SYSTEM_UP) return;
+    check_drives();
     for (int domain = 0; domain < rec_domains; ++domain) {
         recorder *const one = recorder_of(domain);
         if (record_is_paused()) continue;

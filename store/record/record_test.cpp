@@ -242,7 +242,7 @@ TEST_F(Record, SaysWhenThereIsNoRoomLeft) {
         void (*mend)();
     };
     constexpr loss losses[]{
-        {"the drive", 2, [] { fs_umount("/HDD0"); }, [] { fs_mount("DC0", "/HDD0", "FAT"); }},
+        {"the drive", 6, [] { fs_umount("/HDD0"); }, [] { fs_mount("DC0", "/HDD0", "FAT"); }},
         {"the folder", 7, [] { posix::rename("/hdd0/video", "/hdd0/old"); },
          [] { posix::rename("/hdd0/old", "/hdd0/video"); }},
     };
@@ -262,6 +262,11 @@ TEST_F(Record, SaysWhenThereIsNoRoomLeft) {
         const std::size_t warning = told.find("Nothing is recorded");
         EXPECT_NE(warning, told.npos);
         EXPECT_EQ(warning, told.rfind("Nothing is recorded")) << "once";
+        const std::size_t named = told.find("/hdd0 is missing");
+        if (each.minutes == 6)
+            EXPECT_LT(warning, named) << "the loss of all comes at once";
+        else
+            EXPECT_EQ(named, told.npos);
         in_task(each.mend);
         kernel::advance(5000);
         EXPECT_FALSE(record(3000).empty());
