@@ -36,6 +36,7 @@ BOB = ["-v3", "-lauthPriv", "-ubob", "-aSHA", "-Abobs-password", "-xAES", "-Xbob
 READER = ["-v2c", "-creader-3f"]
 WRITER = ["-v2c", "-cwriter-9a"]
 NAME, OWN, BOOTS = ".1.3.6.1.2.1.1.5.0", ".1.3.6.1.4.1.47219", ".1.3.6.1.6.3.10.2.1.2.0"
+ENGINE = ".1.3.6.1.6.3.10.2.1.1.0"
 
 unit = Unit(sys.argv[1], SMALL_MACHINE + "[cameras]\ncamera1 = scene\n")
 environment = {**os.environ, "MIBS": ""}
@@ -132,6 +133,18 @@ unit.cut_power()
 start()
 unit.expect('"South gate"' in ask("snmpget", BOB, NAME), "what was set without a card has gone")
 unit.expect('"North gate"' in ask("snmpset", WRITER, NAME, "s", "North gate"), "the name can't be set again")
+engine = ask("snmpget", BOB, ENGINE)
+
+# A card that comes only after the start brings its users, and the unit is the one that they know.
+unit.cut_power()
+os.rename(card, card + "-away")
+unit.start()
+unit.wait_for("system up", 120)
+os.rename(card + "-away", card)
+unit.wait_for("SNMP: the unit answers")
+unit.expect(ask("snmpget", BOB, ENGINE) == engine != "", "a late card's users have gone, or the unit is another one")
+unit.cut_power()
+start()
 boots = int(ask("snmpget", BOB, BOOTS).split()[-1]) - 1
 
 # ---------------------------------------------------------------- the unit asks

@@ -294,7 +294,9 @@ void serve_once() {
 }
 
 void serve(std::intptr_t, void *) {
-    while (system_up_state() == SYSTEM_STARTING) OS_SLEEP(os_ticks_per_second() / 10);
+    // Without the lines on the drive nobody could ask, and the unit would count as another one.
+    while (system_up_state() == SYSTEM_STARTING || !has_drive())
+        OS_SLEEP(os_ticks_per_second() / 10);
     set_library_up();
     register_objects();
     std::vector<std::string> stations = read_lines();

@@ -32,6 +32,8 @@ void state_has_changed();
 
 // ---------------------------------------------------------------- stored lines
 
+// Whether the application drive is there, on which they lie.
+bool has_drive();
 // Those of the operator's files, as far as they may count here.
 std::vector<std::string> read_configuration();
 // Whether a line of them names a station that is told of starts ("trap2sink").

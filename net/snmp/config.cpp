@@ -88,13 +88,18 @@ std::vector<std::string> read_configuration() {
     return all;
 }
 
+bool has_drive() {
+    posix::stat_record found;
+    return posix::stat("/appdrive", &found) == 0;
+}
+
 bool names_station(const std::string &line) {
     return first_word(line).ends_with("sink");
 }
 
 std::vector<std::string> read_state() {
     const std::string path = state_file();
-    may_replace_state = fs_read_text(path.c_str()) || fs_is_missing(path.c_str());
+    may_replace_state = fs_read_text(path.c_str()) || (fs_is_missing(path.c_str()) && has_drive());
     if (!may_replace_state)
         log_printf(LOG_ERROR, "SNMP: %s can't be read, so it isn't replaced\n", path.c_str());
     return lines_of(path.c_str());
