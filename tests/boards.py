@@ -28,7 +28,8 @@ def until(condition, what, seconds=10):
 
 
 class PanelBoard(threading.Thread):
-    """Speaks on the serial line as the alarm panel does."""
+    """Speaks on the serial line as the alarm panel does. The first input of its first bank is closed."""
+    ANSWERS = {"M\\AUX_OUTPUTS": "P\\AUX_OUTPUTS\\0", "M\\ALARMS\\0": "P\\ALARMS\\0\\1"}
 
     def __init__(self):
         super().__init__(daemon=True)
@@ -54,7 +55,7 @@ class PanelBoard(threading.Thread):
                 message = line.decode().lstrip("\x1b")
                 self.heard.append(message)
                 if message.startswith("M"):
-                    self.say("P\\AUX_OUTPUTS\\0" if "AUX_OUTPUTS" in message else "P\\OK")
+                    self.say(self.ANSWERS.get(message, "P\\OK"))
 
 
 # ---------------------------------------------------------------- set up
@@ -102,4 +103,25 @@ console.run("relay-test 5 1 485Bus-160")
 until(lambda: content("bus160") == "5", "a relay of a board that hasn't answered yet isn't switched")
 unit.wait_for("system up")
 unit.expect("DEV_STATUS=RESTART" in watcher.recv(2000).decode(), "the start isn't reported")
+
+# ---------------------------------------------------------------- a panel that answers late
+# The contact that ends recording was closed when the unit started, as it turns out.
+console = Telnet(unit)
+console.read_until(PROMPT)
+panel = PanelBoard()
+console.choose(**{"alm_enable": 1, "alm_address": 4})
+until(lambda: console.number("detector_state") == 1, "the panel's contact isn't seen")
+console.choose(**{"alarm_mode[0]": 0x20000000})
+time.sleep(1)
+unit.cut_power()
+console = start_console(unit)
+time.sleep(7)  # the unit has given up waiting for it
+panel = PanelBoard()
+until(lambda: console.number("detector_state") == 1, "the late panel's contact isn't seen", 20)
+time.sleep(1)
+unit.expect(console.number("system_up_state") != 0, "a late contact stops recording again")
+panel.say("M\\ALARM\\0\\0")
+until(lambda: console.number("zone_active") == 0, "the contact doesn't open")
+panel.say("M\\ALARM\\0\\1")
+until(lambda: console.number("system_up_state") == 0, "the contact doesn't stop recording any more")
 unit.cut_power()

@@ -341,6 +341,7 @@ void watcher::serve(std::uint32_t requests) {
 void watcher::publish() {
     settings.active.words[0] = active_;
     settings.closed = closed_;
+    settings.unread = changed_ & settings.enabled;
     if (active_ != told_active_ || must_look_at_zones_) {
         must_look_at_zones_ = false;
         zones_evaluate(shorts.exchange(0));
@@ -422,6 +423,10 @@ std::uint32_t detectors_active() {
 
 std::uint32_t detectors_closed() {
     return settings.closed;
+}
+
+std::uint32_t detectors_unread() {
+    return settings.unread;
 }
 
 std::uint32_t detectors_in_tamper() {

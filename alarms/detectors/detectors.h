@@ -24,6 +24,7 @@ void detectors_set_mode(detector_mode mode);
 
 std::uint32_t detectors_active(); // as zones see them, pulses extended
 std::uint32_t detectors_closed(); // contacts in the alarm condition
+std::uint32_t detectors_unread(); // enabled, but their board hasn't told them yet
 std::uint32_t detectors_in_tamper();
 std::uint32_t detectors_repetitive();
 std::uint32_t detectors_stuck();

@@ -82,7 +82,7 @@ int read(const input &where) {
         return mask64_test_bit(contacts_closed(), static_cast<unsigned>(where.contact)) ? 1 : 0;
     }
     if (where.is_on_bus()) return alarm_calls.bus_input(where.device, where.contact);
-    if (where.device != PANEL_VIRTUAL && !comms_board_is_connected()) return no_reading;
+    if (!comms_input_is_known(where.device, where.contact)) return no_reading;
     const int state = comms_sense_input(where.device, where.contact);
     return state < 0 ? no_reading : state;
 }

@@ -32,6 +32,7 @@ struct settings_record {
     // What others read.
     sv_mask active;
     sv_word closed{0};
+    std::atomic<std::uint32_t> unread{0};
     sv_word tampered{0};
     sv_word contacts{0};
     sv_word can_be_supervised{0};

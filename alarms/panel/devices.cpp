@@ -177,6 +177,14 @@ bool comms_board_is_connected() {
     return the_board.lock()->line == line_state::connected;
 }
 
+bool comms_input_is_known(int device, int input) {
+    if (is_own_input(device) || device == PANEL_VIRTUAL) return true;
+    if (!is_on_board(device) || !is_within(input)) return false;
+    const auto board = the_board.lock();
+    return board->line == line_state::connected &&
+           (board->devices.at(static_cast<std::size_t>(device)).told >> input & 1) != 0;
+}
+
 int comms_sense_input(int device, int input) {
     if (is_own_input(device))
         return input >= 0 && input < board_contacts()

@@ -17,6 +17,7 @@ namespace panel {
 // What is known of one device of the board.
 struct device {
     std::uint16_t inputs = 0;
+    std::uint16_t told = 0;    // inputs of which the board has said anything
     std::uint16_t changed = 0; // since somebody asked
     std::uint16_t confirmed = 0;
     std::uint16_t requested = 0;
@@ -25,6 +26,7 @@ struct device {
         const auto now = static_cast<std::uint16_t>((inputs & ~mask) | (value & mask));
         changed |= inputs ^ now;
         inputs = now;
+        told |= mask;
     }
 };
 

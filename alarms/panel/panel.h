@@ -27,6 +27,9 @@ void panel_start();
 
 bool comms_board_is_connected();
 
+// False while the board is away, and until it has told the input: it may answer long after the
+// unit's start.
+bool comms_input_is_known(int device, int input);
 // 0 or 1; negative where there is no such input.
 int comms_sense_input(int device, int input);
 int comms_report_tamper(int device, int input);

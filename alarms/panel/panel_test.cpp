@@ -103,9 +103,12 @@ TEST_F(Panel, CommandsOfTheBoard) {
         {"X\\Y", "P\\NOK\\NOT LOCAL COMMAND OR RESPONSE", 0, 0, 0},
         {"", "P\\NOK\\INVALID INPUT", 0, 0, 0},
     };
+    EXPECT_TRUE(comms_board_is_connected());
+    EXPECT_FALSE(comms_input_is_known(PANEL_INPUTS + 1, 2)) << "it has only said that it is there";
     for (const auto &each : cases) {
         EXPECT_EQ(ask(each.line), each.answer) << each.line;
         if (each.device == 0) continue;
+        EXPECT_TRUE(comms_input_is_known(each.device, each.input)) << each.line;
         EXPECT_EQ(comms_sense_input(each.device, each.input), each.state) << each.line;
         EXPECT_EQ(comms_input_changed(each.device, each.input), 1) << each.line;
         EXPECT_EQ(comms_input_changed(each.device, each.input), 0) << each.line;

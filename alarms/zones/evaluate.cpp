@@ -74,13 +74,21 @@ bool may_act(std::uint32_t mode) {
 
 std::uint32_t since_start = ~0U; // zones that were wanted when the unit came up, and still are
 
+// Boards may answer long after the start.
+bool is_known(std::size_t zone) {
+    const std::uint32_t detectors = settings.all_of[zone] | settings.one_of[zone] |
+                                    settings.one_of_others[zone] | settings.none_of[zone];
+    return settings.base[zone] != 0 || (detectors & detectors_unread()) == 0;
+}
+
 std::uint32_t find_active(std::uint32_t detectors) {
     const std::uint32_t by_holders = held[0] | held[1];
     std::uint32_t active = 0;
     for (std::size_t zone = 0; zone < most; ++zone) {
         const bool is_wanted = (by_holders >> zone & 1) != 0 || is_met(zone, detectors);
         if (is_wanted && may_act(settings.mode[zone])) active |= 1U << zone;
-        if (!is_wanted && system_state() != STARTUP_STATE) since_start &= ~(1U << zone);
+        if (!is_wanted && system_state() != STARTUP_STATE && is_known(zone))
+            since_start &= ~(1U << zone);
     }
     return active;
 }
