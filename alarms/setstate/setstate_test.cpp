@@ -300,6 +300,20 @@ TEST_F(State, APowerCutChangesNothing) {
     EXPECT_EQ(system_state(), UNSET_STATE);
 }
 
+TEST_F(State, TheKeySwitchDecidesWhenTheClocksMemoryIsEmpty) {
+    set("timer_keyswitch_contact", "8");
+    set("timer_enable", "7");
+    close_contacts("9");
+    pass(31'000);
+    update_system_state(UNSET_STATE);
+    test_clock::memory.fill(0);
+    for (int start = 0; start < 2; ++start) {
+        evaluate_startup_state();
+        EXPECT_EQ(system_state(), SET_STATE);
+    }
+    close_contacts("");
+}
+
 // With the key switch off and timers from 18 to 8: only who has disarmed the system does so.
 TEST_F(State, AForcedStateOrAPowerCutLeavesItAsItWas) {
     set("timer_keyswitch_contact", "8");

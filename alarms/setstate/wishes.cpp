@@ -297,10 +297,14 @@ void machine::start_up() {
     }
     if (until[last] != 0) clear_forced(static_cast<forced_timer>(last));
     if (schedule_ < 0) schedule_ = scheduled_state(local_time_now(sys_utc_offset()));
-    // A key switch on a line may not have answered yet.
+    // Without a memory of what counted last the key switch decides. One on a line may not have
+    // answered yet.
     if (key_ < 0) {
         key_ = before_ != PROFILE_UNSET ? 1 : 0;
         key_ = read_keyswitch();
+        if ((settings.timer_enable & TIMER_KEYSWITCH) != 0)
+            before_ = key_ != 0 ? PROFILE_SET : PROFILE_UNSET;
+        store_results();
     }
     const decision decided = evaluate(true);
     must_decide_anew_ = false;
