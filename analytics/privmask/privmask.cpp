@@ -78,24 +78,13 @@ int keep(int camera) {
     return result;
 }
 
-void bring_back_kept() {
-    if (!hw_config.network_boot) return;
-    for (int camera = 1; camera <= camera_count(); ++camera)
-        if (fs_is_missing(path_of(camera).c_str()) &&
-            !fs_is_missing(kept_path_of(camera).c_str()) &&
-            copy_mask(kept_path_of(camera), path_of(camera)) != 0)
-            log_printf(LOG_ERROR, "PRIV_MASK: failed to bring back the mask of camera %d\n",
-                       camera);
-}
-
 void set(int camera, shared_mask next) {
     img_collection_set_covered(camera, next != nullptr);
     std::swap((*present_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
 }
 
 // What can't be read may be there: the mask stays. Only a deleted file ends it.
-void load(int camera) {
-    const std::string path = path_of(camera);
+void load(int camera, const std::string &path) {
     if (fs_is_missing(path.c_str())) return set(camera, nullptr);
     if (std::optional<pbm_bitmap> read = pbm_read(path))
         set(camera, std::make_shared<const pbm_bitmap>(std::move(*read)));
@@ -103,12 +92,30 @@ void load(int camera) {
         log_printf(LOG_ERROR, "PRIV_MASK: failed to load image, camera %d\n", camera);
 }
 
+// Whether only the flash drive has the mask: the other one didn't take it. Somebody can have
+// deleted only one that was there.
+bool is_only_kept(int camera) {
+    static std::array<bool, most_masks> only_kept{}; // under `files`
+    bool &is_so = only_kept.at(static_cast<std::size_t>(camera - 1));
+    if (!hw_config.network_boot || (present(camera) != nullptr && !is_so)) return false;
+    const std::string path = path_of(camera), kept = kept_path_of(camera);
+    is_so =
+        fs_is_missing(path.c_str()) && !fs_is_missing(kept.c_str()) && copy_mask(kept, path) != 0;
+    if (is_so)
+        log_printf(LOG_ERROR, "PRIV_MASK: failed to bring back the mask of camera %d\n", camera);
+    return is_so;
+}
+
 void load_all() {
     const os_mutex_guard hold(files());
     if (!sv_owns_drive()) return;
     for (int camera = 1; camera <= camera_count(); ++camera) {
-        load(camera);
-        keep(camera);
+        if (is_only_kept(camera)) {
+            load(camera, kept_path_of(camera));
+        } else {
+            load(camera, path_of(camera));
+            keep(camera);
+        }
     }
 }
 
@@ -143,7 +150,6 @@ int remove(int camera) {
 using namespace privacy_masks;
 
 void priv_mask_init() {
-    bring_back_kept();
     load_all();
     img_collection_set_covers(cover_of);
     // Whoever copies masks onto the drive sets "rec_chan" to have them read. The variables are
@@ -159,7 +165,7 @@ void priv_mask_drive_arrived() {
     for (int camera = 1; camera <= camera_count(); ++camera) {
         const shared_mask now = present(camera);
         if (now == nullptr || !fs_is_missing(path_of(camera).c_str()))
-            load(camera);
+            load(camera, path_of(camera));
         else if (store(camera, *now) != 0)
             log_printf(LOG_ERROR, "PRIV_MASK: failed to store the mask of camera %d\n", camera);
     }

@@ -1,11 +1,14 @@
 #include "analytics/privmask/privmask.h"
 
 #include "analytics/privmask/internal.h"
+#include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "capture/requests/imgrequest.h"
 #include "fs/testing/memfs.h"
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
 #include "runtime/encodings/encodings.h"
+#include "runtime/text/text.h"
 #include "tests/support/cgi.h"
 
 #include <algorithm>
@@ -38,7 +41,24 @@ class PrivacyMasks : public testing::Test {
         ASSERT_EQ(update_fs_register() + fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
         hw_config.cameras = 4;
         fs_store_text("/appdrive/bin/bg_mask_2.pbm", "P4\n# drawn by hand\n4 2\n\x10\x80");
+        start_from_flash();
+    }
+
+    // A unit that boots over the network, whose RAM disk takes nothing at first.
+    static void start_from_flash() {
+        constexpr char mask[] = "P4\n8 1\n\x81";
+        hw_config.network_boot = true;
+        strncpy_term(eeprom_boot.nvrdrive, "flash");
+        fs_set_logname("/flash", "/appdrive/flash");
+        fs_store_text("/flash/bin/bg_mask_4.pbm", mask);
+        memfs::the_volume().writes_left = 0;
         priv_mask_init();
+        EXPECT_EQ(covered(4, 8, 1), "#......#\n");
+        memfs::the_volume().writes_left = -1;
+        imgrequest_assign_codecs(1, 4, 1); // has the masks read again
+        kernel::advance(100);
+        EXPECT_EQ(fs_read_text("/SAFE_UPD/appdrive/bin/bg_mask_4.pbm"), mask);
+        hw_config.network_boot = false;
     }
 };
 
