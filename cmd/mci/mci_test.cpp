@@ -182,6 +182,7 @@ TEST_F(Mci, PagesGetTheAnswerOfTheLastMessage) {
     EXPECT_EQ(ask_cgi("mci.cgi", {{"cmd", "m\\sys_cams\\2"}, {"result", "1"}}), "FF_RESULT:0");
     EXPECT_EQ(response(), "\x1bP\\OK");
     EXPECT_EQ(ask_cgi("mci.cgi", {{"result", "1"}}), "FF_RESULT:3");
+    EXPECT_EQ(ask_cgi("mci.cgi", {{"cmd", "m\\max_reboot\\300"}, {"result", "1"}}), "FF_RESULT:3");
     const struct {
         const char *page;
         const char *location;

@@ -18,7 +18,7 @@
 namespace {
 
 constexpr std::size_t longest = 255; // of a message, and of the line that answers it
-constexpr int nothing_was_run = 3;
+constexpr int nothing_was_done = 3;
 
 char response[1024];
 
@@ -74,7 +74,8 @@ int run(const std::string &typed) {
     const std::string line = output.first_line();
     log_printf(LOG_DEBUG, "MCICGI: response = %s\n", loggable(line).c_str());
     keep_response(line);
-    return result;
+    // Some commands fail with 0, since consoles get the help with anything else.
+    return result == 0 && line.starts_with("\x1bP\\NOK") ? nothing_was_done : result;
 }
 
 // A path on this unit, whatever the form says: it goes into a script.
@@ -91,7 +92,7 @@ std::string page_of(std::string name) {
 }
 
 void serve(const http_request &request) {
-    int result = nothing_was_run;
+    int result = nothing_was_done;
     for (const std::string &each : str_split(request.value("cmd"), '$'))
         if (!each.empty()) result = run(each);
     if (request.number("result") != 0) {
