@@ -52,6 +52,13 @@ bool is_upload_kept(master_state &state) {
     return false;
 }
 
+void explain_kept_upload() {
+    const auto state = master().lock();
+    if (state->may_write && is_upload_kept(*state))
+        errlog_printf("Settings: they aren't saved yet, since a master.sfm was uploaded, which a "
+                      "restart loads. Without one they are saved within ten minutes");
+}
+
 // Says once why the form has to wait.
 bool can_write(master_state &state) {
     posix::stat_record drive;
@@ -235,8 +242,10 @@ void sv_defer_save() {
 
 int sv_save_now() {
     const bool saved = forms::save_master() == forms::save_result::written;
-    if (!saved) sv_defer_save();
-    return saved ? 0 : -1;
+    if (saved) return 0;
+    sv_defer_save();
+    forms::explain_kept_upload(); // somebody has asked for it
+    return -1;
 }
 
 void sv_drive_arrived() {
