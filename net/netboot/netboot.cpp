@@ -162,14 +162,17 @@ void store_file(session &to, const std::string &path, upload_count &count) {
 
 void store_folder(session &to, const std::string &path, upload_count &count) {
     report("Upload directory " + path);
-    std::vector<entry> entries; // before files are removed
+    std::vector<std::string> names; // before files are removed
     posix::open_directory folder(updates + path);
     while (const posix::dir_entry *const each = folder ? folder.next() : nullptr)
-        entries.push_back({each->name, (each->mode & posix::MODE_DIR) != 0});
-    for (const entry &each : entries) {
-        if (each.name == "." || each.name == "..") continue;
-        const std::string inner = path + "/" + each.name;
-        each.is_folder ? store_folder(to, inner, count) : store_file(to, inner, count);
+        names.emplace_back(each->name);
+    for (const std::string &name : names) {
+        if (name == "." || name == "..") continue;
+        const std::string inner = path + "/" + name;
+        posix::stat_record found; // the listing has only names
+        const bool is_folder =
+            posix::stat(inner.c_str(), &found) == 0 && (found.mode & posix::MODE_DIR) != 0;
+        is_folder ? store_folder(to, inner, count) : store_file(to, inner, count);
     }
 }
 
