@@ -337,7 +337,7 @@ int netboot_save_folder(const char *folder) {
 void netboot_take_along(const char *file, const std::string &text) {
     if (!hw_config.network_boot) return;
     taken_along.lock()->insert_or_assign(file, text);
-    sv_defer_save(); // which takes them there
+    sv_upload_soon();
 }
 
 int netboot_save_taken_along() {

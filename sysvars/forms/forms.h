@@ -49,6 +49,8 @@ bool enable_disable_master_formfile_writing(bool on);
 // What takes the folder of form files to the configuration server after each save, on boards that
 // want it; 0, or an error.
 void sv_set_form_upload(int (*upload)(const char *folder));
+// The same for what isn't a form. It doesn't wait for a save, which may have to wait for a restart.
+void sv_upload_soon();
 // Before a restart: takes there at once what was saved since. It may take a minute when the server
 // is away.
 void sv_upload_the_rest();

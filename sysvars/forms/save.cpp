@@ -32,7 +32,8 @@ constexpr std::uint32_t saved = 1;
 sv_word last_written{0};      // "frm_write_time"
 const std::int32_t alive = 1; // "notify_keepalive"
 
-os_event_flags upload_events;
+// Raised before the start, too.
+os_event_flags upload_events{.kernel_object{}, .name = "sfm_events"};
 std::atomic<int (*)(const char *)> upload{nullptr};
 
 // Boards that keep their settings on a server lose the form files with a restart.
@@ -211,7 +212,6 @@ void start_keeping_forms() {
     tn_cmd_add("PARSEFORM", parse_form, "<filename> submit the settings in a form file\r\n");
     factory_restore_hook_add(delete_forms);
     shutdown_hook_add(save_the_rest);
-    OS_EVENT_FLAG_CREATE(&upload_events, "sfm_events");
     if (create_task("UPD_MF", save_for_ever, 0, nullptr, 8192, 10) == nullptr ||
         create_task("UPD_FTP", upload_for_ever, 0, nullptr, 8192, 10) == nullptr)
         log_printf(LOG_ERROR, "SYS_VARS: Couldn't create the form files' tasks\n");
@@ -273,6 +273,10 @@ bool enable_disable_master_formfile_writing(bool on) {
 
 void sv_upload_the_rest() {
     if (forms::upload != nullptr) forms::upload_changes();
+}
+
+void sv_upload_soon() {
+    forms::take_to_server();
 }
 
 void sv_set_form_upload(int (*upload)(const char *folder)) {
