@@ -27,7 +27,7 @@ class Site:
     def set_up(self):
         self.titles = [f"{self.name} {camera}" for camera in range(self.cameras)]
         self.console.choose(tx_rate=self.rate, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1,
-                            **{"alarm_title[2]": self.name, "alarm_mode[2]": 9, "alm_enable": 4,
+                            **{"alarm_title[2]": self.name, "alarm_mode[2]": 9, "alm_enable": 4, "alarm_camera[9]": self.cameras,
                                "c_title[0]": ",".join(f'"{each}"' for each in self.titles)})
         self.unit.expect(self.mask(self.masked), "no mask")
         self.unit.expect(self.add_user(self.name), "no account")
@@ -66,17 +66,18 @@ class Site:
         masks = self.console.run("dir /mdd0/bin").lower()
         users = self.unit.get("userdetails.cgi?realm=Guards").decode()
         form = self.console.run("list /mdd0/frm_data/master.sfm")
+        camera = form.partition("alarm_camera[0]=")[2].split(",")[9:10]
         return {"rate": self.console.number("tx_rate"),
                 "masks": [camera for camera in range(1, 5) if f"bg_mask_{camera}.pbm" in masks],
                 "users": [name for name in ("north", "south") if name in users],
                 "alarms": [name for name in ("north", "south") if name in self.reports()],
                 "disk": "video" in self.console.run("drive_alloc").partition("/hdd0")[2].partition("\n")[0],
-                "titles": all(title in form for title in self.titles),
+                "cameras": all(title in form for title in self.titles) and camera == [str(self.cameras)],
                 "begin": self.begin and self.first_recording()}
 
     def expect_own(self, when):
         own = {"rate": self.rate, "masks": [self.masked], "users": [self.name], "alarms": [self.name], "disk": True,
-               "titles": True, "begin": self.begin}
+               "cameras": True, "begin": self.begin}
         self.unit.expect_soon(lambda: self.state() == own, lambda: f"{when}: {self.state()} in place of {own}")
 
 

@@ -5,6 +5,7 @@
 #include "alarms/reporting/reporting.h"
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "board/systemstate/systemstate.h"
 #include "cmd/services/services.h"
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
@@ -70,9 +71,16 @@ words relays, second_relays, relay_delays, relay_durations;
 std::array<words, 4> presets, ptz_cameras, ptz_delays;
 char **levels, **scripts, **relay_names, **second_relay_names;
 
+// 0 while this unit lacks it.
+std::uint32_t camera_of(std::size_t alarm) {
+    const std::uint32_t camera = cameras.at(alarm);
+    return camera <= static_cast<std::uint32_t>(sys_camera_count()) ? camera : 0;
+}
+
+// What is loaded at a start stays: this unit may stand in for one with more cameras.
 void on_camera(const sv_change &change) {
-    sv_word &camera = cameras[static_cast<std::size_t>(std::max(change.index, 0))];
-    if (camera > static_cast<std::uint32_t>(sys_camera_count())) camera = 0;
+    const auto alarm = static_cast<std::size_t>(std::max(change.index, 0));
+    if (system_up_state() == SYSTEM_UP) cameras.at(alarm) = camera_of(alarm);
 }
 
 // ---------------------------------------------------------------- the receiver
@@ -298,7 +306,7 @@ mask64 alarm_response_cameras(int zone) {
     if (zone < 1 || zone > alarms) return 0;
     const auto at = static_cast<std::size_t>(zone - 1);
     mask64 all = camera_masks[at];
-    if (const std::uint32_t camera = cameras[at]; camera >= 1 && camera <= 64)
+    if (const std::uint32_t camera = camera_of(at); camera >= 1 && camera <= 64)
         mask64_set_bit(all, camera - 1);
     return all;
 }
@@ -308,7 +316,7 @@ zone_response alarm_response(int zone) {
     const auto at = static_cast<std::size_t>(zone - 1);
     const auto as_int = [at](const words &from) { return static_cast<int>(from[at].load()); };
     zone_response response;
-    response.camera = as_int(cameras);
+    response.camera = static_cast<int>(camera_of(at));
     response.cameras = camera_masks[at];
     response.sound = as_int(sounds);
     response.relay = as_int(relays);
