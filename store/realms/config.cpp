@@ -44,7 +44,8 @@ void keep_config(const std::string &path, const std::string &text) {
 
 void store_where_missing() {
     if (!sv_owns_drive()) return;
-    for (const auto &[name, text] : *config_files().lock())
+    const auto texts = *config_files().lock();
+    for (const auto &[name, text] : texts)
         if (const std::string path = "/SAFE_UPD/appdrive" + name; fs_is_missing(path.c_str()))
             fs_store_text(path, text);
 }
