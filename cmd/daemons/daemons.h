@@ -46,7 +46,7 @@ struct daemon_entry {
     bool timestamp = false;
     bool picevent = false;
     bool persistent = false;
-    int delim = -1; // the byte that ends a packet; 256 and above: none does; -1: a text's line feed
+    int delim = -1; // the byte that ends a packet; 256 and above: none does; -1: what is usual
     bool blocking = false;
     int timeout = 0;
 };

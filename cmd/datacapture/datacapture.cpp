@@ -39,7 +39,6 @@ void data_capture_prepare(daemon_entry &entry) {
         return;
     }
     keep_fields_within(entry);
-    if (entry.delim < 0 && entry.input_format == "text") entry.delim = '\n';
     entry.handler = entry.input_format == "xml" ? xml_server : path_server;
 }
 

@@ -11,8 +11,11 @@
 #include <atomic>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <gtest/gtest.h>
+
+#include <sys/ioctl.h>
 
 namespace {
 
@@ -32,6 +35,11 @@ class test_pipe {
   private:
     posix::descriptor pipe_;
 };
+
+bool has_unread(int socket) {
+    int count = 0;
+    return ioctl(socket, FIONREAD, &count) == 0 && count > 0;
+}
 
 class DataCapture : public testing::Test {
   protected:
@@ -84,6 +92,11 @@ TEST_F(DataCapture, BringsPacketsWhereTheSectionSays) {
          "a\n\0\0\0\0bc\n\0\0\0"s, "a\nbc\n"},
         {"total_field_size=4\ninput_format=text\npersistent=1\n", "12345678", "12345678",
          "12345678"},
+        // Zero bytes end lines, too; those that only fill up bring nothing.
+        {"total_field_size=6\ninput_format=text\n", "\0one\0"s, "one\n\0\0"s, "one\n"},
+        {"total_field_size=4\ninput_format=text\npersistent=1\n", "one\n\0two\0\0\0\nsix\0\n\0end"s,
+         "one\ntwo\nsix\n", "one\ntwo\nsix\n"},
+        {"total_field_size=4\ninput_format=text\ndelim=10\n", "a\0\n"s, "a\0\n\0"s, "a\0\n"s},
         // The word behind the filter, with the time.
         {"total_field_size=16\ninput_format=text\nfilter_text=CARD\ntimestamp=1\n",
          "x CARD 42 ok\r\n", "\1\2\3\00442\0\0\0\0\0\0\0\0\0\0"s, "x CARD 42 ok\r\n"},
@@ -130,21 +143,51 @@ TEST_F(DataCapture, AnXmlClientTalksWithTwoPathsUntilHeLeaves) {
     while (!is_over_) kernel::advance(10);
 }
 
-TEST_F(DataCapture, AnXmlClientMayEndHisMessagesWithAZeroByte) {
-    send("<one/>\0<two/>\0<th"s);
-    serve(section("total_field_size=100\ninput_format=xml\npersistent=1\n"));
-    // The network takes its own time.
-    const auto next = [&] {
-        std::string message;
-        for (; message.empty(); message = out_.take()) kernel::advance(10);
-        return message;
+TEST_F(DataCapture, XmlMessagesArriveWholeHoweverTheirSendersEndThem) {
+    const std::string many = "total_field_size=100\ninput_format=xml\npersistent=1\n";
+    const std::string one = "total_field_size=100\ninput_format=xml\ntimeout=10000\n";
+    const std::string binary = "\2\5\0\1ON"s;
+    struct piece {
+        std::string text;
+        std::size_t messages; // that are there after it
     };
-    EXPECT_EQ(next(), "<one/>\0"s);
-    EXPECT_EQ(next(), "<two/>\0"s);
-    send("ree/>\0"s);
-    EXPECT_EQ(next(), "<three/>\0"s);
-    peer_.close_client();
-    while (!is_over_) kernel::advance(10);
+    const struct {
+        std::string lines;
+        std::vector<piece> pieces;
+        std::vector<std::string> messages;
+    } cases[] = {
+        {many,
+         {{"<one/>\0<two/>\0<th"s, 2}, {"ree/>\0"s, 3}},
+         {"<one/>\0"s, "<two/>\0"s, "<three/>\0"s}},
+        {many, {{"<one/>\0\0\0<two/>\0"s, 2}}, {"<one/>\0\0\0"s, "<two/>\0"s}},
+        {many, {{"<one/>\n", 1}, {"<two/>", 2}}, {"<one/>\n", "<two/>"}},
+        {many + "delim=256\n", {{binary, 1}, {"<two/>", 2}}, {binary, "<two/>"}},
+        {one, {{"<o", 0}, {"ne/>\0<two/>"s, 1}}, {"<one/>\0"s}},
+        {one, {{"<o", 0}, {"ne/>", 0}}, {"<one/>"}}, // until he leaves
+        {one + "delim=10\n", {{"\0<o"s, 0}, {"ne/>\n", 1}}, {"\0<one/>\n"s}},
+        {one + "delim=256\n", {{binary, 1}, {"<two/>", 1}}, {binary}},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.lines + each.pieces.front().text);
+        tcp_pair own;
+        std::swap(own.client, peer_.client);
+        std::swap(own.server, peer_.server);
+        serve(section(each.lines));
+        std::vector<std::string> messages;
+        const auto hear = [&] {
+            kernel::advance(10);
+            if (std::string message = out_.take(); !message.empty())
+                messages.push_back(std::move(message));
+        };
+        for (const auto &[text, count] : each.pieces) {
+            send(text);
+            for (int n = 0; n < 100 && count == 0 && has_unread(peer_.server); ++n) hear();
+            while (messages.size() < count) hear(); // the network takes its own time
+        }
+        peer_.close_client();
+        while (!is_over_) hear();
+        EXPECT_EQ(messages, each.messages);
+    }
 }
 
 TEST_F(DataCapture, AnXmlClientWithOneMessageGetsItsAnswerInTime) {

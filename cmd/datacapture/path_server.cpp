@@ -29,8 +29,6 @@ std::string loggable_packet(const std::string &packet) {
     return text;
 }
 
-constexpr int no_delimiter = -1;
-
 std::string_view first_word(std::string_view text) {
     text = str_trim_left(text);
     return text.substr(0, text.find_first_of(white_space));
@@ -45,22 +43,37 @@ std::string picture_text(std::string_view packet) {
     return std::string(str_trim(text));
 }
 
+// The bytes that end a packet. Equipment ends its texts with a line feed or a zero byte.
+std::string ends_of(const daemon_entry &entry) {
+    if (entry.input_format != "text" || entry.delim > 255) return {};
+    if (entry.delim < 0) return {'\n', '\0'};
+    return {static_cast<char>(entry.delim)};
+}
+
 class path_service {
   public:
     explicit path_service(const daemon_entry &entry)
-        : entry_(entry), is_text_(entry.input_format == "text"),
+        : entry_(entry), is_text_(entry.input_format == "text"), ends_(ends_of(entry)),
           size_(static_cast<std::size_t>(entry.total_field_size)) {}
 
     void run(packet_reader &reader) {
         std::string packet;
-        while (reader.read(packet, is_text_ ? entry_.delim : no_delimiter) ==
-               packet_reader::outcome::whole) {
+        while (reader.read(packet, ends_) == packet_reader::outcome::whole) {
+            if (is_filling(packet)) continue;
             take(packet);
             if (!entry_.persistent) return;
         }
     }
 
   private:
+    // Senders put zero bytes behind a line feed, or fill up with them, even in front of one.
+    bool is_filling(const std::string &packet) {
+        if (!is_text_ || entry_.delim >= 0) return false;
+        const bool is_behind_zero = ends_with_zero_;
+        ends_with_zero_ = packet.back() == '\0';
+        return packet == std::string_view("\0", 1) || (is_behind_zero && packet == "\n");
+    }
+
     void take(std::string &packet) {
         output_.clear();
         if (entry_.channel >= 0) output_ += {0, 0, 0, static_cast<char>(entry_.channel)};
@@ -72,7 +85,7 @@ class path_service {
     }
 
     void take_text(std::string &packet) {
-        if (static_cast<unsigned char>(packet.back()) == entry_.delim) packet.back() = '\n';
+        if (ends_.find(packet.back()) != std::string::npos) packet.back() = '\n';
         const std::string &filter = entry_.filter_text;
         if (filter.empty()) {
             deliver(packet, size_);
@@ -131,7 +144,9 @@ class path_service {
 
     const daemon_entry &entry_;
     const bool is_text_;
-    const std::size_t size_; // of a packet
+    const std::string ends_;
+    const std::size_t size_;      // of a packet
+    bool ends_with_zero_ = false; // the last one
     std::string output_;
     bool output_fails_ = false;
     bool copy_fails_ = false;

@@ -30,29 +30,37 @@ void packet_reader::take(std::string &packet, std::size_t count) {
     waiting_.remove_prefix(count);
 }
 
-packet_reader::outcome packet_reader::read(std::string &packet, int delimiter, int patience_ms) {
-    const bool has_delimiter = delimiter >= 0 && delimiter <= 255;
+// True when that was an end.
+bool packet_reader::take_up_to(std::string_view ends, std::string &packet) {
+    const std::string_view next = waiting_.substr(0, longest_ - packet.size());
+    const std::size_t end = next.find_first_of(ends);
+    const bool is_over = end != std::string_view::npos;
+    take(packet, is_over ? end + 1 : next.size());
+    return is_over;
+}
+
+packet_reader::outcome packet_reader::read(std::string &packet, std::string_view ends,
+                                           int patience_ms) {
     packet.clear();
     while (packet.size() < longest_) {
         if (waiting_.empty())
             if (const outcome came = wait_for_more(patience_ms); came != outcome::whole)
                 return came;
-        const std::string_view next = waiting_.substr(0, longest_ - packet.size());
-        const std::size_t end =
-            has_delimiter ? next.find(static_cast<char>(delimiter)) : std::string_view::npos;
-        const bool is_over = end != std::string_view::npos;
-        take(packet, is_over ? end + 1 : next.size());
-        if (is_over) break;
+        if (take_up_to(ends, packet)) break;
     }
     return outcome::whole;
 }
 
-packet_reader::outcome packet_reader::read_some(std::string &packet, int patience_ms) {
+packet_reader::outcome packet_reader::read_some(std::string &packet, std::string_view ends,
+                                                int patience_ms) {
     packet.clear();
     if (waiting_.empty())
         if (const outcome came = wait_for_more(patience_ms); came != outcome::whole) return came;
-    const std::string_view next = waiting_.substr(0, longest_);
-    const std::size_t end = next.find('\0');
-    take(packet, end != std::string_view::npos ? end + 1 : next.size());
+    take_up_to(ends, packet);
     return outcome::whole;
+}
+
+void packet_reader::take_filling(std::string &packet) {
+    const std::string_view next = waiting_.substr(0, longest_ - packet.size());
+    take(packet, std::min(next.find_first_not_of('\0'), next.size()));
 }

@@ -15,16 +15,18 @@ class packet_reader {
     // Both replace `packet` by what has come: all of it, or what there was before the peer left, or
     // before he said nothing for `patience_ms`.
     enum class outcome { whole, silence, gone };
-    // Up to `longest` bytes: all of them, or up to the delimiter and with it. One that is no byte
-    // ends nothing.
-    outcome read(std::string &packet, int delimiter, int patience_ms = forever);
-    // The next bytes, as they come, but none behind a zero byte.
-    outcome read_some(std::string &packet, int patience_ms = forever);
+    // Up to `longest` bytes: all of them, or up to one of the `ends` and with it.
+    outcome read(std::string &packet, std::string_view ends, int patience_ms = forever);
+    // The next bytes, as they come, but none behind an end.
+    outcome read_some(std::string &packet, std::string_view ends, int patience_ms = forever);
+    // Adds the zero bytes that have come behind the packet, which may be filled up with them.
+    void take_filling(std::string &packet);
 
   private:
     int receive(int patience_ms);
     outcome wait_for_more(int patience_ms);
     void take(std::string &packet, std::size_t count);
+    bool take_up_to(std::string_view ends, std::string &packet);
 
     int socket_;
     std::size_t longest_;

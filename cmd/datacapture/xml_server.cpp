@@ -129,12 +129,13 @@ class message_taker {
     // False once the client has gone.
     bool take_one() {
         const int patience = entry_.persistent ? packet_reader::forever : patience_of(entry_);
-        const bool has_delimiter = delimiter_ >= 0 && delimiter_ <= 255;
-        const packet_reader::outcome end = has_delimiter
-                                               ? reader_.read(message_, delimiter_, patience)
-                                               : reader_.read_some(message_, patience);
-        // Many clients end their messages with a zero byte: once he has, he always does.
-        if (!has_delimiter && message_.ends_with('\0')) delimiter_ = 0;
+        const packet_reader::outcome end = comes_in_pieces_
+                                               ? reader_.read(message_, ends_, patience)
+                                               : reader_.read_some(message_, ends_, patience);
+        if (entry_.delim < 0 && message_.ends_with('\0')) {
+            comes_in_pieces_ = true; // whoever ends one message ends all of them
+            reader_.take_filling(message_);
+        }
         if (!message_.empty()) write();
         return end != packet_reader::outcome::gone;
     }
@@ -165,7 +166,12 @@ class message_taker {
     int socket_;
     packet_reader reader_;
     const daemon_entry &entry_;
-    int delimiter_ = entry_.delim;
+    // Many clients end their messages with a zero byte, others with nothing at all: those who
+    // stay for more are heard at once until they have shown which.
+    const std::string ends_ = entry_.delim > 255
+                                  ? std::string()
+                                  : std::string(1, static_cast<char>(std::max(entry_.delim, 0)));
+    bool comes_in_pieces_ = entry_.delim < 0 ? !entry_.persistent : entry_.delim <= 255;
     const posix::descriptor path_;
     std::string message_;
     std::optional<std::uint32_t> left_at_; // since when the client sends nothing more
