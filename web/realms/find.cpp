@@ -115,10 +115,9 @@ bool only_lists_recordings(const request_text &request) {
 // that the browser names.
 bool acts_as_form(const request_text &request) {
     constexpr std::string_view functions[] = {
-        "aoe_mgr.cgi",   "aoe_super.cgi", "async_record.cgi",  "bitmap.cgi",
-        "eventadd.cgi",  "eventmod.cgi",  "hmac_set.cgi",      "mci.cgi",
-        "priv_mask.cgi", "snmp_get.cgi",  "snmp_walk.cgi",     "sqlite.cgi",
-        "upgrade.cgi",   "variable.cgi",  "vidcfg_upgrade.cgi"};
+        "aoe_mgr.cgi",  "aoe_super.cgi", "bitmap.cgi",    "eventadd.cgi",      "eventmod.cgi",
+        "hmac_set.cgi", "mci.cgi",       "priv_mask.cgi", "snmp_get.cgi",      "snmp_walk.cgi",
+        "sqlite.cgi",   "upgrade.cgi",   "variable.cgi",  "vidcfg_upgrade.cgi"};
     const std::string name = own_name(request.name());
     return std::ranges::find(functions, name) != std::end(functions) ||
            (name == "vparts.cgi" && !only_lists_recordings(request));

@@ -333,7 +333,7 @@ TEST_F(Realms, WhatChangesTheUnitNeedsTheLoginOfForms) {
         {"/mci.cgi?x=1", "Settings"},
         {"/a/zr_sqlite.cgi?x=1", "Settings"},
         {"/eventmod.cgi", "Settings"},
-        {"/async_record.cgi", "Settings"},
+        {"/async_record.cgi", ""}, // equipment has pictures recorded
         {"/variable.cgi?variable=connections", "Settings"},
         {"/snmp_get.cgi?peer=10.0.0.1", "Settings"},
         {"/vparts.cgi?mode=reinitialise", "Settings"},
