@@ -1,6 +1,8 @@
 #include "telemetry/cbus/cbus.h"
 
 #include "alarms/panel/panel.h"
+#include "alarms/services/services.h"
+#include "board/hwconfig/hwconfig.h"
 #include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "fs/testing/memfs.h"
@@ -18,6 +20,7 @@
 #include <array>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -33,6 +36,7 @@ using testing::IsEmpty;
 constexpr std::uint8_t unit = 16;
 constexpr std::uint8_t inputs = 96;
 constexpr std::uint8_t relays = 160;
+constexpr std::uint8_t early_keyboard = 40; // reports before the unit has an address
 
 // A device that the test plugs in.
 struct fake_device {
@@ -138,7 +142,13 @@ class Cbus : public testing::Test {
         cbus_start();
         line->pass(100);
         told_rival = line->ask({0x86, 255, 0, unit, 0});
+        line->devices[early_keyboard] = {3, 0};
+        frame report{7, early_keyboard, 0, 0, 0};
+        report.resize(5 + 36);
+        report[5 + 34] = 3;
+        line->put(report);
         line->pass(6000);
+        sent_at_start = line->sent;
     }
     void SetUp() override { line->sent.clear(); }
 
@@ -153,7 +163,7 @@ class Cbus : public testing::Test {
     }
 
     static inline bus_line *line;
-    static inline std::vector<frame> told_rival;
+    static inline std::vector<frame> told_rival, sent_at_start;
 };
 
 // Two recorders on the bus, and one switch for the power of both.
@@ -161,6 +171,11 @@ TEST_F(Cbus, AnswersForTheAddressThatItIsAboutToTake) {
     ASSERT_EQ(told_rival.size(), 1u);
     EXPECT_EQ(frame(told_rival[0].begin(), told_rival[0].begin() + 5),
               (frame{0x47, unit, 0, 255, 0}));
+}
+
+TEST_F(Cbus, AKeyboardThatWasThereFirstIsAttached) {
+    EXPECT_THAT(sent_at_start, Contains(frame{0x11, unit, 0, early_keyboard, 0}));
+    line->ask({0x12, early_keyboard, 0, unit, 0}); // and leaves
 }
 
 TEST_F(Cbus, AnswersAsTheMasterAtItsAddress) {
@@ -284,6 +299,17 @@ TEST_F(Cbus, RelaysStayAsTheyShallBe) {
     EXPECT_EQ(cbus_relay_state_get(relays, 1), 1);
     cbus_relays_write(relays, 0);
     line->pass(10);
+}
+
+TEST_F(Cbus, TonesHaveTheirLoudness) {
+    static std::pair<int, int> played;
+    hw_config.front_end = "mt9d131"; // has no panel board: its own sound plays them
+    alarm_calls.play_tone = [](int tone, int level) {
+        played = {tone, level};
+        return 0;
+    };
+    cbus_drive_output(PANEL_AUDIO, 4, 20);
+    EXPECT_EQ(played, std::pair(4, 20));
 }
 
 TEST_F(Cbus, NothingIsSentToWhatIsntThere) {

@@ -98,6 +98,13 @@ bool has_other_master(int own) {
            });
 }
 
+// They may have come while the unit had no address.
+void offer_to_keyboards() {
+    for (int address = 1; is_address(address); ++address)
+        if (is_keyboard(address) && look_at(address).online)
+            offer_attachment(static_cast<std::uint8_t>(address));
+}
+
 // They were closed before the unit started again.
 void open_old_relays() {
     const auto all = devices.lock();
@@ -135,6 +142,7 @@ std::uint8_t claim_address(std::uint16_t channel, int wanted, bool as_master) {
                  (address == no_address ? +has_no_address : 0U));
     acknowledge_broadcasts(channel, wins);
     if (wins) open_old_relays();
+    offer_to_keyboards();
     log_printf(LOG_DEBUG, "CBUS: address %d%s\n", address, wins ? ", master" : "");
     return address;
 }

@@ -53,6 +53,7 @@ void install_keyboard_handlers() {
 }
 
 void offer_attachment(std::uint8_t keyboard) {
+    if (own_address(only_channel) == no_address) return; // where would it send its keys?
     if (attach(keyboard)) send(build(only_channel, keyboard, message_type::attach_accept));
 }
 

@@ -124,7 +124,10 @@ void cbus_drive_output(int device, int bit, int state) {
         wait_for_address();
         if (cbus_relay_state_get(device, bit) == (state != 0 ? 1 : 0)) return;
     }
-    set_outputs(device, 1U << bit, state != 0 ? ~0U : 0);
+    if (device == PANEL_AUDIO)
+        comms_drive_output(device, bit, state); // a tone, and how loud it is
+    else
+        set_outputs(device, 1U << bit, state != 0 ? ~0U : 0);
 }
 
 int cbus_relays_write(int device, int word) {
