@@ -103,6 +103,15 @@ TEST_F(Keys, EveryKeyboardHasItsOwnCameraAndSpeed) {
     EXPECT_EQ(hear(2000), "1:000000");
 }
 
+TEST_F(Keys, OfANewConsoleGoToTheSelectedCamera) {
+    telem_local_chars_send("*202");
+    const int console = telem_new_keyboard();
+    telem_keys_from(console, "6");
+    EXPECT_EQ(hear(100), "2:022d00");
+    telem_keys_from(console, "\x04");
+    hear(2000);
+}
+
 // A guard who keeps a key pressed doesn't get the first one back when another alarm comes.
 TEST_F(Keys, OfAlarmsTakeSeveralCameras) {
     const int guard = telem_new_keyboard();

@@ -179,6 +179,8 @@ void take_line(const std::string &line) {
         let_go(from); // whose place it takes
         from = {};
         from.client = client_of(host, port, number);
+        // Whoever sits down at a console steers what the unit's own keyboard shows.
+        if (host == 0 && port != TELEM_ALARMS) from.camera = selected_camera - 1;
     }
     if (static_cast<char>(key) == end_of_keys) {
         let_go(from);
