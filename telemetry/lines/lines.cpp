@@ -52,6 +52,9 @@ mask64 tlm_ports_of(int protocol) {
     for (int port = 0; port < serial_port_count; ++port)
         if (protocol != 0 && protocols[port] == protocol && is_telemetry(port))
             mask64_set_bit(ports, port);
+    // The newer model's lines take the older one, too, unless that has a line of its own: there
+    // may be cameras with the same numbers on both.
+    if (ports == 0 && protocol == TLM_PANASONIC_CS600) return tlm_ports_of(TLM_PANASONIC_CS850);
     return ports;
 }
 

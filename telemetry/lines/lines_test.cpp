@@ -155,4 +155,16 @@ TEST_F(Lines, WaitForAnAnswerOnlySoLong) {
     EXPECT_EQ(result.substr(0, 7), "-12blah");
 }
 
+// Cameras of both models may share a line, or have one each, with the same numbers on both.
+TEST_F(Lines, OfTheNewerPanasonicsTakeTheOlderOnesToo) {
+    ASSERT_EQ(set_sysvar("port_type[1]", "3"), 0);
+    tlm_set_port_protocol(port, TLM_PANASONIC_CS850);
+    EXPECT_EQ(tlm_ports_of(TLM_PANASONIC_CS600), mask64{1} << port);
+    tlm_set_port_protocol(1, TLM_PANASONIC_CS600);
+    EXPECT_EQ(tlm_ports_of(TLM_PANASONIC_CS600), mask64{1} << 1);
+    EXPECT_EQ(tlm_ports_of(TLM_PANASONIC_CS850), mask64{1} << port);
+    tlm_set_port_protocol(1, 0);
+    tlm_set_port_protocol(port, TLM_PELCO_D);
+}
+
 } // namespace

@@ -52,6 +52,8 @@ void stop_camera(camera_state &camera);
 void stop_and(const std::function<bool(const tlm_camera &camera)> &is_concerned,
               const std::function<void()> &change);
 void close_menu(camera_state &camera);
+// Whether cameras of the protocol are steered over the port, from 0.
+bool uses_port(int protocol, int port);
 
 // ---------------------------------------------------------------- settings
 

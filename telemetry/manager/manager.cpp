@@ -193,6 +193,10 @@ void close_menu(camera_state &camera) {
     camera.menu_open = false;
 }
 
+bool uses_port(int protocol, int port) {
+    return mask64_test_bit(tlm_ports_of(protocol), static_cast<unsigned>(port));
+}
+
 } // namespace telemetry
 
 using namespace telemetry;
@@ -274,7 +278,7 @@ int tlm_release_port(int port) {
     if (port < 0 || port >= static_cast<int>(set.port_protocols.size())) return TLM_BAD_PARAMETER;
     const int protocol = tlm_port_protocol(port);
     if (protocol == 0) return TLM_SUCCESS;
-    stop_and([protocol](const tlm_camera &each) { return each.protocol == protocol; },
+    stop_and([port](const tlm_camera &each) { return uses_port(each.protocol, port); },
              [port] { tlm_set_port_protocol(port, 0); });
     log_printf(LOG_DEBUG, "TLM_MGR: Released port %d from telemetry protocol %s\n", port + 1,
                tlm_protocol_table[protocol].name);
@@ -284,7 +288,9 @@ int tlm_release_port(int port) {
 int tlm_assign_port(int port, int, int protocol) {
     if (protocol < 1 || protocol >= tlm_protocols) return TLM_BAD_PARAMETER;
     if (const int result = tlm_release_port(port); result != TLM_SUCCESS) return result;
-    tlm_set_port_protocol(port, protocol);
+    // They may have moved by the line of another protocol.
+    stop_and([protocol](const tlm_camera &each) { return each.protocol == protocol; },
+             [port, protocol] { tlm_set_port_protocol(port, protocol); });
     log_printf(LOG_DEBUG, "TLM_MGR: Assigning port %d to protocol %s\n", port + 1,
                tlm_protocol_table[protocol].name);
     return TLM_SUCCESS;

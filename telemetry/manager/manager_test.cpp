@@ -207,6 +207,30 @@ TEST_F(Manager, OnlyWhatChangesStopsCameras) {
     hear(1000);
 }
 
+// It moves by the newer model's line until it gets one of its own.
+TEST_F(Manager, ACameraStopsWhereItTurnsWhenItGetsAnotherLine) {
+    const auto heard = [] {
+        std::string all;
+        for (int ms = 0; ms < 1000; ms += 10) {
+            kernel::advance(10);
+            all += end->take();
+        }
+        return all;
+    };
+    set_sysvar("telm_port_protocol[2]", std::to_string(TLM_PANASONIC_CS850).c_str());
+    set_sysvar("telm_cam_protocol[4]", std::to_string(TLM_PANASONIC_CS600).c_str());
+    EXPECT_THAT(heard(), testing::HasSubstr("ADZZ:RON:7")) << "it is set up";
+    EXPECT_EQ(move(4, guard, TLM_PAN_LEFT), TLM_SUCCESS);
+    EXPECT_THAT(heard(), testing::HasSubstr("AD05;GCF:2021368"));
+    set_sysvar("port_type[1]", "3");
+    set_sysvar("telm_port_protocol[1]", std::to_string(TLM_PANASONIC_CS600).c_str());
+    EXPECT_THAT(heard(), testing::HasSubstr("AD05;GCF:2021364")) << "it stops";
+    set_sysvar("telm_cam_protocol[4]", "0");
+    set_sysvar("telm_port_protocol[1]", "0");
+    set_sysvar("telm_port_protocol[2]", "17");
+    hear(2000);
+}
+
 TEST_F(Manager, ACameraWithoutDriverIsNobodys) {
     const auto change = [](int camera, int protocol) {
         ask([=] { return tlm_change_protocol(camera, guard, protocol); });

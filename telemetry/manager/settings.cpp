@@ -136,9 +136,8 @@ void leave_ports() {
     for (int port = 0; port < serial_port_count; ++port) {
         const mask64 bit = mask64{1} << port;
         if ((tlm_kept_ports & bit) == 0) continue;
-        stop_and(
-            [port](const tlm_camera &each) { return each.protocol == tlm_port_protocol(port); },
-            [bit] { tlm_kept_ports &= ~bit; });
+        stop_and([port](const tlm_camera &each) { return uses_port(each.protocol, port); },
+                 [bit] { tlm_kept_ports &= ~bit; });
     }
 }
 
@@ -159,8 +158,7 @@ void change_ports() {
         ser_set_port(port);
         // Their cameras haven't heard anything yet.
         for (int camera = 0; camera < tlm_cameras; ++camera)
-            if (protocol != 0 && set.protocols[camera] == protocol)
-                new_cameras |= std::uint64_t{1} << camera;
+            if (uses_port(set.protocols[camera], port)) new_cameras |= std::uint64_t{1} << camera;
     }
 }
 
