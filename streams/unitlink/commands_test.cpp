@@ -157,13 +157,19 @@ TEST_F(Commands, OnlyOneUnitIsServed) {
     kernel::advance(61'000);
     EXPECT_NE(want(request), nothing) << "the other one only asked";
 
-    set_sysvar("ip_stream_locked_mac", "02:4B:09:09:09");
-    EXPECT_EQ(want(request, stranger), nothing) << "it is no address";
+    for (const char *none : {"02:4B:09:09:09", "2,75,9,9,9", "2,75,9,9,9,256"}) {
+        set_sysvar("ip_stream_locked_mac", none);
+        EXPECT_EQ(want(request, stranger), nothing) << none;
+    }
     set_sysvar("ip_stream_locked_mac", "02:4b:09:09:09:09");
     EXPECT_FALSE(is_peer(here)) << "nobody else any more";
     EXPECT_EQ(want(request), nothing);
     kernel::advance(61'000);
     EXPECT_NE(want(request, stranger), nothing);
+    for (const char *older : {"2,75,9,9,9,9", "0,0,0,0,0,0"}) {
+        set_sysvar("ip_stream_locked_mac", older);
+        EXPECT_NE(want(request, stranger), nothing) << older;
+    }
     set_sysvar("ip_stream_locked_mac", "");
     { const peer_hold data_goes_there; }
 }

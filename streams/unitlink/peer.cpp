@@ -12,6 +12,8 @@
 #include <array>
 #include <atomic>
 #include <charconv>
+#include <string>
+#include <vector>
 
 namespace unitlink {
 
@@ -19,7 +21,7 @@ namespace {
 
 constexpr std::size_t mac_text_size = 18;
 
-char locked_text[mac_text_size + 2]; // some write quotes
+char locked_text[32]; // as six numbers, and some write quotes
 // What the settings tell of the peer; the variables' lock guards them.
 char remote_text[mac_text_size], remote_address[16];
 
@@ -42,11 +44,28 @@ std::string mac_text(const mac_address &mac) {
                       mac[5]);
 }
 
-// "02:4B:11:22:33:44", with or without its colons. Nothing for anything else.
+// "2,75,17,34,51,68", as older units tell and store it.
+std::optional<mac_address> parse_numbers(std::string_view text) {
+    const std::vector<std::string> numbers = str_split(text, ',');
+    mac_address mac{};
+    if (numbers.size() != mac.size()) return std::nullopt;
+    for (std::size_t i = 0; i < mac.size(); ++i) {
+        const std::string_view number = str_trim(numbers[i]);
+        const char *const end = number.data() + number.size();
+        const auto [rest, error] = std::from_chars(number.data(), end, mac[i]);
+        if (error != std::errc() || rest != end) return std::nullopt;
+    }
+    return mac;
+}
+
+// "02:4B:11:22:33:44", with or without its colons, too. Nothing for anything else.
 std::optional<mac_address> parse_mac(std::string_view text) {
+    if (text.starts_with('"')) text.remove_prefix(1);
+    if (text.ends_with('"')) text.remove_suffix(1);
+    if (const auto mac = parse_numbers(text)) return mac;
     std::string digits;
     for (const char each : text)
-        if (each != ':' && each != '"') digits += each;
+        if (each != ':') digits += each;
     mac_address mac{};
     if (digits.size() != 2 * mac.size() || !str_is_hex(digits)) return std::nullopt;
     for (std::size_t i = 0; i < mac.size(); ++i)
@@ -61,13 +80,14 @@ bool needs_login(const ip_address &from) {
     return false;
 }
 
-// A locked address that is none, as a mistyped one, lets nobody in.
+// A locked address that is none, as a mistyped one, lets nobody in. Zeros are no lock.
 bool is_welcome(const mac_address &unit, const ip_address &from) {
     const std::string locked = [] {
         const sv_guard held;
         return std::string(locked_text);
     }();
-    return locked.empty() ? !needs_login(from) : parse_mac(locked) == unit;
+    const auto only = parse_mac(locked);
+    return locked.empty() || only == mac_address{} ? !needs_login(from) : only == unit;
 }
 
 // Another one, one with another address, or none.
