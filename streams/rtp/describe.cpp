@@ -78,14 +78,19 @@ std::string session_head(int camera, const origin &numbers, const ip_address &un
                       numbers.version, camera, ip_text(unit).c_str(), one_line(site).c_str());
 }
 
-std::string video(int camera, int port, const std::string &connection) {
+std::string title_line(int camera) {
+    return "i=" + one_line(vidfncs_get_camera_title(camera)) + "\r\n";
+}
+
+// `details` are MPEG-4's own lines.
+std::string video(int camera, int port, const std::string &details) {
     if (rtp_codec_of(camera) == rtp_codec::h264)
-        return str_printf("m=video %d RTP/AVP 97\r\ni=%s\r\na=rtpmap:97 H264/%u\r\n"
+        return str_printf("m=video %d RTP/AVP 97\r\n%sa=rtpmap:97 H264/%u\r\n"
                           "a=fmtp:97 profile-level-id=42E015;packetization-mode=1\r\n",
-                          port, one_line(vidfncs_get_camera_title(camera)).c_str(), clock_rate);
+                          port, title_line(camera).c_str(), clock_rate);
     return str_printf("m=video %d RTP/AVP 96\r\n%sa=rtpmap:96 MP4V-ES/%u\r\n"
                       "a=fmtp:96 profile-level-id=1;config=%s\r\n",
-                      port, connection.c_str(), clock_rate, configuration(camera).c_str());
+                      port, details.c_str(), clock_rate, configuration(camera).c_str());
 }
 
 } // namespace
@@ -104,7 +109,8 @@ std::string rtp_describe_group(int camera, const ip_address &unit) {
     const rtp_group group = rtp_group_of(camera);
     const std::string text =
         str_printf("c=IN IP4 %s/%d\r\nt=0 0\r\n", ip_text(group.address).c_str(), group.ttl) +
-        video(camera, group.port, "") + rtp_describe_sound(camera, group.port + 2, false);
+        video(camera, group.port, title_line(camera)) +
+        rtp_describe_sound(camera, group.port + 2, false);
     const picture_size size = size_of(camera);
     const std::string shape = str_printf("%dx%d", size.width, size.height);
     return session_head(camera, origin_of_group(camera, text + shape), unit) + text;

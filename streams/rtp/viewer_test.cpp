@@ -106,6 +106,7 @@ TEST_F(RtpViewers, AreToldWhatANetworkCameraSends) {
         film camera(2, {each.kind, each.width, each.height});
         camera.play(1);
         EXPECT_TRUE(told(each.described)) << each.described;
+        EXPECT_NE(rtp_describe_group(2, here).find("\r\ni="), std::string::npos) << "its title";
     }
     film camera(2, {codec::mpeg4, 640, 480});
     camera.play(1);
