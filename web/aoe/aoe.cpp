@@ -50,8 +50,10 @@ struct table {
         const std::string list = std::string(kind) + "s";
         std::string text = list + " = new " + list + "_array();\nfunction " + kind + "(" +
                            joined({fields.begin(), fields.end()}) + " )\n{\n";
-        for (const char *field : fields)
-            text += std::string("\tthis.") + field + " = " + field + ";\n";
+        for (const std::string field : fields) {
+            text += "\tthis." + field + " = " + field + ";\n";
+            if (field == "status") text += "\tthis.devstatus = status;\n"; // pages ask for either
+        }
         text += "\treturn this;\n}\nfunction " + list + "_array()\n{\n\tthis.length = 0;\n";
         for (std::size_t i = 0; i < rows.size(); ++i)
             text +=
