@@ -37,6 +37,8 @@ void take_header(web_request &request, const std::string &line) {
                        loggable(authorization->substr(0, scheme)).c_str());
     } else if (auto length = behind(line, "Content-length:")) {
         request.content_length = *std::move(length);
+    } else if (behind(line, "Transfer-Encoding:")) {
+        request.has_encoded_body = true;
     } else if (const auto site = behind(line, "Sec-Fetch-Site:")) {
         request.comes_from_other_site = stricmp(*site, "cross-site") == 0;
     } else if (const auto agent = behind(line, "User-Agent:")) {

@@ -111,7 +111,9 @@ bool store(const std::string &path, request_reader &reader, std::size_t length) 
 bool execute_post_function(web_request &request, request_reader &reader) {
     log_printf(LOG_DEBUG, "W_SERVER: process POST command\n");
     request.method = "POST";
-    const auto length = announced_length(request);
+    // Who announces nothing brings nothing, unless it comes in pieces that tell their own lengths.
+    const bool is_alone = request.content_length.empty() && !request.has_encoded_body;
+    const auto length = is_alone ? std::optional<std::size_t>(0) : announced_length(request);
     const std::size_t name_length = request.target.path.size() + request.target.query.size();
     if (!length || name_length > longest_function_name || name_length + *length + 2 >= longest_post)
         return answer(request, HTTP_BAD_REQUEST);

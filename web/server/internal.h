@@ -22,6 +22,7 @@ struct web_request {
     std::string modified_since;
     std::optional<std::string> credentials; // what follows "Basic " or "Digest "
     std::string content_length;
+    bool has_encoded_body = false;      // whose length nobody tells
     bool comes_from_other_site = false; // a page from elsewhere has the browser ask
     bool is_browser = false;
 
