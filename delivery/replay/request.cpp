@@ -204,7 +204,9 @@ bool replay_choose_cipher(replay_request &wanted, const http_request &request) {
     wanted.cipher = cipher_for_sending();
     const std::string &name = request.value("crypto");
     if (wanted.cipher == nullptr) {
-        if (is_word(name, "none")) return true;
+        constexpr std::string_view none[] = {"", "none", "off", "0"};
+        if (std::ranges::any_of(none, [&](auto word) { return stricmp(name, word) == 0; }))
+            return true;
         const cipher_entry *const entry = cipher_find_name(name);
         if (entry != nullptr) wanted.cipher = rep_cipher_select(*entry);
         if (wanted.cipher == nullptr) {
