@@ -26,12 +26,16 @@ rwcommunity writer-9a
 createUser bob SHA "bobs-password" AES "bobs-secret"
 rwuser bob
 trap2sink 127.0.0.1:{traps} told-5c
+trapcommunity early-2d
+trapsink 127.0.0.1:{early}
+trapcommunity late-6b
 exec shell /bin/sh
 createUser eve SHA
 trapsink
 rocommunity=typed-88
 """
-SECRETS = ("reader-3f", "writer-9a", "bobs-password", "bobs-secret", "told-5c", "asked-77", "typed-88")
+SECRETS = ("reader-3f", "writer-9a", "bobs-password", "bobs-secret", "told-5c", "asked-77", "typed-88", "early-2d",
+           "late-6b")
 BOB = ["-v3", "-lauthPriv", "-ubob", "-aSHA", "-Abobs-password", "-xAES", "-Xbobs-secret"]
 READER = ["-v2c", "-creader-3f"]
 WRITER = ["-v2c", "-cwriter-9a"]
@@ -74,9 +78,12 @@ trap_port.close()
 traps = subprocess.Popen(["snmptrapd", "-C", "-f", "-Lo", "-On", "--disableAuthorization=yes", f"127.0.0.1:{number}"],
                          env=environment, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
 traps.stdout.readline()  # it listens
+early = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+early.bind(("127.0.0.1", 0))
+early.settimeout(60)
 os.makedirs(unit.path("nvd0/etc"), exist_ok=True)
 with open(unit.path("nvd0/etc/snmpd.conf"), "w") as file:
-    file.write(CONFIGURATION.format(traps=number))
+    file.write(CONFIGURATION.format(traps=number, early=early.getsockname()[1]))
 console("copy /nvd0/etc/snmpd.conf /mdd0/etc/snmp/snmpd.conf")
 unit.cut_power()
 start()
@@ -88,6 +95,7 @@ def wait_for_trap(last, why, station=traps):
 
 
 wait_for_trap(1, "nobody hears of the start")
+unit.expect(b"early-2d" in early.recv(2000), "a station hears of it with another one's community")
 
 # ---------------------------------------------------------------- what is seen
 unit.expect_soon(lambda: figures(ask("snmpwalk", READER, OWN + ".1.3")).get(".1.3.1.2.1", 0) > 0,

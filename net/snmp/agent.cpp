@@ -254,7 +254,8 @@ std::vector<std::string> read_lines() {
     hand_over({"mibs :", "authtrapenable 1"}); // numbers need no names
     hand_over(read_state());
     std::vector<std::string> configuration = read_configuration();
-    const auto stations = std::ranges::stable_partition(configuration, std::not_fn(names_station));
+    const auto stations =
+        std::ranges::stable_partition(configuration, std::not_fn(is_for_stations));
     hand_over({configuration.begin(), stations.begin()});
     is_quiet = configuration.empty(); // the library would tell at length
     if (is_quiet) log_printf(LOG_DEBUG, "SNMP: nobody may ask, there is no snmpd.conf\n");
@@ -299,7 +300,7 @@ void serve(std::intptr_t, void *) {
         OS_SLEEP(os_ticks_per_second() / 10);
     set_library_up();
     register_objects();
-    std::vector<std::string> stations = read_lines();
+    const std::vector<std::string> stations = read_lines();
     has_changed = true; // it began once more, which stations must be able to tell
     keep_state();
     ready = true;
@@ -308,7 +309,7 @@ void serve(std::intptr_t, void *) {
         OS_SLEEP(60 * os_ticks_per_second());
     }
     log_printf(LOG_DEBUG, "SNMP: the unit answers on port %d\n", snmp_port + hw_port_offset());
-    tell_stations(std::move(stations));
+    tell_stations(stations);
     for (;;) serve_once();
 }
 

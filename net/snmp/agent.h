@@ -38,12 +38,14 @@ bool has_drive();
 std::vector<std::string> read_configuration();
 // Whether a line of them names a station that is told of starts ("trap2sink").
 bool names_station(const std::string &line);
+// Or is the community of those that follow.
+bool is_for_stations(const std::string &line);
 // The agent's own: users with their keys, and how often it began.
 std::vector<std::string> read_state();
 bool store_state(const std::vector<std::string> &lines);
 
 // Tells the stations of these lines of the start, each as soon as something leads there.
-void tell_stations(std::vector<std::string> lines);
+void tell_stations(const std::vector<std::string> &lines);
 
 // The library is set up, so that questions may be asked.
 bool is_ready();

@@ -97,6 +97,10 @@ bool names_station(const std::string &line) {
     return first_word(line).ends_with("sink");
 }
 
+bool is_for_stations(const std::string &line) {
+    return names_station(line) || first_word(line) == "trapcommunity";
+}
+
 std::vector<std::string> read_state() {
     const std::string path = state_file();
     may_replace_state = fs_read_text(path.c_str()) || (fs_is_missing(path.c_str()) && has_drive());

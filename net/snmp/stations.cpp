@@ -20,8 +20,11 @@ namespace {
 
 constexpr std::int64_t pause_ms = 60'000;
 
-std::vector<std::string> waiting; // lines of the configuration
-std::vector<std::string> told;    // with addresses
+struct station {
+    std::string community; // the line that stands before it
+    std::string line;      // with an address once it is told
+};
+std::vector<station> waiting, told;
 kernel::semaphore connected;
 
 // An address of the unit's own choice leads to no station.
@@ -60,13 +63,16 @@ std::string with_address(const std::string &line, bool has_network) {
     return address ? line.substr(0, begin) + ip_text(*address) + line.substr(end) : "";
 }
 
-void add_to_library(const std::vector<std::string> &lines) {
-    for (std::string line : lines) netsnmp_config(line.data());
+void add_to_library(const std::vector<station> &stations) {
+    for (station each : stations) {
+        netsnmp_config(each.community.data());
+        netsnmp_config(each.line.data());
+    }
 }
 
 // The library tells all that it knows, and whoever has heard of the start already would take it for
 // another one.
-void tell(const std::vector<std::string> &found) {
+void tell(const std::vector<station> &found) {
     const os_mutex_guard alone(library_lock);
     snmpd_free_trapsinks();
     add_to_library(found);
@@ -79,11 +85,11 @@ void tell_all(std::intptr_t, void *) {
     net_on_connect_add([](const char *) { connected.post(); });
     for (;;) {
         const bool is_connected = has_network();
-        std::vector<std::string> found;
-        std::erase_if(waiting, [&](const std::string &line) {
-            std::string addressed = with_address(line, is_connected);
+        std::vector<station> found;
+        std::erase_if(waiting, [&](const station &each) {
+            std::string addressed = with_address(each.line, is_connected);
             if (addressed.empty()) return false;
-            found.push_back(std::move(addressed));
+            found.push_back({each.community, std::move(addressed)});
             return true;
         });
         if (!found.empty()) tell(found);
@@ -94,10 +100,15 @@ void tell_all(std::intptr_t, void *) {
 
 } // namespace
 
-void tell_stations(std::vector<std::string> lines) {
+void tell_stations(const std::vector<std::string> &lines) {
     constexpr std::size_t stack_size = 256 * 1024;
     constexpr int priority = 11;
-    waiting = std::move(lines);
+    std::string community = "trapcommunity public";
+    for (const std::string &line : lines)
+        if (names_station(line))
+            waiting.push_back({community, line});
+        else
+            community = line;
     if (!waiting.empty() &&
         create_task("SNMP_TELL", tell_all, 0, nullptr, stack_size, priority) == nullptr)
         log_printf(LOG_ERROR, "SNMP: no thread\n");
