@@ -301,14 +301,21 @@ TEST_F(Answers, MenusAreClosedByTheirKey) {
 
 // It takes every address and port for an operator of his own, and refuses a second one's stop.
 TEST_F(Answers, AnotherUnitHearsOneOperator) {
-    const int peer = socket(AF_INET, SOCK_DGRAM, 0);
-    sockaddr_in own{};
-    own.sin_family = AF_INET;
-    own.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof own;
-    ASSERT_EQ(bind(peer, reinterpret_cast<sockaddr *>(&own), size), 0);
-    getsockname(peer, reinterpret_cast<sockaddr *>(&own), &size);
-    set_sysvar("tlm_ip", str_printf("127.0.0.1:%d", ntohs(own.sin_port)).c_str());
+    socklen_t size = sizeof(sockaddr_in);
+    const auto open_unit = [&size](std::string &place) {
+        const int unit = socket(AF_INET, SOCK_DGRAM, 0);
+        sockaddr_in own{};
+        own.sin_family = AF_INET;
+        own.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        EXPECT_EQ(bind(unit, reinterpret_cast<sockaddr *>(&own), size), 0);
+        getsockname(unit, reinterpret_cast<sockaddr *>(&own), &size);
+        place = str_printf("127.0.0.1:%d", ntohs(own.sin_port));
+        return unit;
+    };
+    std::string place, other_place;
+    const int peer = open_unit(place);
+    const int other = open_unit(other_place);
+    set_sysvar("tlm_ip", place.c_str());
     use(TLM_QV_IP);
 
     in_task([] { tlm_change_protocol(16, guard, TLM_QV_IP); });
@@ -344,13 +351,16 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     EXPECT_EQ(operators.size(), 2U) << "one for each camera";
 
     in_task([] { tlm_motion_control(0, guard, TLM_PAN_LEFT); });
-    set_sysvar("tlm_ip", "");
-    in_task([] { tlm_motion_control(0, guard, TLM_STOP_PAN); });
+    set_sysvar("tlm_ip", other_place.c_str());
+    in_task([] { // he turns it faster before he lets go
+        tlm_speed_control(0, guard, TLM_AXIS_PAN, 9);
+        tlm_motion_control(0, guard, TLM_STOP_PAN);
+    });
     hear_until("*201#");
     EXPECT_EQ(heard.back(), "*201#") << "a camera whose address was changed turns on";
 
     // A line may lose a stop; one that comes late mustn't stop the next motion.
-    set_sysvar("tlm_ip", str_printf("127.0.0.1:%d", ntohs(own.sin_port)).c_str());
+    set_sysvar("tlm_ip", place.c_str());
     wait(1000);
     for (const bool goes_on : {false, true}) {
         heard.clear();
@@ -371,6 +381,7 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     set_sysvar("tlm_ip", "");
     wait(1000); // until nobody sends any more
     close(peer);
+    close(other);
 }
 
 TEST_F(Answers, FirmwareArrivesByteForByteWhileSomebodySteers) {

@@ -62,7 +62,7 @@ int send_to(route &used, const std::string &target, const std::string &keys) {
     return TLM_COMMS_FAILURE;
 }
 
-// Whoever lets go after the camera's place was changed stops the one that turns.
+// The one that turns when the camera's place is changed hears nothing more from then on.
 void stop_former(route &used, const std::string &target, const std::string &selection) {
     if (used.socket < 0 || (used.target == target && used.selection == selection)) return;
     const std::string keys = used.selection + "#";
@@ -107,7 +107,7 @@ int send_over_network(const tlm_camera &camera, const std::string &text) {
     const std::string selection = str_printf("*2%02d", number);
     route &used = routes[camera.index];
     const os_mutex_guard hold(used.lock);
-    if (is_stop(text)) stop_former(used, target, selection);
+    stop_former(used, target, selection);
     if (number < 0 || number > 99) return TLM_BAD_PARAMETER;
     if (found.host.empty() || port < 1 || port > 0xffff) return TLM_COMMS_FAILURE;
     used.selection = selection;
