@@ -3,18 +3,22 @@
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/requests/imgrequest.h"
+#include "delivery/live/live.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
 #include "streams/audio/audio.h"
 #include "streams/sound/internal.h"
 #include "streams/sound/packets.h"
 #include "streams/sound/samples.h"
+#include "sysvars/core/core.h"
+#include "web/http/http.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace {
 
@@ -133,6 +137,19 @@ TEST(SoundInputs, AreReadOnceAndOnlyWhileSomebodyListens) {
     }
     kernel::advance(1000);
     EXPECT_EQ(open_inputs, 0);
+}
+
+TEST(SoundViewers, OfANetworkCameraHearTheFirstInputWithoutCamera) {
+    sound::serve_viewers();
+    for (const auto &[mode, channel] :
+         {std::pair(CAMERA_ON, 3), {CAMERA_IP, first_other_channel}}) {
+        safe_config.camera_types[3] = static_cast<std::uint32_t>(mode);
+        const auto heard = live_calls.audio({.channels = mask64{1} << 3,
+                                             .is_inline = true,
+                                             .peer = {},
+                                             .visit = {"", http_no_user}});
+        EXPECT_TRUE(sound::is_heard(channel)) << mode;
+    }
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // Sound for people who watch, live and recorded: in the stream of their pictures, or by itself to
 // their machine.
+#include "cameras/vidfncs/vidfncs.h"
 #include "delivery/live/live.h"
 #include "delivery/replay/replay.h"
 #include "delivery/replay/sound.h"
@@ -60,6 +61,17 @@ class allowance {
     std::uint32_t last_look_ = timer_get_ticks();
 };
 
+// Cameras of the network bring no sound. Whoever wants to hear one gets the first input that no
+// camera has.
+mask64 heard_with(mask64 channel) {
+    const int number = std::countr_zero(channel);
+    if (!std::has_single_bit(channel) || number >= first_other_channel) return channel;
+    const int mode = vidfncs_camera_mode(number + 1);
+    const bool is_silent =
+        (mode == CAMERA_IP || mode == CAMERA_STREAM) && !sound_has_channel(number);
+    return is_silent ? mask64{1} << first_other_channel : channel;
+}
+
 // ---------------------------------------------------------------- live
 
 class live_sound : public live_companion {
@@ -108,7 +120,9 @@ class silence : public live_companion {
     int send(picture_stream &) override { return STREAM_SENT; }
 };
 
-std::unique_ptr<live_companion> begin_live(const live_audio &wanted) {
+std::unique_ptr<live_companion> begin_live(const live_audio &asked) {
+    live_audio wanted = asked;
+    wanted.channels = heard_with(asked.channels);
     const mask64 allowed = sound_allowed(wanted.channels, wanted.visit, camera_kind::live);
     if (allowed == 0) return std::make_unique<silence>();
     if (wanted.is_inline) return std::make_unique<live_sound>(wanted);
@@ -166,7 +180,7 @@ class replayed_session : public replay_sound {
 // second other input or, without it, what came over the network.
 mask64 channels_of(const replay_audio &wanted) {
     if (wanted.channel == 0) return wanted.channels;
-    if (wanted.channel == 1) return wanted.cameras & -wanted.cameras;
+    if (wanted.channel == 1) return heard_with(wanted.cameras & -wanted.cameras);
     const int second = first_other_channel + 1;
     return mask64{1} << (sound_has_channel(second) ? second : network_channel);
 }
