@@ -141,6 +141,21 @@ unit.expect_soon(lambda: waiting() == [], "three events of a second aren't archi
 unit.expect_soon(lambda: len(logs("AUTO")) == 3 and logs("USER") == ["LISTED.TXT"],
                  lambda: f"the events' logs are {logs('AUTO')} and {logs('USER')}")
 
+# Units have files of the same name: each has its own in its own folder there.
+console = Telnet(unit)
+console.read_until(PROMPT)
+console.run("mkdir /mdd0/reports")
+console.run("copy /mdd0/logs/archive.txt /mdd0/reports/log.txt")
+console.choose(ftp_data_options=10, ftp_user_local_folder="/mdd0/reports", ftp_user_remote_folder="reports")
+console.run("archftp")
+unit.expect_soon(lambda: os.path.exists(os.path.join(own_folder, "REPORTS/LOG.TXT")),
+                 lambda: f"the unit's report isn't in its folder: {os.listdir(own_folder)}, {os.listdir(root)}", 40)
+console.choose(ftp_data_options=0, ftp_password="wrong")
+before = len(unit.text)
+console.run("archftp")
+unit.wait_for("the server refused the login", 40, after=before)
+console.choose(ftp_password="secret")
+
 
 # It can't reach the unit, and each try would take long.
 def refuse(handler, *_):

@@ -300,13 +300,14 @@ std::unique_ptr<archive_target> open_ftp_server(result *why) {
     *why = server->open();
     if (*why != RUN_DONE) return nullptr;
     const std::uint32_t wanted = settings.data;
+    const std::string own = text_of(settings.directory) + "/" + own_folder() + "/";
     if ((wanted & SENDS_DATA) != 0)
-        server->send_folder("/datadrive/DATA",
-                            text_of(settings.directory) + "/" + own_folder() + "/DATA",
-                            (wanted & DELETES_DATA) != 0);
+        server->send_folder("/datadrive/DATA", own + "DATA", (wanted & DELETES_DATA) != 0);
     const std::string local = text_of(settings.local_folder);
+    const std::string remote = text_of(settings.remote_folder);
+    const bool is_shared = remote.empty() || remote[0] == '/' || remote[0] == '\\';
     if ((wanted & SENDS_USER_FOLDER) != 0 && !local.empty())
-        server->send_folder(local, text_of(settings.remote_folder),
+        server->send_folder(local, is_shared ? remote : own + remote,
                             (wanted & DELETES_USER_FOLDER) != 0);
     return server;
 }

@@ -130,7 +130,9 @@ void download_sysvars_init() {
         {"ftp_user_local_folder", SV_STRING, s.local_folder, sizeof s.local_folder, 1, fix_slashes,
          "See ftp_data_options"},
         {"ftp_user_remote_folder", SV_STRING, s.remote_folder, sizeof s.remote_folder, 1, nullptr,
-         "Where it goes"},
+         "Where it goes: \"reports\" lies in the unit's own folder there, \"/reports\" is one for "
+         "all "
+         "units, whose files must have different names"},
         {"ftp_rec_override", SV_UNSIGNED, &s.overrides, word, 1, nullptr,
          "1: the system is in override, with its profiles, while files are sent. Needs "
          "forced_override_enable"},
