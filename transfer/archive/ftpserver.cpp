@@ -62,7 +62,7 @@ class ftp_server : public archive_target {
     void send_folder(const std::string &from, const std::string &to, bool deletes);
 
   private:
-    bool connect();
+    result connect();
     bool enter(const std::vector<std::string> &folder, bool makes);
     // Enters the file's folder; its name, or "" when that can't be done.
     std::string go_to(const std::string &place, bool makes);
@@ -86,8 +86,9 @@ class ftp_server : public archive_target {
     std::map<std::vector<std::string>, std::optional<std::set<std::string, any_case>>> known_;
 };
 
-bool ftp_server::connect() {
+result ftp_server::connect() {
     constexpr int pause_seconds = 10;
+    result why = RUN_NO_SERVER;
     const int attempts = static_cast<int>(settings.retries) + 1;
     for (int i = 0; i < attempts && !is_cancelled(); ++i) {
         if (i > 0) OS_SLEEP(pause_seconds * os_ticks_per_second());
@@ -95,13 +96,15 @@ bool ftp_server::connect() {
         const auto found = net_look_up("DOWNLOAD", server_);
         if (!found) continue;
         address_ = *found;
-        if (ftpcli_connect(client_, address_, static_cast<int>(settings.port), user_,
-                           text_of(settings.password)) == 0)
-            return true;
+        const int connected = ftpcli_connect(client_, address_, static_cast<int>(settings.port),
+                                             user_, text_of(settings.password));
+        if (connected == FTP_OK) return RUN_DONE;
+        why = connected == FTP_NO_CONNECTION ? RUN_NO_SERVER : RUN_NO_LOGIN;
         log_printf(LOG_ERROR, "DOWNLOAD: Request connect error\n");
     }
-    log_printf(LOG_ERROR, "DOWNLOAD: server not found\n");
-    return false;
+    log_printf(LOG_ERROR, why == RUN_NO_SERVER ? "DOWNLOAD: server not found\n"
+                                               : "DOWNLOAD: the server refused the login\n");
+    return why;
 }
 
 result ftp_server::open() {
@@ -120,7 +123,7 @@ result ftp_server::open() {
         }
         OS_SLEEP(os_ticks_per_second());
     }
-    if (!connect()) return RUN_NO_SERVER;
+    if (const result connected = connect(); connected != RUN_DONE) return connected;
     home_ = names_of(directory_);
     home_.push_back(own_folder());
     if (ftpcli_type(client_, 'I') != 0 || (!root_.empty() && ftpcli_cwd(client_, root_) != 0)) {
