@@ -73,6 +73,13 @@ boss.retrlines("LIST", lines.append)
 unit.expect(any(re.match(r"d-+ +1 root +root +0 \w{3} \d\d  \d{4} new folder$", line)
                 for line in lines), lines)
 unit.expect(refused(boss.cwd, "/tool"), "devices are served as files")
+visitor = login("boss", "back\\slash")
+home = visitor.pwd()
+unit.expect("/MDD0" in visitor.nlst("/"), f"the drives are {visitor.nlst('/')}")
+visitor.cwd("/mdd0/open")
+visitor.cwd("/")
+unit.expect(visitor.pwd() == home, f"{visitor.pwd()} is home, which was {home}")
+visitor.quit()
 
 # Recordings stay where the unit looks for them, and one that is written over meanwhile isn't whole.
 for folder in ["/mdd0/video", "/mdd0/VIDEO/dir00000", "/SAFE_UPD/mdd0/video"]:

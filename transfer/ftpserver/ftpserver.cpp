@@ -184,9 +184,15 @@ class session {
     bool may_run(const command &wanted) {
         if (wanted.argument != needs::read && wanted.argument != needs::write) return true;
         const bool is_present = argument_.empty() || argument_ == "." || argument_ == "*.*";
-        path_ = is_present ? folder_ : argument_ == "/" ? home_ : resolve(folder_, argument_);
         const auto access = wanted.argument == needs::read ? ftp_access::read : ftp_access::write;
-        return ftp_check_path_access(realm_.c_str(), path_.c_str(), access);
+        const auto may_have = [&](const std::string &path) {
+            return ftp_check_path_access(realm_.c_str(), path.c_str(), access);
+        };
+        // Clients call a user's home "/", but whoever may see all drives can list them.
+        const bool lists = wanted.run == &session::list_files || wanted.run == &session::list_names;
+        const bool is_home = argument_ == "/" && !(lists && may_have("/"));
+        path_ = is_present ? folder_ : is_home ? home_ : resolve(folder_, argument_);
+        return may_have(path_);
     }
 
     // TYPE and its kin go by their first word.
