@@ -287,6 +287,12 @@ TEST_F(Replay, RefusesWhatItCannotGive) {
         {{{"id", "5"}, {"seq", "1"}, {"slaveip", "10.0.0.1"}}, "503"},
         {{{"id", "5"}, {"seq", "1"}, {"dbproxy", "1"}}, "503"},
     };
+    const arguments plain{{"seq", "1"}, {"control", "stop"}};
+    for (const char *none : {"off", "0", ""}) { // there is nothing to refuse
+        arguments given = plain;
+        given["crypto"] = none;
+        EXPECT_EQ(ask(given), ask(plain)) << none;
+    }
     for (const auto &[given, status] : refused) {
         viewer one(given);
         EXPECT_TRUE(one.has_ended());

@@ -26,9 +26,11 @@ void tell_cameras(const http_request &request) {
 
 const std::string ann = "Authorization: Basic YW5uOnNlY3JldA\r\n"; // as some write it
 
-std::string ask(const std::string &path, const std::string &headers = ann) {
+std::string ask(const std::string &path, const std::string &headers = ann,
+                const char *method = "GET") {
     const tcp_pair peers;
-    const std::string request = "GET /" + path + " HTTP/1.0\r\n" + headers + "\r\n";
+    const std::string request =
+        std::string(method) + " /" + path + " HTTP/1.0\r\n" + headers + "\r\n";
     send(peers.client, request.data(), request.size(), 0);
     W_SERVER(peers.server);
     const std::string answer = peers.heard();
@@ -86,6 +88,15 @@ TEST(WebAccess, APageOfAnotherSiteShowsPicturesButDoesNotUseTheUnit) {
         EXPECT_NE(ask(path, other), ask(path, own)) << path;
     for (const char *path : {"view.cgi?cam=2", "change.cgi"}) // and a link
         EXPECT_EQ(ask(path, other), ask(path, own)) << path;
+}
+
+TEST(WebAccess, APostWithoutALengthBringsNothing) {
+    cgi_add("posted.cgi", camera_kind::neither, tell_cameras, cameras);
+    const auto is_served = [](const std::string &headers) {
+        return ask("posted.cgi?cam=2", ann + headers, "POST").starts_with("0/2");
+    };
+    EXPECT_TRUE(is_served(""));
+    EXPECT_FALSE(is_served("Transfer-Encoding: chunked\r\n")) << "its body would be lost";
 }
 
 TEST(WebAccess, AnOpenPageShowsStrangersNothingThatNeedsALogin) {
