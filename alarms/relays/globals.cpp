@@ -4,6 +4,7 @@
 #include "alarms/panel/panel.h"
 #include "board/contacts/contacts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
 #include "sysvars/registry/sysvars.h"
 
 #include <algorithm>
@@ -83,34 +84,40 @@ void create_global_settings() {
     sv_register(SV_ALARMS, table);
 }
 
+// Called by whoever changes one: whoever gives back its relay next finds it held.
 void follow_globals() {
-    static std::array<int, relay_numbers> driven = [] {
-        std::array<int, relay_numbers> unknown{};
-        unknown.fill(-1);
-        return unknown;
-    }();
-    static std::uint32_t told = 0;
+    if (!has_looked_for_boards()) return; // "NR_PULSE" comes back to them
+    struct followed {
+        bool is_used = false, is_active = false, rests_closed = false;
+        bool operator==(const followed &) const = default;
+    };
+    static os_guarded<std::array<followed, relay_numbers>> relays("grelay");
+    const auto known = relays.lock();
     const std::uint32_t on = wanted;
-    mask64 used = 0;
-    mask64 active = 0;
+    std::array<followed, relay_numbers> now{};
     for (int output = 0; output < outputs; ++output) {
         const int relay = (enabled >> output & 1) != 0 ? relay_of(output) : -1;
         if (relay < 0) continue;
-        mask64_set_bit(used, static_cast<unsigned>(relay));
-        if ((on >> output & 1) != 0) mask64_set_bit(active, static_cast<unsigned>(relay));
+        const auto at = static_cast<std::size_t>(relay);
+        now.at(at).is_used = true;
+        now.at(at).is_active |= (on >> output & 1) != 0;
+        now.at(at).rests_closed = rests_closed.at(at) != 0;
     }
-    for (unsigned relay = 0; relay < relay_numbers; ++relay) {
-        int &state = driven[relay];
-        const bool is_used = mask64_test_bit(used, relay);
-        if (!is_used && state < 0) continue; // somebody else's
-        const int next =
-            is_used ? (mask64_test_bit(active, relay) != (rests_closed[relay] != 0) ? 1 : 0) : 0;
-        const int number = static_cast<int>(relay) + 1;
-        if (state != next &&
-            ((next == 0 && is_needed_elsewhere(number)) || relay_set(number, next != 0) == 0))
-            state = next;
-        if (!is_used && state == 0) state = -1;
-    }
+    // First those in use: boards get other numbers once a panel answers, and their relays stay on.
+    for (const bool is_used : {true, false})
+        for (std::size_t at = 0; at < relay_numbers; ++at) {
+            followed &before = (*known)[at];
+            if (now[at].is_used != is_used || now[at] == before) continue;
+            before = now[at];
+            const relay_id relay{"", static_cast<int>(at) + 1};
+            const relay_use use = before.rests_closed ? relay_use::is_off : relay_use::is_on;
+            before.is_active ? hold_soon(relay, &before, use) : relay_release(relay, &before, use);
+        }
+}
+
+void tell_panel() {
+    static std::uint32_t told = 0;
+    const std::uint32_t on = wanted;
     tell_panel(on, on ^ told);
     told = on;
 }
@@ -126,12 +133,7 @@ void grelay_set(int output, bool on) {
     }
     const std::uint32_t bit = 1U << output;
     const std::uint32_t before = on ? wanted.fetch_or(bit) : wanted.fetch_and(~bit);
-    if (((before & bit) != 0) != on) wake();
-}
-
-bool grelay_needs(int relay) {
-    const std::uint32_t on = wanted & enabled;
-    for (int output = 0; output < outputs; ++output)
-        if ((on >> output & 1) != 0 && relay_of(output) == relay - 1) return true;
-    return false;
+    if (((before & bit) != 0) == on) return;
+    follow_globals();
+    wake();
 }

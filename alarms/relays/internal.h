@@ -14,6 +14,8 @@ std::optional<relay_device> find_device(const std::string &name);
 // The relays that there are now; boards on the bus come and go.
 mask64 present();
 void look_for_boards();
+// Once since the start, which takes seconds where there are none.
+bool has_looked_for_boards();
 // For whoever wants a relay that isn't known yet: waits until boards have been looked for once
 // since the start. False when there is nothing new.
 bool await_boards();
@@ -25,24 +27,29 @@ int number_of(const std::string &device, int output);
 struct place {
     std::string device;
     int output = 0;
+
+    bool operator<(const place &other) const;
 };
-std::optional<place> place_of(int relay); // from 1
-bool is_needed_elsewhere(int relay);      // than by global outputs
-bool is_needed_by_keepers(int relay);     // the same without pulses
+std::optional<place> place_of(int relay);    // from 1
+bool is_built_in(const std::string &device); // though its outputs are no relays
+
+// As `relay_hold`, for those who mustn't wait: "NR_PULSE" drives it.
+void hold_soon(const relay_id &relay, const void *who, relay_use use);
 
 // "NR_PULSE" has something to do: settings and global outputs only note what they want.
 void wake();
 
 void create_global_settings();
-void follow_globals(); // for "NR_PULSE"
+void follow_globals();
+void tell_panel(); // for "NR_PULSE"
 
 // The outputs that tell of failures.
 void create_fault_settings();
 void watch_faults();
 void follow_cameras(); // for "NR_PULSE": a failed one that is switched off doesn't count
 
-// Outputs of other units that a zone or a pulse keeps on are named in a file: after a power cut
-// they are switched off, unless they are needed.
+// Outputs of other units that a holder or a pulse keeps on are named in a file: after a power cut
+// they are released.
 void start_keeping();
 void note_kept(const std::string &device, int output, bool is_kept);
 void release_after_start(const std::string &device, int output);

@@ -2,7 +2,6 @@
 #include "alarms/relays/internal.h"
 
 #include "alarms/panel/panel.h"
-#include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "board/contacts/contacts.h"
 #include "runtime/logger/logger.h"
@@ -36,8 +35,8 @@ bool panel_drives() {
     return has_panel;
 }
 
-int drive_board(void *board, int output, bool on) {
-    return alarm_calls.bus_drive_output(static_cast<bus_board *>(board)->address, output, on);
+int drive_board(void *board, int output, relay_order order) {
+    return alarm_calls.bus_drive_output(static_cast<bus_board *>(board)->address, output, order.on);
 }
 
 mask64 run_of(int first, int count) {
@@ -104,10 +103,6 @@ int relay_set(int relay, bool on, std::uint32_t pulse_ms, std::uint32_t delay_ms
         return -1;
     }
     return drive_named_relay(found->device, found->output, on, pulse_ms, delay_ms);
-}
-
-int relay_work(int relay, bool works, std::uint32_t pulse_ms, std::uint32_t delay_ms) {
-    return relay_set(relay, works != zone_relay_rests_closed(relay), pulse_ms, delay_ms);
 }
 
 mask64 relay_states() {

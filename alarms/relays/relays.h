@@ -14,8 +14,15 @@
 void relays_settings_init();
 void relays_start();
 
-// What drives an output of a device, from 0. 0 or a negative status. May wait.
-using relay_drive_function = int (*)(void *device, int output, bool on);
+// What an output is told. With `is_work` it works or rests: `on` is what that means for a relay of
+// this unit, elsewhere only its own unit knows. A reminder tells what is known there, unless that
+// unit has restarted.
+struct relay_order {
+    bool on = false, is_work = false, is_reminder = false;
+    bool operator==(const relay_order &) const = default;
+};
+// Drives an output of a device, from 0. 0 or a negative status. May wait.
+using relay_drive_function = int (*)(void *device, int output, relay_order order);
 
 struct relay_device {
     std::string name;
@@ -24,39 +31,51 @@ struct relay_device {
     int outputs = 0;
     relay_drive_function drive = nullptr;
     void *device = nullptr;
-    // The same for `work_named_relay`, where only the device knows which outputs rest closed.
-    relay_drive_function work = nullptr;
 };
 // The count of outputs; 0 before the start, -1 when the device is there, -2 when its host changed.
 // To be called again whenever a device elsewhere can be reached again.
 // "wdog" is there from the start; the IP watchdog adds what drives it.
 int relay_add_device(const relay_device &device);
 
-// Drives an output, from 0, after `delay_ms`, and the other way after `pulse_ms` more (0: stays).
-// 0, or -1 when there is no such output, or no room to end the pulse. What was still to come for
-// the output is forgotten.
+// ---------------------------------------------------------------- whoever needs a relay holds it
+
+struct relay_id {
+    std::string device; // "" or "local": by number, through all boards
+    int number = 0;     // from 1
+
+    bool is_by_number() const;
+};
+// Relays that rest closed (`zone_relay_norm_closed`) open to work.
+enum class relay_use { is_on, is_off, works };
+
+// The relay is so for as long as somebody holds it; where they differ, the latest one counts. `who`
+// is an address of the holder's own. 0, or -1 when it can't be driven: he holds it all the same,
+// and it follows once its device is there.
+int relay_hold(const relay_id &relay, const void *who, relay_use use, std::uint32_t delay_ms = 0);
+// It goes back, unless another one holds it or a pulse goes on. Never waits. Also for those who
+// don't know whether they still hold it.
+void relay_release(const relay_id &relay, const void *who, relay_use use);
+// He holds none any more; they stay as they are.
+void relay_forget(const void *who);
+bool relay_is_held(const relay_id &relay, const void *who);
+// What ends by itself needs no holder. 0 or -1, as below.
+int relay_work_for(const relay_id &relay, std::uint32_t pulse_ms, std::uint32_t delay_ms = 0);
+
+// ---------------------------------------------------------------- orders by hand, and by scripts
+
+// Drives an output, from 0, after `delay_ms`, also against those who hold it. After `pulse_ms` more
+// (0: it stays) it goes to what they want, without any the other way.
+// 0, or -1 when there is no such output, or it can't be driven. What was still to come for the
+// output is forgotten, unless this is a pulse.
 [[nodiscard]] int drive_named_relay(const std::string &device, int output, bool on,
                                     std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 
 // The same for a relay by its number, through all boards.
 int relay_set(int relay, bool on, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
-
-// The same for alarms of zones: a relay works for as long as they need it, and then rests. Those
-// that rest closed (`zone_relay_norm_closed`) open meanwhile. For everybody else on is on.
-[[nodiscard]] int work_named_relay(const std::string &device, int output, bool works,
-                                   std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
-int relay_work(int relay, bool works, std::uint32_t pulse_ms = 0, std::uint32_t delay_ms = 0);
 mask64 relay_states();
 
-// Whoever keeps relays on tells which: neither the end of a pulse nor a global output switches them
-// off then. Called with the relays locked, so it must not drive any. The second one is for outputs,
-// from 0, of devices elsewhere: those are switched on again when their device was away.
-void relays_ask_before_release(bool (*is_needed)(int relay));
-void relays_ask_before_release_elsewhere(bool (*is_needed)(const std::string &device, int output));
-// Whether any of them does, a global output, or a pulse that isn't over. To be asked before a relay
-// is switched off because it has served its purpose.
-bool relay_is_needed(int relay);
-bool named_relay_is_needed(const std::string &device, int output);
+// `zone_relay_norm_closed` has changed for it.
+void relay_turn_round(int relay);
 
 // ---------------------------------------------------------------- global outputs
 
@@ -75,5 +94,3 @@ enum global_relay : int {
 };
 // Returns at once.
 void grelay_set(int output, bool on);
-// Whether one of them keeps the relay on.
-bool grelay_needs(int relay);

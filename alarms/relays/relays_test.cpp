@@ -4,10 +4,16 @@
 #include "alarms/testing/alarm_unit.h"
 #include "cameras/camfail/camfail.h"
 #include "runtime/interrupts/interrupts.h"
+#include "runtime/text/text.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -56,29 +62,24 @@ TEST_F(Relays, PulsesEndAndLaterDrivesReplaceThem) {
 int outputs_driven = 0;
 mask64 open_doors = 0;
 bool is_away = false;
-int count_drive(void *, int door, bool on) {
+int count_drive(void *, int door, relay_order order) {
     if (is_away) return -1;
     ++outputs_driven;
     if (door < 64)
-        on ? mask64_set_bit(open_doors, static_cast<unsigned>(door))
-           : mask64_clear_bit(open_doors, static_cast<unsigned>(door));
+        order.on ? mask64_set_bit(open_doors, static_cast<unsigned>(door))
+                 : mask64_clear_bit(open_doors, static_cast<unsigned>(door));
     return 0;
 }
 
-// A door that can't be locked again isn't opened.
-TEST_F(Relays, APulseNeedsRoomForItsEnd) {
+// However many doors are open, and whatever happens to their device.
+TEST_F(Relays, EveryDoorIsLockedAgain) {
     const relay_device doors{"doors", "Doors", "10.0.0.1", 1000, count_drive, nullptr};
     EXPECT_EQ(relay_add_device(doors), 1000);
     EXPECT_EQ(relay_add_device(doors), -1);
-    int accepted = 0;
-    while (accepted < 1000 && drive_named_relay("doors", accepted, true, 60'000) == 0) ++accepted;
-    EXPECT_LT(accepted, 1000);
-    EXPECT_EQ(outputs_driven, accepted);
-    EXPECT_EQ(drive_named_relay("doors", 1, true, 60'000, 1000), -1) << "needs one place more";
-    EXPECT_EQ(relay_set(1, true), 0) << "needs none";
-    EXPECT_EQ(relay_set(1, false), 0);
+    for (int door = 0; door < doors.outputs; ++door)
+        EXPECT_EQ(drive_named_relay("doors", door, true, 60'000), 0);
     pass(61'000);
-    EXPECT_EQ(outputs_driven, 2 * accepted);
+    EXPECT_EQ(outputs_driven, 2 * doors.outputs);
     EXPECT_EQ(open_doors, 0U);
 
     EXPECT_EQ(drive_named_relay("doors", 5, true, 1000), 0);
@@ -89,7 +90,7 @@ TEST_F(Relays, APulseNeedsRoomForItsEnd) {
     pass(60'000);
     EXPECT_EQ(open_doors, 0U) << "its device is back";
 
-    const auto wait = [](void *, int, bool) { return OS_SLEEP(400), 0; };
+    const auto wait = [](void *, int, relay_order) { return OS_SLEEP(400), 0; };
     relay_add_device({"slow", "Slow ones", "10.0.0.9", 1, wait, nullptr});
     EXPECT_EQ(drive_named_relay("slow", 0, true, 0, 900), 0);
     EXPECT_EQ(relay_set(1, true, 1000), 0);
@@ -174,7 +175,7 @@ TEST_F(Relays, StayOnUntilNobodyNeedsThem) {
 TEST_F(Relays, ThoseThatRestClosedOpenForZonesOnly) {
     set("zone_relay_norm_closed", "1");
     relay_set(1, true);
-    relay_work(1, true, 1000);
+    relay_work_for({"", 1}, 1000);
     EXPECT_EQ(relays_on(), "");
     pass(1100);
     EXPECT_EQ(relays_on(), "1");
@@ -240,6 +241,170 @@ TEST_F(Relays, SettingsSwitchThem) {
     set("relay_follow_trigger", "3");
     EXPECT_EQ(relays_on(), "3");
     pass(600);
+}
+
+// ---------------------------------------------------------------- a model
+
+// What a relay does, whatever it is called and wherever it is.
+struct model {
+    std::vector<std::pair<int, relay_use>> holders; // who, and what for; the latest last
+    bool on = false, rests_on = false, rests_closed = false;
+    int pulse_ms = 0; // that are left of one
+    bool pulse_on = false;
+
+    bool means(relay_use use) const {
+        return use == relay_use::works ? !rests_closed : use == relay_use::is_on;
+    }
+    bool wanted() const { return means(holders.back().second); }
+    void leave(int who) {
+        std::erase_if(holders, [who](const auto &each) { return each.first == who; });
+    }
+    void hold(int who, relay_use use) {
+        leave(who);
+        holders.emplace_back(who, use);
+        on = means(use);
+    }
+    void release(int who, relay_use use) {
+        const bool before = !holders.empty() && wanted();
+        leave(who);
+        rests_on = !means(use);
+        if (pulse_ms > 0) return;
+        if (holders.empty())
+            on = rests_on;
+        else if (wanted() != before)
+            on = wanted();
+    }
+    void order(bool now_on, int ms) {
+        const bool goes_on = pulse_ms > 0 && pulse_on == now_on;
+        pulse_ms = ms == 0 ? 0 : goes_on ? std::max(ms, pulse_ms) : ms;
+        on = pulse_on = now_on;
+        rests_on = now_on == (ms == 0);
+    }
+    void pass(int ms) {
+        if (pulse_ms > 0 && pulse_ms <= ms) on = holders.empty() ? rests_on : wanted();
+        pulse_ms = std::max(pulse_ms - ms, 0);
+    }
+};
+
+mask64 board_outputs = 0;
+int times_off = 0;
+
+TEST_F(Relays, DoWhatTheirHoldersAndPulsesWant) {
+    alarm_calls.bus_device_answers = [](int device) { return device == 160; };
+    alarm_calls.bus_drive_output = [](int, int output, bool on) {
+        const mask64 bit = mask64{1} << output;
+        board_outputs = on ? board_outputs | bit : board_outputs & ~bit;
+        times_off += on ? 0 : 1;
+        return 0;
+    };
+    relay_add_device({"gates", "Gates", "10.0.0.2", 4, count_drive, nullptr});
+    set("zone_relay_norm_closed", "2");
+    pass(10'100); // until the board is found
+    open_doors = 0;
+    const relay_id names[3][2] = {
+        {{"485Bus-160", 3}, {"", 7}}, {{"gates", 1}, {"GATES", 1}}, {{"", 2}, {"local", 2}}};
+    const auto is_on = [](int relay) {
+        return relay == 0   ? board_outputs == 0b100
+               : relay == 1 ? open_doors == 1
+                            : relays_on() == "2";
+    };
+    model models[3];
+    models[2].rests_closed = true;
+    const char people[4] = {};
+    std::mt19937 random(1);
+    const auto choose = [&random](int count) { return static_cast<int>(random() % count); };
+    std::string steps;
+    for (int step = 0; step < 3000; ++step) {
+        const int relay = choose(3), who = choose(4), name = choose(2), action = choose(8);
+        const int ms = 100 * (1 + choose(30));
+        model &own = models[relay];
+        const relay_id &id = names[relay][name];
+        const auto use = relay == 1 ? relay_use::works : static_cast<relay_use>(choose(3));
+        const bool on = choose(2) == 1;
+        if (action <= 1) {
+            own.hold(who, use);
+            EXPECT_EQ(relay_hold(id, &people[who], use), 0);
+        } else if (action <= 4) {
+            own.release(who, use);
+            relay_release(id, &people[who], use);
+        } else if (action == 5) {
+            const int pulse = choose(3) == 0 ? 0 : ms + 50;
+            own.order(on, pulse);
+            EXPECT_EQ(id.is_by_number() ? relay_set(id.number, on, pulse)
+                                        : drive_named_relay(id.device, id.number - 1, on, pulse),
+                      0);
+        } else {
+            for (model &each : models) each.pass(ms);
+            pass(ms);
+        }
+        kernel::settle();
+        steps += str_printf("\n%d by %d as %d: %d, use %d, on %d, %d ms", relay, who, name, action,
+                            static_cast<int>(use), on, ms);
+        for (int each = 0; each < 3; ++each)
+            ASSERT_EQ(is_on(each), models[each].on)
+                << "relay " << each << " after step " << step
+                << steps.substr(steps.size() - std::min<std::size_t>(steps.size(), 700));
+    }
+    for (const char &each : people) relay_forget(&each);
+    for (const auto &each : names) relay_release(each[0], nullptr, relay_use::is_on);
+    set("zone_relay_norm_closed", "0");
+    pass(4000);
+}
+
+// The relay locks it at rest, for a global output as well as for zones.
+TEST_F(Relays, ADoorStaysOpenUntilFireAndOverrideAreOver) {
+    set("zone_relay_norm_closed", "1");
+    set("global_relay_norm_closed[0]", "1");
+    set("global_relay_number[5]", "0");
+    set("global_relay_mask", "32");
+    set("alarm_relay[1]", "1");
+    set("alarm_mode[1]", "256");
+    set("alm_enable", "2");
+    pass(10);
+    for (const bool fire_ends_first : {false, true}) {
+        EXPECT_EQ(relays_on(), "1");
+        close_contacts("2");
+        grelay_set(GRELAY_OVERRIDE, true);
+        for (const bool fire_ends : {fire_ends_first, !fire_ends_first}) {
+            pass(1100);
+            EXPECT_EQ(relays_on(), "") << fire_ends_first << fire_ends;
+            fire_ends ? close_contacts("") : grelay_set(GRELAY_OVERRIDE, false);
+        }
+        pass(1100);
+    }
+    EXPECT_EQ(relays_on(), "1");
+    for (const char *name : {"zone_relay_norm_closed", "global_relay_norm_closed[0]",
+                             "global_relay_mask", "alarm_relay[1]", "alarm_mode[1]", "alm_enable"})
+        set(name, "0");
+    pass(10);
+}
+
+TEST_F(Relays, ALampForThoseWhoLeaveAndForTheSetSystemDoesNotFlicker) {
+    set("global_relay_module[3]", "1");
+    set("global_relay_number[3]", "2");
+    set("global_relay_mask", "8");
+    set("alarm_exit_relay", "7"); // the same one
+    set("timer_enable", "3");
+    set("timer_set[0]", "1,1,1,1,1,1,1");
+    set("timer_unset[0]", "1,1,1,1,1,1,1");
+    for (const char *seconds : {"4", "5"}) { // the lamp blinks meanwhile
+        set("alarm_exit_time", seconds);
+        update_system_state(SET_IN_PROGRESS);
+        pass(10);
+        times_off = 0;
+        pass(7000);
+        EXPECT_EQ(system_state(), SET_STATE);
+        EXPECT_EQ(board_outputs, 0b100U);
+        EXPECT_EQ(times_off, 0);
+        update_system_state(UNSET_STATE);
+    }
+    set("alarm_exit_time", "30");
+    for (const char *name : {"timer_enable", "alarm_exit_relay", "global_relay_module[3]"})
+        set(name, "0");
+    set("timer_set[0]", "0,0,0,0,0,0,0");
+    set("timer_unset[0]", "0,0,0,0,0,0,0");
+    set("global_relay_mask", "0");
+    pass(1100);
 }
 
 } // namespace

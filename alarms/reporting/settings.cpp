@@ -100,7 +100,7 @@ mask64 relays_closed_at_rest() {
     return closed_at_rest[0] | mask64{closed_at_rest[1]} << 32;
 }
 
-// Each one that rests otherwise from now on. At the start no zone has any yet.
+// Each one that rests otherwise from now on. At the start they only go to their rest.
 void toggle_relays() {
     static std::optional<mask64> before;
     const mask64 now = relays_closed_at_rest();
@@ -108,7 +108,8 @@ void toggle_relays() {
     for (unsigned i = 0; i < 64; ++i) {
         if (!mask64_test_bit(changed, i)) continue;
         log_printf(LOG_DEBUG, "ALM_DIAL: call toggle_relay_state for relay %u\n", i + 1);
-        (void)relay_set(static_cast<int>(i) + 1, !before || !mask64_test_bit(relay_states(), i));
+        const int relay = static_cast<int>(i) + 1;
+        before ? relay_turn_round(relay) : relay_release({"", relay}, &before, relay_use::works);
     }
     before = now;
 }

@@ -42,8 +42,6 @@ constexpr const char *reading[] = {"Unset",
                                    "Override In Progress",
                                    "Override Unset In Progress"};
 
-std::atomic<int> exit_relay{0}; // that is on
-
 constexpr std::uint32_t from(std::initializer_list<system_set_state> states) {
     std::uint32_t mask = 0;
     for (const system_set_state each : states) mask |= 1U << each;
@@ -95,10 +93,6 @@ void show_on_monitors(const std::string &text) {
 
 } // namespace
 
-bool is_exit_relay(int relay) {
-    return relay == exit_relay;
-}
-
 os_guarded<machine> &the_machine() {
     static os_guarded<machine> one("check_t");
     return one;
@@ -144,10 +138,6 @@ void machine::enter(system_set_state next) {
                                   : leaves       ? alarm_exit_time()
                                                  : alarm_entry_time();
     if (way != nullptr && seconds == 0) return enter(way->at_once);
-    if (const int relay = exit_relay.exchange(0); relay != 0)
-        do_later([relay] {
-            if (!relay_is_needed(relay)) (void)relay_set(relay, false);
-        });
     deadline_ = 0;
     afterwards_.reset();
     sound(way != nullptr ? way->tone : 0);
@@ -155,8 +145,10 @@ void machine::enter(system_set_state next) {
         deadline_ = timer_get_ticks64() + std::uint64_t{seconds} * 1000;
         status(way->status);
         if (next == SET_IN_PROGRESS && alarm_exit_relay() > 0) {
-            exit_relay = alarm_exit_relay();
-            do_later([relay = exit_relay.load()] { (void)relay_set(relay, true); });
+            exit_relay_ = alarm_exit_relay();
+            do_later([this, relay = exit_relay_] {
+                (void)relay_hold({"", relay}, this, relay_use::is_on);
+            });
         }
     } else {
         constexpr const char *names[] = {"Unset", "Set", "Set"};
@@ -205,6 +197,11 @@ void machine::follow() {
         status("Standard " + mode_title(profile) + " recording selected");
     grelay_set(GRELAY_STATE, state() != UNSET_STATE);
     grelay_set(GRELAY_OVERRIDE, state() == OVERRIDE_STATE);
+    // Only now: where the relay also tells that the system is set, it stays on.
+    if (state() != SET_IN_PROGRESS && exit_relay_ != 0)
+        do_later([this, relay = std::exchange(exit_relay_, 0)] {
+            relay_release({"", relay}, this, relay_use::is_on);
+        });
     sv_post_change("system_set");
     zone_reevaluate_all();
 }

@@ -64,13 +64,11 @@ class machine {
     std::uint64_t deadline_ = 0;                 // of leaving or entering
     std::optional<system_set_state> afterwards_; // what was asked for in the meantime
     bool must_report_start_ = true;
+    int exit_relay_ = 0; // that is on while people leave
     std::string text_;
 };
 
 os_guarded<machine> &the_machine();
-
-// Whether it's on since people leave.
-bool is_exit_relay(int relay);
 
 std::string title_of(system_set_state state);
 int profile_of(system_set_state state);

@@ -2,7 +2,6 @@
 #include "alarms/setstate/setstate.h"
 
 #include "alarms/detectors/detectors.h"
-#include "alarms/relays/relays.h"
 #include "alarms/reporting/reporting.h"
 #include "alarms/setstate/machine.h"
 #include "runtime/interrupts/interrupts.h"
@@ -92,7 +91,6 @@ void setstate_start() {
     if (has_started) return;
     OS_SEM_CREATE(&ee_sema, "ee_sema", 0);
     has_started = true;
-    relays_ask_before_release(is_exit_relay);
     create_task("EE_UPD", run, 0, nullptr, 0x4000, 10);
 }
 

@@ -104,37 +104,50 @@ verdict ask(const std::string &host, std::uint32_t how) {
     return result;
 }
 
-bool drive(const target &at, bool on, std::uint32_t pulse_ms = 0) {
-    if (at.relay < 1) {
+bool note(const target &at, int result) {
+    if (at.relay < 1)
         log_printf(LOG_ERROR, "SYSMON: illegal relay index %d\n", at.relay);
-        return false;
-    }
-    const bool is_driven = relay_set(at.relay, on, pulse_ms) == 0;
-    if (!is_driven)
+    else if (result != 0)
         log_printf(LOG_ERROR, "SYSMON: failed to drive relay on device %s\n", at.host.c_str());
-    return is_driven;
+    return result == 0;
 }
 
-constexpr std::uint32_t power_cut_ms = 10'000;
-
-// Relays that are on for the watchdog, and for those who drive its device.
-std::atomic<int> kept_for_itself{0}, kept_for_others{0};
-
-// Whether it's off, or on for somebody else.
-bool release(const target &at) {
-    return relay_is_needed(at.relay) || drive(at, false);
+bool cut_power(const target &at) {
+    constexpr std::uint32_t power_cut_ms = 10'000;
+    return note(at, relay_set(at.relay, true, power_cut_ms));
 }
+
+// The relay that is on for the watchdog, or for those who drive its device.
+class held_relay {
+  public:
+    bool hold(const target &at) {
+        if (relay_ != at.relay) release();
+        relay_ = at.relay;
+        return note(at, relay_hold({"", at.relay}, this, relay_use::is_on));
+    }
+    // The one that was switched on, whatever is set by now.
+    void release(int otherwise = 0) {
+        const int relay = relay_.exchange(0);
+        relay_release({"", relay != 0 ? relay : otherwise}, this, relay_use::is_on);
+    }
+
+  private:
+    std::atomic<int> relay_{0};
+};
+held_relay for_itself, for_others;
 
 // The named relay "wdog": what the watchdog does by itself, zones and operators may do, too.
-int drive_for_others(void *, int output, bool on) {
+int drive_for_others(void *, int output, relay_order order) {
     const target now = find_target();
     const bool cuts_power = output == 1;
-    if (now.host.empty()) return -1;
-    if (cuts_power && !on) return 0; // it ends by itself
-    if (cuts_power) return drive(now, true, power_cut_ms) ? 0 : -1;
-    kept_for_others = on ? now.relay : 0;
-    if (!on) kept_for_itself = 0; // somebody has seen it
-    return (on ? drive(now, true) : release(now)) ? 0 : -1;
+    if (cuts_power && !order.on) return 0; // it ends by itself
+    if (order.on) {
+        if (now.host.empty()) return -1;
+        return (cuts_power ? cut_power(now) : for_others.hold(now)) ? 0 : -1;
+    }
+    if (!order.is_work) for_itself.release(); // somebody has seen it
+    for_others.release(order.is_work ? 0 : now.relay);
+    return 0;
 }
 
 class watch {
@@ -150,25 +163,17 @@ class watch {
         if ((how & restarts_it) == 0 || !is_silent) {
             tell(now, is_silent);
         } else if (!restarted_ms_ || kernel::now_ms() - *restarted_ms_ >= restart_ms) {
-            if (drive(now, true, power_cut_ms)) restarted_ms_ = kernel::now_ms();
+            if (cut_power(now)) restarted_ms_ = kernel::now_ms();
         }
     }
 
   private:
-    // The relay that was switched on is switched off, whatever is set by now.
     void tell(const target &now, bool is_silent) {
-        if (is_silent && shown_) return;
-        kept_for_itself = is_silent ? now.relay : 0;
-        if (!is_silent) {
-            if (shown_ && release(*shown_)) shown_.reset();
-        } else if (drive(now, true)) {
-            shown_ = now;
-        } else {
-            kept_for_itself = 0;
-        }
+        if (!is_silent) for_itself.release();
+        is_shown_ = is_silent && (is_shown_ || for_itself.hold(now));
     }
 
-    std::optional<target> shown_; // as silent
+    bool is_shown_ = false; // as silent
     std::optional<std::int64_t> restarted_ms_;
 };
 
@@ -203,8 +208,6 @@ void watchdog_settings_init() {
 void watchdog_start() {
     constexpr std::size_t stack_size = 16384;
     constexpr int priority = 10;
-    relays_ask_before_release(
-        [](int relay) { return relay == kept_for_itself || relay == kept_for_others; });
     relay_add_device({"wdog", "IP Watchdog device", "", 2, drive_for_others, nullptr});
     if (create_task("wdog_svc", run, 0, nullptr, stack_size, priority) == nullptr)
         log_printf(LOG_ERROR, "SYSMON: failed to create the watchdog's task\n");

@@ -295,14 +295,6 @@ std::vector<activation_ptr> active_ones() {
     return list().lock()->active;
 }
 
-bool is_relay_needed(const relay_output &relay) {
-    const auto active = active_ones();
-    return std::ranges::any_of(active, [&](const activation_ptr &each) {
-        return (each->mode & ZONE_RELAYS) != 0 && each->relay_duration == 0 &&
-               std::ranges::count(each->relays, relay) != 0;
-    });
-}
-
 bool is_camera_needed(int camera, std::uint32_t mode) {
     const auto active = active_ones();
     return std::ranges::any_of(active, [&](const activation_ptr &each) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "alarms/events/events.h"
+#include "alarms/relays/relays.h"
 #include "alarms/zones/zones.h"
 #include "sysvars/core/core.h"
 
@@ -43,14 +44,6 @@ std::string mail_size(int zone); // of pictures: "HI", "MED", "LO" or "TN"
 
 // ---------------------------------------------------------------- a zone while it is active
 
-struct relay_output {
-    std::string device; // "" or "local": the unit's relays by number
-    int number = 0;     // from 1; 0: none
-
-    bool is_elsewhere() const;
-    bool operator==(const relay_output &other) const;
-};
-
 struct preset_move {
     int camera = 0;
     int preset = 0;
@@ -71,7 +64,7 @@ struct activation {
     std::uint32_t duration = 0;
     std::uint32_t protection = 0;
 
-    std::array<relay_output, 2> relays;
+    std::array<relay_id, 2> relays;                    // a number of 0 is none
     std::uint32_t relay_delay = 0, relay_duration = 0; // milliseconds
     std::uint32_t relay_mode = 1, relay_attempts = 0, relay_first_attempts = 0;
     std::array<preset_move, 4> presets;
@@ -111,8 +104,6 @@ using activation_ptr = std::shared_ptr<activation>;
 // Raises a zone of a handler, or renews it. False when there are too many.
 bool raise(const activation_ptr &zone);
 void end(int zone, std::uint32_t message_id);
-// Whether an active zone keeps the relay on until it ends.
-bool is_relay_needed(const relay_output &relay);
 bool is_camera_needed(int camera, std::uint32_t mode);
 std::vector<activation_ptr> active_ones();
 

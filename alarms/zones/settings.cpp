@@ -1,7 +1,6 @@
 // The zones' settings.
 #include "alarms/zones/internal.h"
 
-#include "alarms/relays/relays.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "drives/services/services.h"
 #include "runtime/text/text.h"
@@ -125,10 +124,6 @@ void zones_settings_init() {
 }
 
 void zones_start() {
-    relays_ask_before_release([](int relay) { return is_relay_needed({"", relay}); });
-    relays_ask_before_release_elsewhere([](const std::string &device, int output) {
-        return is_relay_needed({device, output + 1});
-    });
     start_actions();
     start_messages();
     zones::add_commands();

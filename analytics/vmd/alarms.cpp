@@ -196,20 +196,8 @@ mask64 cameras_with(std::uint32_t mode) {
     return found;
 }
 
-std::atomic<mask64> kept_relays{0}; // by alarms; relay 1 is bit 0
-
-mask64 relays_of_alarms() {
-    mask64 relays = 0;
-    for (const camera_state &each : cameras)
-        if (each.active != nullptr && each.active->does(DOES_RELAY) && each.active->relay >= 1 &&
-            each.active->relay <= 64)
-            relays |= mask64{1} << (each.active->relay - 1);
-    return relays;
-}
-
 // All that follows the set of active alarms.
 void follow_alarms() {
-    kept_relays = relays_of_alarms();
     const mask64 active = cameras_with(0);
     if (active != settings.active.get()) {
         settings.active.set(active);
@@ -251,7 +239,7 @@ void begin(const finding &found) {
     cameras.at(index) = {own, own->begin + extension_ms()};
     log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", found.camera, found.zone);
     follow_alarms();
-    if (own->does(DOES_RELAY) && relay_set(own->relay, true) != 0)
+    if (own->does(DOES_RELAY) && relay_hold({"", own->relay}, own.get(), relay_use::is_on) != 0)
         errlog_printf("Motion alarm of camera %d: relay %d couldn't be driven", found.camera,
                       own->relay);
     if (own->does(DOES_PRESET) && found.zone > 0 &&
@@ -286,7 +274,7 @@ void end(camera_state &camera) {
     const std::shared_ptr<alarm> own = std::exchange(camera.active, nullptr);
     log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", own->camera);
     follow_alarms();
-    if (own->does(DOES_RELAY) && !relay_is_needed(own->relay)) relay_set(own->relay, false);
+    if (own->does(DOES_RELAY)) relay_release({"", own->relay}, own.get(), relay_use::is_on);
     if (own->does(DOES_MONITOR)) show_latest();
     if (own->does(DOES_STATUS_BIT)) set_status_bit(own->camera, false);
     if (!own->is_left_out) tell_end(own);
@@ -371,9 +359,6 @@ void trigger(finding found) {
 }
 
 void start_alarms() {
-    relays_ask_before_release([](int relay) {
-        return relay >= 1 && relay <= 64 && (kept_relays >> (relay - 1) & 1) != 0;
-    });
     OS_SEM_CREATE(&work, "vmd_act", 0);
     jobs.create("vmd_tell");
     create_task("VMD_ALM", run, 0, nullptr, 0x4000, 10);

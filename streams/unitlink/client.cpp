@@ -81,12 +81,12 @@ std::size_t read_all(int socket, std::span<std::uint8_t> into, int patience_ms) 
 }
 
 int ask_unit(const std::string &host, command type, std::span<const std::uint8_t> body,
-             std::span<std::uint8_t> answer, command_remark remark) {
+             std::span<std::uint8_t> answer, command_remarks remarks) {
     constexpr int patience_ms = 10'000;
     const unit_socket connection(host, command_port);
     const int socket = connection.number();
     if (socket < 0) return -1;
-    const std::vector<std::uint8_t> text = make_command(type, body, own_identity(), remark);
+    const std::vector<std::uint8_t> text = make_command(type, body, own_identity(), remarks);
     const sock_block block(text.data(), text.size());
     if (sock_write(socket, {&block, 1}, patience_ms) != 0) {
         log_printf(LOG_DEBUG, "IP_STREAMS: failed send (line %d) %d / %s\n", __LINE__, errno,

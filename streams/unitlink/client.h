@@ -29,6 +29,6 @@ std::size_t read_all(int socket, std::span<std::uint8_t> into, int patience_ms);
 
 // 0 once it has the command, and all of `answer` has come; else -1.
 int ask_unit(const std::string &host, command type, std::span<const std::uint8_t> body,
-             std::span<std::uint8_t> answer = {}, command_remark remark = NO_REMARK);
+             std::span<std::uint8_t> answer = {}, command_remarks remarks = {});
 
 } // namespace unitlink

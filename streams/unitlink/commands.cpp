@@ -3,7 +3,6 @@
 
 #include "alarms/feeders/feeders.h"
 #include "alarms/relays/relays.h"
-#include "alarms/reporting/reporting.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
@@ -247,14 +246,21 @@ void drive_relay(const asked &by) {
     log_printf(LOG_DEBUG, "IP_STREAMS: stream_command_reader() relay_drive(relay=%u, state = %u)\n",
                relay, state);
     if (relay < 1 || relay > 64) return;
-    const int number = static_cast<int>(relay);
-    const bool says_whether_it_works = remark_of(by.body) == RELAY_WORKS;
+    const relay_id id{"", static_cast<int>(relay)};
+    const auto [is_work, is_reminder] = remarks_of(by.body);
+    const relay_use use = is_work ? relay_use::works : relay_use::is_on;
+    // Older units, and whoever gives orders by hand, say no more than on and off. What they
+    // switched on they give back, also after they were away; any other "off" is an order.
+    static std::atomic<mask64> switched_on{0};
+    const mask64 bit = mask64{1} << (relay - 1);
     const bool is_on = state != 0;
-    const bool is_needed = is_on && (says_whether_it_works || !zone_relay_rests_closed(number));
-    const bool was_needed = note_relay_of_peer(number, is_needed);
-    // He no longer needs it, but this unit may.
-    if (!is_needed && was_needed && relay_is_needed(number)) return;
-    says_whether_it_works ? relay_work(number, is_on) : relay_set(number, is_on);
+    const mask64 before =
+        is_on && !is_work ? switched_on.fetch_or(bit) : switched_on.fetch_and(~bit);
+    if (!is_on)
+        is_work || (before & bit) != 0 ? relay_release(id, &relays_of_peer, use)
+                                       : void(relay_set(id.number, false));
+    else if (!is_reminder || !relay_is_held(id, &relays_of_peer))
+        relay_hold(id, &relays_of_peer, use);
 }
 
 struct known_command {
@@ -304,7 +310,6 @@ void create_command_settings() {
          nullptr, "Cameras whose motion zones it wants to hear of; bit 0 is camera 1"},
     };
     sv_register(SV_NETWORK, table);
-    relays_ask_before_release(peer_needs_relay);
 }
 
 void serve_command(int socket, const daemon_entry &) {

@@ -1,8 +1,8 @@
 #include "streams/unitlink/peer.h"
 
+#include "alarms/relays/relays.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/logger/logger.h"
-#include "runtime/numbers/numbers.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
@@ -10,12 +10,13 @@
 #include "web/realms/realms.h"
 
 #include <array>
-#include <atomic>
 #include <charconv>
 #include <string>
 #include <vector>
 
 namespace unitlink {
+
+const char relays_of_peer = 0;
 
 namespace {
 
@@ -35,9 +36,6 @@ os_guarded<served_peer> &peer() {
     static os_guarded<served_peer> one("ip_stream_peer");
     return one;
 }
-
-// The second ones he hasn't switched off yet, though he may have been away since.
-std::atomic<mask64> relays_needed{0}, relays_left_on{0};
 
 std::string mac_text(const mac_address &mac) {
     return str_printf("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4],
@@ -92,7 +90,7 @@ bool is_welcome(const mac_address &unit, const ip_address &from) {
 
 // Another one, one with another address, or none.
 void tell(const served_peer &now) {
-    relays_needed = 0;
+    relay_forget(&relays_of_peer);
     const sv_guard held;
     strncpy_term(remote_text, now.mac ? mac_text(*now.mac) : "");
     strncpy_term(remote_address, now.mac ? ip_text(now.address) : "");
@@ -162,20 +160,6 @@ bool is_peer(const mac_address &sender, const ip_address &from) {
 std::optional<ip_address> peer_address() {
     const auto known = peer().lock();
     return known->mac ? std::optional(known->address) : std::nullopt;
-}
-
-bool note_relay_of_peer(int relay, bool is_needed) {
-    const mask64 bit = mask64{1} << (relay - 1);
-    if (is_needed) {
-        relays_needed |= bit;
-        return (relays_left_on.fetch_or(bit) & bit) != 0;
-    }
-    relays_needed &= ~bit;
-    return (relays_left_on.fetch_and(~bit) & bit) != 0;
-}
-
-bool peer_needs_relay(int relay) {
-    return mask64_test_bit(relays_needed, static_cast<unsigned>(relay - 1));
 }
 
 peer_hold::peer_hold() {

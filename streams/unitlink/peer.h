@@ -24,10 +24,9 @@ bool is_peer(const mac_address &sender, const ip_address &from);
 // Where data goes while there is somebody.
 std::optional<ip_address> peer_address();
 
-// Notes whether he needs a relay of this unit, from 1; whether he did before, also before he was
-// away. While he is away he needs none: when he comes back he says it again.
-bool note_relay_of_peer(int relay, bool is_needed);
-bool peer_needs_relay(int relay);
+// Who holds the relays of this unit that he needs. While he is away he holds none: when he comes
+// back he says it again.
+extern const char relays_of_peer;
 
 // While one exists data goes to the peer, who stays it until then.
 class peer_hold {

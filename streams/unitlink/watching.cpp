@@ -83,11 +83,12 @@ bool tell_zones(int camera, bool is_wanted) {
 }
 
 // Counts from 0 here, from 1 there.
-template <command_remark Remark> int drive_relay(void *host, int output, bool on) {
+int drive_relay(void *host, int output, relay_order order) {
     std::array<std::uint8_t, 8> body{};
     bytes::store_le32(&body[0], static_cast<std::uint32_t>(output) + 1);
-    bytes::store_le32(&body[4], on ? 1U : 0U);
-    return ask_unit(*static_cast<const std::string *>(host), CMD_RELAY_DRIVE, body, {}, Remark);
+    bytes::store_le32(&body[4], order.on ? 1U : 0U);
+    return ask_unit(*static_cast<const std::string *>(host), CMD_RELAY_DRIVE, body, {},
+                    {.relay_works = order.is_work, .is_reminder = order.is_reminder});
 }
 
 } // namespace
@@ -159,9 +160,8 @@ void offer_relays(int camera) {
                       .description = "Relays of another unit",
                       .host = *host,
                       .outputs = known->relays,
-                      .drive = drive_relay<NO_REMARK>,
-                      .device = const_cast<std::string *>(host),
-                      .work = drive_relay<RELAY_WORKS>});
+                      .drive = drive_relay,
+                      .device = const_cast<std::string *>(host)});
 }
 
 } // namespace unitlink

@@ -24,7 +24,7 @@ command_header load_header(std::span<const std::uint8_t, command_header_size> fr
 }
 
 std::vector<std::uint8_t> make_command(command type, std::span<const std::uint8_t> body,
-                                       const mac_address &sender, command_remark remark) {
+                                       const mac_address &sender, command_remarks remarks) {
     const std::size_t size = body.size() + identity_size;
     std::vector<std::uint8_t> made(command_header_size + size);
     bytes::store_le32(&made[0], std::uint32_t{type});
@@ -32,7 +32,8 @@ std::vector<std::uint8_t> make_command(command type, std::span<const std::uint8_
     bytes::store_le32(&made[8], command_mark);
     std::ranges::copy(body, made.begin() + command_header_size);
     std::ranges::copy(sender, made.end() - identity_size);
-    made[made.size() - identity_size + sender.size()] = remark;
+    made.end()[-2] = remarks.relay_works ? 1 : 0;
+    made.end()[-1] = remarks.is_reminder ? 1 : 0;
     return made;
 }
 
@@ -42,8 +43,8 @@ mac_address identity_of(std::span<const std::uint8_t> body) {
     return found;
 }
 
-command_remark remark_of(std::span<const std::uint8_t> body) {
-    return command_remark{body.last(identity_size)[mac_address{}.size()]};
+command_remarks remarks_of(std::span<const std::uint8_t> body) {
+    return {.relay_works = body.end()[-2] == 1, .is_reminder = body.end()[-1] == 1};
 }
 
 std::uint32_t swap_stream(std::uint32_t stream) {

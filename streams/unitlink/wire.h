@@ -44,20 +44,18 @@ struct command_header {
 };
 command_header load_header(std::span<const std::uint8_t, command_header_size> from);
 
-// What older units say nothing of, and don't look at.
-enum command_remark : std::uint8_t {
-    NO_REMARK = 0,
-    // The state of a relay is 1 while it works: one that rests closed opens.
-    RELAY_WORKS = 1,
+// What older units say nothing of, and don't look at: two bytes behind the hardware address.
+struct command_remarks {
+    bool relay_works = false; // its state is 1 while it works: one that rests closed opens
+    bool is_reminder = false; // of an order that the other unit knows, unless it has restarted
 };
 
 // Header, body and the sender's identity.
 std::vector<std::uint8_t> make_command(command type, std::span<const std::uint8_t> body,
-                                       const mac_address &sender,
-                                       command_remark remark = NO_REMARK);
+                                       const mac_address &sender, command_remarks remarks = {});
 // From the end of a body that has room for them.
 mac_address identity_of(std::span<const std::uint8_t> body);
-command_remark remark_of(std::span<const std::uint8_t> body);
+command_remarks remarks_of(std::span<const std::uint8_t> body);
 
 // ---------------------------------------------------------------- numbers of streams
 
