@@ -55,7 +55,8 @@ bool may_still_be_read(const allocation_table &table, const stick_name &written,
 
 // Sticks stay with their site when its unit is exchanged: the list came along.
 bool belongs_here(const allocation_table &table, const stick_name &written) {
-    return written.number == serial_number() || written.number == table.number_of(written.mount);
+    return written.number == serial_number() ||
+           (written.number != no_number && written.number == table.number_of(written.mount));
 }
 
 // For the unit that may get the list one day: one of ours is there. Another unit's number stays.

@@ -43,6 +43,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     update_fs_register();
     ASSERT_EQ(fs_mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
     strncpy_term(eeprom_boot.appdrive, "hdd0");
+    strncpy_term(eeprom_cal.pcb_serial, "K1");
     const test_home home("[drives]\nhdd0 = 64M\n");
     const auto socket = [&](int number) {
         return home.path() + "/usb" + std::to_string(number) + ".img";
@@ -74,7 +75,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_TRUE(drv_is_allocated_as_video("/hdd7"));
     EXPECT_FALSE(drv_is_allocated_as_video("/udd3"));
     EXPECT_EQ(drv_allocate_video("/udd0", 1), 0);
-    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1 NOPCBSERIAL\n");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1 K1\n");
 
     // A full application drive leaves everything as it was.
     posix::unlink("/hdd0/etc/usb_allocation.dat_upd"); // it would have room for a short list
@@ -109,7 +110,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(drv_reserve_usb("/udd0", ""), -OS_EBUSY);
     EXPECT_EQ(drv_reserve_usb("/udd0", "/udd5"), 0);
     EXPECT_EQ(mount_of("DU0A"), "/udd5");
-    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd5 VIDEO,NAME 1 NOPCBSERIAL\n");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd5 VIDEO,NAME 1 K1\n");
     EXPECT_EQ(drv_reserve_usb("/udd5", "/udd0"), 0);
 
     // The unit is exchanged: the list says whose number the site's stick bears.
@@ -126,14 +127,14 @@ TEST(Allocation, KeepsWhatIsAway) {
     write_stick_name(disk, {"K3", "/udd0"});
     plug_in_again();
     EXPECT_EQ(usb_disk_at("/udd0"), "") << "a visitor's";
-    write_stick_name(disk, {"NOPCBSERIAL", "/udd0"});
+    write_stick_name(disk, {"K1", "/udd0"});
     plug_in_again();
-    strncpy_term(eeprom_cal.pcb_serial, "");
+    strncpy_term(eeprom_cal.pcb_serial, "K1");
     // Older firmware noted no numbers.
     fs_store_text(usb_file, "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1\n");
     fs_umount("/hdd0");
     ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
-    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1 NOPCBSERIAL\n");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1 K1\n");
 
     // What can't be read isn't written over.
     posix::unlink(drive_file);
@@ -141,7 +142,7 @@ TEST(Allocation, KeepsWhatIsAway) {
     fs_umount("/hdd0");
     ASSERT_EQ(mount_drive("DH0", *drv_config_lookup("DH0")), 0);
     EXPECT_EQ(drv_free_video("/udd0"), -OS_EIO);
-    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1 NOPCBSERIAL\n");
+    EXPECT_EQ(text_of(usb_file), "/udd1b VIDEO 2\n/udd0 VIDEO,NAME 1 K1\n");
     posix::rmdir("/hdd0/etc/drv_allocation.dat");
 
     // The next start from a stick, beside one of a visitor in a lower socket.

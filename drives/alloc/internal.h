@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 enum allocation_types : unsigned {
@@ -55,7 +56,8 @@ struct stick_name {
     std::string mount; // "/udd3"; empty when it has none
     bool operator==(const stick_name &) const = default;
 };
-std::string serial_number(); // of this unit
+std::string serial_number();                                 // of this unit
+inline constexpr std::string_view no_number = "NOPCBSERIAL"; // any unit's that has none
 stick_name read_stick_name(const std::string &disk);
 // -OS_EBADFORMAT when there is no room for it before the partitions.
 int write_stick_name(const std::string &disk, const stick_name &name);

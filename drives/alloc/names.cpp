@@ -67,7 +67,7 @@ std::string read_text(const std::string &disk) {
 std::string serial_number() {
     for (const char *each : {eeprom_cal.pcb_serial, eeprom_cal.machine_serial})
         if (const std::string number = printable(each); !number.empty()) return number;
-    return "NOPCBSERIAL";
+    return std::string(no_number);
 }
 
 std::string whole_drive(std::string mount) {
