@@ -12,7 +12,7 @@
 enum boot_word : unsigned {
     BOOT_WORD_SHUTDOWN_CODE = 3, // why the unit restarted itself: 100 a shutdown, 201 the watchdog
     BOOT_WORD_ARCHIVE_RESULT = 16, // of the last archive by FTP: 1 it failed, 2 it succeeded
-    BOOT_WORD_SET_RESULTS = 22, // of timers and key switch (alarms/setstate)
+    BOOT_WORD_SET_RESULTS = 22,    // of timers and key switch (alarms/setstate)
     BOOT_WORD_GEN_FLAGS = 23,
     BOOT_WORD_TOTAL_SECS = 24, // how long the unit has run in all
     BOOT_WORD_OVERRIDE_TIME = 25,
@@ -46,6 +46,7 @@ void boot_word_write(unsigned word, std::uint32_t value);
 // The general flags.
 enum boot_flag : std::uint32_t {
     BOOT_FLAG_RESTARTS_UNCOUNTED = 0x1,
+    BOOT_FLAG_CLOCK_IS_GUESSED = 0x2, // by the last recording (sysvars/clock)
     // What protects the unit, which must not open when the drive that holds it can't be read.
     BOOT_FLAG_TELNET_USERS = 0x100,
     BOOT_FLAG_SERIAL_USERS = 0x200,

@@ -110,7 +110,7 @@ constexpr startup_step steps[] = {
     {"debug paths"},
     {"event database", dbase_start},
     {"error log"},
-    {"network services"},
+    {"network services", start_time_server},
     {"telemetry variables", create_telemetry_variables},
     {"peripheral bus settings", cbus_settings_init},
     {"privacy masks", priv_mask_init}, // no picture goes out without them

@@ -146,6 +146,7 @@ int ask_time_server(tn_session *session) {
         tn_printf("Failed to obtain time from SNTP server\r\n");
         return 0;
     }
+    if (words.size() > 2) clock_note_source();
     if (std::abs(*ahead) < 0.005) { // it would be shown as 0.00
         tn_printf("Clock correct (using server %s)\r\n", server);
         return 0;

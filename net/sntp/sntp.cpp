@@ -1,15 +1,24 @@
 #include "net/sntp/sntp.h"
 
 #include "board/rtc/rtc.h"
+#include "fs/posix/posix.h"
 #include "net/hosts/hosts.h"
+#include "net/udp/udp.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/bytes/bytes.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/numbers/numbers.h"
+#include "runtime/sync/guarded.h"
+#include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/clock/clock.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <set>
+#include <string>
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -17,7 +26,6 @@
 
 namespace {
 
-constexpr int service_port = 123;
 constexpr int tries = 3;
 constexpr int patience_ms = 2000;
 
@@ -39,6 +47,7 @@ double seconds_between(ntp_time earlier, ntp_time later) {
 // ---------------------------------------------------------------- the packet
 
 using packet = std::array<std::uint8_t, 48>;
+constexpr std::size_t set_at = 16;       // when the server's clock was
 constexpr std::size_t our_stamp_at = 24; // what the question had at the end
 constexpr std::size_t received_at = 32;
 constexpr std::size_t sent_at = 40;
@@ -47,10 +56,15 @@ ntp_time load(const std::uint8_t *at) {
     return bytes::load<ntp_time>(at, std::endian::big);
 }
 
+// Where servers name their own source, questions of units say that they take the answer with care.
+constexpr std::size_t source_at = 12;
+constexpr std::uint32_t careful_unit = 0x756e6974;
+
 packet make_question(ntp_time stamp) {
     constexpr std::uint8_t version_4_client = 0x23;
     packet question{};
     question[0] = version_4_client;
+    bytes::store_be32(&question[source_at], careful_unit);
     bytes::store(&question[sent_at], stamp, std::endian::big);
     return question;
 }
@@ -71,7 +85,7 @@ class connection {
   public:
     explicit connection(const ip_address &server)
         : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-        const sockaddr_in place = sock_place(server, sock_port_at(server, service_port));
+        const sockaddr_in place = sock_place(server, sock_port_at(server, sntp_port));
         is_ready_ = socket_ >= 0 &&
                     connect(socket_, reinterpret_cast<const sockaddr *>(&place), sizeof place) == 0;
     }
@@ -105,7 +119,73 @@ class connection {
     bool is_ready_ = false;
 };
 
+// ---------------------------------------------------------------- for others
+
+os_guarded<std::set<ip_address>> units("sntp_units");
+
+bool would_be_misled(const packet &question, int port) {
+    std::uint32_t number = 0;
+    if (clock_has_source() || bytes::load_be32(&question[source_at]) == careful_unit ||
+        udp_ioctl(port, UDP_GET_ADDRESS, &number) != 0)
+        return false;
+    ip_address from{};
+    bytes::store_be32(from.data(), number);
+    return units.lock()->contains(from);
+}
+
+// Stratum 0 says that nobody should go by this clock. With a source it is as good as most servers,
+// without one any of them is better.
+packet make_answer(const packet &question, ntp_time received, bool is_usable) {
+    constexpr std::uint8_t server = 4, not_synchronised = 3 << 6;
+    constexpr std::uint8_t finest_step = 0xf6; // 1/1024 second, as a power of two
+    const std::uint8_t stratum = !is_usable ? 0 : clock_has_source() ? 3 : 10;
+    const auto version = static_cast<std::uint8_t>(question[0] & 0x38);
+    packet answer{};
+    answer[0] = server | version | (stratum == 0 ? not_synchronised : 0);
+    answer[1] = stratum;
+    answer[2] = question[2]; // how often he asks
+    answer[3] = finest_step;
+    std::copy_n(&question[sent_at], sizeof(ntp_time), &answer[our_stamp_at]);
+    bytes::store(&answer[set_at], received, std::endian::big);
+    bytes::store(&answer[received_at], received, std::endian::big);
+    bytes::store(&answer[sent_at], now(), std::endian::big);
+    return answer;
+}
+
+void serve(std::intptr_t, void *) {
+    const int port = udp_open(("udp/" + std::to_string(sntp_port)).c_str(), posix::RDWR);
+    if (port < 0) {
+        log_printf(LOG_ERROR,
+                   "SNTP: port %d can't be had, which the machine's own time service may "
+                   "have: the unit tells nobody the time\n",
+                   sntp_port);
+        return;
+    }
+    constexpr int client = 3;
+    std::array<std::uint8_t, std::tuple_size_v<packet> + 1> datagram{}; // longer ones show
+    for (;;) {
+        const int count = udp_read(port, datagram.data(), datagram.size());
+        const ntp_time received = now();
+        if (count < 0) OS_SLEEP(os_ticks_per_second());
+        if (count != std::tuple_size_v<packet> || (datagram[0] & 7) != client) continue;
+        packet question;
+        std::copy_n(datagram.begin(), question.size(), question.begin());
+        const packet answer =
+            make_answer(question, received, clock_is_set() && !would_be_misled(question, port));
+        udp_write(port, answer.data(), answer.size());
+    }
+}
+
 } // namespace
+
+void sntp_note_unit(const ip_address &unit) {
+    units.lock()->insert(unit);
+}
+
+void sntp_serve() {
+    if (create_task("SNTP", serve, 0, nullptr, 8192, 3) == nullptr)
+        log_printf(LOG_ERROR, "SNTP: no thread\n");
+}
 
 std::optional<double> sntp_time(const char *server) {
     const auto address = net_look_up("SNTP", server);

@@ -184,7 +184,7 @@ void set_clock_forward() {
     }
     if (last <= timer_wall_seconds()) return;
     log_printf(LOG_DEBUG, "FSIMAGEP: *********Set RTC to last recorded image time************\n");
-    clock_set(last);
+    clock_guess(last);
 }
 
 // Whether it's new and its domain has nothing else to record into.

@@ -3,6 +3,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "net/hosts/hosts.h"
+#include "net/sntp/sntp.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 
@@ -55,6 +56,7 @@ unit_socket::unit_socket(const std::string &host, int port) {
     constexpr int patience_ms = 4000;
     const std::optional<ip_address> address = address_of(host);
     if (!address) return;
+    sntp_note_unit(*address);
     const int made = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (made < 0) return;
     notice_dead_peer(made);

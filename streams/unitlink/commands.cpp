@@ -25,7 +25,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cmath>
 #include <map>
 #include <optional>
 #include <tuple>
@@ -112,14 +111,9 @@ void end_all_others(stream_kind way) {
 std::atomic<bool> asks_time{false};
 
 void ask_time(std::intptr_t, void *) {
-    if (const auto peer = peer_address()) {
-        const std::optional<double> ahead = sntp_time(ip_text(*peer).c_str());
-        const long seconds = ahead ? std::lround(*ahead) : 0;
-        if (seconds != 0) {
-            log_printf(LOG_DEBUG, "IP_STREAMS: the clock moves by %ld seconds\n", seconds);
-            clock_move(*ahead);
-        }
-    }
+    if (const auto peer = peer_address(); peer && !clock_has_source())
+        if (const std::optional<double> ahead = sntp_time(ip_text(*peer).c_str()))
+            clock_follow_unit(*ahead);
     asks_time = false;
 }
 

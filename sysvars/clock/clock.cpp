@@ -5,6 +5,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
+#include "sysvars/errlog/errlog.h"
 
 #include <atomic>
 #include <cmath>
@@ -61,13 +62,54 @@ void clock_clear_running_time() {
     boot_word_write(BOOT_WORD_TOTAL_SECS, 0);
 }
 
-void clock_set(std::uint32_t seconds) {
+static void set_both(std::uint32_t seconds) {
     const std::time_t time = seconds;
     std::tm parts{};
     gmtime_r(&time, &parts);
     rtc_set_date_time(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour,
                       parts.tm_min, parts.tm_sec);
     timer_set_wall_seconds(seconds);
+}
+
+void clock_set(std::uint32_t seconds) {
+    set_both(seconds);
+    boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
+}
+
+void clock_guess(std::uint32_t seconds) {
+    set_both(seconds);
+    boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, true);
+}
+
+bool clock_is_set() {
+    constexpr std::uint32_t year_2020 = 1'577'836'800;
+    return timer_wall_seconds() >= year_2020 && !boot_flag_is_set(BOOT_FLAG_CLOCK_IS_GUESSED);
+}
+
+static std::atomic<bool> has_source{false};
+
+void clock_note_source() {
+    has_source = true;
+}
+
+bool clock_has_source() {
+    return has_source;
+}
+
+void clock_follow_unit(double seconds_ahead) {
+    constexpr double largest = 60;
+    static std::atomic<bool> is_told{false};
+    const long seconds = std::lround(seconds_ahead);
+    if (has_source || seconds == 0) return;
+    if (clock_is_set() && std::abs(seconds_ahead) > largest) {
+        if (!is_told.exchange(true))
+            errlog_printf("Clock: it stays as it is, %ld seconds %s that of the unit that shows "
+                          "these cameras",
+                          std::labs(seconds), seconds > 0 ? "behind" : "ahead of");
+        return;
+    }
+    log_printf(LOG_DEBUG, "CLOCK: moved by %ld seconds, as another unit's\n", seconds);
+    clock_move(seconds_ahead);
 }
 
 void clock_move(double seconds) {

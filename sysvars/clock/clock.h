@@ -16,6 +16,18 @@ void clock_set(std::uint32_t seconds);
 // to half a one.
 void clock_move(double seconds);
 
+// That of the last recording, for a clock that has lost its time.
+void clock_guess(std::uint32_t seconds);
+// Whether others may go by it: neither is it lost nor guessed.
+bool clock_is_set();
+
+// A time server or satellites look after it, until the next start.
+void clock_note_source();
+bool clock_has_source();
+// Another unit's clock is ahead by so much, or behind. It may be wrong itself: small differences
+// are corrected, larger ones only where this clock isn't set, and none where it has its own source.
+void clock_follow_unit(double seconds_ahead);
+
 // Follows the real-time clock where the two differ by more than a second.
 void clock_compare();
 

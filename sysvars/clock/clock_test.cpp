@@ -82,6 +82,27 @@ TEST(Clock, IsRightToHalfASecondAfterItWasMoved) {
     chip_ms = 0;
 }
 
+// Which may be the one that is wrong.
+TEST(Clock, FollowsAnotherUnitWithCare) {
+    constexpr std::uint32_t now = 1'800'000'000;
+    constexpr int month = 30 * 86'400;
+    test_clock::install();
+    test_clock::seconds = now;
+    const auto after = [](double ahead) {
+        timer_set_wall_seconds(now);
+        clock_follow_unit(ahead);
+        return static_cast<int>(timer_wall_seconds() - now);
+    };
+    clock_guess(now);
+    EXPECT_FALSE(clock_is_set());
+    EXPECT_EQ(after(month), month);
+    EXPECT_TRUE(clock_is_set());
+    EXPECT_EQ(after(month), 0);
+    EXPECT_EQ(after(-50), -50);
+    clock_note_source();
+    EXPECT_EQ(after(-50), 0);
+}
+
 TEST(Clock, RunsWithoutARealTimeClock) {
     static constexpr rtc_ops dead{.init = [] { return -1; },
                                   .set = test_chip.set,

@@ -67,6 +67,7 @@ void hear_time(std::optional<std::int64_t> utc_ms) {
         if (utc_ms) gps_clock.said = *utc_ms - kernel::now_ms();
         const bool agree = utc_ms && before && std::abs(*gps_clock.said - *before) <= same_ms;
         gps_clock.agreed = agree ? gps_clock.said : std::nullopt;
+        if (agree) clock_note_source();
     }
     tell(CLOCK_DIFF, difference());
 }

@@ -5,9 +5,11 @@
 #include "board/hwconfig/hwconfig.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/camfail/camfail.h"
+#include "cmd/daemons/daemons.h"
 #include "drives/aoemon/aoemon.h"
 #include "net/netboot/netboot.h"
 #include "net/snmp/snmp.h"
+#include "net/sntp/sntp.h"
 #include "net/zrnet/zrnet.h"
 #include "runtime/logger/logger.h"
 #include "sysvars/forms/forms.h"
@@ -40,6 +42,10 @@ void boot_over_network() {
         for (const char *form : {"frm_data/safevars.sfm", "frm_data/master.sfm"})
             netboot_take_along(form, "");
     });
+}
+
+void start_time_server() {
+    if (!daemon_port_is_blocked(sntp_port)) sntp_serve();
 }
 
 void create_snmp_settings() {

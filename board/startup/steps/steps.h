@@ -37,6 +37,7 @@ void start_usb_drives();
 void start_network();
 void boot_over_network();
 void create_snmp_settings();
+void start_time_server();
 
 // ---------------------------------------------------------------- web
 void start_access_control(); // and the pages that belong to no service
