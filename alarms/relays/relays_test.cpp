@@ -243,6 +243,24 @@ TEST_F(Relays, SettingsSwitchThem) {
     pass(600);
 }
 
+TEST_F(Relays, AnAlarmOfAnalyticsTakesTheSecondOneWhereTheFirstFails) {
+    relay_add_device({"gates", "Gates", "10.0.0.2", 4, count_drive, nullptr});
+    set("gen_alarm_mode[1]", "256");
+    set("gen_alarm_relay_name[1]", "gates");
+    set("gen_alarm_relay_contact[1]", "1");
+    set("gen_alarm_relay2_contact[1]", "2");
+    is_away = true;
+    EXPECT_EQ(zone_gen_trigger_direct({}, "", "Analytics"), 0);
+    pass(5000);
+    EXPECT_EQ(relays_on(), "2");
+    is_away = false;
+    pass(8000); // it ends by itself
+    EXPECT_EQ(relays_on(), "");
+    EXPECT_EQ(open_doors, 0U);
+    set("gen_alarm_mode[1]", "1");
+    set("gen_alarm_relay_name[1]", "");
+}
+
 // ---------------------------------------------------------------- a model
 
 // What a relay does, whatever it is called and wherever it is.

@@ -66,7 +66,7 @@ struct activation {
 
     std::array<relay_id, 2> relays;                    // a number of 0 is none
     std::uint32_t relay_delay = 0, relay_duration = 0; // milliseconds
-    std::uint32_t relay_mode = 1, relay_attempts = 0, relay_first_attempts = 0;
+    std::uint32_t relay_mode = 1, relay_attempts = 10, relay_first_attempts = 3;
     std::array<preset_move, 4> presets;
     int sound = 0, sound_channel = 0, sound_volume = 0;
     std::string sound_file; // among the messages; else they go by that number
