@@ -39,6 +39,16 @@ int comms_tamper_changed(int device, int input);
 
 // As the board has confirmed it.
 int comms_output_state(int device, int output);
+// Its tones. The newest one sounds; when it ends, the one before goes on.
+enum panel_tone : int { TONE_NONE = 0, TONE_EXIT = 1, TONE_ENTRY = 2, TONE_ALARM = 4 };
+// While people have time to leave or to enter, and none with each other state. Once the system is
+// unset, the alarms that have begun until then are heard no more.
+void panel_passage_tone(panel_tone tone, bool is_unset);
+// `alarm` is an address of its own, `begin` when it began, in milliseconds since the start. Who
+// comes in by an entry route still hears the tone of entering.
+void panel_alarm_begins(const void *alarm, std::uint64_t begin, bool is_entry_route);
+void panel_alarm_ends(const void *alarm);
+
 // 0, or -1 where there is no such output or no board.
 int comms_drive_outputs(int device, std::uint16_t bits);
 int comms_drive_output(int device, int output, int value);

@@ -42,17 +42,12 @@ int relay_of(int output) {
     return -1;
 }
 
-// The panel shows some of them, too, and sounds the alarm.
+// The panel shows some of them, too.
 void tell_panel(std::uint32_t on, std::uint32_t changed) {
     const auto has_changed = [&](int output) { return (changed >> output & 1) != 0; };
     const auto is_on = [&](int output) { return static_cast<int>(on >> output & 1); };
-    constexpr int alarm_tone = 4;
-    constexpr int loud = 2;
     constexpr int stu_state = 3;
     constexpr int stu_door = 5;
-    if (has_changed(GRELAY_ALARM))
-        comms_drive_output(PANEL_AUDIO, is_on(GRELAY_ALARM) * alarm_tone,
-                           is_on(GRELAY_ALARM) * loud);
     if (has_changed(GRELAY_STATE)) comms_drive_output(PANEL_STU, stu_state, is_on(GRELAY_STATE));
     if (has_changed(GRELAY_DOOR)) comms_drive_output(PANEL_STU, stu_door, is_on(GRELAY_DOOR));
 }

@@ -1,4 +1,4 @@
-// What may follow on what, and what comes with each change. What may wait, a relay or a tone, is
+// What may follow on what, and what comes with each change. What may wait, as a relay, is
 // left to "EE_UPD", which does it in the order of the changes.
 #include "alarms/setstate/machine.h"
 
@@ -48,14 +48,11 @@ constexpr std::uint32_t from(std::initializer_list<system_set_state> states) {
     return mask;
 }
 
-constexpr int exit_tone = 1;
-constexpr int entry_tone = 2;
-
 // How a state with a time to leave or to enter begins, and how it ends.
 struct passage {
     system_set_state state;
     std::uint32_t allowed_from;
-    int tone;
+    panel_tone tone;
     system_set_state at_once;    // when no time is set
     system_set_state afterwards; // when the time is over
     const char *request;         // how it is told
@@ -63,23 +60,19 @@ struct passage {
 };
 constexpr passage passages[] = {
     {SET_IN_PROGRESS, from({UNSET_STATE, OVERRIDE_STATE, UNSET_IN_PROGRESS, STARTUP_STATE}),
-     exit_tone, SET_STATE, SET_STATE, "Requested change to SET state", "Set in Progress"},
-    {UNSET_IN_PROGRESS, from({SET_STATE, SET_IN_PROGRESS, STARTUP_STATE}), entry_tone, UNSET_STATE,
+     TONE_EXIT, SET_STATE, SET_STATE, "Requested change to SET state", "Set in Progress"},
+    {UNSET_IN_PROGRESS, from({SET_STATE, SET_IN_PROGRESS, STARTUP_STATE}), TONE_ENTRY, UNSET_STATE,
      SET_STATE, "Requested change to UNSET state", "Unset in progress"},
     {OVERRIDE_IN_PROGRESS,
-     from({UNSET_STATE, SET_STATE, OVERRIDE_UNSET_IN_PROGRESS, STARTUP_STATE}), exit_tone,
+     from({UNSET_STATE, SET_STATE, OVERRIDE_UNSET_IN_PROGRESS, STARTUP_STATE}), TONE_EXIT,
      OVERRIDE_STATE, OVERRIDE_STATE, "Requested change to OVERRIDE state", "Override in Progress"},
     {OVERRIDE_UNSET_IN_PROGRESS, from({OVERRIDE_STATE, OVERRIDE_IN_PROGRESS, STARTUP_STATE}),
-     entry_tone, UNSET_STATE, OVERRIDE_STATE, "Requested change to UNSET state",
+     TONE_ENTRY, UNSET_STATE, OVERRIDE_STATE, "Requested change to UNSET state",
      "Override Unset in progress"},
 };
 const passage *passage_of(system_set_state state) {
     const auto found = std::ranges::find(passages, state, &passage::state);
     return found == std::end(passages) ? nullptr : &*found;
-}
-
-void sound(int tone) {
-    do_later([=] { comms_drive_output(PANEL_AUDIO, tone, tone != 0 ? 2 : 0); });
 }
 
 void show_on_monitors(const std::string &text) {
@@ -133,14 +126,14 @@ std::string machine::stamp(system_set_state state) const {
 
 void machine::enter(system_set_state next) {
     const passage *const way = passage_of(next);
-    const bool leaves = way != nullptr && way->tone == exit_tone;
+    const bool leaves = way != nullptr && way->tone == TONE_EXIT;
     const std::uint32_t seconds = way == nullptr ? 0
                                   : leaves       ? alarm_exit_time()
                                                  : alarm_entry_time();
     if (way != nullptr && seconds == 0) return enter(way->at_once);
     deadline_ = 0;
     afterwards_.reset();
-    sound(way != nullptr ? way->tone : 0);
+    panel_passage_tone(way != nullptr ? way->tone : TONE_NONE, next == UNSET_STATE);
     if (way != nullptr) {
         deadline_ = timer_get_ticks64() + std::uint64_t{seconds} * 1000;
         status(way->status);
@@ -172,16 +165,16 @@ void machine::change(system_set_state wanted) {
     if (way == nullptr || (way->allowed_from >> before & 1) != 0) {
         enter(wanted);
         const passage *const now = passage_of(state());
-        const bool somebody_enters = now != nullptr && now->tone == entry_tone;
+        const bool somebody_enters = now != nullptr && now->tone == TONE_ENTRY;
         // Nothing from before counts: what is closed now alarms anew.
         if (!somebody_enters) detectors_clear_pulses();
         const passage *const last = passage_of(before);
         const bool all_have_left =
-            last != nullptr && last->tone == exit_tone && now == nullptr && state() != UNSET_STATE;
+            last != nullptr && last->tone == TONE_EXIT && now == nullptr && state() != UNSET_STATE;
         if (state() == UNSET_STATE || all_have_left) report_clear_confirmations();
         if (state() != UNSET_STATE && !somebody_enters) detectors_rescan();
         if (all_have_left) detectors_look_at_routes();
-    } else if (way->tone == exit_tone && passage_of(before) != nullptr) {
+    } else if (way->tone == TONE_EXIT && passage_of(before) != nullptr) {
         afterwards_ = way->afterwards;
     }
     follow();
@@ -219,7 +212,7 @@ void machine::note_time() {
     log_printf(LOG_DEBUG, "TIMER: entry exit timer expired\n");
     system_set_state next = afterwards_.value_or(way->afterwards);
     if (is_leaving() && settings.forced_until[FORCED_OVERRIDE] != 0) next = OVERRIDE_STATE;
-    if (way->tone == exit_tone)
+    if (way->tone == TONE_EXIT)
         database_write(
             next == SET_STATE ? "System set (Exit Timer)" : "System Override (Exit Timer)", 0);
     change(next);

@@ -1,5 +1,6 @@
 #include "alarms/setstate/setstate.h"
 
+#include "alarms/services/services.h"
 #include "alarms/setstate/internal.h"
 #include "alarms/testing/alarm_unit.h"
 #include "board/bootwords/bootwords.h"
@@ -140,6 +141,48 @@ TEST_F(State, ZonesSetIt) {
     pass(1100);
     EXPECT_EQ(system_state(), UNSET_STATE);
     set("alarm_mode[0]", "0,0");
+    set("alm_enable", "0");
+}
+
+// Contacts: 1 sets the system, 2 is the entry door, 3 a window, 4 a panic button.
+TEST_F(State, ThePanelSoundsTheNewestTone) {
+    static std::string heard;
+    const auto usual = std::exchange(alarm_calls.play_tone, [](int tone, int) {
+        heard += std::to_string(tone);
+        return 0;
+    });
+    const std::string board = std::exchange(hw_config.front_end, "mt9d131"); // sounds them itself
+    set("alm_enable", "15");
+    set("alarm_mode[0]", "32768,2228224,2097152,0");
+    struct step {
+        const char *contacts;
+        int seconds;
+        const char *tones, *what;
+    };
+    for (const step &each : {step{"1", 1, "1", "somebody leaves"},
+                             {"1,2", 1, "", "by the entry door"},
+                             {"1", 31, "0", "it is set"},
+                             {"1,2", 1, "2", "somebody enters"},
+                             {"1-3", 1, "4", "and another one by a window"},
+                             {"1,2", 2, "2", "which is closed"},
+                             {"1,2", 31, "4", "nobody unsets it"},
+                             {"1-3", 1, "4", "the window again"},
+                             {"2,3", 2, "0", "somebody unsets it"},
+                             {"1", 32, "10", "it is set again"},
+                             {"1,2", 1, "2", "somebody enters"},
+                             {"1,2,4", 1, "4", "and presses the panic button"},
+                             {"2,4", 2, "0", "which he still holds when he unsets it"},
+                             {"2", 2, "", "and lets go"},
+                             {"2,4", 1, "4", "the next one"},
+                             {"", 2, "0", "all is over"}}) {
+        heard.clear();
+        close_contacts(each.contacts);
+        pass(1000 * each.seconds);
+        EXPECT_EQ(heard, each.tones) << each.what;
+    }
+    alarm_calls.play_tone = usual;
+    hw_config.front_end = board;
+    set("alarm_mode[0]", "0,0,0,0");
     set("alm_enable", "0");
 }
 

@@ -3,6 +3,7 @@
 #include "alarms/zones/internal.h"
 
 #include "alarms/events/events.h"
+#include "alarms/panel/panel.h"
 #include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "alarms/setstate/setstate.h"
@@ -318,6 +319,8 @@ void act(const activation_ptr &zone) {
         log_printf(LOG_DEBUG, "ZONES: log entry initiator on zone %d\n", own.zone);
         system_entry_begins();
     }
+    if ((mode & (ZONE_SETS_SYSTEM | ZONE_OVERRIDES_SYSTEM)) == 0)
+        panel_alarm_begins(&own, own.begin, (mode & ZONE_ENTRY_INITIATOR) != 0);
     if ((mode & ZONE_RELAYS) != 0) switch_relays_on(zone);
     if ((mode & ZONE_REPORT) != 0 || own.is_entry_route) report(own);
     if ((mode & ZONE_SOUND) != 0) play_sound(own);
@@ -332,6 +335,7 @@ void act(const activation_ptr &zone) {
 void stop_acting(const activation_ptr &zone) {
     activation &own = *zone;
     log_printf(LOG_DEBUG, "ZONES: Process zone %d (%s) clear\n", own.zone, own.title.c_str());
+    panel_alarm_ends(&own);
     if ((own.mode & ZONE_RELAYS) != 0) switch_relays_off(zone);
     if ((own.mode & ZONE_STATUS_FLAG) != 0 && !is_camera_needed(own.camera, ZONE_STATUS_FLAG))
         set_status_flag(own.camera, false);
