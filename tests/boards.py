@@ -46,6 +46,11 @@ class PanelBoard(threading.Thread):
         except OSError:  # the unit has no power
             return b""
 
+    def relays(self):
+        """Those that are on, as a mask."""
+        orders = [text[9:] for text in self.heard if text.startswith("M\\RELAYS\\")]
+        return int(orders[-1], 16) if orders else 0
+
     def run(self):
         text = b""
         while data := self.read():
@@ -64,7 +69,7 @@ watcher.bind(("127.0.0.1", 0))
 watcher.settimeout(10)
 console = start_console(unit)
 panel = PanelBoard()
-console.choose(**{"port_type[2]": 4, "udp_status_enabled": 1, "udp_status_startup": 1,
+console.choose(**{"udp_status_enabled": 1, "udp_status_startup": 1,
                   "udp_status_ip": "127.0.0.1", "udp_status_port": watcher.getsockname()[1],
                   "udp_status_local_port": 0, "ip_wdog_device": "127.0.0.9,2",
                   "ip_wdog_mode": 2, "ip_wdog_interval": 10})
@@ -85,15 +90,26 @@ time.sleep(0.5)
 until(lambda: content("bus160") == "3", "a board that comes back doesn't get its outputs")
 
 # ---------------------------------------------------------------- the panel
+# It comes during an alarm: its relays take the place of the unit's own.
+console.choose(**{"alarm_relay[0]": 1, "alarm_mode[0]": 256, "alm_enable": 1})
+with open(unit.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
+until(lambda: "1" in content("relays"), "the alarm's relay isn't on")
+console.choose(**{"port_type[2]": 4})
+until(lambda: panel.relays() & 1, "the alarm's relay isn't on there", 20)
+unit.expect("1" not in content("relays"), "the unit's own relay stays on")
+with open(unit.path("contacts"), "w") as contacts:
+    contacts.write("\n")
+until(lambda: not panel.relays() & 1, "the alarm's relay stays on")
 until(lambda: "M\\ALARMS\\2" in panel.heard, "the panel board isn't asked")
 unit.expect("<Connected>" in console.run("communicator syn"), "the panel board isn't connected")
 unit.expect("M\\SYN" in panel.heard, "a message by hand doesn't reach the panel")
 
 # ---------------------------------------------------------------- a power cut
 # The unit's own relays are the panel's now.
-until(lambda: "M\\RELAYS\\2" in panel.heard, "nobody tells that a machine is silent", 20)
+until(lambda: panel.relays() == 2, "nobody tells that a machine is silent", 20)
 console.run("relay-test 1 0 wdog")
-until(lambda: "M\\RELAYS\\0" in panel.heard, "the watchdog's relay can't be switched by hand")
+until(lambda: panel.relays() == 0, "the watchdog's relay can't be switched by hand")
 unit.cut_power()
 unit.start()
 unit.wait_for("MAIN: -- alarms")

@@ -33,6 +33,9 @@ struct place {
 std::optional<place> place_of(int relay);    // from 1
 bool is_built_in(const std::string &device); // though its outputs are no relays
 
+// A panel's relays take the place of the unit's own: what is held goes on there.
+void move_to_panel();
+
 // As `relay_hold`, for those who mustn't wait: "NR_PULSE" drives it.
 void hold_soon(const relay_id &relay, const void *who, relay_use use);
 

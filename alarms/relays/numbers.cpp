@@ -78,6 +78,8 @@ mask64 present() {
 }
 
 void look_for_boards() {
+    static std::atomic<bool> is_panel_new{true};
+    if (panel_drives() && is_panel_new.exchange(false)) move_to_panel();
     for (bus_board &each : boards) {
         each.answers = alarm_calls.bus_device_answers(each.address);
         if (!each.answers || each.is_known) continue;

@@ -42,6 +42,7 @@ class output {
 
     bool is_elsewhere() const { return is_elsewhere_; }
     relay_order told() const;
+    bool rests_on() const { return is_on(rest_); }
     std::uint64_t number() const { return number_; } // of what it was told; 0: nothing yet
     void was_driven() { is_heard_ = true; }
     void drive_at(moment due) { drive_at_ = due; }

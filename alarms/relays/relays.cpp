@@ -4,6 +4,7 @@
 #include "alarms/relays/internal.h"
 #include "alarms/relays/outputs.h"
 #include "alarms/services/services.h"
+#include "board/contacts/contacts.h"
 #include "cmd/services/services.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -233,6 +234,14 @@ bool place::operator<(const place &other) const {
 
 bool is_built_in(const std::string &device) {
     return is_virtual(device) || stricmp(device, "wdog") == 0;
+}
+
+void move_to_panel() {
+    for (const auto all = outputs().lock(); auto &[where, each] : *all) {
+        if (stricmp(where.device, "local") != 0) continue;
+        board_relay_set(where.output, each.rests_on());
+        each.drive_at(timer_get_ticks64());
+    }
 }
 
 void hold_soon(const relay_id &relay, const void *who, relay_use use) {
