@@ -5,6 +5,9 @@
 #include "fs/nandram/nandram.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/sync/guarded.h"
+
+#include <map>
 
 namespace {
 
@@ -17,9 +20,16 @@ constexpr std::uint32_t kind_mask_nand = 0xA00;
 
 constexpr const char *log_name = "DISK_MON";
 
-device_queue &devices() {
-    static device_queue queue(log_name);
-    return queue;
+void monitor_task(std::intptr_t, void *events);
+
+// Each disk has its own, with a thread: one that is dying may answer after minutes, and nobody
+// waits for that, least of all the application drive.
+device_queue &events_of(const std::string &disk) {
+    static os_guarded<std::map<std::string, device_queue>> queues(log_name);
+    const auto all = queues.lock();
+    const auto [own, is_new] = all->try_emplace(disk, log_name);
+    if (is_new) create_task(log_name, monitor_task, 0, &own->second, 32 * 1024, 10);
+    return own->second;
 }
 
 void on_device(const fs_device_record &device, bool arrived) {
@@ -27,7 +37,7 @@ void on_device(const fs_device_record &device, bool arrived) {
     if (attached == usb || attached == ethernet || !device.parent.empty()) return;
     // These are mounted with the NAND device that keeps them.
     if (fs_type_matches(FS_TYPE_NAND_RAM_DISK, device.type)) return;
-    devices().post({device, arrived});
+    events_of(device.name).post({device, arrived});
 }
 
 // The card that a new machine comes with is blank.
@@ -48,9 +58,10 @@ void mount_or_prepare(const std::string &device) {
     if (new_card && mounted) hw_card_is_ready();
 }
 
-void monitor_task(std::intptr_t, void *) {
+void monitor_task(std::intptr_t, void *events) {
+    device_queue &own = *static_cast<device_queue *>(events);
     for (;;) {
-        device_event event = devices().take();
+        device_event event = own.take();
         const std::string &disk = event.device.name;
         if (!event.arrived) {
             unmount_disk(log_name, disk, nand_ramdisk_list(disk));
@@ -59,7 +70,7 @@ void monitor_task(std::intptr_t, void *) {
         std::vector<std::string> volumes;
         if (find_volumes(log_name, event.device, &volumes) == -OS_EMEDIACHANGED) {
             OS_SLEEP(1);
-            devices().post(event);
+            own.post(event);
         }
         for (const std::string &each : volumes) mount_or_prepare(each);
     }
@@ -68,8 +79,6 @@ void monitor_task(std::intptr_t, void *) {
 } // namespace
 
 void disk_mon_init() {
-    devices();
-    create_task(log_name, monitor_task, 0, nullptr, 32 * 1024, 10);
     fs_device_monitor(on_device, kind_mask_disk, true);
     fs_device_monitor(on_device, kind_mask_nand, true);
 }

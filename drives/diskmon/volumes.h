@@ -1,5 +1,5 @@
-// What the monitors of disks have in common: devices that come and go wait in a queue for the one
-// task that mounts and unmounts them, and a disk's partition table tells what can be mounted.
+// What the monitors of disks have in common: devices that come and go wait in a queue for the task
+// that mounts and unmounts them, and a disk's partition table tells what can be mounted.
 #pragma once
 
 #include "drives/setup/setup.h"
