@@ -26,9 +26,13 @@ bool store_mutex::report(const char *prefix) {
 
 namespace {
 
+struct control_mutex : store_mutex {
+    control_mutex() : store_mutex("cf_mutx", "control file") {}
+};
+
 struct domain_locks {
     store_mutex writer{"fs_mutx", "FS"};
-    store_mutex control{"cf_mutx", "control file"};
+    std::array<control_mutex, fs_most_realms> control;
 };
 domain_locks &locks_of(rec_domain domain) {
     static std::array<domain_locks, rec_domains> locks;
@@ -40,8 +44,8 @@ domain_locks &locks_of(rec_domain domain) {
 store_mutex &lock_fsimage(rec_domain domain) {
     return locks_of(domain).writer;
 }
-store_mutex &lock_control(rec_domain domain) {
-    return locks_of(domain).control;
+store_mutex &lock_control(rec_domain domain, int realm) {
+    return locks_of(domain).control.at(static_cast<std::size_t>(realm));
 }
 store_mutex &lock_tslist() {
     static store_mutex lock("sl_mutx", "TSLIST");
@@ -50,7 +54,8 @@ store_mutex &lock_tslist() {
 
 bool fsimage_test_locks(rec_domain domain) {
     const std::string prefix = "Dom " + std::to_string(rec_domain_number(domain)) + " ";
-    const bool control = lock_control(domain).report(prefix.c_str());
+    bool control = false;
+    for (store_mutex &each : locks_of(domain).control) control |= each.report(prefix.c_str());
     const bool writer = lock_fsimage(domain).report(prefix.c_str());
     return lock_tslist().report("") || control || writer;
 }

@@ -42,5 +42,6 @@ class store_guard {
 };
 
 store_mutex &lock_fsimage(rec_domain domain); // a domain's writer
-store_mutex &lock_control(rec_domain domain); // its control files
-store_mutex &lock_tslist();                   // realms and lists
+// A realm's control file. Those of others don't wait for its drive.
+store_mutex &lock_control(rec_domain domain, int realm);
+store_mutex &lock_tslist(); // realms and lists

@@ -266,7 +266,7 @@ static int write_lines(int number, const std::vector<int> &files, bool flushes) 
         domain = realm->domain;
         control = realm->control;
     }
-    const store_guard hold(lock_control(domain));
+    const store_guard hold(lock_control(domain, number));
     int status = 0;
     for (const int file : files) {
         control_header header;

@@ -33,7 +33,7 @@ struct fs_partition {
     shared_index growing;
 };
 
-// A control file that is written now and then. Under the domain's control lock.
+// A control file that is written now and then. Under the realm's control lock.
 struct realm_control {
     control_file file;
     store_drive drive;

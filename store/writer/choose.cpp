@@ -14,8 +14,10 @@ bool may_overwrite(const vid_index_entry &entry, const present_protection &prote
     return entry.expiry_time != VID_RESERVED && !protection.keeps(entry);
 }
 
-// With `tries_failed`, also in realms whose drive refused the last partitions.
-fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool tries_failed) {
+// Not in realms whose drive refused the last partitions, or is avoided; with `tries_all` also
+// there.
+fs_partition_id find_next_write_file(store_data &store, rec_domain domain,
+                                     const slow_disks &avoided, bool tries_all) {
     constexpr int most_errors = 2;
     const present_protection protection(store);
     const bool is_list_in_order = !store.was_set_back[static_cast<std::size_t>(domain)];
@@ -27,7 +29,8 @@ fs_partition_id find_next_write_file(store_data &store, rec_domain domain, bool 
         const fs_partition &partition = *store.find(each.id);
         if (!realm.can_be_written() || partition.use != partition_use::idle ||
             !may_overwrite(partition.entry, protection) || run.keeps(each) ||
-            (realm.errors > most_errors && !tries_failed))
+            (!tries_all && (realm.errors > most_errors ||
+                            std::ranges::find(avoided, realm.device) != avoided.end())))
             continue;
         const overwrite_order order = store.order_of(each);
         if (best && order >= best_order) continue;
@@ -42,30 +45,6 @@ claimed_drive claim_drive_of(const std::string &path) {
     return std::make_unique<drive_claim>(path.substr(0, path.find('/', 1)));
 }
 
-// The partition with its file, or null after it was marked as failed.
-taken open_partition(fs_partition_id id, const std::string &path) {
-    int status = 0;
-    claimed_drive drive = claim_drive_of(path);
-    auto file = partition_file::open(path, posix::RDWR, &status);
-    if (file != nullptr)
-        return std::make_shared<taken_partition>(
-            id, std::move(drive), std::make_unique<partition_writer>(std::move(file)));
-    log_printf(LOG_DEBUG, "FSIMAGEP: open_par_write_task, Failed to open par (%s) status %d\n",
-               path.c_str(), status);
-    const store_state store;
-    if (fs_partition *const partition = store->find(id)) partition->use = partition_use::failed;
-    return nullptr;
-}
-
-// What couldn't be opened is tried again the next time: most reasons pass.
-void forgive(rec_domain domain) {
-    const store_state store;
-    for (const tlist_entry &each : store->list(domain)) {
-        partition_use &use = store->find(each.id)->use;
-        if (use == partition_use::failed) use = partition_use::idle;
-    }
-}
-
 } // namespace
 
 drive_claim::drive_claim(std::string drive) : drive_(std::move(drive)) {
@@ -75,9 +54,9 @@ drive_claim::~drive_claim() {
     store_calls.drive_access(drive_.c_str(), false);
 }
 
-taken_partition::taken_partition(fs_partition_id own, claimed_drive of,
+taken_partition::taken_partition(fs_partition_id own, std::string lies_on, claimed_drive of,
                                  std::unique_ptr<partition_writer> opened)
-    : id(own), drive(std::move(of)), writer(std::move(opened)) {
+    : id(own), disk(std::move(lies_on)), drive(std::move(of)), writer(std::move(opened)) {
     OS_SEM_CREATE(&closed, "par_closed", 0);
 }
 
@@ -91,36 +70,63 @@ bool can_go_on(rec_domain domain, fs_partition_id except) {
     });
 }
 
-taken take_next_partition(rec_domain domain) {
-    forgive(domain);
-    for (;;) {
-        fs_partition_id id;
-        std::string path;
-        std::uint32_t generation = 0;
-        {
-            const store_state store;
-            id = find_next_write_file(*store, domain, false);
-            if (!id) id = find_next_write_file(*store, domain, true);
-            if (!id) {
-                fs_set_error(STORE_NO_PARTITIONS);
-                return nullptr;
-            }
-            store->find(id)->use = partition_use::taken;
-            generation = store->find(id)->generation;
-            path = store->realm_of(id)->file_path(id.file);
+bool has_next_partition(rec_domain domain, const slow_disks &avoided) {
+    const store_state store;
+    return bool{find_next_write_file(*store, domain, avoided, false)};
+}
+
+std::optional<chosen_partition> choose_next_partition(rec_domain domain,
+                                                      const slow_disks &avoided) {
+    chosen_partition chosen;
+    {
+        const store_state store;
+        fs_partition_id id = find_next_write_file(*store, domain, avoided, false);
+        if (!id) id = find_next_write_file(*store, domain, avoided, true);
+        if (!id) {
+            fs_set_error(STORE_NO_PARTITIONS);
+            return std::nullopt;
         }
-        log_printf(LOG_DEBUG, "FSIMAGE: next write file %s (%d/%d)\n", path.c_str(), id.realm,
-                   id.file);
-        if (taken opened = open_partition(id, path)) {
-            opened->generation = generation;
-            return opened;
-        }
+        fs_partition &partition = *store->find(id);
+        partition.use = partition_use::taken;
+        const fs_realm &realm = *store->realm_of(id);
+        chosen = {id, realm.file_path(id.file), realm.device, partition.generation};
+    }
+    log_printf(LOG_DEBUG, "FSIMAGE: next write file %s (%d/%d)\n", chosen.path.c_str(),
+               chosen.id.realm, chosen.id.file);
+    return chosen;
+}
+
+taken open_partition(const chosen_partition &chosen) {
+    int status = 0;
+    claimed_drive drive = claim_drive_of(chosen.path);
+    auto file = partition_file::open(chosen.path, posix::RDWR, &status);
+    if (file != nullptr) {
+        const auto opened =
+            std::make_shared<taken_partition>(chosen.id, chosen.disk, std::move(drive),
+                                              std::make_unique<partition_writer>(std::move(file)));
+        opened->generation = chosen.generation;
+        return opened;
+    }
+    log_printf(LOG_DEBUG, "FSIMAGEP: open_par_write_task, Failed to open par (%s) status %d\n",
+               chosen.path.c_str(), status);
+    const store_state store;
+    if (fs_partition *const partition = store->find(chosen.id))
+        partition->use = partition_use::failed;
+    return nullptr;
+}
+
+void forgive_partitions(rec_domain domain) {
+    const store_state store;
+    for (const tlist_entry &each : store->list(domain)) {
+        partition_use &use = store->find(each.id)->use;
+        if (use == partition_use::failed) use = partition_use::idle;
     }
 }
 
 taken take_last_partition(rec_domain domain) {
     fs_partition_id id;
     std::string path;
+    std::string disk;
     {
         const store_state store;
         std::uint32_t latest = 0;
@@ -141,6 +147,7 @@ taken take_last_partition(rec_domain domain) {
         if (timer_wall_seconds() < store->find(id)->entry.end_time) return nullptr;
         store->find(id)->use = partition_use::taken;
         path = store->realm_of(id)->file_path(id.file);
+        disk = store->realm_of(id)->device;
     }
     int status = 0;
     claimed_drive drive = claim_drive_of(path);
@@ -155,7 +162,8 @@ taken take_last_partition(rec_domain domain) {
         partition->use = partition_use::idle;
         return nullptr;
     }
-    const auto resumed = std::make_shared<taken_partition>(id, std::move(drive), std::move(writer));
+    const auto resumed =
+        std::make_shared<taken_partition>(id, disk, std::move(drive), std::move(writer));
     resumed->is_resumed = true;
     resumed->before = *partition;
     partition->growing = resumed->writer->index();
@@ -163,7 +171,7 @@ taken take_last_partition(rec_domain domain) {
 }
 
 taken take_reserved_partition(fs_partition_id id) {
-    const taken opened = open_partition(id, fs_partition_path(id));
+    const taken opened = open_partition({id, fs_partition_path(id), "", 0});
     if (opened != nullptr) opened->is_reserved = true;
     return opened;
 }

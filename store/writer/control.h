@@ -7,10 +7,21 @@
 
 #include <array>
 #include <atomic>
+#include <cstdint>
 #include <deque>
+#include <map>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
+
+// One of the two threads behind a writer.
+struct store_worker {
+    enum role : std::size_t { STORES, OPENS };
+    std::string disk;       // that keeps it just now; empty: none
+    std::int64_t since = 0; // in milliseconds
+};
+using shared_worker = std::shared_ptr<store_worker>;
 
 struct fs_write_control {
     fs_write_control(rec_domain own_domain, bool changes_partitions);
@@ -28,24 +39,39 @@ struct fs_write_control {
     bool is_set_back = false; // since then, and what comes now was recorded afterwards
     std::array<std::vector<std::uint8_t>, most_layout_monitors> layouts; // the last of each monitor
 
-    // Partitions between the writer and the thread that opens and closes them.
-    struct queue_pair {
-        std::deque<taken> ahead;
+    // What the writer and its threads share.
+    struct shared_work {
+        std::deque<taken> ahead; // partitions that are open for the writer
         std::deque<taken> closing;
+        std::array<shared_worker, 2> workers; // by their role
+        // Others work in their place, since a disk kept them for too long. What has to be closed on
+        // that disk is left to them.
+        std::vector<shared_worker> relieved;
+        std::map<std::string, std::int64_t> slow_until; // of disks, in milliseconds
+        int threads = 0;
+
+        bool keeps_somebody(const std::string &disk) const;
+        slow_disks slow() const;
     };
-    os_guarded<queue_pair> partitions{"par_queues"};
-    os_sem ready;                 // a partition was opened
-    os_sem open_close;            // there is something to open or to close
-    os_mutex closer{"par_close"}; // held while partitions are closed
-    os_sem hand_over;             // much waits to be written
+    os_guarded<shared_work> shared{"par_work"};
+    os_sem ready;      // a partition was opened
+    os_sem open_close; // there is something to open or to close
+    os_sem hand_over;  // much waits to be written
+    os_sem stored;     // for who waits for that
+    std::atomic<bool> awaits_store{false};
     std::atomic<bool> is_ending{false};
     os_sem ended;
 
     void start_threads();
     void end_threads();
-    void close_waiting();
-    bool open_one();
+    void start_worker(store_worker::role role);
+    // When a disk keeps one of the threads for too long and there is another disk: which one. It
+    // isn't waited for any more.
+    std::string relieve_worker();
 };
+
+// The text that the domain has captured goes with it.
+void close_left(const taken &left, rec_domain domain);
 
 // With the control's lock. Leaves the current partition, with the domain's text when there is some,
 // for the next one; false without one. When it `is_full`, that may be the same one again.

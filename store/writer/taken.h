@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -24,10 +25,11 @@ class drive_claim {
 using claimed_drive = std::unique_ptr<drive_claim>;
 
 struct taken_partition {
-    taken_partition(fs_partition_id own, claimed_drive of,
+    taken_partition(fs_partition_id own, std::string lies_on, claimed_drive of,
                     std::unique_ptr<partition_writer> opened);
 
     const fs_partition_id id;
+    const std::string disk; // "DH0"
     const claimed_drive drive;
     const std::unique_ptr<partition_writer> writer;
     std::uint32_t generation = 0; // of the partition when it was taken
@@ -45,13 +47,30 @@ struct taken_partition {
     os_mutex working{"par_file"};
     bool is_begun = false;     // the drive knows that it is being written
     bool header_waits = false; // for a flush
+
+    os_mutex closing{"par_close"}; // held while it is closed
+    bool is_left = false;          // nothing is left to do for it
 };
 using taken = std::shared_ptr<taken_partition>;
 
 // Whether the domain may record over any partition, except one.
 bool can_go_on(rec_domain domain, fs_partition_id except);
-// The domain's next partition, opened; null when there is none.
-taken take_next_partition(rec_domain domain);
+
+// The domain's next partition, taken but not opened yet.
+struct chosen_partition {
+    fs_partition_id id;
+    std::string path;
+    std::string disk;
+    std::uint32_t generation = 0;
+};
+// Disks that are too slow for recording, as long as there are others.
+using slow_disks = std::vector<std::string>;
+bool has_next_partition(rec_domain domain, const slow_disks &avoided);
+std::optional<chosen_partition> choose_next_partition(rec_domain domain, const slow_disks &avoided);
+// Null when it can't be opened now.
+taken open_partition(const chosen_partition &chosen);
+// What couldn't be opened is tried again: most reasons pass.
+void forgive_partitions(rec_domain domain);
 // The partition that the domain wrote last, to go on in it; null when it should be left as it is.
 taken take_last_partition(rec_domain domain);
 // One that is kept for archiving; null when it can't be opened.

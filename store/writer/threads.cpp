@@ -1,5 +1,6 @@
 // The two threads behind a domain's writer: one stores what was recorded, the other opens the next
-// partitions and closes those that were left.
+// partitions and closes those that were left. Both may be kept by a drive that is slow or dying:
+// then they are relieved, so that recording goes on elsewhere.
 #include "store/writer/control.h"
 
 #include "runtime/interrupts/interrupts.h"
@@ -14,81 +15,210 @@ namespace {
 
 constexpr std::int64_t store_every_ticks = 40;
 constexpr std::int64_t retry_ticks = 100;
+constexpr std::int64_t patience = 5'000;    // milliseconds, with a disk
+constexpr std::int64_t avoidance = 600'000; // of a slow one: its cable may just have been out
 
 fs_write_control &control_of(void *argument) {
     return *static_cast<fs_write_control *>(argument);
 }
 
+// Does what needs the disk. False when the worker was relieved meanwhile.
+template <typename work>
+bool work_on(fs_write_control &wc, const shared_worker &own, const std::string &disk, work do_it) {
+    {
+        const auto shared = wc.shared.lock();
+        own->since = kernel::now_ms();
+        own->disk = disk;
+    }
+    do_it();
+    const auto shared = wc.shared.lock();
+    if (std::ranges::find(shared->relieved, own) != shared->relieved.end()) return false;
+    own->disk.clear();
+    return true;
+}
+
+// One that was left on the disk, or anywhere but where somebody else has to wait for it.
+taken find_left(fs_write_control &wc, const std::string *disk) {
+    const auto shared = wc.shared.lock();
+    const auto found = std::ranges::find_if(shared->closing, [&](const taken &each) {
+        return disk != nullptr ? each->disk == *disk : !shared->keeps_somebody(each->disk);
+    });
+    return found != shared->closing.end() ? *found : nullptr;
+}
+
+void close_and_forget(fs_write_control &wc, const taken &left) {
+    close_left(left, wc.domain);
+    std::erase(wc.shared.lock()->closing, left);
+}
+
+// Before a thread ends. A relieved one sees to what was left on its disk.
+void end_worker(fs_write_control &wc, const shared_worker &own, bool is_on_duty) {
+    if (!is_on_duty) {
+        while (const taken left = find_left(wc, &own->disk)) close_and_forget(wc, left);
+        const auto shared = wc.shared.lock();
+        std::erase(shared->relieved, own);
+        shared->slow_until[own->disk] = kernel::now_ms() + avoidance;
+    }
+    os_sem_post(&wc.open_close);
+    os_sem_post(&wc.ended);
+}
+
 void store_task(std::intptr_t, void *argument) {
     fs_write_control &wc = control_of(argument);
-    while (!wc.is_ending) {
+    const shared_worker own = wc.shared.lock()->workers[store_worker::STORES];
+    bool is_on_duty = true;
+    while (is_on_duty && !wc.is_ending) {
         os_sem_timedwait(&wc.hand_over, store_every_ticks);
         taken current;
         {
             const store_guard hold(wc.lock);
             if (wc.is_entered) current = wc.current;
         }
-        if (current != nullptr) store_records(current, false);
+        if (current != nullptr)
+            is_on_duty = work_on(wc, own, current->disk, [&] { store_records(current, false); });
+        if (is_on_duty && wc.awaits_store.exchange(false)) os_sem_post(&wc.stored);
     }
-    os_sem_post(&wc.ended);
+    end_worker(wc, own, is_on_duty);
+}
+
+bool close_waiting(fs_write_control &wc, const shared_worker &own) {
+    while (const taken left = find_left(wc, nullptr))
+        if (!work_on(wc, own, left->disk, [&] { close_and_forget(wc, left); })) return false;
+    return true;
+}
+
+enum class outcome { opened, none_left, relieved };
+
+outcome open_one(fs_write_control &wc, const shared_worker &own) {
+    forgive_partitions(wc.domain);
+    taken next;
+    while (next == nullptr) {
+        const slow_disks slow = wc.shared.lock()->slow();
+        const auto chosen = choose_next_partition(wc.domain, slow);
+        if (!chosen) return outcome::none_left;
+        if (work_on(wc, own, chosen->disk, [&] { next = open_partition(*chosen); })) continue;
+        if (next != nullptr) give_back(next);
+        return outcome::relieved;
+    }
+    wc.shared.lock()->ahead.push_back(next);
+    os_sem_post(&wc.ready);
+    return outcome::opened;
 }
 
 void open_par_write_task(std::intptr_t, void *argument) {
     fs_write_control &wc = control_of(argument);
-    while (!wc.is_ending) {
-        wc.close_waiting();
+    const shared_worker own = wc.shared.lock()->workers[store_worker::OPENS];
+    bool is_on_duty = true;
+    while (is_on_duty && !wc.is_ending) {
+        is_on_duty = close_waiting(wc, own);
         const std::size_t wanted = std::clamp<std::uint32_t>(store_set.write_ahead, 1, 8);
-        bool is_short = false;
-        while (!is_short && wc.partitions.lock()->ahead.size() < wanted) is_short = !wc.open_one();
-        os_sem_timedwait(&wc.open_close, is_short ? retry_ticks : -1);
+        outcome last = outcome::opened;
+        while (is_on_duty && last == outcome::opened && wc.shared.lock()->ahead.size() < wanted) {
+            last = open_one(wc, own);
+            is_on_duty = last != outcome::relieved;
+        }
+        if (is_on_duty)
+            os_sem_timedwait(&wc.open_close, last == outcome::none_left ? retry_ticks : -1);
     }
-    os_sem_post(&wc.ended);
+    end_worker(wc, own, is_on_duty);
 }
 
 } // namespace
 
-bool fs_write_control::open_one() {
-    const taken next = take_next_partition(domain);
-    if (next == nullptr) return false;
-    partitions.lock()->ahead.push_back(next);
-    os_sem_post(&ready);
-    return true;
+bool fs_write_control::shared_work::keeps_somebody(const std::string &disk) const {
+    return std::ranges::any_of(relieved, [&](const auto &each) { return each->disk == disk; });
 }
 
-void fs_write_control::close_waiting() {
-    const os_mutex_guard hold(closer);
-    for (;;) {
-        taken left;
+slow_disks fs_write_control::shared_work::slow() const {
+    slow_disks found;
+    for (const shared_worker &each : relieved) found.push_back(each->disk);
+    for (const auto &[disk, until] : slow_until)
+        if (kernel::now_ms() < until) found.push_back(disk);
+    return found;
+}
+
+void close_left(const taken &left, rec_domain domain) {
+    // Text is stored once: while it is on its way to a slow drive, others go without.
+    static std::array<std::atomic<bool>, rec_domains> has_text_on_way;
+    std::atomic<bool> &is_on_way = has_text_on_way[static_cast<std::size_t>(domain)];
+    const os_mutex_guard hold(left->closing);
+    if (std::exchange(left->is_left, true)) return;
+    if (left->writer->entries() == 0) return give_back(left);
+    const bool takes_text = !is_on_way.exchange(true);
+    // Text for which there is no room waits for the next partition.
+    const std::size_t room = left->writer->free_space() / par_sector * par_sector;
+    const auto text =
+        takes_text ? store_calls.text_get_block(domain, room) : std::vector<std::uint8_t>();
+    if (close_partition(left, text) == 0 && !text.empty())
+        store_calls.text_stored(domain, text.size());
+    if (takes_text) is_on_way = false;
+}
+
+std::string fs_write_control::relieve_worker() {
+    for (const store_worker::role role : {store_worker::STORES, store_worker::OPENS}) {
+        std::string disk;
+        slow_disks slow;
+        std::int64_t since = 0;
+        bool has_other = false;
         {
-            const auto waiting = partitions.lock();
-            if (waiting->closing.empty()) return;
-            left = std::move(waiting->closing.front());
-            waiting->closing.pop_front();
+            const auto work = shared.lock();
+            store_worker &own = *work->workers[role];
+            if (own.disk.empty() || kernel::now_ms() - own.since < patience) continue;
+            // A disk that wakes up has its time as long as others are open.
+            if (role == store_worker::OPENS && !work->ahead.empty()) continue;
+            since = own.since += 1000; // a large store isn't searched for each picture
+            disk = own.disk;
+            slow = work->slow();
+            slow.push_back(disk);
+            has_other = std::ranges::any_of(work->ahead, [&](const taken &each) {
+                return std::ranges::find(slow, each->disk) == slow.end();
+            });
         }
-        // Text for which there is no room waits for the next partition.
-        const std::size_t room = left->writer->free_space() / par_sector * par_sector;
-        const auto text = store_calls.text_get_block(domain, room);
-        if (close_partition(left, text) == 0 && !text.empty())
-            store_calls.text_stored(domain, text.size());
+        if (!has_other && !has_next_partition(domain, slow)) continue;
+        {
+            const auto work = shared.lock();
+            if (work->workers[role]->since != since) continue; // it has gone on
+            work->relieved.push_back(work->workers[role]);
+            // What was opened there isn't needed.
+            const auto unneeded = std::ranges::stable_partition(
+                work->ahead, [&](const taken &each) { return each->disk != disk; });
+            work->closing.insert(work->closing.end(), unneeded.begin(), unneeded.end());
+            work->ahead.erase(unneeded.begin(), unneeded.end());
+        }
+        start_worker(role);
+        os_sem_post(&open_close);
+        return disk;
     }
+    return {};
+}
+
+void fs_write_control::start_worker(store_worker::role role) {
+    {
+        const auto work = shared.lock();
+        work->workers[role] = std::make_shared<store_worker>();
+        ++work->threads;
+    }
+    const bool stores = role == store_worker::STORES;
+    std::array<char, os_name_size> name{};
+    std::snprintf(name.data(), name.size(), stores ? "STORE_PAR%d" : "OPEN_PAR%d",
+                  rec_domain_number(domain));
+    create_task(name.data(), stores ? store_task : open_par_write_task, 0, this, 0x4000,
+                stores ? 9 : 10);
 }
 
 void fs_write_control::start_threads() {
-    std::array<char, os_name_size> name{};
-    const int number = rec_domain_number(domain);
-    std::snprintf(name.data(), name.size(), "OPEN_PAR%d", number);
-    create_task(name.data(), open_par_write_task, 0, this, 0x4000, 10);
-    std::snprintf(name.data(), name.size(), "STORE_PAR%d", number);
-    create_task(name.data(), store_task, 0, this, 0x4000, 9);
+    for (const store_worker::role role : {store_worker::OPENS, store_worker::STORES})
+        start_worker(role);
 }
 
 void fs_write_control::end_threads() {
     is_ending = true;
     os_sem_post(&open_close);
     os_sem_post(&hand_over);
-    for (int thread = 0; thread < 2; ++thread) OS_SEM_WAIT(&ended);
-    close_waiting();
-    const auto waiting = partitions.lock();
-    for (const taken &each : waiting->ahead) give_back(each);
-    waiting->ahead.clear();
+    // Before anybody is waited for whom a dying disk keeps.
+    while (const taken left = find_left(*this, nullptr)) close_and_forget(*this, left);
+    for (int left = shared.lock()->threads; left > 0; --left) OS_SEM_WAIT(&ended);
+    const auto work = shared.lock();
+    for (const taken &each : work->ahead) give_back(each);
+    work->ahead.clear();
 }

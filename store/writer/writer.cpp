@@ -1,6 +1,7 @@
 #include "store/writer/writer.h"
 
 #include "capture/pretrig/pretrig.h"
+#include "runtime/errorlog/errorlog.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -9,6 +10,7 @@
 #include "store/writer/control.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -52,7 +54,7 @@ void publish(const fs_write_control &wc) {
 taken next_opened(fs_write_control &wc) {
     constexpr std::int64_t patience = 500;
     while (os_sem_timedwait(&wc.ready, wc.timed_out ? 1 : patience) == 0) {
-        const auto queues = wc.partitions.lock();
+        const auto queues = wc.shared.lock();
         if (queues->ahead.empty()) continue; // its realm has gone
         wc.timed_out = false;
         taken next = std::move(queues->ahead.front());
@@ -72,9 +74,35 @@ void leave_current(fs_write_control &wc) {
         wc.current = nullptr;
         return;
     }
-    wc.partitions.lock()->closing.push_back(std::move(wc.current));
+    wc.shared.lock()->closing.push_back(std::move(wc.current));
     wc.current = nullptr;
     os_sem_post(&wc.open_close);
+}
+
+// Recording doesn't wait for a disk that keeps its threads for too long, as a dying one does, while
+// there is another one. True when it was left.
+bool leave_slow_disk(fs_write_control &wc) {
+    slow_disks left;
+    for (std::string disk; !(disk = wc.relieve_worker()).empty();)
+        if (std::ranges::find(left, disk) == left.end()) left.push_back(disk);
+    if (left.empty()) return false;
+    for (const std::string &disk : left)
+        critical_system_warning(
+            ("Warning: Disk " + disk + " is too slow, recording goes on elsewhere").c_str());
+    const store_guard hold(wc.lock);
+    wc.timed_out = false;
+    if (wc.current != nullptr && std::ranges::find(left, wc.current->disk) != left.end())
+        next_write_partition(wc);
+    return true;
+}
+
+// The drive is slower than the cameras: whoever writes waits with it.
+void wait_for_store(fs_write_control &wc) {
+    os_sem_trywait(&wc.stored);
+    wc.awaits_store = true;
+    os_sem_post(&wc.hand_over);
+    while (os_sem_timedwait(&wc.stored, os_ticks_per_second()) != 0)
+        if (leave_slow_disk(wc)) return;
 }
 
 // ---------------------------------------------------------------- one record
@@ -164,6 +192,7 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
         fs_set_error(STORE_WRITE_ERROR);
         return FS_WRITE_FAILED;
     }
+    if (wc->open_ahead) leave_slow_disk(*wc);
     taken current;
     int result = FS_WRITE_FAILED;
     {
@@ -189,10 +218,11 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
         note_space(*wc);
     }
     if (result != FS_WRITTEN) return result;
-    // The drive is slower than the cameras: whoever writes waits with it.
     const std::size_t waiting = current->writer->waiting_bytes();
-    if (waiting > too_much || (waiting > much && !wc->open_ahead))
+    if (waiting > much && !wc->open_ahead)
         store_records(current, false);
+    else if (waiting > too_much)
+        wait_for_store(*wc);
     else if (waiting > much)
         os_sem_post(&wc->hand_over);
     return result;
@@ -200,16 +230,24 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
 
 // Before its drive is unmounted: what was recorded there is closed, and nothing more is written.
 void leave_realm(int realm) {
+    const auto lies_there = [&](const taken &each) { return each->id.realm == realm; };
     for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
-        const store_guard hold(lock_fsimage(domain));
-        fs_write_control *const wc = writer_of(domain);
-        if (wc == nullptr) continue;
-        if (wc->current != nullptr && wc->current->id.realm == realm) leave_current(*wc);
-        wc->close_waiting();
-        std::erase_if(wc->partitions.lock()->ahead,
-                      [&](const taken &each) { return each->id.realm == realm; });
-        os_sem_post(&wc->open_close);
-        publish(*wc);
+        std::vector<taken> left;
+        {
+            const store_guard hold(lock_fsimage(domain));
+            fs_write_control *const wc = writer_of(domain);
+            if (wc == nullptr) continue;
+            if (wc->current != nullptr && lies_there(wc->current)) leave_current(*wc);
+            {
+                const auto shared = wc->shared.lock();
+                std::ranges::copy_if(shared->closing, std::back_inserter(left), lies_there);
+                std::erase_if(shared->ahead, lies_there);
+            }
+            os_sem_post(&wc->open_close);
+            publish(*wc);
+        }
+        // Others are recorded meanwhile: the drive may be dying.
+        for (const taken &each : left) close_left(each, domain);
     }
 }
 
@@ -217,7 +255,7 @@ void leave_realm(int realm) {
 
 bool next_write_partition(fs_write_control &wc, bool is_full) {
     const fs_partition_id previous = wc.current != nullptr ? wc.current->id : fs_partition_id{};
-    const bool none_is_open = wc.partitions.lock()->ahead.empty();
+    const bool none_is_open = wc.shared.lock()->ahead.empty();
     if (is_full && none_is_open && !can_go_on(wc.domain, previous)) {
         leave_current(wc);
         publish(wc);
@@ -313,7 +351,8 @@ int fs_move_to_next_write_partition(fs_write_control *wc) {
             return -1;
         publish(*wc);
     }
-    OS_SEM_WAIT(&left->closed);
+    while (os_sem_timedwait(&left->closed, os_ticks_per_second()) != 0)
+        if (leave_slow_disk(*wc)) return -1;
     return left->close_status == 0 ? 0 : -1;
 }
 

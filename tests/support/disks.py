@@ -1,4 +1,7 @@
-"""A disk that an installer adds to the unit."""
+"""A disk that an installer adds to the unit, and what may become of it."""
+import os
+import subprocess
+
 from support.telnet import PROMPT
 
 
@@ -19,3 +22,12 @@ def record_on(console, folders, options=""):
         file.writelines(sections)
     console.run("md /mdd0/etc")
     console.run("copy /nvd0/vidcfg.ini /mdd0/etc/vidcfg.ini")
+
+
+def let_disks_die(unit):
+    """From its next start on, files beside the images make disks slow (slow_disk.cpp)."""
+    library = unit.path("slow_disk.so")
+    source = os.path.join(os.path.dirname(__file__), "slow_disk.cpp")
+    subprocess.run(["c++", "-std=c++20", "-shared", "-fPIC", "-o", library, source], check=True)
+    sanitizer = os.environ.get("ASAN_OPTIONS", "") + ":verify_asan_link_order=0"
+    unit.environment.update(LD_PRELOAD=library, ASAN_OPTIONS=sanitizer)

@@ -1,0 +1,40 @@
+#!/usr/bin/env python3
+"""A disk dies while it is recorded on: each of its commands takes 30 seconds and fails. Recording goes on on
+the other one, an alarm has its event, and the next start is an ordinary one."""
+import sys
+import time
+
+from support.disks import format_disk, let_disks_die, record_on
+from support.telnet import start_console
+from support.unit import SMALL_MACHINE, Unit
+
+FIRST_ENTRY = "first_entry, realm="
+
+unit = Unit(sys.argv[1], SMALL_MACHINE + "[cameras]\ncamera1 = scene\n[drives]\nhdd0 = 256M\nhdd1 = 256M\n")
+console = start_console(unit)
+for disk in ("DH0", "DH1"):
+    unit.expect("succeeded" in format_disk(console, disk), "fdisk")
+record_on(console, ["/hdd0/video", "/hdd1/video"])
+unit.end()
+let_disks_die(unit)
+
+console = start_console(unit)
+console.choose(**{"alm_enable": 1, "alarm_mode[0]": 261, "alarm_exit_time": 0})
+recorded = unit.wait_for(FIRST_ENTRY)
+disk = unit.text[recorded]
+time.sleep(1)
+with open(unit.path(f"hdd{disk}.img.slow"), "w") as order:
+    order.write("30 fails")
+died = time.monotonic()
+with open(unit.path("contacts"), "w") as contacts:
+    contacts.write("1\n")
+recorded = unit.wait_for(FIRST_ENTRY, after=recorded)
+print(f"recorded on the other disk after {time.monotonic() - died:.1f} s")
+unit.expect(unit.text[recorded] != disk, "recording goes on on the dying disk")
+unit.expect('"Zone 1"' in unit.get("events.cgi").decode(), "the alarm has no event")
+unit.cut_power()
+
+start_console(unit)
+recorded = unit.wait_for(FIRST_ENTRY)
+print(f"recorded {time.monotonic() - unit.started:.1f} s after the next start")
+unit.expect(unit.text[recorded] != disk, "it records on the dying disk")
