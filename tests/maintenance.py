@@ -44,6 +44,7 @@ console.choose(alarm_reporting=1, alarm_reporting_mode=8, alarm_host0="127.0.0.1
                alarm_port0=centre.getsockname()[1])
 
 console = restart(console, "engmode", SAFE_PROMPT)
+unit.expect("<Safe mode User - not recording>" in unit.text, "monitors don't say that it records nothing")
 console.type("copy_video mdd0 /hdd0\r\n")
 answer = console.read_until(SAFE_PROMPT)
 unit.expect("Finished" in answer, f"copy_video: {answer[-500:]}")
