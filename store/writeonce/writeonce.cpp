@@ -87,7 +87,16 @@ bool run_counts() {
     return (boot_word_read(BOOT_WORD_RUN_COUNT) & BOOT_RUN_COUNTS) != 0;
 }
 
+// In another unit, or after years without power, only the settings tell of the run.
+void take_up_stored_run() {
+    log_printf(LOG_ERROR, "Write Once: Recordings are kept as before, wo_reset starts anew\n");
+    boot_word_write(BOOT_WORD_RUN_START, 1);
+    boot_word_write(BOOT_WORD_RUN_COUNT, 0);
+    if (end_time != 0) set_flags(flags | FLAG_FULL);
+}
+
 void take_up_run() {
+    if (boot_word_read(BOOT_WORD_RUN_START) == 0 && start_time != 0) take_up_stored_run();
     has_run = boot_word_read(BOOT_WORD_RUN_START) != 0;
     if (!has_run) return;
     const std::uint32_t count = boot_word_read(BOOT_WORD_RUN_COUNT) & ~BOOT_RUN_COUNTS;
