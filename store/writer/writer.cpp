@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -69,7 +70,7 @@ taken next_opened(fs_write_control &wc) {
 
 void leave_current(fs_write_control &wc) {
     if (wc.current == nullptr) return;
-    if (!wc.is_entered) {
+    if (!std::exchange(wc.is_entered, false)) {
         give_back(wc.current);
         wc.current = nullptr;
         return;

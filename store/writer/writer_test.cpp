@@ -101,6 +101,7 @@ TEST_F(Writer, PicturesFromBeforeAnAlarmDontWait) {
 TEST_F(Writer, RecordsOnWhenACardIsPulledAndPutBack) {
     write_pictures(20);
     fs_umount("/HDD0");
+    set_clock(timer_wall_seconds() - 10); // which may be put right meanwhile
     int result = 0; // the first one waits a while for another partition
     in_task([&] { result = fs_write_pic(wc_, make_picture(99, start + 20)); });
     kernel::advance(6000);

@@ -120,7 +120,8 @@ def right_moment_plays(site):
     _, times = recorded(site)
     for _ in range(12):
         camera = random.randrange(4)
-        if not (own := times[camera][-400:] if site.layout == "small" else times[camera]):
+        own = [when for when in times[camera] if when <= site.now()]  # what is later counts as the present
+        if not (own := own[-400:] if site.layout == "small" else own):
             continue
         when = int(random.choice(own))
         text = acts.picture_at(site, when, camera + 1)
