@@ -45,12 +45,30 @@ std::array<value_setting, 7> settings = {{
     {"camera_lens_centre_y", 0, "... and from the top"},
 }};
 
-std::array<char[capability_str_size], most_cameras> texts; // "camconfig", with the variables locked
+// With the variables locked.
+std::array<char[capability_str_size], most_cameras> texts;                 // "camconfig"
+std::array<std::optional<capability_stream>, most_cameras> latest_streams; // of network cameras
 
 bool is_camera(int camera) {
     if (camera >= 1 && camera <= sys_camera_count()) return true;
     log_printf(LOG_DEBUG, "CAPABILITY_STR: bad camera number %d\n", camera);
     return false;
+}
+
+// How it comes. One that is switched off stays what it was: its recordings are still there.
+int source_of(int camera) {
+    static std::array<std::atomic<int>, most_cameras> latest{};
+    std::atomic<int> &source = latest.at(static_cast<std::size_t>(camera - 1));
+    const int mode = vidfncs_camera_mode(camera);
+    if (mode != CAMERA_OFF) source = mode;
+    return source;
+}
+
+std::optional<capability_stream> latest_stream(int camera) {
+    const int source = source_of(camera);
+    if (source != CAMERA_IP && source != CAMERA_STREAM) return std::nullopt;
+    const sv_guard held;
+    return latest_streams.at(static_cast<std::size_t>(camera - 1));
 }
 
 sv_int &setting(value_index which, int camera) {
@@ -132,18 +150,27 @@ camera_capabilities of_stream(int camera, const capability_stream &stream) {
     return told;
 }
 
-int class_of(const camera_capabilities &known) {
+int class_of(int camera, const camera_capabilities &known) {
     constexpr int plain = 1;
     constexpr int large = 3;
     constexpr int wide = 4;
+    constexpr int streamed = 7;
+    if (source_of(camera) == CAMERA_STREAM) return streamed;
     if (known.aspect == camera_ratio{16, 9}) return wide;
     return known.hres > 720 || known.vres > 576 ? large : plain;
 }
 
-void add_sizes(items &text, const camera_capabilities &known) {
+// Of a stream there is one size.
+std::vector<int> sizes_of(int camera, const camera_capabilities &known) {
+    if (source_of(camera) == CAMERA_STREAM)
+        return {compress_res_from_size(known.hres, known.vres, true)};
+    return capabilities::smaller_sizes(known.hres, known.vres, known.aspect);
+}
+
+void add_sizes(items &text, int camera, const camera_capabilities &known) {
     std::string names;
     std::string codes;
-    for (const int code : capabilities::smaller_sizes(known.hres, known.vres, known.aspect)) {
+    for (const int code : sizes_of(camera, known)) {
         names.append(names.empty() ? "" : ";").append(imgrequest_resolution_name(code));
         codes.append(codes.empty() ? "" : ";").append(std::to_string(code));
     }
@@ -155,12 +182,13 @@ std::string hexadecimal(std::uint32_t mask) {
     return "0x" + uint_to_hex_str(mask, 1);
 }
 
-void add_codecs(items &text, const capability_stream *stream) {
+void add_codecs(items &text, int camera, const std::optional<capability_stream> &stream) {
     const auto says = [](bool yes) { return yes ? "TRUE" : "FALSE"; };
-    const int format = stream != nullptr ? vid_format_to_codec_class(stream->vid_format) : -1;
-    text.add("mpeg_enabled", says(stream == nullptr || format == 1 || format == 3));
-    text.add("jpeg_enabled", says(stream == nullptr || format == 0));
-    text.add("h264_enabled", says(stream == nullptr || format == 4));
+    const int format = stream ? vid_format_to_codec_class(stream->vid_format) : -1;
+    text.add("mpeg_enabled", says(!stream || format == 1 || format == 3));
+    text.add("jpeg_enabled",
+             says(!stream || format == 0 || capability_calls.makes_jpeg.load()(camera)));
+    text.add("h264_enabled", says(!stream || format == 4));
     text.add("alarms", capability_calls.alarms.load()());
     text.add("relays", capability_calls.relays.load()());
     text.add("audio_in", hexadecimal(capability_calls.audio_inputs.load()()));
@@ -197,9 +225,14 @@ void add_lens(items &text, const camera_lens &lens) {
     text.add("lens_centre", std::to_string(lens.centre_x) + "x" + std::to_string(lens.centre_y));
 }
 
+camera_capabilities of(int camera, const std::optional<capability_stream> &stream) {
+    return stream ? of_stream(camera, *stream) : of_input(camera);
+}
+
 std::string make_text(int camera, const camera_capabilities &known,
-                      const capability_stream *stream) {
-    const bool is_remote = vidfncs_camera_mode(camera) == CAMERA_REMOTE;
+                      const std::optional<capability_stream> &stream) {
+    if (source_of(camera) == CAMERA_STREAM && !stream) return fixed_sensor; // not seen yet
+    const bool is_remote = source_of(camera) == CAMERA_REMOTE;
     const items before(capability_str_get(camera));
     items text;
     text.add("vid_std", hw_config.ntsc ? 1 : 0);
@@ -209,9 +242,9 @@ std::string make_text(int camera, const camera_capabilities &known,
     if (is_remote) {
         keep_remote_items(text, before, input_items);
     } else {
-        add_sizes(text, known);
-        text.add("camclass", int_to_dec_str(class_of(known), 2));
-        add_codecs(text, stream);
+        add_sizes(text, camera, known);
+        text.add("camclass", int_to_dec_str(class_of(camera, known), 2));
+        add_codecs(text, camera, stream);
     }
     add_lens(text, known.lens);
     const bool is_steered = known.telemetry_protocol != 0;
@@ -234,9 +267,9 @@ std::string make_text(int camera, const camera_capabilities &known,
 
 void lens_changed(const sv_change &change) {
     const int camera = change.index + 1;
-    const int mode = vidfncs_camera_mode(camera);
-    if (mode > CAMERA_ON) return; // those describe themselves
-    store_text(camera, make_text(camera, of_input(camera), nullptr));
+    if (source_of(camera) == CAMERA_REMOTE) return; // its unit describes it
+    const auto stream = latest_stream(camera);
+    store_text(camera, make_text(camera, of(camera, stream), stream));
 }
 
 // Cameras whose mode has changed get another text. Other units may be slow to tell theirs, or not
@@ -314,35 +347,33 @@ int capability_str_reset(int camera) {
 
 int capability_str_update_config_strs(int camera) {
     if (!is_camera(camera)) return -1;
-    switch (vidfncs_camera_mode(camera)) {
-    case CAMERA_ALTERNATE_INPUT:
-    case CAMERA_ON: capability_str_build(camera); return 0;
-    case CAMERA_REMOTE:
-        if (fetch(camera) == 0) return 0;
-        capability_str_reset(camera);
-        return -1;
-    case CAMERA_STREAM: capability_str_reset(camera); return 0;
-    default: // it stays what it is, also while it is switched off
-        if (capability_str_get(camera).empty()) capability_str_build(camera);
-        return 0;
-    }
+    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE)
+        return std::min(capability_str_build(camera), 0);
+    if (fetch(camera) == 0) return 0;
+    capability_str_reset(camera);
+    return -1;
 }
 
 int capability_str_build(int camera, const capability_stream *stream, std::string_view camera_xml) {
     if (!is_camera(camera)) return -1;
-    if (vidfncs_camera_mode(camera) == CAMERA_REMOTE && camera_xml.empty()) return 0;
-    camera_capabilities known = stream != nullptr ? of_stream(camera, *stream) : of_input(camera);
+    if (stream != nullptr) {
+        const sv_guard held;
+        latest_streams.at(static_cast<std::size_t>(camera - 1)) = *stream;
+    }
+    if (source_of(camera) == CAMERA_REMOTE && camera_xml.empty()) return 0;
+    const auto latest = latest_stream(camera);
+    camera_capabilities known = of(camera, latest);
     if (!camera_xml.empty()) {
         const auto told = capabilities::from_xml(camera_xml, known);
         if (!told) return -1;
         known = *told;
-        if (stream != nullptr && (stream->width < known.hres || stream->height < known.vres)) {
+        if (latest && (latest->width < known.hres || latest->height < known.vres)) {
             log_printf(LOG_DEBUG, "CAPABILITY_STR: overriding sys_hres,sys_vres (%d,%d)\n",
                        known.hres, known.vres);
-            known.hres = stream->width;
-            known.vres = stream->height;
+            known.hres = latest->width;
+            known.vres = latest->height;
         }
     }
     store_values(camera, known);
-    return store_text(camera, make_text(camera, known, stream));
+    return store_text(camera, make_text(camera, known, latest));
 }

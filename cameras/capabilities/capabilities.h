@@ -61,8 +61,9 @@ int capability_str_reset(int camera);
 // Makes the camera's text anew, or fetches that of another unit's camera. 0 or -1.
 int capability_str_update_config_strs(int camera);
 
-// The same for a camera that comes as a stream: what is known of the stream, and the "camera"
-// element in which the other unit described it. 1 when the text has changed, 0, or -1.
+// The same without asking another unit. `stream` tells of a camera of the network what it sends
+// from now on, the "camera" element how another unit describes its own. 1 when the text has
+// changed, 0, or -1.
 struct capability_stream {
     int width = 0;
     int height = 0;
@@ -85,6 +86,8 @@ struct capability_services {
     std::atomic<int (*)()> alarms{[] { return 0; }};
     std::atomic<int (*)()> relays{[] { return 0; }};
     std::atomic<std::uint32_t (*)()> audio_inputs{[]() -> std::uint32_t { return 0; }};
+    // Whether this unit codes the camera's pictures as JPEG, whatever it sends itself.
+    std::atomic<bool (*)(int camera)> makes_jpeg{[](int) { return false; }};
     std::atomic<std::uint32_t (*)()> audio_outputs{[]() -> std::uint32_t { return 0; }};
     // The text of another unit's camera. May wait.
     std::atomic<std::optional<std::string> (*)(int camera)> fetch{

@@ -1,9 +1,12 @@
 #include "cameras/capabilities/internal.h"
 #include "cameras/resolution/resolution.h"
 #include "cameras/vidfncs/vidfncs.h"
+#include "pictures/picture/picture.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
+
+#include <cstdlib>
 
 #include <gtest/gtest.h>
 
@@ -56,6 +59,37 @@ TEST_F(Capabilities, FollowTheModes) {
     set_sysvar("cam_mode[2]", "2");
     kernel::advance(5000);
     EXPECT_EQ(capability_str_get(3), known);
+}
+
+TEST_F(Capabilities, OfTheNetworkAreWhatTheyLastSent) {
+    capability_calls.telemetry_protocol = [](int) { return 7; };
+    capability_calls.makes_jpeg = [](int camera) { return camera == 1; };
+    const capability_stream seen{.width = 640, .height = 480, .vid_format = PIC_MODE_H264_I};
+    for (const char *const mode : {"3", "5"}) {
+        SCOPED_TRACE(mode);
+        set_sysvar("cam_mode[0]", mode);
+        capability_str_build(1, &seen);
+        for (const char *const lens : {"1", "0"}) {
+            set_sysvar("camera_lens_type[0]", lens);
+            camera_capabilities known;
+            ASSERT_EQ(capability_str_get_lens_params(1, &known), 0);
+            EXPECT_EQ(known.lens.type, std::atoi(lens)) << "at once";
+        }
+        kernel::advance(5000);
+        EXPECT_EQ(capability_str_update_config_strs(1), 0);
+        const std::string text = capability_str_get(1);
+        for (const char *const item : {"hres=640&vres=480&", "jpeg_enabled=TRUE&h264_enabled=TRUE",
+                                       "mpeg_enabled=FALSE", "telm_cam_protocol=07"})
+            EXPECT_NE(text.find(item), std::string::npos) << item << " isn't in " << text;
+
+        set_sysvar("cam_mode[0]", "0");
+        kernel::advance(5000);
+        EXPECT_EQ(capability_str_get(1), text) << "its recordings are still there";
+    }
+    set_sysvar("cam_mode[0]", "2");
+    kernel::advance(5000);
+    EXPECT_NE(capability_str_get(1).find("hres=704&vres=512&"), std::string::npos);
+    capability_calls.telemetry_protocol = [](int) { return 0; };
 }
 
 TEST_F(Capabilities, TakeWhatAnotherUnitTells) {

@@ -1,9 +1,11 @@
 #include "capture/netpictures/netpictures.h"
 
 #include "cameras/camfail/camfail.h"
+#include "cameras/capabilities/capabilities.h"
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/netpictures/camera_pictures.h"
 #include "runtime/timers/timers.h"
+#include "sysvars/core/core.h"
 
 #include <algorithm>
 #include <array>
@@ -76,6 +78,7 @@ void follow_cameras(std::uint32_t, void *) {
 
 int netpictures_init(void (*news)()) {
     tell_news = news;
+    capability_calls.makes_jpeg = netpictures_is_recoded;
     return timer_add_second_callback(follow_cameras, nullptr, 0, "netpictures") == 0 ? 0 : -1;
 }
 
@@ -90,7 +93,9 @@ DISP_BUFF *netpictures_take(int camera) {
 }
 
 void netpictures_set_recoded(mask64 wanted) {
-    recoded = wanted;
+    mask64 changed = recoded.exchange(wanted) ^ wanted;
+    for (int camera = 1; camera <= std::min(cameras, sys_camera_count()); ++camera, changed >>= 1)
+        if ((changed & 1) != 0) capability_str_build(camera); // tells whether there is JPEG
 }
 
 bool netpictures_is_recoded(int camera) {

@@ -2,7 +2,6 @@
 
 #include "board/hwconfig/hwconfig.h"
 #include "cameras/capabilities/capabilities.h"
-#include "cameras/vidfncs/vidfncs.h"
 #include "runtime/logger/logger.h"
 #include "streams/audio/internal.h"
 #include "streams/sounddev/sounddev.h"
@@ -20,7 +19,7 @@ void init_audio() {
         return static_cast<std::uint32_t>(hw_config.audio_outputs);
     };
     for (int camera = 1; camera <= sys_camera_count(); ++camera) // their texts tell the channels
-        if (vidfncs_camera_mode(camera) <= CAMERA_ON) capability_str_update_config_strs(camera);
+        capability_str_build(camera);
     if (audio_required() != 0) {
         audio::apply_soon();
         audio::add_commands();
