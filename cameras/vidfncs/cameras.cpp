@@ -163,9 +163,17 @@ void vid_set_camera_title(int camera, std::string_view title) {
 }
 
 void vid_set_camera_mode(int mode, mask64 cameras) {
-    for (int camera = 1; camera <= sys_camera_count(); ++camera)
-        if (mask64_test_bit(cameras, static_cast<unsigned>(camera - 1)))
-            mode_of(camera) = static_cast<std::uint32_t>(mode);
+    const bool is_mode = mode >= CAMERA_OFF && mode <= CAMERA_STREAM;
+    for (int camera = 1; camera <= sys_camera_count(); ++camera) {
+        if (!mask64_test_bit(cameras, static_cast<unsigned>(camera - 1))) continue;
+        sv_word &own = mode_of(camera);
+        if (is_mode)
+            own = static_cast<std::uint32_t>(mode);
+        else if (camera <= count_inputs())
+            own = CAMERA_ON;
+        else if (own == CAMERA_OFF)
+            own = CAMERA_IP;
+    }
     modes_changed();
     sv_post_change("cam_mode");
 }

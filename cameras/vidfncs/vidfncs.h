@@ -90,6 +90,6 @@ void vidfncs_set_colour_killer(void (*apply)(int level));
 
 // For scripts.
 void vid_set_camera_title(int camera, std::string_view title);
-void vid_set_camera_mode(int mode, mask64 cameras);
+void vid_set_camera_mode(int mode, mask64 cameras); // a number that is no mode switches them on
 void vid_set_target_size(std::string_view kind, int bytes); // "REC", "HI", "MED" or "LO"
 void vid_set_record_mode(std::string_view mode);            // "HI", "MED" or "LO"

@@ -49,6 +49,15 @@ TEST_F(VideoFunctions, ModesAndTheSetOfLiveCamerasAgree) {
     EXPECT_EQ(vidfncs_camera_mode(5), CAMERA_OFF);
     vid_set_camera_mode(0, 0b1);
     EXPECT_EQ(number("live_cam[0]"), 0b0110);
+    for (const int no_mode : {7, -1}) {
+        set_sysvar("cam_mode[4]", "5");
+        vid_set_camera_mode(no_mode, 0b10001);
+        EXPECT_EQ(vidfncs_camera_mode(1), CAMERA_ON);
+        EXPECT_EQ(vidfncs_camera_mode(5), CAMERA_STREAM) << "it has no input";
+        vid_set_camera_mode(0, 0b10001);
+        vid_set_camera_mode(no_mode, 0b10000);
+        EXPECT_EQ(number("live_cam[0]"), 0b10110);
+    }
 }
 
 TEST_F(VideoFunctions, ScriptsSetTargetsWithinLimits) {
