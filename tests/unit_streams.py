@@ -62,6 +62,8 @@ head = player.expect(200, "SETUP", 2, f"Transport: RTP/AVP;unicast;client_port={
 player.session = re.search("Session: (.*)", head)[1].strip()
 player.expect(200, "PLAY", 2)
 expect_whole_pictures("by TCP")
+shown = source.get("variable.cgi?variable=ip_stream_remote_ip")
+source.expect(b"=%d,0" % (10 << 24 | 1 << 16 | 50) in shown, f"it doesn't tell who shows its camera: {shown}")
 
 # Its pictures say where they were taken, and not where this unit is.
 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as line:

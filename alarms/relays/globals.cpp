@@ -65,7 +65,7 @@ void create_global_settings() {
         {"global_relay_mask", SV_UNSIGNED, &enabled, 4, 1, follow,
          "Mask of the global outputs in use, from bit 0: alarm, motion, fault, set, door, "
          "override, "
-         "camera masking, health, its opposite, drive fault"},
+         "camera masking, health, its opposite, drive fault. Door and camera masking do nothing"},
         {"global_relay_module", SV_SIGNED | SV_INDEXED, modules.data(), 4, outputs, follow,
          "Where the relay of each global output is. 0: the unit, 1 and up: that board of the bus, "
          "below 0: none"},

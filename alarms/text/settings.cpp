@@ -29,7 +29,7 @@ void text_vars_create() {
         {"ti_status", numbers | SV_NO_STORE | SV_READ_ONLY, settings.status.data(), 4,
          2 * text_channels, nullptr,
          "When the last line came from each text input, then how many came"},
-        {"ti_do_aux_text", SV_UNSIGNED, &settings.takes_aux_text, 4, 1, nullptr,
+        {"ti_do_aux_text", SV_UNSIGNED | SV_NOT_BUILT, &settings.takes_aux_text, 4, 1, nullptr,
          "1: vehicle and position data is captured, too"},
         {"ti_arch_excep", SV_STRING | SV_NOT_BUILT, archive_exception.data(),
          static_cast<int>(archive_exception.size()), 1, nullptr,

@@ -1,6 +1,6 @@
-// The unit's general settings, and those of services that aren't built yet: they keep their value,
-// and docs/settings.md says that nothing goes by them so far. A service that comes registers its
-// own variable, which is used from then on, and takes the row out of here.
+// The unit's general settings, and those without effect: forms and scripts hold them, so they keep
+// their value, and docs/settings.md says that nothing goes by them. A service that comes registers
+// its own variable, which is used from then on, and takes the row out of here.
 #include "board/startup/internal.h"
 
 #include "board/bootwords/bootwords.h"
@@ -76,7 +76,7 @@ const sv_definition own_variables[] = {
     {"user_type", SV_STRING, user_type, sizeof user_type, 1, nullptr, "Free for scripts"},
 };
 
-// ---------------------------------------------------------------- of services that aren't built
+// ---------------------------------------------------------------- without effect
 
 struct kept_variable {
     const char *name;
@@ -105,6 +105,18 @@ constexpr kept_variable kept_variables[] = {
     {"dropped_img_requests", number | shown, 4, 1, "Pictures that nobody had time for"},
     {"system_current_pps", number | shown, 4, 1, "Pictures a second"},
     {"rec_bitmaps_mask", number | SV_INDEXED, 4, 2, "Cameras recorded with their bitmaps"},
+    {"vid_hints_enabled", number, 4, 1, "1: a start notes where on its drive each recording is"},
+    {"rtsp_display_stream", number | SV_INDEXED, 4, 32, "The stream of each camera for monitors"},
+
+    {"img_stream_stats", number, 4, 1, "Statistics of cameras' streams"},
+    {"stream_crc_count", number | SV_NO_STORE, 4, 1, "Packets of streams with a wrong checksum"},
+    {"stream_byte_count", number | SV_NO_STORE, 4, 1, "The same with a wrong length"},
+    {"stream_purge_count", number | SV_NO_STORE, 4, 1, "Streams that had to find a packet anew"},
+    {"stream_overrun_count", number | SV_NO_STORE, 4, 1, "Streams that overtook their reader"},
+    {"stream_vmux_checksum", number, 4, 1, "1: a video multiplexer's packets have a checksum"},
+    {"stream_ehost_checksum", number, 4, 1, "1: those between codec processors have one"},
+    {"ip_stream_remote_site_id", text | shown, 50, 1,
+     "Name of the unit that shows this one's cameras"},
 
     {"arp_cache_size", number, 4, 1, "Neighbours in the network that the unit remembers"},
     {"autoip_vgid_mask", number, 4, 1, "Virtual networks with an address of the unit's choice"},

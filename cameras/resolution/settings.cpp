@@ -97,7 +97,9 @@ void compress_res_init() {
     const sv_definition table[] = {
         {"sys_hres", array, &widths, 4, 2, nullptr,
          "Width of a full picture in PAL and in NTSC, in pixels; 704 x 512 above 720"},
-        {"sys_vres", array, &heights, 4, 2, nullptr, "Its height, in lines"},
+        {"sys_vres", array, &heights, 4, 2, nullptr,
+         "Its height, in lines. Without effect where the cameras are image sensors, which have a "
+         "shape of their own"},
         {"use_fixed_res_options", SV_UNSIGNED, &use_fixed, 4, 1, nullptr,
          "1: full pictures have one of the sizes that \"current_sys_res\" chooses, 0: any size"},
         {"current_sys_res", array | SV_NO_STORE, &chosen, 4, 2, choose,

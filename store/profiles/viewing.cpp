@@ -97,10 +97,12 @@ void create_transmission_settings() {
          "Pictures of a stream from one key picture to the next, at the level HI"},
         {"tx_prof_gop_med_ratio", SV_SIGNED, &gov_length[1], 4, 1, nullptr, "The same for MED"},
         {"tx_prof_gop_lo_ratio", SV_SIGNED, &gov_length[2], 4, 1, nullptr, "The same for LO"},
-        {"disable_transcode", SV_SIGNED, &no_transcoding, 4, 1, nullptr,
+        {"disable_transcode", SV_SIGNED | SV_NOT_BUILT, &no_transcoding, 4, 1, nullptr,
          "1: pictures are never coded again for viewers who want them smaller"},
         {"share_rec_stream", SV_SIGNED, &share_recording, 4, 1, nullptr,
-         "1: viewers get the recorded pictures where these are as they want them"},
+         "1: viewers get the recorded pictures where these have the size and coding that they "
+         "want, "
+         "and come at least as often"},
     };
     sv_register(create_sysvar_group("txprofs"), table);
 }

@@ -25,6 +25,7 @@ constexpr std::size_t mac_text_size = 18;
 char locked_text[32]; // as six numbers, and some write quotes
 // What the settings tell of the peer; the variables' lock guards them.
 char remote_text[mac_text_size], remote_address[16];
+std::array<ip_address, 2> remote_numbers; // it has one
 
 struct served_peer {
     std::optional<mac_address> mac;
@@ -94,6 +95,7 @@ void tell(const served_peer &now) {
     const sv_guard held;
     strncpy_term(remote_text, now.mac ? mac_text(*now.mac) : "");
     strncpy_term(remote_address, now.mac ? ip_text(now.address) : "");
+    remote_numbers[0] = now.mac ? now.address : ip_address{};
 }
 
 // One that asked for something long ago, and gets nothing, doesn't keep out others.
@@ -114,7 +116,14 @@ void create_peer_settings() {
         {"ip_stream_remote_mac", told, remote_text, mac_text_size, 1, nullptr,
          "The unit that shows this one's cameras now"},
         {"ip_stream_remote_ip_str", told, remote_address, sizeof remote_address, 1, nullptr,
-         "Its address"},
+         "The same as a text"},
+        {"ip_stream_remote_ip", SV_IP | SV_INDEXED | SV_NO_STORE | SV_READ_ONLY, &remote_numbers, 4,
+         2, nullptr,
+         "Address of the unit that shows this one's cameras; the second number is always 0"},
+        {"ip_stream_true_remote_ip", SV_IP | SV_NO_STORE | SV_READ_ONLY, &remote_numbers, 4, 1,
+         nullptr, "Another name for ip_stream_remote_ip[0]"},
+        {"ip_stream_true_remote_ip_str", told, remote_address, sizeof remote_address, 1, nullptr,
+         "Another name for ip_stream_remote_ip_str"},
     };
     sv_register(SV_NETWORK, table);
 }

@@ -86,7 +86,7 @@ void create_variables() {
         {"light_level", measured | SV_INDEXED | SV_NOT_BUILT, &c.light_level, 4, each, nullptr,
          "Measured light of each camera's picture"},
         {"log_connections", SV_UNSIGNED, &c.log_connections, 4, 1, nullptr,
-         "What is logged of connections: 2 anonymous logins, 4 accesses, 8 logins"},
+         "What is logged of connections: 2 anonymous logins, 8 logins; 4 does nothing"},
         {"low_contrast_detect_enable", awaited, &c.low_contrast_detect, 4, 2, nullptr,
          "Mask of the cameras that report low contrast"},
         {"low_light_detect_enable", awaited, &c.low_light_detect, 4, 2, nullptr,

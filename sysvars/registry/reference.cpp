@@ -41,7 +41,7 @@ std::string remarks(const sysvar_entry &variable) {
     else if (sysvars::has(variable, SV_NO_STORE))
         add("not stored");
     if (sysvars::has(variable, SV_NO_ECHO)) add("never shown");
-    if (sysvars::has(variable, SV_NOT_BUILT)) add("not built yet");
+    if (sysvars::has(variable, SV_NOT_BUILT)) add("without effect");
     return all;
 }
 
@@ -80,8 +80,8 @@ void sv_write_reference(std::FILE *stream) {
     std::fputs("# Settings\n\n"
                "Every setting of the unit is a system variable. This page is made by `make docs` "
                "from the tables in which the modules register them; numbers in brackets count "
-               "the elements of an array. Where it says \"not built yet\", the unit keeps what is "
-               "set, and nothing goes by it so far.\n",
+               "the elements of an array. Where it says \"without effect\", the unit keeps what is "
+               "set, and nothing goes by it.\n",
                stream);
     sv_guard guard;
     for (int group = 0; *sysvar_group_name(group) != '\0'; ++group) {

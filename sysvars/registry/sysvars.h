@@ -48,7 +48,7 @@ enum sv_flags : int {
     SV_STICKY = 0x10000,
     SV_PERIPHERAL = 0x40000, // the selected peripheral unit's (sysvars/peripherals)
     SV_VOLATILE = 0x80000,   // with SV_PERIPHERAL: fetched from the unit before each read
-    SV_NOT_BUILT = 0x100000, // nothing goes by it yet, and docs/settings.md says so
+    SV_NOT_BUILT = 0x100000, // nothing goes by it, and docs/settings.md says so
 };
 
 enum sv_group_index : int {

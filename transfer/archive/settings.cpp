@@ -81,14 +81,14 @@ void download_sysvars_init() {
         {"ftp_poll", SV_UNSIGNED, &s.poll, word, 1, nullptr,
          "Seconds from one archive to the next"},
         {"ftp_options", SV_UNSIGNED, &s.options, word, 1, nullptr,
-         "4: compare a disc after burning, 8: don't postpone before the power goes, 16: eject it, "
-         "32: put the viewer application beside archives"},
+         "4: compare a disc after burning, 16: eject it, "
+         "32: put the viewer application beside archives. 8 does nothing"},
         {"ftp_download_status", told, &s.state, word, 1, nullptr,
          "Archives by FTP. 0: none, 1: one runs, 4294967295: it failed"},
         {"ftp_sem_status", told, &s.lock_step, word, 1, nullptr,
          "Where the archive's task is around the lock that it shares with requests"},
         {"ftp_idebug", SV_UNSIGNED, &ftp_idebug, word, 1, nullptr,
-         "How much FTP client, FTP server and archives log: 0 to 2"},
+         "2 or more: the log shows what servers and the unit's FTP client say to each other"},
         {"ftp_save_on_error", SV_UNSIGNED | SV_NOT_BUILT, &saves_on_error, word, 1, nullptr,
          "The list of copied files always has all of them"},
         {"ftp_initialised", told, &s.is_ready, word, 1, nullptr, "1: archives can be asked for"},
