@@ -44,12 +44,18 @@ std::span<const std::uint8_t> recorded_sound::next(std::uint32_t seconds,
         is_waiting_ = false;
     }
     // Where there is no sound the handle stays behind, and each search would take longer.
-    if (!is_waiting_ && (place_ == 0 || shown > place_ + longest_search_ms))
+    if (place_ == 0 || shown > place_ + longest_search_ms) {
         place_ = fs_find_pic(store_, seconds, -1, 0, nullptr) >= 0 ? shown : 0;
+        is_waiting_ = false;
+    }
     while (place_ != 0) {
         if (!is_waiting_ && !read(shown + ahead_ms)) return {};
         const aud_header header = aud_header_load(buffer_.data());
-        place_ = in_milliseconds(header.seconds, header.milliseconds);
+        const std::int64_t found = in_milliseconds(header.seconds, header.milliseconds);
+        // Recorded since the clock was put right: the pictures aren't there yet.
+        is_waiting_ = found + longest_search_ms < place_;
+        if (is_waiting_) return {};
+        place_ = found;
         is_waiting_ = place_ > shown + ahead_ms;
         if (is_waiting_) return {};
         if (place_ + too_old_ms >= shown)
