@@ -5,6 +5,7 @@
 #include "runtime/timers/timers.h"
 #include "store/protect/protect.h"
 #include "store/realms/settings.h"
+#include "sysvars/clock/clock.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -59,13 +60,17 @@ std::uint32_t moved(std::uint32_t expiry, std::int64_t step) {
 }
 
 // The clock was set, at a time that it calls `left`, to `now`. What isn't protected any more stays
-// so, also where its end comes again.
+// so, also where its end comes again. A clock that came up wrong has only dated what was protected
+// since.
 void move_protection(store_data &store, std::uint32_t left, std::uint32_t now) {
     const std::int64_t step = std::int64_t{now} - left;
+    const bool came_up_wrong = clock_came_up_wrong();
     const std::uint32_t leapt_from = store.leap.from + (uptime() - store.leap.uptime);
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
-        std::uint32_t &expiry = store.find(each.id)->entry.expiry_time;
+        fs_partition &partition = *store.find(each.id);
+        std::uint32_t &expiry = partition.entry.expiry_time;
         const bool is_doubtful = expiry > leapt_from && expiry <= store.leap.to;
+        if (came_up_wrong && !partition.is_dated) continue;
         if (expiry <= VID_RESERVED || expiry == VID_PROTECTED_FOR_EVER) continue;
         if (expiry > left)
             expiry = moved(expiry, step);

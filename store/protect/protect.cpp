@@ -124,6 +124,7 @@ marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::
         }
         if (is_new) ++protected_now;
         entry.expiry_time = until;
+        store.find(each.id)->is_dated = true;
         done.changed.push_back(each.id);
     }
     return done;

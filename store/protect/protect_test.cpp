@@ -7,6 +7,8 @@
 #include "store/realms/state.h"
 #include "store/services/services.h"
 #include "store/testing/recording.h"
+#include "sysvars/clock/clock.h"
+#include "tests/support/clock.h"
 
 #include <algorithm>
 #include <array>
@@ -289,6 +291,62 @@ TEST_P(MistypedDate, EndsNoProtectionAndBringsNoneBack) {
 INSTANTIATE_TEST_SUITE_P(By, MistypedDate,
                          testing::Values(-365 * 86'400, -86'400, -3600, -55, 55, 3600, 86'400,
                                          365 * 86'400));
+
+// A shop that switches its power off at night. The unit's battery is empty, so that it begins with
+// the time of its last recording, or its clock stood still; a time server puts it right each
+// morning.
+TEST_F(Protect, AsLongAsItShouldWhereTheClockComesUpWrongEachDay) {
+    constexpr std::uint32_t days = 24 * hour;
+    test_clock::install();
+    store_set.max_prot_part_percent = 50;
+    std::uint32_t opening = start;
+    const auto record_alarm = [&](std::uint32_t number) {
+        const std::uint32_t now = timer_wall_seconds();
+        EXPECT_EQ(fs_write_pic(writers_[0], make_picture(number, now)), FS_WRITTEN);
+        EXPECT_EQ(fs_protect(now, now, now + 30 * days), FS_PROTECTED);
+        const fs_partition_id own = fs_write_partition(writers_[0]);
+        EXPECT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
+        return own;
+    };
+    const auto begin = [&](std::uint32_t time, bool is_guess) {
+        test_clock::seconds = time;
+        clock_start();
+        if (is_guess) clock_guess(time);
+        const store_state store;
+        fs_take_clock(*store);
+        for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY))
+            store->find(each.id)->is_dated = false;
+    };
+    const auto end_of = [](fs_partition_id partition) {
+        vid_index_entry entry;
+        fs_get_partition(partition, &entry);
+        return entry.expiry_time;
+    };
+    begin(opening, false);
+    clock_move(10);
+    const fs_partition_id first = record_alarm(0);
+    for (const bool is_guess : {true, false, false, true, true}) {
+        const std::uint32_t closing = opening + 10 * hour;
+        opening += days;
+        begin(closing, is_guess);
+        const fs_partition_id meanwhile = record_alarm(1);
+        clock_move(opening - closing);
+        fs_count_protected();
+        EXPECT_NEAR(end_of(first), start + 30 * days, 20);
+        EXPECT_NEAR(end_of(meanwhile), opening + 30 * days, 20);
+        fs_protect(opening - days + 10 * hour, opening, 0);
+    }
+    // Somebody mistypes the date in the evening.
+    clock_set(opening - 365 * days);
+    fs_count_protected();
+    begin(opening - 365 * days, false);
+    clock_move(365 * days);
+    fs_count_protected();
+    EXPECT_NEAR(end_of(first), start + 30 * days, 20);
+    fs_protect(0, opening + days, 0);
+    store_set.max_prot_part_percent = 25;
+    test_clock::seconds = 0; // it tells no time any more
+}
 
 // A site that was closed for weeks: what is over is kept for a day, since the clock may be wrong,
 // but takes no room from new alarms.

@@ -113,5 +113,5 @@ void store_data::forget(fs_partition &partition) {
     partition.entry = {};
     partition.generation = ++generations;
     partition.growing = nullptr;
-    partition.is_of_run = false;
+    partition.is_of_run = partition.is_dated = false;
 }

@@ -29,6 +29,7 @@ struct fs_partition {
     std::uint32_t generation = 0;
     partition_use use = partition_use::idle;
     bool is_of_run = false; // begun by the write-once run, since the unit started
+    bool is_dated = false;  // the end of its protection was, since then
     // While it is written, and until what closes it is safe on the drive.
     shared_index growing;
 };

@@ -48,9 +48,23 @@ void each_second(std::uint32_t seconds, void *) {
     if (seconds % compare_every == 0) clock_compare();
 }
 
+std::atomic<bool> is_as_it_came{true}; // nobody has changed it since the start
+std::atomic<bool> is_guessed_now{false};
+std::atomic<bool> came_up_wrong{false};
+
+// Before it becomes `seconds`. `was_right`: when the unit was on the last time.
+void note_change(std::uint32_t seconds, bool was_right) {
+    constexpr int correction = 4;
+    const auto step = static_cast<std::int32_t>(seconds - timer_wall_seconds());
+    if (std::abs(step) <= correction) return;
+    came_up_wrong = is_as_it_came.exchange(false) && (was_right || is_guessed_now);
+}
+
 } // namespace
 
 void clock_start() {
+    is_as_it_came = true;
+    is_guessed_now = false;
     follow_rtc();
     earlier_seconds = boot_word_read(BOOT_WORD_TOTAL_SECS);
     timer_add_second_callback(each_second, nullptr, 0, "clock");
@@ -71,14 +85,22 @@ static void set_both(std::uint32_t seconds) {
     timer_set_wall_seconds(seconds);
 }
 
-void clock_set(std::uint32_t seconds) {
+void clock_set(std::uint32_t seconds, bool by_source) {
+    note_change(seconds, by_source && boot_flag_is_set(BOOT_FLAG_CLOCK_WAS_RIGHT));
     set_both(seconds);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
+    boot_flag_set(BOOT_FLAG_CLOCK_WAS_RIGHT, by_source);
 }
 
 void clock_guess(std::uint32_t seconds) {
+    is_guessed_now = true;
     set_both(seconds);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, true);
+    boot_flag_set(BOOT_FLAG_CLOCK_WAS_RIGHT, false);
+}
+
+bool clock_came_up_wrong() {
+    return came_up_wrong;
 }
 
 bool clock_is_set() {
@@ -116,7 +138,7 @@ void clock_move(double seconds) {
     std::uint32_t ms = 0;
     std::uint32_t now = rtc_read_secs_ms(&ms);
     if (now == 0) now = timer_wall_seconds();
-    clock_set(static_cast<std::uint32_t>(std::llround(now + ms / 1000.0 + seconds)));
+    clock_set(static_cast<std::uint32_t>(std::llround(now + ms / 1000.0 + seconds)), true);
 }
 
 void clock_compare() {
@@ -127,5 +149,6 @@ void clock_compare() {
     const auto ahead = static_cast<std::int32_t>(timer_wall_seconds() - seconds);
     if (seconds == 0 || std::abs(ahead) <= 1) return;
     log_printf(LOG_DEBUG, "CLOCK: %d seconds ahead of the RTC, set to its time\n", ahead);
+    note_change(seconds, true);
     follow_rtc();
 }

@@ -10,9 +10,9 @@
 // Takes the real-time clock's time; from now on the seconds run. Once, after the timers.
 void clock_start();
 
-// Sets this clock and the real-time clock.
-void clock_set(std::uint32_t seconds);
-// The same by as much as they are behind. A second begins when they are set, so that they are right
+// Sets this clock and the real-time clock, as somebody wants or as a source has them.
+void clock_set(std::uint32_t seconds, bool by_source = false);
+// By as much as they are behind a source. A second begins when they are set, so that they are right
 // to half a one.
 void clock_move(double seconds);
 
@@ -20,6 +20,9 @@ void clock_move(double seconds);
 void clock_guess(std::uint32_t seconds);
 // Whether others may go by it: neither is it lost nor guessed.
 bool clock_is_set();
+// The last change has put right what was wrong since this start only: times that were stored before
+// it are right. Where a battery is empty that is so each morning.
+bool clock_came_up_wrong();
 
 // A time server or satellites look after it, until the next start.
 void clock_note_source();

@@ -48,7 +48,7 @@ bool set_clock(const char *reason) {
     const std::optional<std::int64_t> now = gps_now();
     if (behind == 0 || !now) return false;
     log_printf(LOG_DEBUG, "POWERMAN: sync time to GPS (diff=%d), reason=%s\n", behind, reason);
-    clock_set(static_cast<std::uint32_t>((*now + 500) / 1000));
+    clock_set(static_cast<std::uint32_t>((*now + 500) / 1000), true);
     tell(CLOCK_DIFF, 0);
     return true;
 }
