@@ -101,11 +101,17 @@ expect_tones("recorded", heard(f"replay_pic.cgi?id=1&seq=3&control=play&time={be
 
 # ---------------------------------------------------------------- monitors
 
-for source, tone in ("display_pic.cgi?cam=2", 1000), (f"replay_pic.cgi?cam=1&control=play&time={begin}", 440):
-    connection = urllib.parse.quote(f"127.0.0.1/{source}&audio=1&audmode=inline")
-    unit.get(f"x.frm?layouts=0&connections[0]={connection}")
+own_camera = "localhost/imgtext.cgi?cam=2"  # whose microphone gives way to all others, and comes back
+for source, tone in (("127.0.0.1/display_pic.cgi?cam=1&audio=1&audmode=inline", 440), ("", 1000),
+                     (f"127.0.0.1/replay_pic.cgi?cam=1&control=play&time={begin}&audio=1&audmode=inline", 440)):
+    unit.get(f"x.frm?layouts=1&connections[0]={own_camera}&connections[1]={urllib.parse.quote(source)}")
     unit.expect_soon(lambda: abs(loudspeaker(1) - tone) < 5, lambda: f"{source}: a monitor plays {loudspeaker(1)}")
-unit.get("x.frm?connections[0]=")
+unit.get("x.frm?connections[1]=&aud_output_mode[0]=0")
+unit.expect_soon(lambda: loudspeaker(1) == 0, "a loudspeaker that is switched off plays")
+unit.get("x.frm?aud_output_mode[0]=1")
+unit.expect_soon(lambda: abs(loudspeaker(1) - 1000) < 5, "a loudspeaker stays off")
+unit.get("x.frm?layouts=0&connections[0]=")
+unit.expect_soon(lambda: loudspeaker(1) == 0, "a monitor plays what it doesn't show")
 
 # ---------------------------------------------------------------- players
 

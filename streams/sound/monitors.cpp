@@ -1,6 +1,7 @@
 // Sound that comes with what a monitor shows, and talks with other units.
 #include "vout/monitors/monitors.h"
 #include "net/ipv4/ipv4.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/timers/timers.h"
@@ -23,6 +24,7 @@ struct turn {
     const os_thread_record *source = nullptr; // each has a task of its own
     std::uint32_t channel = 0;
     std::uint32_t last = 0;
+    bool gives_way = false; // a microphone of this unit, which is never silent
 };
 // Their locks are two, since a recording may wait for room in the output, and others mustn't wait
 // with it.
@@ -35,30 +37,28 @@ speaker &speaker_of(int monitor) {
     return all.at(static_cast<std::size_t>(monitor));
 }
 
-bool is_his_turn(turn &own, std::uint32_t channel) {
+bool is_his_turn(turn &own, std::uint32_t channel, bool gives_way) {
     constexpr std::uint32_t silence = 1000;
     const os_thread_record *const source = OS_THREAD_CURRENT_POINTER();
-    if (own.source != nullptr && (own.source != source || own.channel != channel) &&
-        timer_ticks_since(own.last) < silence)
-        return false;
-    own.source = source;
-    own.channel = channel;
-    own.last = timer_get_ticks();
+    const bool is_taken =
+        own.source != nullptr && !own.gives_way && (own.source != source || own.channel != channel);
+    if (is_taken && timer_ticks_since(own.last) < silence) return false;
+    own = {source, channel, timer_get_ticks(), gives_way};
     return true;
 }
 
-void play(int monitor, const aud_header &header, std::span<const std::uint8_t> coded,
-          std::uint32_t due) {
+void play_in_turn(int monitor, const aud_header &header, std::span<const std::uint8_t> coded,
+                  std::uint32_t due, bool gives_way) {
     constexpr int longest_wait = 1000;
     const auto samples = decode(header.type, coded);
     if (!samples || samples->empty() || monitor < 0 || monitor >= most_monitors) return;
     const int type = static_cast<int>(header.type);
     speaker &his = speaker_of(monitor);
-    if (!is_his_turn(*his.whose.lock(), header.channel)) return;
+    if (!is_his_turn(*his.whose.lock(), header.channel, gives_way)) return;
     const auto own = his.own.lock();
     const int channel = audio_channel_map(1, monitor, 0); // a setting may have changed it
     if (own->channel() != channel) own->open(channel);
-    own->play(audio_rate_of(type), *samples, longest_wait);
+    own->play(audio_rate_of(type), *samples, gives_way ? 0 : longest_wait);
     if (due == 0) return;
     // The pictures keep step with what is heard now, not with what waits.
     const auto waits = static_cast<std::uint32_t>(own->waiting_ms());
@@ -66,6 +66,55 @@ void play(int monitor, const aud_header &header, std::span<const std::uint8_t> c
                                                   static_cast<std::size_t>(audio_rate_of(type)));
     if (due + lasts > waits) display_set_audio_timestamp(due + lasts - waits);
 }
+
+void play(int monitor, const aud_header &header, std::span<const std::uint8_t> coded,
+          std::uint32_t due) {
+    play_in_turn(monitor, header, coded, due, false);
+}
+
+// ---------------------------------------------------------------- this unit's own live cameras
+
+// What each monitor hears of them, as a channel; below 0 nothing.
+struct live_monitors {
+    live_monitors() { std::ranges::fill(channels, -1); }
+    std::array<std::atomic<int>, most_monitors> channels;
+    os_sem news;
+};
+live_monitors &live() {
+    static live_monitors own;
+    return own;
+}
+
+// The first place whose camera has sound is heard.
+void show_live(int monitor, std::span<const int> cameras) {
+    const auto heard = std::ranges::find_if(cameras, sound_comes_with);
+    live().channels.at(static_cast<std::size_t>(monitor)) =
+        heard != cameras.end() ? *heard - 1 : -1;
+    os_sem_post(&live().news);
+}
+
+void play_live(std::intptr_t, void *) {
+    sound_listener listener(0);
+    for (;;) {
+        mask64 wanted = 0;
+        for (const int channel : live().channels)
+            if (channel >= 0) mask64_set_bit(wanted, static_cast<unsigned>(channel));
+        listener.set_channels(wanted);
+        if (wanted == 0) {
+            OS_SEM_WAIT(&live().news);
+            continue;
+        }
+        const img_ref image = listener.read(os_ticks_per_second() / 4);
+        const auto record = image ? read_record(image->generic) : std::nullopt;
+        if (!record) continue;
+        for (int monitor = 0; monitor < most_monitors; ++monitor)
+            if (live().channels.at(static_cast<std::size_t>(monitor)) + 1 ==
+                static_cast<int>(record->header.channel))
+                play_in_turn(monitor, record->header, record->coded, 0, true);
+    }
+}
+
+// ---------------------------------------------------------------- talks
 
 // People there hear the unit's own microphone, and are heard here.
 void talk_with(int output, const std::string &address) {
@@ -91,6 +140,8 @@ void talk_with(int output, const std::string &address) {
 void serve_monitors() {
     vout_sound_calls.play = play;
     vout_sound_calls.listen = talk_with;
+    vout_sound_calls.show_live = show_live;
+    create_task("aud_live", play_live, 0, nullptr, 16384, 8);
     vout_schedule_update();
 }
 

@@ -96,6 +96,14 @@ void begin(int monitor, int segment, const shown_segment &wanted) {
     vout_show_status(missing);
 }
 
+void tell_live_cameras(int monitor, const std::vector<shown_segment> &all) {
+    if (vout_sound_calls.show_live == nullptr) return;
+    std::vector<int> cameras;
+    for (const shown_segment &each : all)
+        if (each.is_live) cameras.push_back(each.camera);
+    vout_sound_calls.show_live.load()(monitor, cameras);
+}
+
 } // namespace
 
 void monitor_update(int monitor, const wanted_monitor &wanted) {
@@ -127,6 +135,7 @@ void monitor_update(int monitor, const wanted_monitor &wanted) {
         begin(monitor, static_cast<int>(segment), all[segment]);
         shown = all[segment];
     }
+    tell_live_cameras(monitor, all);
 }
 
 void monitors_init() {

@@ -151,6 +151,8 @@ struct vout_sound_services {
     std::atomic<void (*)(int monitor, const aud_header &sound, std::span<const std::uint8_t> coded,
                          std::uint32_t due)>
         play{nullptr};
+    // This unit's own cameras that the monitor shows live from now on, place by place.
+    std::atomic<void (*)(int monitor, std::span<const int> cameras)> show_live{nullptr};
     // The address of another unit, with which to talk from now on; empty: none. Outputs count from
     // 0, two a monitor.
     std::atomic<void (*)(int output, const std::string &address)> listen{nullptr};
