@@ -30,16 +30,17 @@ cameras = 2
 [cameras]
 camera1 = scene
 camera2 = scene
+network = 1
 [sound]
 in1 = tone 440
 in2 = tone 1000
 """, network=networks.OWN)
 
 
-def heard(page, user=""):
+def heard(page, user="", where=unit):
     """The samples of each channel in a stream of blocks."""
     login = f"Authorization: Basic {base64.b64encode(user.encode()).decode()}\r\n" if user else ""
-    with unit.connect(80) as web:
+    with where.connect(80) as web:
         web.sendall(f"GET /{page}&format=jpeg&txmode=binary&audmode=inline HTTP/1.0\r\n{login}\r\n".encode())
         answer = b""
         while data := web.recv(65536):
@@ -117,8 +118,8 @@ unit.expect_soon(lambda: loudspeaker(1) == 0, "a monitor plays what it doesn't s
 
 
 
-def expect_players_hear(wanted):
-    players = [subprocess.Popen(["ffmpeg", "-v", "error", "-i", f"rtsp://127.0.0.1:{unit.offset + 554}/{track}/2/",
+def expect_players_hear(wanted, host="127.0.0.1"):
+    players = [subprocess.Popen(["ffmpeg", "-v", "error", "-i", f"rtsp://{host}:{unit.offset + 554}/{track}/2/",
                                  "-t", "1", "-vn", "-f", "s16le", "-"], stdout=subprocess.PIPE)
                for track in ("VideoInput", "AudioInput")]
     for player in players:
@@ -142,7 +143,7 @@ time.sleep(2)
 unit.expect(loudspeaker() == 0, "it goes on without the viewer")
 
 # Another unit talks to this one, and hears it, once its settings say so.
-other = Unit(sys.argv[1], SMALL_MACHINE + "[board]\ncameras = 1\n[cameras]\ncamera1 = scene\n"
+other = Unit(sys.argv[1], SMALL_MACHINE + "[board]\ncameras = 1\n[cameras]\ncamera1 = scene\nnetwork = 1\n"
              "[sound]\nin1 = tone 700\nin2 = tone 600\n", network=site)
 other.start()
 other.wait_for("system up")
@@ -160,7 +161,16 @@ unit.get("x.frm?ip_cam_url[1]=%2210.1.0.1%22&ip_cam_number[1]=1&cam_mode[1]=4")
 unit.expect_soon(lambda: abs(pitch(heard("display_pic.cgi?cam=2&audio=1&duration=2").get(1, [])) - 700) < 5,
                  "its camera isn't heard", 60)
 expect_players_hear(700)
-unit.get("x.frm?cam_mode[1]=1")
+
+# A unit that gets the camera from this one hears it, too: here the other unit itself, as its camera 2.
+unit.get("x.frm?ip_cam_url[2]=%2210.1.0.1%22&ip_cam_number[2]=1&cam_mode[2]=4")
+unit.expect_soon(lambda: heard("display_pic.cgi?cam=3&audio=1&duration=1").get(2), "its camera isn't heard twice", 60)
+other.get("x.frm?ip_cam_url[1]=%2210.1.0.50%22&ip_cam_number[1]=3&cam_mode[1]=4")
+unit.expect_soon(lambda: abs(pitch(heard("display_pic.cgi?cam=2&audio=1&duration=2", where=other).get(1, [])) - 700) < 5,
+                 "a camera isn't heard at a third unit", 60)
+expect_players_hear(700, other.host)
+other.get("x.frm?cam_mode[1]=3")
+unit.get("x.frm?cam_mode[1]=1&cam_mode[2]=3")
 
 SEED = int(sys.argv[2]) if len(sys.argv) > 2 else random.randrange(1 << 32)
 rubbish = random.Random(SEED)

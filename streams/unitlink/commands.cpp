@@ -6,6 +6,7 @@
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
+#include "cameras/vidfncs/vidfncs.h"
 #include "net/ipv4/ipv4.h"
 #include "net/sntp/sntp.h"
 #include "net/sockets/sockets.h"
@@ -15,6 +16,7 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "streams/packets/packets.h"
+#include "streams/sound/sound.h"
 #include "streams/unitlink/client.h"
 #include "streams/unitlink/peer.h"
 #include "streams/unitlink/wire.h"
@@ -134,8 +136,20 @@ void answer(const asked &by, std::string_view text = {}) {
         log_printf(LOG_DEBUG, "IP_STREAMS: failed send (line %d) %zu\n", __LINE__, reply.size());
 }
 
+// Where a camera comes from a third unit, that one has told of its own inputs, by its own numbers.
+std::string description_of(int camera) {
+    constexpr std::string_view key = "&audio_in=";
+    std::string text = capability_str_get(camera);
+    const std::size_t found = text.find(key);
+    if (vidfncs_camera_mode(camera) != CAMERA_REMOTE || found == text.npos) return text;
+    const std::size_t value = found + key.size();
+    const std::uint64_t input = sound_comes_with(camera) ? std::uint64_t{1} << (camera - 1) : 0;
+    return text.replace(value, text.find('&', value) - value,
+                        str_printf("0x%llx", static_cast<unsigned long long>(input)));
+}
+
 void answer_capability(const asked &by, int camera) {
-    const std::string text = capability_str_get(camera);
+    const std::string text = description_of(camera);
     if (text.empty())
         log_printf(LOG_DEBUG, "IP_STREAMS: no capability string for camera %d\n", camera);
     answer(by, text);
