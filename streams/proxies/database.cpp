@@ -22,8 +22,9 @@ struct cache {
     std::uint32_t version = 0;
     bool is_read = false;
 };
-os_guarded<std::array<cache, 2>> &caches() { // live and replay
-    static os_guarded<std::array<cache, 2>> all("OBX_PROXY");
+enum listing { LIVE, REPLAY, BY_DEVICE };
+os_guarded<std::array<cache, 3>> &caches() {
+    static os_guarded<std::array<cache, 3>> all("OBX_PROXY");
     return all;
 }
 
@@ -60,17 +61,37 @@ bool ask(const std::string &query, sql_row_handler handler, void *argument) {
     return false;
 }
 
-// Those whose pictures come from a device of this unit's network.
-bool read_cameras(const char *column, camera_list &cameras) {
+// Those that this unit lists, whose pictures come from a device of its network; or those that only
+// their own devices list. Older databases know none of the latter, and lack their column.
+bool read_cameras(listing which, camera_list &cameras) {
+    const char *const column = which == LIVE     ? "camera_live_id"
+                               : which == REPLAY ? "camera_replay_id"
+                                                 : "device_id";
     int master = -1;
-    return ask("SELECT device_id FROM devices WHERE device_controller_id=-1", take_number,
-               &master) &&
-           ask(str_printf("SELECT device_zeroconf, device_address, device_web_port, "
-                          "camera_logical_chan, %s FROM cameras INNER JOIN devices WHERE "
-                          "cameras.%s=devices.device_id AND cameras.device_id=%d ORDER BY "
-                          "camera_logical_chan",
-                          column, column, master),
+    if (which != BY_DEVICE &&
+        !ask("SELECT device_id FROM devices WHERE device_controller_id=-1", take_number, &master))
+        return false;
+    const std::string listed =
+        which == BY_DEVICE ? "camera_device_id=-1" : str_printf("cameras.device_id=%d", master);
+    return ask(str_printf("SELECT device_zeroconf, device_address, device_web_port, "
+                          "camera_logical_chan, cameras.%s FROM cameras INNER JOIN devices WHERE "
+                          "cameras.%s=devices.device_id AND %s ORDER BY camera_logical_chan",
+                          column, column, listed.c_str()),
                take_camera, &cameras);
+}
+
+// Null for a camera that isn't there.
+obx_proxy_detail *find(cache &own, listing which, int camera) {
+    const std::uint32_t version = proxies::database_version();
+    if (!own.is_read || own.version != version) {
+        camera_list cameras;
+        if (read_cameras(which, cameras)) {
+            log_printf(LOG_DEBUG, "OBX_PROXY: Update cached camera proxies\n");
+            own = {.cameras = std::move(cameras), .version = version, .is_read = true};
+        }
+    }
+    const auto known = own.cameras.find(camera - 1);
+    return known != own.cameras.end() ? &known->second : nullptr;
 }
 
 } // namespace
@@ -87,23 +108,16 @@ int obx_proxy_camera_get(int camera, bool live, obx_proxy_detail *found) {
         return -1;
     }
     const auto all = caches().lock();
-    cache &own = (*all)[live ? 0 : 1];
-    const std::uint32_t version = proxies::database_version();
-    if (!own.is_read || own.version != version) {
-        camera_list cameras;
-        if (read_cameras(live ? "camera_live_id" : "camera_replay_id", cameras)) {
-            log_printf(LOG_DEBUG, "OBX_PROXY: Update cached camera proxies\n");
-            own = {.cameras = std::move(cameras), .version = version, .is_read = true};
-        }
-    }
-    const auto known = own.cameras.find(camera - 1);
-    if (known == own.cameras.end()) return -1;
-    if (known->second.camera_phys_chan < 0)
+    const listing first = live ? LIVE : REPLAY;
+    obx_proxy_detail *known = find((*all)[first], first, camera);
+    if (known == nullptr) known = find((*all)[BY_DEVICE], BY_DEVICE, camera);
+    if (known == nullptr) return -1;
+    if (known->camera_phys_chan < 0)
         ask(str_printf("SELECT camera_phys_chan FROM cameras WHERE camera_logical_chan=%d AND "
                        "device_id=%d",
-                       camera - 1, known->second.device),
-            take_number, &known->second.camera_phys_chan);
-    *found = known->second;
+                       camera - 1, known->device),
+            take_number, &known->camera_phys_chan);
+    *found = *known;
     return 0;
 }
 

@@ -55,6 +55,15 @@ TEST(Proxies, CamerasStandInTheDatabase) {
     ASSERT_EQ(find(6, true, &found), 0);
     EXPECT_EQ(find(7, true, &found), -1) << "of another unit";
 
+    change("ALTER TABLE cameras ADD COLUMN camera_device_id");
+    change("INSERT INTO cameras VALUES (0, 3, 8, 8, 8, -1), (1, 3, 8, NULL, NULL, -1)");
+    set_sysvar("obx_database_updated", "1");
+    ASSERT_EQ(find(2, true, &found), 0) << "only its device lists it";
+    EXPECT_EQ(obx_proxy_address(found), "169.254.1.8");
+    EXPECT_EQ(found.camera_phys_chan, 3);
+    ASSERT_EQ(find(1, true, &found), 0);
+    EXPECT_EQ(obx_proxy_address(found), "10.0.0.7") << "its device's list comes second";
+
     change("DELETE FROM cameras");
     EXPECT_EQ(find(1, true, &found), 0) << "nobody said that it changed";
     set_sysvar("obx_database_updated", "2");
