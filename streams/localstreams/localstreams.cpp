@@ -64,16 +64,18 @@ stream_kind way_to_unit(const stream_request &request) {
 // ---------------------------------------------------------------- streams that run
 
 int level_of(const stream_request &request) {
-    constexpr int remote_class = 10, recorded = 6;
+    constexpr int remote_class = 10, recorded = 6, live = 29;
     const int level =
         request.stream >= remote_class ? request.stream - remote_class : request.stream;
-    if (level == recorded) return PROFILE_MPEG_HI;
+    if (level == recorded || request.stream == live) return PROFILE_MPEG_HI;
     return level >= 0 && level < profile_levels ? level : -1;
 }
 
+// Several streams may stand for the same pictures, which then come once: twice they spoil a video.
 class running {
   public:
-    running(stream_kind way, const stream_request &request) : way_(way), request_(request) {
+    running(stream_kind way, const stream_request &request)
+        : way_(way), request_(request), streams_(bit_of(request)) {
         queue_ = buffqueue_create(imgrequest_queue_size(queued_pictures));
         if (is_good()) attach();
     }
@@ -87,18 +89,28 @@ class running {
     bool is_good() const { return queue_ >= 0; }
     const stream_request &request() const { return request_; }
     stream_kind way() const { return way_; }
-    bool is(stream_kind way, const stream_request &other) const {
-        return way_ == way && request_.stream == other.stream &&
+    bool serves(stream_kind way, const stream_request &other) const {
+        return way_ == way && (streams_ & bit_of(other)) != 0 &&
                request_.source_camera == other.source_camera;
+    }
+    bool brings(stream_kind way, const stream_request &other) const {
+        return way_ == way && level_of(request_) == level_of(other) &&
+               request_.source_camera == other.source_camera && request_.camera == other.camera;
     }
     // Whoever asked knows another camera by that number now.
     bool gives_way_to(stream_kind way, const stream_request &other) const {
-        return way_ == way && request_.stream == other.stream && request_.camera == other.camera &&
-               request_.source_camera != other.source_camera;
+        return way_ == way && level_of(request_) == level_of(other) &&
+               request_.camera == other.camera && request_.source_camera != other.source_camera;
+    }
+    // False when no other stream needs it.
+    bool leave(const stream_request &request) {
+        streams_ &= ~bit_of(request);
+        return streams_ != 0;
     }
     // Whoever asks again has to begin anew.
     void update(const stream_request &request) {
         request_ = request;
+        streams_ |= bit_of(request);
         waits_for_key_ = true;
         if (session_ != nullptr) profile_restart_live(session_, request_.source_camera);
     }
@@ -122,6 +134,7 @@ class running {
     std::uint32_t sent() const { return sent_; }
 
   private:
+    static std::uint32_t bit_of(const stream_request &request) { return 1U << request.stream; }
     static void arrived(const collection_request *, void *, void *, int) {
         os_event_flag_set(&news, 1, OS_EVENT_OR);
     }
@@ -175,7 +188,8 @@ class running {
     }
 
     const stream_kind way_;
-    stream_request request_;
+    stream_request request_; // the latest
+    std::uint32_t streams_;
     int queue_ = -1;
     profile_session *session_ = nullptr;
     bool waits_for_key_ = true;
@@ -273,15 +287,17 @@ int take_request(stream_kind way, const stream_request &request) {
         return -1;
     }
     const auto all = streams().lock();
-    const auto found =
-        std::ranges::find_if(*all, [&](const running &each) { return each.is(way, request); });
-    if (request.state == STREAM_CANCEL) {
-        if (found == all->end()) return 0;
+    const bool ends = request.state == STREAM_CANCEL;
+    const auto before =
+        std::ranges::find_if(*all, [&](const running &each) { return each.serves(way, request); });
+    if (before != all->end() && (ends || !before->brings(way, request))) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: cancelling stream (%d) for camera %d \n",
                    request.stream, request.source_camera);
-        all->erase(found);
-        return 0;
+        if (!before->leave(request)) all->erase(before);
     }
+    if (ends) return 0;
+    const auto found =
+        std::ranges::find_if(*all, [&](const running &each) { return each.brings(way, request); });
     if (request.state == STREAM_DETECTION)
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: Starting VMD on camera %d\n", request.source_camera);
     if (found != all->end()) {

@@ -19,7 +19,7 @@ void local_streams_init();
 
 // Has a stream to another unit started, changed or ended. A camera number there stands for one
 // camera here: the latest that was asked for. Streams 0 to 5 are the levels of viewers, 6 what is
-// recorded; 10 to 16 stand for the same. 0, or -1 for what there isn't.
+// recorded; 10 to 16 stand for the same, and 29 for 3. 0, or -1 for what there isn't.
 int local_streams_request(const stream_request &request);
 
 // Cameras that other units watch now, and what is heard there: a record for each block of sound.

@@ -12,6 +12,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 namespace {
@@ -44,11 +45,10 @@ class LocalStreams : public testing::Test {
     }
     void TearDown() override { posix::close(reader_); }
 
-    int ask(int source_camera, int camera, int state = STREAM_START) const {
-        stream_request request{.stream = PROFILE_MPEG_LO,
-                               .camera = camera,
-                               .source_camera = source_camera,
-                               .state = state};
+    int ask(int source_camera, int camera, int state = STREAM_START,
+            int stream = PROFILE_MPEG_LO) const {
+        stream_request request{
+            .stream = stream, .camera = camera, .source_camera = source_camera, .state = state};
         return posix::ioctl(reader_, STREAM_IOCTL_REQUEST, &request);
     }
     std::vector<received> read_all() const {
@@ -101,6 +101,24 @@ TEST_F(LocalStreams, BringWhatTheReaderAskedFor) {
     kernel::advance(2000);
     EXPECT_GT(read_all().size(), 5U) << "it is on again";
     ask(3, 7, STREAM_CANCEL);
+    EXPECT_EQ(local_streams_cameras(), 0U);
+}
+
+TEST_F(LocalStreams, ACameraThatTwoStreamsStandForComesOnce) {
+    constexpr int high = PROFILE_MPEG_HI + 10, live = 29;
+    ASSERT_EQ(ask(1, 7, STREAM_START, high), 0);
+    ASSERT_EQ(ask(1, 7, STREAM_START, live), 0);
+    kernel::advance(1500);
+    std::vector<std::uint32_t> times;
+    for (const received &each : read_all())
+        times.push_back(each.picture.time * 1000 + each.picture.milliseconds);
+    EXPECT_GT(times.size(), 5U);
+    EXPECT_EQ(std::ranges::adjacent_find(times), times.end());
+    ask(1, 7, STREAM_CANCEL, high);
+    EXPECT_EQ(local_streams_cameras(), 1U) << "the other one needs it";
+    ask(1, 7, STREAM_CANCEL, high);
+    EXPECT_EQ(local_streams_cameras(), 1U) << "told once more";
+    ask(1, 7, STREAM_CANCEL, live);
     EXPECT_EQ(local_streams_cameras(), 0U);
 }
 

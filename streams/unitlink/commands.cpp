@@ -55,7 +55,7 @@ os_guarded<std::map<request_key, stream_request>> &requests() {
 }
 
 stream_request in_own_numbers(stream_request request) {
-    request.stream = static_cast<int>(swap_stream(static_cast<std::uint32_t>(request.stream)));
+    request.stream = compress_res_code_swap(request.stream);
     return request;
 }
 
@@ -99,8 +99,9 @@ void tell_of_stream(const stream_request &request, stream_kind way) {
 void end_all_others(stream_kind way) {
     log_printf(LOG_DEBUG, "IP_STREAMS: STREAM_REQ_REFRESH_ALL_STREAMS received\n");
     for (int camera = 1; camera <= sys_camera_count(); ++camera)
-        for (int stream = 0; is_for_others(static_cast<std::uint32_t>(stream)); ++stream) {
-            if (requests().lock()->contains({way, camera, stream})) continue;
+        for (int stream = 0; stream < most_streams; ++stream) {
+            if (!is_for_others(stream) || requests().lock()->contains({way, camera, stream}))
+                continue;
             stream_request unwanted{.stream = stream, .camera = camera, .source_camera = camera};
             unwanted.state = STREAM_CANCEL;
             unwanted.flags = way == STREAM_UDP ? std::uint32_t{STREAM_REQ_UDP} : 0;
@@ -159,7 +160,7 @@ const char *reason_to_refuse(const stream_request &request) {
     if (!is_camera(static_cast<std::uint32_t>(request.source_camera)))
         return "invalid source camera";
     if (request.camera < 1 || request.camera > most_peer_cameras) return "invalid server camera";
-    if (!is_for_others(static_cast<std::uint32_t>(request.stream))) return "invalid stream";
+    if (!is_for_others(request.stream)) return "invalid stream";
     const bool is_by_udp = (request.flags & STREAM_REQ_UDP) != 0;
     if (is_by_udp && request.state != STREAM_CANCEL && !can_send_by_udp())
         return "UDP port is closed";

@@ -14,6 +14,7 @@
 #include "runtime/bytes/bytes.h"
 #include "runtime/timers/timers.h"
 #include "streams/ipcams/ipcams.h"
+#include "streams/localstreams/localstreams.h"
 #include "streams/unitlink/peer.h"
 #include "streams/unitlink/unitlink.h"
 #include "streams/unitlink/wire.h"
@@ -121,10 +122,29 @@ TEST_F(Commands, OfUnitsThatAreWrongAreRefused) {
         {.stream = 6, .camera = 2, .source_camera = 0},
         {.stream = 6, .camera = 33, .source_camera = 1},
         {.stream = 10, .camera = 2, .source_camera = 1},
+        {.stream = 24, .camera = 2, .source_camera = 1},
         {.stream = -1, .camera = 2, .source_camera = 1},
     };
     for (const stream_request &each : wrong) EXPECT_EQ(want(each), nothing);
     EXPECT_EQ(peer_camera(STREAM_TCP, 1), 0);
+}
+
+// Whoever refreshes all his streams has named what he wants: whatever else goes to him ends.
+TEST_F(Commands, TheLiveStreamOfACameraIsServedAndEndsWithTheOthers) {
+    const stream_request live{.stream = 29, .camera = 2, .source_camera = 1};
+    EXPECT_TRUE(want(live).starts_with("vid_std=0&hres=704"));
+    EXPECT_EQ(local_streams_cameras(), 1U);
+    stream_request other = live;
+    other.source_camera = other.camera = 3;
+    ASSERT_EQ(img_stream_request(other), 0);
+    EXPECT_EQ(local_streams_cameras(), 5U);
+    stream_request motion = live; // described only
+    motion.stream = 28;
+    motion.flags = STREAM_REQ_REFRESH_ALL_STREAMS;
+    EXPECT_TRUE(want(motion).starts_with("vid_std=0&hres=704"));
+    EXPECT_EQ(local_streams_cameras(), 1U);
+    withdraw_requests(STREAM_TCP);
+    EXPECT_EQ(local_streams_cameras(), 0U);
 }
 
 TEST_F(Commands, OldRequestsDoNotComeBack) {

@@ -50,7 +50,7 @@ int start_stream(const stream_ref &stream) {
 
 int request_stream(const stream_ref &stream, void *record) {
     stream_request request = *static_cast<const stream_request *>(record);
-    if (!is_for_others(static_cast<std::uint32_t>(request.stream))) return -OS_EINVAL;
+    if (!is_for_others(request.stream)) return -OS_EINVAL;
     if (stream_kind_of(*stream) == STREAM_UDP) request.flags |= STREAM_REQ_UDP;
     for (const link_ref &each : open_links())
         if (each->stream() == stream) return each->want(request), 0;

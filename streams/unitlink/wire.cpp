@@ -12,10 +12,6 @@ namespace {
 
 constexpr std::uint32_t command_mark = 0xFAB1;
 
-constexpr std::array<std::uint8_t, 32> swapped_streams = {
-    10, 11, 12, 13, 14, 15, 16, 20, 18, 19, 0,  1,  2,  3,  4,  5,
-    6,  17, 8,  9,  7,  21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31};
-
 } // namespace
 
 command_header load_header(std::span<const std::uint8_t, command_header_size> from) {
@@ -45,10 +41,6 @@ mac_address identity_of(std::span<const std::uint8_t> body) {
 
 command_remarks remarks_of(std::span<const std::uint8_t> body) {
     return {.relay_works = body.end()[-2] == 1, .is_reminder = body.end()[-1] == 1};
-}
-
-std::uint32_t swap_stream(std::uint32_t stream) {
-    return stream < swapped_streams.size() ? swapped_streams[stream] : stream;
 }
 
 // Length, room for a checksum that nobody keeps here, and the length twice more.

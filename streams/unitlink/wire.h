@@ -2,6 +2,7 @@
 // little-endian.
 #pragma once
 
+#include "cameras/resolution/resolution.h"
 #include "net/interfaces/interfaces.h"
 
 #include <array>
@@ -59,11 +60,11 @@ command_remarks remarks_of(std::span<const std::uint8_t> body);
 
 // ---------------------------------------------------------------- numbers of streams
 
-// Two units count the same streams differently: what one calls 2 is 12 to the other, and back.
-std::uint32_t swap_stream(std::uint32_t stream);
 // Those that others may ask for, in their own numbers; the rest belongs to each unit itself.
-constexpr bool is_for_others(std::uint32_t stream) {
-    return stream < 10;
+// cameras/resolution also knows how two units count the same streams: what one calls 2 is 12 to the
+// other, and back.
+inline bool is_for_others(int stream) {
+    return compress_res_class(stream) == 1;
 }
 
 // ---------------------------------------------------------------- packets as bytes
