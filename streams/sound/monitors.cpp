@@ -1,5 +1,6 @@
 // Sound that comes with what a monitor shows, and talks with other units.
 #include "vout/monitors/monitors.h"
+#include "alarms/services/services.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -74,11 +75,18 @@ void play(int monitor, const aud_header &header, std::span<const std::uint8_t> c
 
 // ---------------------------------------------------------------- this unit's own live cameras
 
-// What each monitor hears of them, as a channel; below 0 nothing.
 struct live_monitors {
     live_monitors() { std::ranges::fill(channels, -1); }
-    std::array<std::atomic<int>, most_monitors> channels;
+    std::array<std::atomic<int>, most_monitors> channels; // that each one hears; below 0 none
+    // Whoever talks there with another unit has his microphone beside the loudspeaker.
+    std::array<std::atomic<bool>, 2 * most_monitors> has_talk{};
     os_sem news;
+
+    bool hears(int monitor, std::uint32_t channel) const {
+        const auto place = static_cast<std::size_t>(monitor);
+        return channels.at(place) + 1 == static_cast<int>(channel) && !has_talk.at(2 * place) &&
+               !has_talk.at(2 * place + 1);
+    }
 };
 live_monitors &live() {
     static live_monitors own;
@@ -106,10 +114,9 @@ void play_live(std::intptr_t, void *) {
         }
         const img_ref image = listener.read(os_ticks_per_second() / 4);
         const auto record = image ? read_record(image->generic) : std::nullopt;
-        if (!record) continue;
+        if (!record || alarm_calls.is_playing()) continue; // a message has to be understood
         for (int monitor = 0; monitor < most_monitors; ++monitor)
-            if (live().channels.at(static_cast<std::size_t>(monitor)) + 1 ==
-                static_cast<int>(record->header.channel))
+            if (live().hears(monitor, record->header.channel))
                 play_in_turn(monitor, record->header, record->coded, 0, true);
     }
 }
@@ -127,6 +134,7 @@ void talk_with(int output, const std::string &address) {
     if (own.peer != ip_none) invite(own.peer, false);
     sound_session_close(std::exchange(own.session, -1));
     own.peer = ip_parse(address).value_or(ip_none);
+    live().has_talk.at(static_cast<std::size_t>(output)) = own.peer != ip_none;
     if (own.peer == ip_none) return;
     invite(own.peer, true);
     const int channel = first_other_channel + output;
