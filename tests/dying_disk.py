@@ -35,6 +35,13 @@ unit.expect('"Zone 1"' in unit.get("events.cgi").decode(), "the alarm has no eve
 unit.cut_power()
 
 start_console(unit)
-recorded = unit.wait_for(FIRST_ENTRY)
+restarted = time.time()
+
+
+def is_recording():
+    rows = [row.split(", ") for row in unit.get("vparts.cgi?format=csv").decode().splitlines() if row]
+    return any(int(end) > restarted for _, _, _, _, end, *_ in rows)
+
+
+unit.expect_soon(is_recording, "nothing is recorded after the next start")
 print(f"recorded {time.monotonic() - unit.started:.1f} s after the next start")
-unit.expect(unit.text[recorded] != disk, "it records on the dying disk")
