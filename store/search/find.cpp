@@ -236,13 +236,19 @@ static std::vector<tlist_entry> recorded_since(const read_partition &at, std::ui
     return found;
 }
 
-// Who asks for a minute ago doesn't mean what was recorded while the clock was ahead.
+// Who asks for a minute ago doesn't mean what was recorded while the clock was ahead, unless only
+// that is near the time.
 static void prefer_latest(fs_read_control &ctl, std::uint32_t time, int milliseconds, int camera) {
+    const auto distance = [&] { // in milliseconds
+        const std::int64_t seconds = std::int64_t{ctl.record.seconds} - std::int64_t{time};
+        return std::abs(seconds * 1000 + ctl.record.milliseconds - std::max(milliseconds, 0));
+    };
+    const std::int64_t most = std::max<std::int64_t>(distance(), 999);
     for (const tlist_entry &each : recorded_since(ctl.at, time)) {
         read_partition before = std::exchange(ctl.at, open_partition(each.id));
         const idx_entry record = ctl.record;
         if (ctl.at.index != nullptr && stand_on_nearest(ctl, time, milliseconds, camera) &&
-            ctl.record.seconds == time)
+            distance() <= most)
             return;
         ctl.at = std::move(before);
         ctl.place_on(record);

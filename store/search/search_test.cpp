@@ -219,8 +219,10 @@ TEST_F(Search, FindsWhatFollowsWhenTheClockIsSetBackSoonAfterAPartitionBegan) {
 TEST_F(Search, FindsTheLastMinutesAlsoWhenTheirTimeWasThereBefore) {
     write_by_clock({300U, 400U, 420U, 250U, 420U}, 400);
     kernel::settle(); // the partition that was left is closed
-    ASSERT_GT(fs_find_pic(ctl_, start + 420, 0, 0, nullptr), 0);
-    EXPECT_EQ(read(0, 0), 4);
+    for (const std::uint32_t time : {420U, 419U}) {
+        ASSERT_GT(fs_find_pic(ctl_, start + time, 0, 0, nullptr), 0);
+        EXPECT_EQ(read(0, 0), 4);
+    }
 }
 
 // A moment behind the last picture from while the clock was ahead isn't the present.
