@@ -9,8 +9,6 @@ namespace relays {
 
 namespace {
 
-constexpr std::uint32_t first_retry_ms = 1000;
-
 bool is_same(const relay_id &one, const relay_id &other) {
     return one.number == other.number && one.is_by_number() == other.is_by_number() &&
            (one.is_by_number() || stricmp(one.device, other.device) == 0);

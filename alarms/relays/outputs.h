@@ -71,17 +71,19 @@ class output {
     std::optional<relay_order> wanted() const; // by the latest holder
     void tell(relay_order what);
 
+    static constexpr std::uint32_t first_retry_ms = 1000;
+
     place at_;
     bool is_elsewhere_;
     std::vector<holder> holders_; // the latest last
     std::vector<later_order> later_;
     std::optional<pulse> pulse_;
-    relay_order rest_{.is_work = true}; // where it goes after a pulse that nobody holds it after
+    relay_order rest_{.is_work = true}; // where it goes after a pulse, unless somebody holds it
     relay_order told_ = rest_;
     std::uint64_t number_ = 0;
     bool is_heard_ = false;
     moment drive_at_ = never;
-    std::uint32_t retry_ms_ = 0;
+    std::uint32_t retry_ms_ = first_retry_ms;
 };
 
 } // namespace relays

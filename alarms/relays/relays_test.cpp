@@ -298,6 +298,9 @@ struct model {
         on = pulse_on = now_on;
         rests_on = now_on == (ms == 0);
     }
+    void turn_round() {
+        for (bool *each : {&rests_closed, &on, &rests_on, &pulse_on}) *each = !*each;
+    }
     void pass(int ms) {
         if (pulse_ms > 0 && pulse_ms <= ms) on = holders.empty() ? rests_on : wanted();
         pulse_ms = std::max(pulse_ms - ms, 0);
@@ -351,6 +354,10 @@ TEST_F(Relays, DoWhatTheirHoldersAndPulsesWant) {
             EXPECT_EQ(id.is_by_number() ? relay_set(id.number, on, pulse)
                                         : drive_named_relay(id.device, id.number - 1, on, pulse),
                       0);
+        } else if (choose(20) == 0) {
+            models[2].turn_round();
+            set("zone_relay_norm_closed", models[2].rests_closed ? "2" : "0");
+            relay_turn_round(2);
         } else {
             for (model &each : models) each.pass(ms);
             pass(ms);
