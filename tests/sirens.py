@@ -67,15 +67,19 @@ unit.wait_for("add relay device 10.1.0.1", 60)
 expect(LOCKED, "at rest")
 
 for udp in 0, 1:
+    at = len(source.text)
     choose(unit, enable_udp_streams=udp)
+    if udp:  # after a connection that has ended the siren would sound again
+        for change in " has left", "requesting stream":
+            source.wait_for(change, 60, at)
     close_contacts(unit, "1")
     expect(OPEN, "an alarm")
     choose(source, relay_open=2)
     expect("", "the guard has had enough")
     for mask in 1, 2, 3:  # which the other unit is told
         choose(unit, **{"vmd_enable[0]": 2, "vmd_chan2[1]": mask})
-        time.sleep(2)
-    expect("", "what a guard has switched off comes on again", 12)
+        time.sleep(1.5)
+    expect("", "what a guard has switched off comes on again", 3)
     close_contacts(unit, "1,2")
     expect(OPEN, "another alarm")
     close_contacts(unit, "")
