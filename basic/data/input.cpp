@@ -80,11 +80,11 @@ struct arriving {
     bas_device &device;
     const std::shared_ptr<std::FILE> stream = device.stream;
     std::string text;
-    bool is_all = false; // its sender is gone, or ends no line
+    bool is_all = bas_device_is_over(device); // its sender is gone, or ends no line
 
     // Takes the next line, or what has come of it. Whether it is whole, or nothing follows.
     bool take_line(std::size_t most) {
-        std::clearerr(stream.get());
+        bas_device_input(device);
         for (int each; text.size() < most && (each = bas_device_next(device, *stream)) != EOF;) {
             text += static_cast<char>(each);
             if (each == '\n') return true;

@@ -24,9 +24,14 @@ bas_device &used_device(const bas_value &number) {
 
 } // namespace
 
-std::shared_ptr<std::FILE> bas_device_input(bas_device &device) {
-    if (device.is_live && device.stream != nullptr) std::clearerr(device.stream.get());
+std::shared_ptr<std::FILE> bas_device_input(const bas_device &device) {
+    if (device.is_live && device.stream != nullptr && !bas_device_is_over(device))
+        std::clearerr(device.stream.get());
     return device.stream;
+}
+
+bool bas_device_is_over(const bas_device &device) {
+    return device.may_leave && device.read_ahead.empty() && std::feof(device.stream.get()) != 0;
 }
 
 int bas_device_next(bas_device &device, std::FILE &stream) {

@@ -31,6 +31,7 @@ struct bas_device {
     // Connections, and pipes that wait: a line may come in parts, and whoever reads one waits for
     // the rest.
     bool brings_parts = false;
+    bool may_leave = false; // a connection: its peer says nothing more then
     std::string read_ahead; // of such a device: it came behind what INPUT has taken
     int socket = -1;        // of a connection that is written to: what comes from there is dropped
     const void *taken_by = nullptr; // an OPEN that isn't over
@@ -63,7 +64,9 @@ bas_device *bas_device_find(int number); // null outside 0 to 31
 std::optional<int> bas_device_argument(bas_statement_run &run, const char *statement);
 
 // For statements that read from the device: it may have news since its end was seen.
-std::shared_ptr<std::FILE> bas_device_input(bas_device &device);
+std::shared_ptr<std::FILE> bas_device_input(const bas_device &device);
+// Somebody has read to the end, and nothing will follow.
+bool bas_device_is_over(const bas_device &device);
 
 // The next character that has come, or EOF.
 int bas_device_next(bas_device &device, std::FILE &stream);

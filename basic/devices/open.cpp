@@ -173,8 +173,8 @@ void install(const wanted_device &wanted, const opening &opened) {
     device.name = wanted.name;
     device.stream = opened.stream;
     device.is_live = begins(wanted.name, "/tool/") || begins(wanted.name, "/device/");
-    device.brings_parts =
-        begins(wanted.name, "/tool/telnet/") || begins(wanted.name, "/tool/spipe/");
+    device.may_leave = begins(wanted.name, "/tool/telnet/");
+    device.brings_parts = device.may_leave || begins(wanted.name, "/tool/spipe/");
     if (wanted.mode == BAS_DEVICE_OUTPUT) device.socket = opened.socket;
     if (wanted.mode != BAS_DEVICE_RANDOM) return;
     device.record = std::make_shared<bas_record>();

@@ -280,6 +280,25 @@ TEST_F(Programs, APeerMayLeaveWithinALine) {
     EXPECT_EQ(enter(""), " 12half\n\nERROR in line 30: Out of data\n");
 }
 
+// As a file does: its end counts as an empty item once, for programs that ask EOF.
+TEST_F(Programs, WhoeverReadsFromAPeerThatLeftHearsOfIt) {
+    tcp_pair line;
+    send(line.client, "5\n", 2, 0);
+    line.close_client();
+    EXPECT_EQ(run("10 OPEN \"/tool/telnet/" + std::to_string(line.server) +
+                  "\" FOR INPUT AS #1\n20 INPUT #1,A: PRINT A;EOF(1)\n30 GOTO 20"),
+              " 5 0\n 0 1\n\nERROR in line 20: Out of data\n");
+}
+
+// Who writes to a pipe may leave, and the next one come.
+TEST_F(Programs, APipeHasNoEnd) {
+    EXPECT_EQ(run("10 OPEN \"/tool/spipe/next\" FOR INPUT AS #1: START 50\n"
+                  "20 FOR I=1 TO 2: INPUT #1,A: PRINT A: NEXT I: STOP\n"
+                  "50 FOR N=1 TO 2: OPEN \"/tool/pipe/next\" FOR OUTPUT AS #2: PRINT #2,N\n"
+                  "60 CLOSE #2: SLEEP 1: NEXT N"),
+              " 1\n 2\n");
+}
+
 TEST_F(Programs, ABrowserThatGaveUpEndsNoProgram) {
     page_begin(7);
     EXPECT_EQ(enter("10 X=0: OPEN \"/tool/pipe/frm_req\" FOR OUTPUT AS #1\n"
