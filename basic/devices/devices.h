@@ -28,8 +28,8 @@ struct bas_device {
     std::string name; // as the drives know it
     // Pipes, lines and connections have no end: what comes later can be read then.
     bool is_live = false;
-    // Connections, and pipes that wait: a line may come in parts, and whoever reads one waits for
-    // the rest.
+    // Connections, datagrams, settings that change, and pipes that wait: a line may come later or
+    // in parts, and whoever reads one waits for it.
     bool brings_parts = false;
     bool may_leave = false; // a connection: its peer says nothing more then
     std::string read_ahead; // of such a device: it came behind what INPUT has taken

@@ -11,12 +11,14 @@
 #include "board/watchdog/watchdog.h"
 #include "fs/kept/kept.h"
 #include "fs/posix/posix.h"
+#include "net/udp/udp.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/pathnames/pathnames.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
 #include "sysvars/errlog/errlog.h"
+#include "sysvars/notify/notify.h"
 
 #include <atomic>
 #include <utility>
@@ -101,6 +103,13 @@ int connection_of(int fd) {
     return socket;
 }
 
+// A process that waits for a line asks again and again, so that the others have their turns.
+void read_at_once(const std::string &path, int fd) {
+    int waits = 0;
+    if (begins(path, "/tool/udp/")) posix::ioctl(fd, UDP_SET_BLOCKING, &waits);
+    if (begins(path, "/tool/svars")) posix::ioctl(fd, SV_NOTIFY_SET_BLOCKING, &waits);
+}
+
 void open_device(std::intptr_t, void *argument) {
     const std::unique_ptr<std::shared_ptr<opening>> own(
         static_cast<std::shared_ptr<opening> *>(argument));
@@ -108,6 +117,7 @@ void open_device(std::intptr_t, void *argument) {
     const int fd = open_as(wanted.path, wanted.mode, wanted.empties);
     if (fd >= 0) {
         if (begins(wanted.path, "/tool/telnet")) wanted.socket = connection_of(fd);
+        if (wanted.mode == BAS_DEVICE_INPUT) read_at_once(wanted.path, fd);
         if (std::FILE *const stream = posix::fdopen(fd, stream_mode(wanted.mode))) {
             fs_keep(fd);
             wanted.stream = {stream, [fd](std::FILE *each) {
@@ -174,7 +184,8 @@ void install(const wanted_device &wanted, const opening &opened) {
     device.stream = opened.stream;
     device.is_live = begins(wanted.name, "/tool/") || begins(wanted.name, "/device/");
     device.may_leave = begins(wanted.name, "/tool/telnet/");
-    device.brings_parts = device.may_leave || begins(wanted.name, "/tool/spipe/");
+    device.brings_parts = device.may_leave || begins(wanted.name, "/tool/spipe/") ||
+                          begins(wanted.name, "/tool/udp/") || begins(wanted.name, "/tool/svars");
     if (wanted.mode == BAS_DEVICE_OUTPUT) device.socket = opened.socket;
     if (wanted.mode != BAS_DEVICE_RANDOM) return;
     device.record = std::make_shared<bas_record>();

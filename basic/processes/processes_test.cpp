@@ -11,6 +11,7 @@
 #include "fs/testing/memfs.h"
 #include "fs/tree/tree.h"
 #include "fs/update/update.h"
+#include "net/udp/udp.h"
 #include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
@@ -297,6 +298,23 @@ TEST_F(Programs, APipeHasNoEnd) {
                   "50 FOR N=1 TO 2: OPEN \"/tool/pipe/next\" FOR OUTPUT AS #2: PRINT #2,N\n"
                   "60 CLOSE #2: SLEEP 1: NEXT N"),
               " 1\n 2\n");
+}
+
+// Who waits for a datagram or for the unit's settings holds up nobody.
+TEST_F(Programs, ListenersLeaveTheOthersTheirTurns) {
+    const int own = udp_open("udp/0", 0);
+    std::uint16_t port = 0;
+    udp_ioctl(own, UDP_GET_LOCAL_PORT, &port);
+    udp_close(own);
+    const std::string from =
+        "\" FOR INPUT AS #1: START 50\n"
+        "20 LINE INPUT #1,A$: PRINT A$: STOP\n50 SLEEP 1\n60 PRINT 5: SLEEP 60";
+    EXPECT_EQ(run("10 OPEN \"/tool/udp/" + std::to_string(port) + from), " 5\n");
+    EXPECT_EQ(udp_send_once("127.0.0.1", port, "door\r\n", 6), 6);
+    EXPECT_EQ(enter(""), "door\n");
+
+    EXPECT_EQ(run("10 OPEN \"/tool/svars" + from), " 5\n");
+    EXPECT_EQ(enter("", 30'000), "notify_keepalive=1\n");
 }
 
 TEST_F(Programs, ABrowserThatGaveUpEndsNoProgram) {

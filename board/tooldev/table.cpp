@@ -86,6 +86,7 @@ constexpr tool_device device_table[] = {
      .open = sv_notify_open,
      .close = sv_notify_close,
      .read = sv_notify_read,
+     .ioctl = sv_notify_ioctl,
      .kind = tool_kind::stream},
     {.name = "VDBG",
      .open = log_session_open,

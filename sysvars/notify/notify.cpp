@@ -1,14 +1,17 @@
 #include "sysvars/notify/notify.h"
 
+#include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "runtime/threads/errors.h"
 #include "sysvars/registry/internal.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr std::int64_t keepalive_ticks = 30 * os_ticks_per_second();
+constexpr std::int64_t keepalive_ms = 30'000;
+constexpr std::int64_t keepalive_ticks = keepalive_ms / 1000 * os_ticks_per_second();
 constexpr std::size_t enough_text = 32 * 1024;
 
 struct stream {
@@ -21,6 +24,8 @@ struct stream {
     std::uint64_t seen = 0; // the last change that it knows of
     std::string text;       // whole lines
     std::size_t position = 0;
+    bool waits = true;
+    std::int64_t got_text_at = 0; // a reader that doesn't wait
     sv_notify_writer writer = nullptr;
     void *handle = nullptr;
 };
@@ -48,6 +53,7 @@ int open_stream(int group) {
     free->closing = false;
     free->group = group;
     free->seen = sysvars::last_change();
+    free->waits = true;
     free->text.clear();
     free->position = 0;
     return static_cast<int>(free - streams.begin());
@@ -69,16 +75,24 @@ void collect(stream &reader) {
     }
 }
 
-// Waits for the next line, or what is left of it; empty when the stream is being closed.
+// Waits for the next change. Whether there has been none for so long that the reader is told so.
+bool stays_quiet(stream &reader) {
+    if (!reader.waits) return kernel::now_ms() - reader.got_text_at >= keepalive_ms;
+    return OS_EVENT_FLAG_TIMEDWAIT(&sysvars::change_events, event_of(reader),
+                                   OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr, keepalive_ticks) != 0;
+}
+
+// Waits for the next line, or what is left of it; empty when the stream is being closed, or for who
+// doesn't wait.
 std::string_view rest_of_line(stream &reader) {
     while (reader.position == reader.text.size()) {
         if (reader.closing) return {};
         collect(reader);
         if (!reader.text.empty()) break;
-        const int woken =
-            OS_EVENT_FLAG_TIMEDWAIT(&sysvars::change_events, event_of(reader),
-                                    OS_EVENT_ANY | OS_EVENT_CONSUME, nullptr, keepalive_ticks);
-        if (woken != 0) reader.text = "notify_keepalive=1\r\n";
+        if (stays_quiet(reader))
+            reader.text = "notify_keepalive=1\r\n";
+        else if (!reader.waits)
+            return {};
     }
     const std::size_t end = reader.text.find('\n', reader.position) + 1;
     return std::string_view(reader.text).substr(reader.position, end - reader.position);
@@ -123,10 +137,23 @@ int sv_notify_read(int number, void *buffer, std::size_t length) {
     if (reader == nullptr) return -1;
     os_sem_guard hold(reader->reader);
     const std::string_view line = rest_of_line(*reader);
-    if (line.empty()) return -1;
+    if (line.empty()) {
+        os_error() = reader->closing ? OS_EBADF : OS_EAGAIN;
+        return -1;
+    }
+    reader->got_text_at = kernel::now_ms();
     const std::size_t count = line.copy(static_cast<char *>(buffer), length);
     reader->position += count;
     return static_cast<int>(count);
+}
+
+int sv_notify_ioctl(int number, std::uint32_t what, void *argument) {
+    stream *reader = stream_of(number);
+    if (reader == nullptr || what != SV_NOTIFY_SET_BLOCKING || argument == nullptr) return -1;
+    os_sem_guard hold(reader->reader);
+    reader->waits = *static_cast<const int *>(argument) != 0;
+    reader->got_text_at = kernel::now_ms();
+    return 0;
 }
 
 int sv_notify_close(int number) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 // Gets one line with its "\r\n". A result of -1 ends the stream.
 using sv_notify_writer = int (*)(void *handle, const char *text, std::size_t length);
@@ -21,3 +22,5 @@ int sv_notify_detach(int stream);
 int sv_notify_open(const char *path, int flags);
 int sv_notify_read(int stream, void *buffer, std::size_t length); // waits; the count, or -1
 int sv_notify_close(int stream);
+inline constexpr std::uint32_t SV_NOTIFY_SET_BLOCKING = 9; // int: 0 for reads that don't wait
+int sv_notify_ioctl(int stream, std::uint32_t what, void *argument);
