@@ -106,7 +106,11 @@ const defined_function *find_defined(std::string_view name) {
 }
 
 bas_value call_defined(const defined_function &function, bas_arguments arguments) {
-    return bas_convert(bas_exp_of_function(with_marks(function), arguments), function.type);
+    const bas_value value = bas_exp_of_function(with_marks(function), arguments);
+    // A single rounds times in seconds. Whoever stores or prints one shall get all its digits;
+    // what is calculated with it stays a single.
+    if (value.type == '%' && function.type == '!') return {'!', 0, double(value.integer), {}};
+    return bas_convert(value, function.type);
 }
 
 void fnc_forget() {

@@ -88,6 +88,9 @@ TEST(Functions, AreDefinedByPrograms) {
              {"FNS$(CHR$(34)+\"+\",3)", "\"+A$3 $"}, // no text of a caller becomes part of the body
              {"FNE(0)", "0 !"},
              {"FNB(13)", "5 !"},
+             {"FNA(850000001)", "1700000002 !"}, // a time in seconds
+             {"FNA(850000001)=1700000000*1!", "1 %"},
+             {"FNA(3)/4", "1.5 !"},
              {"FNL1(1)", "in inc_esc(): Maximum expression stack exceeded <64>"},
          })
         EXPECT_EQ(evaluated(each.text), each.result) << each.text;

@@ -253,6 +253,8 @@ TEST_F(Programs, DevicesServeAllProcesses) {
              {"10 x=0: OPEN \"/tool/pipe/frm_req\" FOR OUTPUT AS #1\n"
               "20 PRINT #1,\"x 7\";: varwait x,7\n30 PRINT x: STOP",
               " 7\n"},
+             {"10 DEF FNX(T)=T+3600\n20 PRINT FNX(1700000000): T%=FNX(1700000000): PRINT T%",
+              " 1700003600\n 1700003600\n"},
              // What SAVE has made is found in small letters, too.
              {"10 SAVE \"old\": NAME \"/hdd0/basic/old.bas\" AS \"/hdd0/basic/new.bas\"\n"
               "20 CHDIR \"/hdd0/basic\": OPEN \"NEW.BAS\" FOR INPUT AS #1: PRINT LOF(1)>9\n"
