@@ -3,18 +3,30 @@
 #include "basic/functions/defined.h"
 #include "basic/lines/scan.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace {
 
-// By the whole name: STATE1 and DAY% are variables.
+// These need no argument.
+constexpr std::string_view alone[] = {"CAMFAIL", "DAY",     "ERL",      "ERR", "JULIAN", "MEMORY",
+                                      "POS",     "PROCESS", "RECINDEX", "RND", "TDIFF",  "TIMER"};
+
+// DAY% is DAY, unless the program has a variable of that name.
+std::string without_mark(std::string_view name) {
+    const std::string plain = str_upper(name.substr(0, name.find_last_not_of("%!#") + 1));
+    const bool is_alone = std::ranges::find(alone, plain) != std::end(alone);
+    return is_alone && var_known(name) == nullptr ? plain : str_upper(name);
+}
+
+// By the whole name: STATE1 is a variable.
 const bas_function *find_builtin(std::string_view name) {
     static const auto functions = [] {
         std::unordered_map<std::string_view, const bas_function *> by_name;
         for (const bas_function &each : bas_function_table()) by_name.emplace(each.name, &each);
         return by_name;
     }();
-    const auto found = functions.find(str_upper(name));
+    const auto found = functions.find(without_mark(name));
     return found == functions.end() ? nullptr : found->second;
 }
 

@@ -60,7 +60,7 @@ TEST(Functions, GiveWhatProgramsKnow) {
              {"DRIVEINFO(\"/nowhere\",1)", "0 %"},
              // how they are called
              {"len (\"AB\")-1", "1 %"},
-             {"STATE1+DAY%", "0 %"}, // variables
+             {"STATE1+LEN%", "0 %"}, // variables
              {"LEN()", "Not enough parameters (0) to function LEN()."},
              {"RTRIM$(\"\",\"\")", "Two many arguments to function RTRIM$()"},
          })
@@ -102,6 +102,15 @@ TEST(Functions, AreDefinedByPrograms) {
         EXPECT_EQ(after(bas_def, each.text), each.result) << each.text;
     var_free_globals();
     EXPECT_FALSE(fnc_is_known("FNA"));
+}
+
+// Their names may have a mark, as those of variables.
+TEST(Functions, GiveWayToVariablesOfTheirName) {
+    var_free_globals();
+    EXPECT_EQ(evaluated("POS%"), "1 %");
+    EXPECT_EQ(evaluated("POS%=POS%+4", true), "4 %");
+    EXPECT_EQ(evaluated("POS%+POS!"), "5 %");
+    var_free_globals();
 }
 
 } // namespace

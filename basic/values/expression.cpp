@@ -204,6 +204,8 @@ void expression::scan_operand(element &into) {
     }
     std::size_t behind = position_;
     const std::string name = var_scan_ident(text_, behind);
+    // DAY% is the function until the program gives it a value.
+    if (assigns_ && elements_.size() == 1) var_find(name);
     if (fnc_is_known(name)) {
         position_ = behind;
         into.value = call_function(name, text_, position_);
