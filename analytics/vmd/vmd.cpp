@@ -55,6 +55,7 @@ void tell(int camera, std::optional<Config> &last, const std::optional<Config> &
 bool is_wanted(int camera, int mode) {
     const bool is_decoded = mode == CAMERA_IP || mode == CAMERA_STREAM;
     return !is_decoded || vmd_serv_is_for_others(camera) || activity_is_alarm(camera) ||
+           vmd_zones_configured(camera) || // by a program, too
            mask64_test_bit(settings.enabled.get(), static_cast<unsigned>(camera - 1));
 }
 

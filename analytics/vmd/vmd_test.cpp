@@ -382,6 +382,18 @@ TEST_F(MotionAlarms, AnalyticsAreHeardForNetworkCameras) {
     set("va_run", "0");
 }
 
+// Whose pictures are decoded for it.
+TEST_F(MotionAlarms, ProgramsMayWatchNetworkCameras) {
+    set("cam_mode[3]", "3");
+    for (const bool is_on : {true, false}) {
+        is_on ? vmd_zone_enable(4, 1) : vmd_zone_disable(4, 1);
+        pass(1100);
+        move(4, 1);
+        EXPECT_EQ(vmd_zone_in_motion(4, 1), is_on);
+        move(4, 0);
+    }
+}
+
 TEST_F(MotionAlarms, ThereAreFiveSensitivities) {
     set("act_sensitivity[1]", "1");
     set("act_sensitivity[1]", "5");
