@@ -1,6 +1,7 @@
 #include "fs/tree/new_file.h"
 
 #include "fs/paths/paths.h"
+#include "runtime/numbers/numbers.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 
@@ -22,9 +23,19 @@ bool can_be_replaced(const std::string &path) {
 
 } // namespace
 
+std::string fs_arriving_path(const std::string &path) {
+    constexpr std::size_t longest_name = 63;
+    const std::string ending = ".unfinished";
+    const std::size_t folder = path.find_last_of("/\\:") + 1;
+    const std::string name = path.substr(folder);
+    if (name.size() + ending.size() <= longest_name) return path + ending;
+    return path.substr(0, folder) + str_printf("%08x", crc32_buf(name.data(), name.size())) +
+           ending;
+}
+
 fs_new_file::fs_new_file(std::string path, bool keeps_old)
     : path_(std::move(path)), keeps_old_(keeps_old && can_be_replaced(path_)) {
-    if (keeps_old_) arriving_ = path_ + ".unfinished";
+    if (keeps_old_) arriving_ = fs_arriving_path(path_);
     file_ = posix::descriptor(keeps_old_ ? arriving_ : path_,
                               posix::WRONLY | posix::CREAT | posix::TRUNC);
     is_open_ = static_cast<bool>(file_);

@@ -7,6 +7,9 @@
 #include <cstddef>
 #include <string>
 
+// Where the new contents of a file wait until they are whole: beside it.
+std::string fs_arriving_path(const std::string &path);
+
 class fs_new_file {
   public:
     // Without `keeps_old` what comes is written directly, too: from a device that never ends.

@@ -54,6 +54,10 @@ TEST(Copy, ReplacesAFileOnlyWithAWholeOne) {
     EXPECT_EQ(fs_read_file("/hdd1/old"), source);
     EXPECT_EQ(fs_copy_file("/hdd1/source", "/hdd1/old"), 0);
     EXPECT_TRUE(fs_is_missing("/hdd1/old.unfinished"));
+    const std::string longest = "/hdd1/" + std::string(63, 'n');
+    ASSERT_EQ(fs_store_text(longest, "old"), 0);
+    EXPECT_EQ(fs_copy_file("/hdd1/source", longest), 0);
+    EXPECT_EQ(fs_read_file(longest.c_str()), source);
     fs_umount("/HDD1");
 }
 

@@ -2,6 +2,7 @@
 
 #include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
+#include "fs/tree/new_file.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
 #include "runtime/release/release.h"
@@ -83,7 +84,7 @@ class any_letters {
 class new_file {
   public:
     explicit new_file(std::string path)
-        : path_(std::move(path)), arriving_(path_ + ".unfinished"),
+        : path_(std::move(path)), arriving_(fs_arriving_path(path_)),
           file_(arriving_, posix::WRONLY | posix::CREAT | posix::TRUNC) {}
     ~new_file() {
         file_.close();
