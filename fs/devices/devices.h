@@ -104,14 +104,17 @@ struct fs_media_info {
     std::uint16_t disc_kind = 0;
 };
 
-struct fs_device_identity {
+struct fs_device_identity { // as scripts read it
     std::uint32_t type = 0;
     std::uint16_t unit = 0;
+    std::uint16_t unused = 0;
     char vendor[13] = {};
     char product[41] = {};
     char revision[9] = {};
     char serial[21] = {};
+    char reserved[32] = {};
 };
+static_assert(offsetof(fs_device_identity, serial) == 71 && sizeof(fs_device_identity) == 124);
 
 struct fs_geometry {
     std::uint64_t size = 0; // of the whole cylinders
