@@ -23,12 +23,13 @@ int mail(const std::string &recipient, const std::string &subject, const std::st
     return send_mail(recipient, subject, body, attachment, attach_as_file);
 }
 
-// Questions are as long as this unit's always are.
+// Questions are as long as this unit's always are. Older scripts give the time in ticks: 100 is to
+// be a second, in which a host behind a slow line can answer.
 int ask(const std::string &host, int count, int /*size*/, int timeout_ms) {
-    constexpr int most_questions = 100, longest_ms = 10'000;
+    constexpr int most_questions = 100, shortest_ms = 1000, longest_ms = 10'000;
     ping_settings settings;
     settings.count = std::clamp(count, 1, most_questions);
-    if (timeout_ms > 0) settings.timeout_ms = std::min(timeout_ms, longest_ms);
+    if (timeout_ms > 0) settings.timeout_ms = std::clamp(timeout_ms, shortest_ms, longest_ms);
     return ping_host(host.c_str(), settings);
 }
 
