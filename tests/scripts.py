@@ -177,15 +177,22 @@ store("upload.c", """int main(int argc, char **argv)
 }
 """)
 leaves = threading.Event()
+places, goodbye_takes = threading.Semaphore(100), 0
 
 
 def serve(client):
+    own = places
     with client, client.makefile("rw", newline="\r\n") as line:
+        if not own.acquire(blocking=False):
+            print("421 too many sessions", file=line, flush=True)
+            return
         print("220 ready", file=line, flush=True)
         for command in line:
             if command.startswith("QUIT"):
                 leaves.set()
                 gate_is_open.wait(20)
+                time.sleep(goodbye_takes)
+                own.release()
             answers = {"USER": "331 and the password?", "PASS": "230 welcome", "PWD": '257 "/"'}
             print(answers.get(command.split()[0], "200 done"), file=line, flush=True)
 
@@ -206,6 +213,22 @@ console.run("qnc /nvd0/upload.c")
 unit.expect(leaves.wait(10), "the sessions stay for ever")
 unit.expect(time.monotonic() - begin < 10, "programs wait for a server that doesn't answer another one")
 gate_is_open.set()
+
+# ---------------------------------------------------------------- a server that allows one session
+store("twice.c", """int main(int argc, char **argv)
+{
+    int session, i;
+    for (i = 0; i < 2; ++i) {
+        session = ftpcli_create();
+        printf("connected: %d\\r\\n", ftpcli_connect(session, "127.0.0.1", atoi(argv[0]), "unit", "secret"));
+        ftpcli_destroy(session);
+    }
+    return 0;
+}
+""")
+places, goodbye_takes = threading.Semaphore(), 0.5
+told = console.run(f"qnc /nvd0/twice.c {server.getsockname()[1]}")
+unit.expect(told.count("connected: 0") == 2, f"the second upload found no server: {told}")
 
 # ---------------------------------------------------------------- all that goes wrong at once
 MAD = {

@@ -48,8 +48,13 @@ qnc_result create(const qnc_call &call) {
         sessions().add(std::make_shared<ftp_session>(), call.belongings.get<run_owner>().alive)));
 }
 
+// Some servers allow one session: the script's next one begins behind the end of this one.
 qnc_result destroy(const qnc_call &call) {
-    return sessions().remove(call.integer(0)) != nullptr ? 0 : -1;
+    const auto session = sessions().remove(call.integer(0));
+    if (session == nullptr) return -1;
+    const os_mutex_guard hold(session->lock);
+    ftpcli_quit(*session->client);
+    return 0;
 }
 
 // What `work` does with the client; -1 for a session that there isn't.
