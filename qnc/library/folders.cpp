@@ -4,6 +4,7 @@
 #include "fs/api/api.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
+#include "qnc/loader/loader.h"
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
@@ -17,7 +18,9 @@ namespace qnc {
 namespace {
 
 int copy(const std::string &from, const std::string &to) {
-    return fs_copy_file(from, to);
+    const int result = fs_copy_file(from, to);
+    if (result == 0) qnc_file_arrived("", to.c_str());
+    return result;
 }
 
 int load_form(const std::string &path) {

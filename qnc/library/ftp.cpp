@@ -6,6 +6,7 @@
 #include "fs/tree/new_file.h"
 #include "net/ftp/ftp.h"
 #include "net/hosts/hosts.h"
+#include "qnc/loader/loader.h"
 #include "runtime/threads/threads.h"
 
 #include <memory>
@@ -119,6 +120,7 @@ qnc_result get(const qnc_call &call) {
         if (moved == 0 && write(nullptr, 0) < 0) moved = FTP_ERROR_REPLY;
         if (file && moved >= 0 && file->finish() != 0) moved = FTP_ERROR_REPLY;
         if (file && moved < 0) file->give_up();
+        if (moved >= 0) qnc_file_arrived("", local.c_str());
         return result_of(moved).integer;
     });
 }

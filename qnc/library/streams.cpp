@@ -7,6 +7,7 @@
 #include "board/eeprom/eeprom.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
+#include "qnc/loader/loader.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/threads/threads.h"
 
@@ -321,7 +322,9 @@ int remove(const std::string &path) {
 }
 
 int rename(const std::string &from, const std::string &to) {
-    return posix::rename(from.c_str(), to.c_str());
+    const int result = posix::rename(from.c_str(), to.c_str());
+    if (result == 0) qnc_file_arrived("", to.c_str());
+    return result;
 }
 
 constexpr qnc_builtin rows[] = {
