@@ -10,6 +10,7 @@
 #include "fs/iso9660/iso9660.h"
 #include "fs/paths/paths.h"
 #include "fs/posix/posix.h"
+#include "fs/quirks/quirks.h"
 #include "fs/ramdisk/ramdisk.h"
 #include "fs/update/update.h"
 #include "runtime/logger/logger.h"
@@ -60,6 +61,7 @@ void drives_init() {
     ram_disk_install(0);
     if (hw_config.ram_disk_pages != 0) config_ramdisk(0, hw_config.ram_disk_pages, 2);
     log_printf(LOG_DEBUG, "ram disk size = %u blocks\r\n", drv_ramdisk_blocks(0));
+    device_quirks_load("/nvd0");
     disk_mon_init();
     image_disks_install_all();
     drive_mgr_start();
