@@ -177,7 +177,10 @@ int read_control(fs_realm &realm, when_new what_then, bool &is_changed) {
     is_changed = true;
     log_printf(LOG_DEBUG, "FSIMAGEP: rebuilding %s\n", realm.path.c_str());
     if (store_set.auto_rebuild_video != 0)
-        store_calls.post_event("Rebuild realm (" + realm.path + ")", 0);
+        store_calls.post_event("Rebuild realm " +
+                                   std::to_string(fs_find_realm(realm.path.c_str())) + " (" +
+                                   realm.path + ")",
+                               0);
     return store_set.auto_disable_video != 0 ? -OS_EBADFORMAT : 0;
 }
 

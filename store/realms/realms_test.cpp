@@ -4,7 +4,9 @@
 #include "fs/tree/tree.h"
 #include "store/partition/partition.h"
 #include "store/protect/protect.h"
+#include "store/realms/settings.h"
 #include "store/realms/state.h"
+#include "store/services/services.h"
 #include "store/testing/recording.h"
 
 #include <gtest/gtest.h>
@@ -39,9 +41,14 @@ class Realms : public testing::Test {
 };
 
 TEST_F(Realms, LivesWithoutItsControlFile) {
+    static std::string event;
+    store_calls.post_event = [](const std::string &text, int) { event = text; };
+    store_set.auto_rebuild_video = 1;
     ASSERT_EQ(fs_unlink("/hdd1/video/vidctrl.dat"), 0);
     insert();
     EXPECT_EQ(read_all(), numbers(0, 119));
+    EXPECT_EQ(event, "Rebuild realm 0 (/hdd0/video)");
+    store_set.auto_rebuild_video = 0;
 }
 
 TEST_F(Realms, WaitsForADriveThatFailsForAMoment) {
