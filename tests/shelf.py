@@ -70,6 +70,8 @@ console = start_console(unit)
 find_disk(console)
 converse(console, "aoe fdisk", "1", "2", "y", "c", "Please")
 converse(console, "aoe claim", "1", "1", "-1", "y")
+told = unit.get("aoe_super.cgi?action=formatpart&device=/edd0&confirm=Please")
+unit.expect(told == b'"success"\n', f"a drive can't be formatted by its path: {told}")
 
 
 def is_on_shelf():

@@ -206,8 +206,14 @@ constexpr cgi_argument manager_arguments[] = {
 
 // ---------------------------------------------------------------- "aoe_super.cgi"
 
+// "DE3", or where it is mounted: "/edd3" and "edd3".
+int drive_to_format(std::string name) {
+    if (name.starts_with('/')) name.erase(0, 1);
+    return aoe_drive_number(name.starts_with("EDD") ? "DE" + name.substr(3) : name);
+}
+
 int run_dangerous(const std::string &action, const std::string &device, int number) {
-    if (action == "formatpart") return aoe_format(aoe_drive_number(device));
+    if (action == "formatpart") return aoe_format(drive_to_format(device));
     if (action == "initconfig") return aoe_init_config(device);
     if (action == "aoe_fdisk") return aoe_fdisk(device, number);
     return aoe_clear_partition(device, number - 1);
