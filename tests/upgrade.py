@@ -37,15 +37,22 @@ told = console.run("unzip /nvd0/evil.zip /mdd0/evil")
 unit.expect("..Done" in told, told)
 for path, text in {"nvd0/out.txt": "x", "abs/a.txt": "y", "b.txt": "z", "W__rter_.txt": "w"}.items():
     unit.expect(text in console.run(f"list /mdd0/evil/{path}"), f"{path} isn't there")
-# A file that is enciphered, as its two headers say, is named and left out.
-mixed = bytearray(archive({"a.txt": "one", "b.txt": "two", "c.txt": "three"}))
-for header, flags in ((b"PK\x03\x04", 6), (b"PK\x01\x02", 8)):
-    second = mixed.index(header, mixed.index(header) + 1)
-    mixed[second + flags] |= 1
-put("mixed.zip", mixed)
-told = console.run("unzip /nvd0/mixed.zip /mdd0/mixed")
-unit.expect("skipping: b.txt" in told and "errors during UNZIP" in told, told)
-unit.expect("three" in console.run("list /mdd0/mixed/c.txt"), "an enciphered file ends the others")
+# A file that is enciphered, or coded in a way that nobody knows, as its two headers say, is named and left out.
+for name, field, value in ("mixed1", 6, 1), ("mixed2", 8, 6):
+    mixed = bytearray(archive({"a.txt": "one", "b.txt": "two", "c.txt": name}))
+    for header, further in ((b"PK\x03\x04", 0), (b"PK\x01\x02", 2)):
+        second = mixed.index(header, mixed.index(header) + 1)
+        mixed[second + field + further] = value
+    put(name + ".zip", mixed)
+    told = console.run(f"unzip /nvd0/{name}.zip /mdd0/mixed")
+    unit.expect("skipping: b.txt" in told and "errors during UNZIP" in told, told)
+    unit.expect(name in console.run("list /mdd0/mixed/c.txt"), "a file that is left out ends the others")
+put("more1.zip", archive({"one.txt": "first"}))
+put("more2.zip", archive({"two.txt": "second"}))
+unit.expect("..Done" in console.run("unzip /nvd0/more* /mdd0/more"), "a pattern isn't understood")
+unit.expect("first" in console.run("list /mdd0/more/one.txt") and "second" in console.run("list /mdd0/more/two.txt"),
+            "not all archives of a pattern are unpacked")
+unit.expect("errors during UNZIP" in console.run("unzip /nvd0/none*"), "a pattern without archives is done")
 
 good = archive({f"pages/{i}.txt": f"new {i} " * 3000 for i in range(60)})
 broken = bytearray(good)
@@ -68,7 +75,7 @@ console.run("copy /nvd0/upgrade_held.zip /mdd0/upgrade/upgrade_held.zip")
 # An application for PCs takes the place of the old one.
 console.choose(pc_app_drive="mdd0")
 put("mdd0pcapp_upgrade.zip", archive({"Apps/Orvel2/new.txt": "new"}))
-console.run("copy /nvd0/mixed.zip /mdd0/Apps/Orvel2/old.txt")
+console.run("copy /nvd0/mixed1.zip /mdd0/Apps/Orvel2/old.txt")
 unit.expect("1 File" in console.run("dir /mdd0/Apps/Orvel2"), "no old application")
 console.run("copy /nvd0/mdd0pcapp_upgrade.zip /mdd0/upgrade/mdd0pcapp_upgrade.zip")
 

@@ -295,8 +295,18 @@ void file_unpack(const file_words &words) {
         words.size() > 1 ? words[1] : "/" + std::string(eeprom_boot.appdrive);
     std::array<char, fs_path_size> folder{};
     fs_normalise_path(folder.data(), target.c_str());
-    tn_printf("Unzipping %s onto path %s\r\n", whole.data(), folder.data());
-    if (unzip_run(whole.data(), folder.data(), true) != 0) {
+    std::vector<std::string> archives{whole.data()};
+    if (archives[0].find_first_of("*?") != std::string::npos) {
+        archives.clear();
+        for (const found_file &each : find_files(whole.data()))
+            if (!each.is_directory) archives.push_back(each.path);
+    }
+    bool is_complete = !archives.empty();
+    for (const std::string &each : archives) {
+        tn_printf("Unzipping %s onto path %s\r\n", each.c_str(), folder.data());
+        is_complete &= unzip_run(each, folder.data(), true) == 0;
+    }
+    if (!is_complete) {
         tn_printf("!!!!!!!!!!!!!!!!!! There were errors during UNZIP !!!!!!!!!!!!!\r\n");
         return;
     }

@@ -120,11 +120,16 @@ bool read_entry(archive *from, const taker &take) {
     }
 }
 
+void log_skipped(const std::string &path, const char *why) {
+    log_printf(LOG_ERROR, "UNZIP:   skipping: %-22s  %s\n", path.c_str(), why);
+}
+
 // Calls `take` for each file, and `leave_out` for those that are enciphered; false ends it. 0, or
 // -1 when any failed or the archive isn't whole.
 using entry_taker = std::function<bool(archive *from, const std::string &path, bool is_folder)>;
-using entry_leaver = std::function<bool(const std::string &path)>;
-bool fail(const std::string &) {
+using entry_leaver = std::function<bool(const std::string &path, const char *why)>;
+bool fail(const std::string &path, const char *why) {
+    log_skipped(path, why);
     return false;
 }
 int read_all(const std::string &name, const entry_taker &take, const entry_leaver &leave_out) {
@@ -150,9 +155,7 @@ int read_all(const std::string &name, const entry_taker &take, const entry_leave
         const std::string path = inner_path(stored != nullptr ? stored : "");
         const auto kind = archive_entry_filetype(entry);
         if (archive_entry_is_encrypted(entry) != 0) {
-            log_printf(LOG_ERROR, "UNZIP:   skipping: %-22s  encrypted (not supported)\n",
-                       path.c_str());
-            is_whole = leave_out(path);
+            is_whole = leave_out(path, "encrypted (not supported)");
         } else if (path.empty() || (kind != AE_IFREG && kind != AE_IFDIR)) {
             log_printf(LOG_DEBUG, "UNZIP: %.100s is no file, left out\n", path.c_str());
         } else {
@@ -206,6 +209,12 @@ int unzip_run(const std::string &archive, const std::string &target, bool asks) 
         return -1;
     }
     bool is_complete = true;
+    const auto leave_out = [&](const std::string &path, const char *why) {
+        is_complete = false;
+        log_skipped(path, why);
+        if (asks) tn_printf("   skipping: %-22s  %s\r\n", path.c_str() + 1, why);
+        return asks;
+    };
     const auto unpack = [&](auto *from, const std::string &path, bool is_folder) {
         const std::string whole = std::string(str_trim_right_set(target, "/")) + path;
         if (is_folder) return build_tree(whole.c_str()) == 0;
@@ -215,13 +224,9 @@ int unzip_run(const std::string &archive, const std::string &target, bool asks) 
                                  std::size_t length) { return file.write(data, length); }) &&
             file.finish())
             return true;
-        is_complete = false;
+        const char *const damage = archive_error_string(from);
+        leave_out(path, damage != nullptr ? damage : os_error_text(os_error()));
         return asks ? !is_full(archive) : os_error() != OS_ENOSPC;
-    };
-    const auto leave_out = [&](const std::string &path) {
-        is_complete = false;
-        if (asks) tn_printf("   skipping: %-22s  encrypted (not supported)\r\n", path.c_str() + 1);
-        return asks;
     };
     const int status = read_all(archive, unpack, leave_out);
     return status == 0 && is_complete ? 0 : -1;

@@ -11,5 +11,6 @@ int unzip_test(const std::string &archive, const std::string &target);
 
 // Unpacks it in a folder of a mounted drive, over what is there: each file is the old one or the
 // new one, never half. `asks`: a console's operator says whether a full drive ends it, and is told
-// of enciphered files, which are left out. 0, or -1 when something is missing afterwards.
+// of the files that are left out, as enciphered ones. 0, or -1 when something is missing
+// afterwards.
 int unzip_run(const std::string &archive, const std::string &target, bool asks = false);
