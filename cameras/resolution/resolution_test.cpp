@@ -82,6 +82,13 @@ TEST_F(Resolution, TheUserChoosesAmongFixedSizes) {
     char text[20];
     find_sysvar_value("current_sys_res[1]", text, sizeof text, false);
     EXPECT_STREQ(text, "1");
+    set_sysvar("sys_hres", "704,640"); // as a start loads them
+    set_sysvar("sys_vres", "576,480");
+    for (const auto &[name, wanted] :
+         {std::pair("current_sys_res[0]", "3"), {"current_sys_res[1]", "0"}}) {
+        find_sysvar_value(name, text, sizeof text, false);
+        EXPECT_STREQ(text, wanted);
+    }
     find_sysvar_value("pal_name[3]", text, sizeof text, false);
     EXPECT_STREQ(text, "704 x 576");
 }

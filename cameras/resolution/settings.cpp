@@ -70,6 +70,15 @@ void choose(const sv_change &change) {
     sv_mark_changed("sys_vres");
 }
 
+// A page that sends its form back chooses the size that there is.
+void follow_size(const sv_change &change) {
+    const standard &all = standards.at(change.index);
+    for (std::uint32_t n = 0; n < all.count; ++n)
+        if (all.options.at(n).width == widths.at(change.index) &&
+            all.options.at(n).height == heights.at(change.index))
+            chosen.at(change.index) = n;
+}
+
 void create_names(const char *variable, const standard &all) {
     char **const texts = sv_create_string_array(
         SV_IMAGE, variable, names, name_size, SV_NO_STORE | SV_READ_ONLY, nullptr, nullptr,
@@ -95,9 +104,9 @@ void compress_res_init() {
     // Television's pictures come in parts of one size only.
     most_resolutions = hw_config.image_sensors ? RES_CODES : RES_QCIF + 1;
     const sv_definition table[] = {
-        {"sys_hres", array, &widths, 4, 2, nullptr,
+        {"sys_hres", array, &widths, 4, 2, follow_size,
          "Width of a full picture in PAL and in NTSC, in pixels; 704 x 512 above 720"},
-        {"sys_vres", array, &heights, 4, 2, nullptr,
+        {"sys_vres", array, &heights, 4, 2, follow_size,
          "Its height, in lines. Without effect where the cameras are image sensors, which have a "
          "shape of their own"},
         {"use_fixed_res_options", SV_UNSIGNED, &use_fixed, 4, 1, nullptr,
