@@ -265,15 +265,18 @@ std::string make_text(int camera, const camera_capabilities &known,
 
 // ---------------------------------------------------------------- following changes
 
-void lens_changed(const sv_change &change) {
-    const int camera = change.index + 1;
+void follow_settings(int camera) {
     if (source_of(camera) == CAMERA_REMOTE) return; // its unit describes it
     const auto stream = latest_stream(camera);
     store_text(camera, make_text(camera, of(camera, stream), stream));
 }
 
+void lens_changed(const sv_change &change) {
+    follow_settings(change.index + 1);
+}
+
 // Cameras whose mode has changed get another text. Other units may be slow to tell theirs, or not
-// there yet.
+// there yet. Sizes, codecs, inputs and outputs follow settings all over the unit.
 void follow_modes(std::intptr_t, void *) {
     constexpr int pause = 5; // seconds
     std::array<int, most_cameras + 1> seen;
@@ -282,7 +285,11 @@ void follow_modes(std::intptr_t, void *) {
         for (int camera = 1; camera <= sys_camera_count(); ++camera) {
             const int mode = vidfncs_camera_mode(camera);
             int &before = seen.at(static_cast<std::size_t>(camera));
-            if (mode == before || capability_str_update_config_strs(camera) != 0) continue;
+            if (mode == before) {
+                follow_settings(camera);
+                continue;
+            }
+            if (capability_str_update_config_strs(camera) != 0) continue;
             before = mode;
             capability_calls.mode_changed.load()(camera);
         }

@@ -40,6 +40,12 @@ TEST_F(Capabilities, DescribeTheUnitsOwnCameras) {
     ASSERT_EQ(capability_str_get_lens_params(2, &known), 0);
     EXPECT_EQ(known.lens, (camera_lens{1, -90, 75, 0, 0}));
     set_sysvar("camera_lens_type[1]", "0");
+
+    for (const char *const width : {"640", "704"}) {
+        set_sysvar("sys_hres[0]", width);
+        kernel::advance(5000);
+        EXPECT_NE(capability_str_get(2).find(std::string("hres=") + width), std::string::npos);
+    }
 }
 
 TEST_F(Capabilities, FollowTheModes) {

@@ -5,7 +5,6 @@
 #include "cameras/vidfncs/vidfncs.h"
 #include "capture/netpictures/camera_pictures.h"
 #include "runtime/timers/timers.h"
-#include "sysvars/core/core.h"
 
 #include <algorithm>
 #include <array>
@@ -93,9 +92,7 @@ DISP_BUFF *netpictures_take(int camera) {
 }
 
 void netpictures_set_recoded(mask64 wanted) {
-    mask64 changed = recoded.exchange(wanted) ^ wanted;
-    for (int camera = 1; camera <= std::min(cameras, sys_camera_count()); ++camera, changed >>= 1)
-        if ((changed & 1) != 0) capability_str_build(camera); // tells whether there is JPEG
+    recoded = wanted;
 }
 
 bool netpictures_is_recoded(int camera) {
