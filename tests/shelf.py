@@ -70,8 +70,11 @@ console = start_console(unit)
 find_disk(console)
 converse(console, "aoe fdisk", "1", "2", "y", "c", "Please")
 converse(console, "aoe claim", "1", "1", "-1", "y")
-told = unit.get("aoe_super.cgi?action=formatpart&device=/edd0&confirm=Please")
-unit.expect(told == b'"success"\n', f"a drive can't be formatted by its path: {told}")
+disk = re.search(r"AOE\w{19}", console.run("aoe devs"))[0]
+for device, answer in {"/edd0": "success", disk + "&partnum=1": "success",
+                       disk + "&partnum=2": "fail - partition not free"}.items():
+    told = unit.get(f"aoe_super.cgi?action=formatpart&device={device}&confirm=Please").decode()
+    unit.expect(told == f'"{answer}"\n', f"who formats {device} hears {told}")
 
 
 def is_on_shelf():

@@ -206,14 +206,21 @@ constexpr cgi_argument manager_arguments[] = {
 
 // ---------------------------------------------------------------- "aoe_super.cgi"
 
-// "DE3", or where it is mounted: "/edd3" and "edd3".
-int drive_to_format(std::string name) {
-    if (name.starts_with('/')) name.erase(0, 1);
-    return aoe_drive_number(name.starts_with("EDD") ? "DE" + name.substr(3) : name);
+// A drive by its name "DE3", by its path "/edd3" or "edd3", or as a partition of its disk.
+int format(std::string device, int partition) {
+    if (aoe_is_disk_name(device)) {
+        for (const aoe_drive &each : aoe_drives())
+            if (each.device == device && each.partition == partition)
+                return aoe_format(each.number);
+        return -OS_EACCES; // another unit's, or nobody's
+    }
+    if (device.starts_with('/')) device.erase(0, 1);
+    return aoe_format(
+        aoe_drive_number(device.starts_with("EDD") ? "DE" + device.substr(3) : device));
 }
 
 int run_dangerous(const std::string &action, const std::string &device, int number) {
-    if (action == "formatpart") return aoe_format(drive_to_format(device));
+    if (action == "formatpart") return format(device, number - 1);
     if (action == "initconfig") return aoe_init_config(device);
     if (action == "aoe_fdisk") return aoe_fdisk(device, number);
     return aoe_clear_partition(device, number - 1);
