@@ -8,6 +8,7 @@
 #include "store/protect/internal.h"
 #include "store/services/services.h"
 #include "store/writer/control.h"
+#include "sysvars/core/core.h"
 
 #include <algorithm>
 #include <iterator>
@@ -15,9 +16,8 @@
 
 namespace {
 
-constexpr std::uint32_t kept_free = 10'240; // of a partition, for its text and metadata
-constexpr std::uint32_t clock_step = 60;    // seconds: the clock was set back
-constexpr std::size_t much = 512 * 1024;    // is stored at once
+constexpr std::uint32_t clock_step = 60; // seconds: the clock was set back
+constexpr std::size_t much = 512 * 1024; // is stored at once
 constexpr std::size_t too_much = 4 * 1024 * 1024;
 constexpr int most_faults = 3;
 
@@ -31,8 +31,14 @@ fs_write_control *&writer_of(rec_domain domain) {
     return domain_writers[static_cast<std::size_t>(domain)];
 }
 
+// Of a partition, for its text and the description of all cameras.
+std::uint32_t kept_free() {
+    constexpr std::uint32_t most_for_one_camera = 768;
+    return std::max(10'240U, most_for_one_camera * static_cast<unsigned>(sys_camera_count()));
+}
+
 std::uint32_t space_of(const fs_write_control &wc) {
-    const std::uint32_t taken_by_others = kept_free + par_sector;
+    const std::uint32_t taken_by_others = kept_free() + par_sector;
     const std::uint32_t free = wc.current != nullptr ? wc.current->writer->free_space() : 0;
     return free > taken_by_others ? free - taken_by_others : 0;
 }
@@ -120,7 +126,7 @@ bool is_full_for(const fs_write_control &wc, const record_info &info) {
     // More text than that is no reason to leave a partition empty.
     const std::uint32_t text =
         std::min(store_calls.text_block_size(wc.domain), writer.file().length() / 4);
-    return !writer.has_room(info.length, kept_free + text);
+    return !writer.has_room(info.length, kept_free() + text);
 }
 
 // The clock, since the last record. By less than a minute only where what follows would stand
@@ -179,7 +185,7 @@ int add_record(fs_write_control &wc, const record_info &info, record_bytes recor
 
 // A larger record would drive the writer through every partition of the store.
 bool fits_any(const fs_write_control &wc, const record_info &info) {
-    constexpr std::uint32_t around_records = 2 * kept_free;
+    const std::uint32_t around_records = 2 * kept_free();
     return wc.current == nullptr ||
            info.length + std::uint64_t{around_records} < wc.current->writer->file().length();
 }

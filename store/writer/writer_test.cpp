@@ -1,9 +1,11 @@
 #include "store/writer/writer.h"
 
+#include "board/hwconfig/hwconfig.h"
 #include "capture/pretrig/pretrig.h"
 #include "fs/testing/cut_disk.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
+#include "store/partition/partition.h"
 #include "store/protect/protect.h"
 #include "store/realms/settings.h"
 #include "store/services/services.h"
@@ -73,6 +75,21 @@ TEST_F(Writer, GoesRoundInOnePartitionWhenAllOthersAreProtected) {
     EXPECT_EQ(std::vector(found.begin(), found.begin() + 204), numbers(0, 203));
     EXPECT_EQ(found.back(), 413);
     store_set.max_prot_part_percent = 25;
+}
+
+// Small pictures fill a partition to its last bytes.
+TEST_F(Writer, DescribesAllCamerasInAFullPartition) {
+    const int cameras = std::exchange(hw_config.cameras, 32);
+    write_pictures(per_partition() - 1);
+    for (int i = 0; i < 100; ++i)
+        EXPECT_EQ(fs_write_pic(wc_, make_picture(next_, start + next_, 1, 300)), FS_WRITTEN);
+    kernel::settle();
+    int status = 0;
+    const auto first =
+        partition_file::open("/hdd0/video/DIR00000/VID00000.PAR", posix::RDONLY, &status);
+    ASSERT_NE(first, nullptr);
+    EXPECT_GT(partition_read_block(*first, PAR_XML).size(), 10'240U);
+    hw_config.cameras = cameras;
 }
 
 TEST_F(Writer, GoesOnInTheSamePartition) {
