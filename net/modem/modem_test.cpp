@@ -189,6 +189,15 @@ TEST_F(Modem, ASilentCallerKeepsNobodyFromDialling) {
     pass(300'000);
 }
 
+TEST_F(Modem, TellsItsTypeInALineOfAnyLength) {
+    static const posix::descriptor line("/tool/com1", posix::RDWR);
+    static std::string name;
+    in_task([] { name = modem_type_name(ask_type(line.fd())); });
+    other->give("ATI\r\r\n2-PORT-UNIT 1.4\r\n");
+    kernel::advance(100);
+    EXPECT_EQ(name, "PSL ISDN TA");
+}
+
 TEST_F(Modem, AnAnswerIsReadWithoutTheLineEndsAroundIt) {
     static const posix::descriptor line("/tool/com1", posix::RDWR);
     static std::array<char, 40> text{};

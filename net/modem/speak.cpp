@@ -119,12 +119,11 @@ bool wake_modem(int line) {
 
 std::string ask_type(int line) {
     constexpr int answer_ms = 50'000;
-    constexpr std::size_t longest_code = 8;
     drop_input(line);
     modem_send_string(line, "ATI\r", 0);
     listener answers(line, answer_ms);
     while (const auto answer = answers.next_line())
-        if (answer->size() > 1 && *answer != "ATI") return answer->substr(0, longest_code);
+        if (answer->size() > 1 && *answer != "ATI") return *answer;
     log_printf(LOG_DEBUG, "MODEMMGR: Timed out on modem auto-detect. Use generic HAYES\n");
     return "HAYES";
 }
