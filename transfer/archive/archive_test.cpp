@@ -566,21 +566,24 @@ TEST_F(Archives, BeginWithAWholePicture) {
     const std::uint32_t begin = start + 3 * seconds_each;
     fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
     for (std::uint32_t i = 0; i < 4; ++i) {
-        auto picture = testing_store::make_picture(i, begin + i, 1, 1000);
+        auto picture = testing_store::make_picture(i, begin + i, i == 1 ? 2 : 1, 1000);
         const auto head = std::span(picture).first<pic_header_size>();
         pic_struct header = pic_header_load(head);
-        header.vid_format = i == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P;
+        if (i != 1) header.vid_format = i == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P;
         pic_header_store(head, header);
         EXPECT_EQ(fs_write_pic(wc, picture), FS_WRITTEN);
         if (i % 2 == 1) fs_move_to_next_write_partition(wc);
     }
     fs_close_write(wc);
     timer_set_wall_seconds(begin + 60);
-    const std::string time = str_printf("[Asked]\nstart_time=%u\nduration=0\n", begin + 3);
-    ASSERT_EQ(fs_store_text("/hdd0/list.ini", time), 0);
-    bool is_whole = false;
-    EXPECT_EQ(requested_events("/hdd0/list.ini", &is_whole).at(0).files.size(), 2U);
-    EXPECT_TRUE(is_whole);
+    std::string time;
+    for (const std::uint32_t second : {1U, 3U}) { // once it is the first of two that are asked for
+        time = str_printf("[Asked]\nstart_time=%u\nduration=%u\n", begin + second, 3 - second);
+        ASSERT_EQ(fs_store_text("/hdd0/list.ini", time), 0);
+        bool is_whole = false;
+        EXPECT_EQ(requested_events("/hdd0/list.ini", &is_whole).at(0).files.size(), 2U);
+        EXPECT_TRUE(is_whole);
+    }
     EXPECT_EQ(parse_user_list(time), 1);
     db_event event;
     event.time = begin + 3;

@@ -199,10 +199,15 @@ void add_lead(archive_event &event) {
     for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
         if (std::ranges::find(event.files, domain, &partition_file::domain) == event.files.end())
             continue;
-        for (const fs_partition_id id : fs_find_lead(domain, event.start, event.end()))
-            if (fs_partition_record each{.id = id, .entry = {}};
-                !fs_is_being_written(id) && fs_get_partition(id, &each.entry))
+        for (const fs_partition_id id : fs_find_lead(domain, event.start, event.end())) {
+            fs_partition_record each{.id = id, .entry = {}};
+            const auto has_it = [id](const std::vector<partition_file> &files) {
+                return std::ranges::find(files, id, &partition_file::id) != files.end();
+            };
+            if (!has_it(event.files) && !has_it(found) && !fs_is_being_written(id) &&
+                fs_get_partition(id, &each.entry))
                 found.push_back(file_of(each, domain));
+        }
     }
     event.files.insert(event.files.begin(), found.begin(), found.end());
 }
