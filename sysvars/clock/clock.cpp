@@ -48,21 +48,26 @@ void each_second(std::uint32_t seconds, void *) {
     if (seconds % compare_every == 0) clock_compare();
 }
 
-std::atomic<bool> is_as_it_came{true}; // nobody has changed it since the start
+std::atomic<std::uint32_t> started_at{0}; // running_seconds
+std::atomic<bool> is_as_it_came{true};    // nobody has changed it since
 std::atomic<bool> is_guessed_now{false};
 std::atomic<bool> came_up_wrong{false};
 
-// Before it becomes `seconds`. `was_right`: when the unit was on the last time.
+// Before it becomes `seconds`. `was_right`: when the unit was on the last time. Who corrects it
+// after a day may be wrong himself.
 void note_change(std::uint32_t seconds, bool was_right) {
     constexpr int correction = 4;
+    constexpr std::uint32_t day = 86'400;
     const auto step = static_cast<std::int32_t>(seconds - timer_wall_seconds());
     if (std::abs(step) <= correction) return;
+    was_right = was_right && running_seconds() - started_at < day;
     came_up_wrong = is_as_it_came.exchange(false) && (was_right || is_guessed_now);
 }
 
 } // namespace
 
 void clock_start() {
+    started_at = running_seconds();
     is_as_it_came = true;
     is_guessed_now = false;
     follow_rtc();
