@@ -431,6 +431,22 @@ TEST_F(Search, PlaysARunFromBeforeAnEvent) {
     for (const int number : {3, 4, 5}) EXPECT_EQ(read(), number);
 }
 
+// The camera is still recorded for the first one when the second one's run begins.
+TEST_F(Search, PlaysWhatLiesBetweenTwoAlarms) {
+    constexpr std::uint32_t alarm = 1 << 5;
+    constexpr std::uint32_t pretrig = 2 << 5;
+    int number = 0;
+    for (const std::uint32_t flags :
+         {alarm, pretrig | 1 << 8, alarm, pretrig, pretrig, alarm | 2 << 8, alarm}) {
+        write(number, start + static_cast<std::uint32_t>(number), 1, flags);
+        ++number;
+    }
+    store();
+    fs_set_read_pos(ctl_, 0, 0, 0);
+    for (int each = 0; each < number; ++each) EXPECT_EQ(read(), each);
+    for (int each = number - 2; each >= 0; --each) EXPECT_EQ(read(0, -1), each);
+}
+
 TEST_F(Search, TellsTheSizeThatABufferNeeds) {
     write(0, start);
     store();

@@ -27,8 +27,7 @@ class picture_filter {
         follow_run(camera, mode, transition);
         if ((entry.flags & not_a_picture) != 0) return false;
         follow_mode(camera, mode);
-        return is_chosen(entry, camera) && has_frame_kind(entry, camera) &&
-               belongs(camera, mode, transition);
+        return is_chosen(entry, camera) && has_frame_kind(entry, camera) && belongs(camera, mode);
     }
 
     // What a reader would know who had come to a record from the partition's other end.
@@ -82,9 +81,9 @@ class picture_filter {
         return wanted == 0 ? (entry.flags & (IDX_MPEG4_P | IDX_P_FRAME)) == 0
                            : (entry.flags & wanted) != 0;
     }
-    bool belongs(std::uint32_t camera, std::uint32_t mode, std::uint32_t transition) const {
-        const bool is_at_end = transition == 1 || transition == 2; // of a run, in either direction
-        return is_in_run(camera) ? mode != mode_normal : mode != mode_pretrig || is_at_end;
+    // An earlier alarm's pictures may go on into a run, which is over for the reader then.
+    bool belongs(std::uint32_t camera, std::uint32_t mode) const {
+        return mode != mode_normal || !is_in_run(camera);
     }
 
     fs_read_control &ctl_;
