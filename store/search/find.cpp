@@ -160,6 +160,9 @@ bool time_search::look_at(rec_domain domain) {
         return false;
     }
     if (time_ >= list[newest].start_time) {
+        // The second in which it began may have begun in the one before it.
+        if (newest > 0 && has_camera(list[newest - 1]) && entry(list[newest - 1]).end_time == time_)
+            --newest;
         if (best_.result != 1) best_ = {1, domain, newest};
         return false;
     }

@@ -121,6 +121,19 @@ TEST_F(Search, FindsThePresentInANewPartition) {
     EXPECT_EQ(read(0, 0), 12);
 }
 
+// Whoever fetches the latest seconds one by one misses nothing where partitions change.
+TEST_F(Search, FindsAllOfASecondInWhichANewPartitionBegan) {
+    write(0, start);
+    write(1, start + 10);
+    move_on();
+    write(2, start + 10);
+    write(3, start + 11);
+    store();
+    ASSERT_GT(fs_find_pic(ctl_, start + 10, 0, 1, nullptr), 0);
+    EXPECT_EQ(read(0, 0), 1);
+    for (const int number : {2, 3}) EXPECT_EQ(read(), number);
+}
+
 TEST_F(Search, StepsThroughPartitionsBothWays) {
     fill(3);
     ASSERT_GT(fs_find_pic(ctl_, start + 2 * span, 0, 0, nullptr), 0);
