@@ -395,22 +395,32 @@ TEST_F(Zones, BorrowTheMonitor) {
     vidfncs_set_live_cameras(0b1111);
 
     const auto set_to = [](int camera) {
-        set("connections[0]", "localhost/imgtext.cgi?cam=" + std::to_string(camera));
+        const std::string url = "localhost/imgtext.cgi?cam=" + std::to_string(camera);
+        set_sysvar("connections[0]", url.c_str());
+    };
+    const auto applied = [] {
         vout_apply_settings();
         return vout_wanted(0, 0).local_camera;
     };
+    const auto tour_to = [set_to](int camera) {
+        in_task([=] {
+            const program_turn tour;
+            set_to(camera);
+        });
+    };
     shown("1");
-    in_task([&] {
-        const program_turn tour;
-        EXPECT_EQ(set_to(3), 1) << "it hides no alarm";
-    });
+    tour_to(3);
+    EXPECT_EQ(applied(), 1) << "it hides no alarm";
     shown("");
-    vout_apply_settings();
-    EXPECT_EQ(vout_wanted(0, 0).local_camera, 3);
+    EXPECT_EQ(applied(), 3);
     shown("1");
-    EXPECT_EQ(set_to(2), 2) << "a guard does";
+    tour_to(2);
+    EXPECT_EQ(applied(), 1);
+    set_to(3);
+    EXPECT_EQ(applied(), 3) << "a guard does, also with what was there before";
     shown("");
     set_to(4);
+    applied();
 }
 
 TEST_F(Zones, ShowTheirNamesOnMonitorsUntilTheyEnd) {

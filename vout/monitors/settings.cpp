@@ -256,13 +256,19 @@ void vout_apply_settings() {
     for (int monitor = 0; monitor < vout_monitor_count(); ++monitor) {
         const auto index = static_cast<std::size_t>(monitor);
         const std::uint32_t changed = changed_segments.at(index).exchange(0);
-        const std::uint32_t by_programs = changed_by_programs.at(index).exchange(0) & ~changed;
+        const std::uint32_t by_programs = changed_by_programs.at(index).exchange(0);
         for (int segment = 0; segment < most_vout_segments; ++segment) {
             const std::uint32_t bit = 1U << segment;
-            if ((by_programs & bit) != 0 && vout_wanted(monitor, segment).is_alarm)
+            const bool by_program = (by_programs & bit) != 0;
+            const bool by_guard = (changed & bit) != 0;
+            if (by_program && !by_guard && vout_wanted(monitor, segment).is_alarm) {
                 changed_by_programs.at(index) |= bit; // a camera tour hides no alarm
-            else if (((changed | by_programs) & bit) != 0)
-                apply(monitor, segment);
+                continue;
+            }
+            // He may go back to what stood here before the program's choice, which waited.
+            if (by_program && by_guard)
+                applied.at(index).at(static_cast<std::size_t>(segment)) = {};
+            if (by_program || by_guard) apply(monitor, segment);
         }
     }
 }
