@@ -133,7 +133,9 @@ void machine::enter(system_set_state next) {
     if (way != nullptr && seconds == 0) return enter(way->at_once);
     deadline_ = 0;
     afterwards_.reset();
-    panel_passage_tone(way != nullptr ? way->tone : TONE_NONE, next == UNSET_STATE);
+    // At a start nobody has unset it: a panic button that is still held sounds again.
+    panel_passage_tone(way != nullptr ? way->tone : TONE_NONE,
+                       next == UNSET_STATE && state() != STARTUP_STATE);
     if (way != nullptr) {
         deadline_ = timer_get_ticks64() + std::uint64_t{seconds} * 1000;
         status(way->status);

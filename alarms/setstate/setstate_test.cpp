@@ -180,6 +180,13 @@ TEST_F(State, ThePanelSoundsTheNewestTone) {
         pass(1000 * each.seconds);
         EXPECT_EQ(heard, each.tones) << each.what;
     }
+    close_contacts("4");
+    heard.clear();
+    set_state::present = STARTUP_STATE;
+    evaluate_startup_state();
+    EXPECT_EQ(heard, "4") << "the alarm began before the state was known";
+    close_contacts("");
+    pass(2000);
     alarm_calls.play_tone = usual;
     hw_config.front_end = board;
     set("alarm_mode[0]", "0,0,0,0");
