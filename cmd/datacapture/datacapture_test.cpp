@@ -94,8 +94,8 @@ TEST_F(DataCapture, BringsPacketsWhereTheSectionSays) {
          "12345678"},
         // Zero bytes end lines, too; those that only fill up bring nothing.
         {"total_field_size=6\ninput_format=text\n", "\0one\0"s, "one\n\0\0"s, "one\n"},
-        {"total_field_size=4\ninput_format=text\npersistent=1\n", "one\n\0two\0\0\0\nsix\0\n\0end"s,
-         "one\ntwo\nsix\n", "one\ntwo\nsix\n"},
+        {"total_field_size=4\ninput_format=text\npersistent=1\n",
+         "one\n\0two\0\0\0\nsix\0\r\n\0end"s, "one\ntwo\nsix\n", "one\ntwo\nsix\n"},
         {"total_field_size=4\ninput_format=text\ndelim=10\n", "a\0\n"s, "a\0\n\0"s, "a\0\n"s},
         // The word behind the filter, with the time.
         {"total_field_size=16\ninput_format=text\nfilter_text=CARD\ntimestamp=1\n",

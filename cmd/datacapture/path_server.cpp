@@ -18,6 +18,8 @@
 
 namespace {
 
+using namespace std::string_view_literals;
+
 // Anybody may read the log. Equipment has logins of its own, in whatever form: nothing behind such
 // a word is shown.
 std::string loggable_packet(const std::string &packet) {
@@ -71,7 +73,8 @@ class path_service {
         if (!is_text_ || entry_.delim >= 0) return false;
         const bool is_behind_zero = ends_with_zero_;
         ends_with_zero_ = packet.back() == '\0';
-        return packet == std::string_view("\0", 1) || (is_behind_zero && packet == "\n");
+        const bool is_blank = packet.find_first_not_of("\r\n\0"sv) == std::string::npos;
+        return is_blank && (ends_with_zero_ || is_behind_zero);
     }
 
     void take(std::string &packet) {
