@@ -162,8 +162,9 @@ TEST_F(Loader, KeepsTheFourScriptsThatRanLast) {
     EXPECT_EQ(typed("QNC d.c"), "new") << "with the extension the file is read";
     EXPECT_EQ(typed("QNC d"), "new");
     put_printing("/next.c", "brought by a script");
-    put("/bring.c", "main() { file_copy(\"/hdd0/next.c\", \"/hdd0/e.c\", 0);\n"
-                    "rename(\"/hdd0/next.c\", \"/hdd0/c.c\"); return 0; }\n");
+    put("/bring.c",
+        "main() { file_copy(\"/hdd0/next.c\", \"/hdd0/e.c\", 0);\n"
+        "remove(\"/hdd0/c.c\"); rename(\"/hdd0/next.c\", \"/hdd0/c.c\"); return 0; }\n");
     typed("QNC c");
     typed("QNC bring.c");
     EXPECT_EQ(typed("QNC e") + typed("QNC c"), "brought by a scriptbrought by a script");
