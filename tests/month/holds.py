@@ -271,10 +271,13 @@ def month_ends(site):
     """An officer gets what he asks for, and every event gets to the depot."""
     unseen = [alarm.when for alarm in site.alarms if site.has_hole(alarm.zone - 1, alarm.real)]
 
+    def has_pictures(event):
+        when, camera = int(event[3]), int(event[2].split()[-1]) - 1
+        return not site.has_hole(camera, when - site.ahead) and not any(abs(each - when) < 4 for each in unseen)
+
     def left():
         return [event for event in site.events() if event[-3] == "1" and "over" not in event[5]
-                and int(event[3]) + int(event[7]) < site.now() - 15
-                and not any(abs(when - int(event[3])) < 4 for when in unseen)]
+                and int(event[3]) + int(event[7]) < site.now() - 15 and has_pictures(event)]
 
     def progress():
         return site.ask("manual_archive.cgi?destination=drive&request=progress")[1]
