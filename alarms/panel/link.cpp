@@ -5,6 +5,8 @@
 #include "runtime/logger/logger.h"
 #include "runtime/text/text.h"
 
+#include <algorithm>
+
 namespace panel {
 
 os_guarded<board> the_board("COMMS_BOARD");
@@ -46,8 +48,17 @@ void disconnect(board &from) {
 
 bool add_order(board &to, order wanted) {
     constexpr std::size_t most = 64;
-    if (!to.has_port || to.line == line_state::disconnected || to.orders.size() >= most)
-        return false;
+    if (!to.has_port || to.line == line_state::disconnected) return false;
+    // Only the newest tone counts: with many alarms at once no siren's relay waits behind theirs.
+    const auto waiting = std::find_if(
+        to.orders.begin() + (to.is_sent ? 1 : 0), to.orders.end(), [&](const order &each) {
+            return wanted.device == PANEL_AUDIO && each.device == PANEL_AUDIO;
+        });
+    if (waiting != to.orders.end()) {
+        *waiting = std::move(wanted);
+        return true;
+    }
+    if (to.orders.size() >= most) return false;
     to.orders.push_back(std::move(wanted));
     return true;
 }

@@ -169,6 +169,15 @@ TEST_F(Panel, ACutLineIsNoticedAndOutputsFollowLater) {
     EXPECT_EQ(comms_output_state(PANEL_AUX, 0), 1);
 }
 
+TEST_F(Panel, ARelayWaitsForNoMoreThanTheNewestTone) {
+    for (int alarms = 0; alarms < 100; ++alarms) comms_drive_output(PANEL_AUDIO, 4, 2);
+    comms_drive_output(PANEL_RELAYS, 2, 1);
+    comms_drive_output(PANEL_AUDIO, 0, 0);
+    pass(1000);
+    EXPECT_THAT(heard, ElementsAre("M\\AUDIO\\1\\0\\0", "M\\RELAYS\\4"));
+    comms_drive_outputs(PANEL_RELAYS, 0);
+}
+
 TEST_F(Panel, AMessagePlaysToItsEnd) {
     EXPECT_EQ(set_sysvar("message", "3"), 0);
     pass(300);
