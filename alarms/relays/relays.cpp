@@ -3,6 +3,7 @@
 
 #include "alarms/relays/internal.h"
 #include "alarms/relays/outputs.h"
+#include "alarms/reporting/reporting.h"
 #include "alarms/services/services.h"
 #include "board/contacts/contacts.h"
 #include "cmd/services/services.h"
@@ -237,9 +238,12 @@ bool is_built_in(const std::string &device) {
 }
 
 void move_to_panel() {
-    for (const auto all = outputs().lock(); auto &[where, each] : *all) {
-        if (stricmp(where.device, "local") != 0) continue;
-        board_relay_set(where.output, each.rests_on());
+    const auto all = outputs().lock();
+    for (int relay = 1; const auto where = place_of(relay); ++relay) {
+        // Those of boards have other numbers now, by which they rest closed or open.
+        if (!all->contains(*where) && !zone_relay_rests_closed(relay)) continue;
+        output &each = at(*all, *where);
+        if (stricmp(where->device, "local") == 0) board_relay_set(where->output, each.rests_on());
         each.drive_at(timer_get_ticks64());
     }
 }
