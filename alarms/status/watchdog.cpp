@@ -127,8 +127,9 @@ class held_relay {
     }
     // The one that was switched on, whatever is set by now.
     void release(int otherwise = 0) {
-        const int relay = relay_.exchange(0);
-        relay_release({"", relay != 0 ? relay : otherwise}, this, relay_use::is_on);
+        const int relay = relay_;
+        const bool is_held = relay_is_held({"", relay}, this);
+        relay_release({"", is_held ? relay : otherwise}, this, relay_use::is_on);
     }
 
   private:
