@@ -80,14 +80,18 @@ void create_global_settings() {
 }
 
 // Called by whoever changes one: whoever gives back its relay next finds it held.
-void follow_globals() {
+void follow_globals(int turned_round) {
     if (!has_looked_for_boards()) return; // "NR_PULSE" comes back to them
     struct followed {
-        bool is_used = false, is_active = false, rests_closed = false;
+        bool is_used = false, is_active = false, rests_closed = false, must_follow = false;
         bool operator==(const followed &) const = default;
     };
     static os_guarded<std::array<followed, relay_numbers>> relays("grelay");
     const auto known = relays.lock();
+    if (turned_round > 0) {
+        followed &turned = known->at(static_cast<std::size_t>(turned_round - 1));
+        turned.must_follow = turned.is_used;
+    }
     const std::uint32_t on = wanted;
     std::array<followed, relay_numbers> now{};
     for (int output = 0; output < outputs; ++output) {

@@ -43,7 +43,8 @@ void hold_soon(const relay_id &relay, const void *who, relay_use use);
 void wake();
 
 void create_global_settings();
-void follow_globals();
+// A relay that rests the other way from now on still does what its global outputs want.
+void follow_globals(int turned_round = 0);
 void tell_panel(); // for "NR_PULSE"
 
 // The outputs that tell of failures.

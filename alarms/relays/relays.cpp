@@ -416,5 +416,6 @@ void relay_turn_round(int relay) {
         const auto all = outputs().lock();
         if (const auto where = place_of(relay)) at(*all, *where).turn_round(timer_get_ticks64());
     }
+    follow_globals(relay);
     wake();
 }

@@ -386,6 +386,8 @@ TEST_F(Relays, ADoorStaysOpenUntilFireAndOverrideAreOver) {
     set("alarm_mode[1]", "256");
     set("alm_enable", "2");
     pass(10);
+    relay_turn_round(1); // the settings come in any order
+    pass(10);
     for (const bool fire_ends_first : {false, true}) {
         EXPECT_EQ(relays_on(), "1");
         close_contacts("2");
