@@ -155,20 +155,25 @@ TEST_F(Relays, StayOnUntilNobodyNeedsThem) {
     expect(false, "nobody does any more");
     set("timer_enable", "0");
 
-    // A device that was away hears what it missed.
+    // A device that was away hears what it missed. Some sites name the same relay twice.
     set("alarm_relay_name[0]", "gates");
+    set("alarm_relay2_name[0]", "gates");
+    set("alarm_relay2[0]", "1");
     is_away = true;
     close_contacts("1");
     pass(5000);
     is_away = false;
     EXPECT_EQ(relay_add_device(gates), -1);
-    pass(100);
-    EXPECT_EQ(open_doors, 1U);
+    for (const std::uint32_t ms : {100, 1000}) {
+        pass(ms);
+        EXPECT_EQ(open_doors, 1U);
+    }
     close_contacts("");
     pass(1100);
     EXPECT_EQ(open_doors, 0U);
-    set("alarm_relay_name[0]", "");
-    for (const char *name : {"alm_enable", "alarm_mode[0]", "alarm_relay[0]", "alarm_exit_relay"})
+    for (const char *name : {"alarm_relay_name[0]", "alarm_relay2_name[0]"}) set(name, "");
+    for (const char *name :
+         {"alm_enable", "alarm_mode[0]", "alarm_relay[0]", "alarm_relay2[0]", "alarm_exit_relay"})
         set(name, "0");
 }
 

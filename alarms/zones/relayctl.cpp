@@ -16,15 +16,16 @@ namespace {
 
 enum relay_mode : std::uint32_t { ALTERNATE = 0, FALL_BACK = 1, BOTH = 2 };
 
-// With a duration it ends by itself.
+// Each of the two holds for itself: both may name the same relay. With a duration it ends by
+// itself.
 bool switch_on(const activation &zone, const relay_id &relay) {
     return (zone.relay_duration != 0
                 ? relay_work_for(relay, zone.relay_duration, zone.relay_delay)
-                : relay_hold(relay, &zone, relay_use::works, zone.relay_delay)) == 0;
+                : relay_hold(relay, &relay, relay_use::works, zone.relay_delay)) == 0;
 }
 
-void switch_off(const activation &zone, const relay_id &relay) {
-    if (relay_is_held(relay, &zone)) relay_release(relay, &zone, relay_use::works);
+void switch_off(const relay_id &relay) {
+    if (relay_is_held(relay, &relay)) relay_release(relay, &relay, relay_use::works);
 }
 
 // One attempt; `done` remembers which of the two are on.
@@ -44,7 +45,7 @@ bool attempt(const activation &zone, std::uint32_t number, std::array<bool, 2> &
                                       : number >= std::max(zone.relay_first_attempts, 1U));
     if (!drive(takes_second ? 1 : 0)) return false;
     // One is enough: the other one stays off, also when its device is back.
-    switch_off(zone, zone.relays[takes_second ? 0 : 1]);
+    switch_off(zone.relays[takes_second ? 0 : 1]);
     return true;
 }
 
@@ -85,7 +86,7 @@ void switch_relays_on(const activation_ptr &zone) {
 }
 
 void switch_relays_off(const activation_ptr &zone) {
-    for (const relay_id &each : zone->relays) switch_off(*zone, each);
+    for (const relay_id &each : zone->relays) switch_off(each);
 }
 
 } // namespace zones
