@@ -44,13 +44,17 @@ void output::tell(relay_order what) {
 }
 
 void output::order(relay_order what, std::uint32_t pulse_ms, moment now) {
-    rest_ = what;
     if (pulse_ms != 0) {
-        const bool goes_on = pulse_ && is_on(pulse_->what) == is_on(what);
-        pulse_ = {what, std::max(now + pulse_ms, goes_on ? pulse_->end : 0)};
-        rest_.on = !what.on;
+        if (pulses_.empty()) rest_ = {.on = !what.on, .is_work = what.is_work};
+        pulse latest{what, now + pulse_ms};
+        std::erase_if(pulses_, [&latest](const pulse &each) {
+            if (each.what == latest.what) latest.end = std::max(latest.end, each.end);
+            return each.what == latest.what;
+        });
+        pulses_.push_back(latest);
     } else {
-        pulse_.reset();
+        rest_ = what;
+        pulses_.clear();
         later_.clear();
         for (holder &each : holders_) each.due.reset();
     }
@@ -77,7 +81,7 @@ void output::release(const void *who, relay_order back, moment now) {
     rest_ = back;
     const auto after = wanted();
     // Who switched it off by hand did so for all who hold it.
-    if (pulse_ || (after && is_on(*after) == is_on(*before))) return;
+    if (!pulses_.empty() || (after && is_on(*after) == is_on(*before))) return;
     tell(after.value_or(back));
     drive_at_ = now;
 }
@@ -104,13 +108,14 @@ void output::turn_round(moment now) {
     relay_order what = told_;
     turn(what);
     turn(rest_);
-    if (pulse_) turn(pulse_->what);
+    for (pulse &each : pulses_) turn(each.what);
     tell(what);
     drive_at_ = now;
 }
 
 moment output::next() const {
-    moment first = std::min(drive_at_, pulse_ ? pulse_->end : never);
+    moment first = drive_at_;
+    for (const pulse &each : pulses_) first = std::min(first, each.end);
     for (const later_order &each : later_) first = std::min(first, each.due);
     for (const holder &each : holders_) first = std::min(first, each.due.value_or(never));
     return first;
@@ -119,9 +124,9 @@ moment output::next() const {
 bool output::go_on(moment now) {
     const moment due = next();
     if (due > now) return false;
-    if (pulse_ && pulse_->end == due) {
-        pulse_.reset();
-        const relay_order what = wanted().value_or(rest_);
+    if (const auto ended = std::ranges::find(pulses_, due, &pulse::end); ended != pulses_.end()) {
+        pulses_.erase(ended);
+        const relay_order what = wanted().value_or(pulses_.empty() ? rest_ : pulses_.back().what);
         if (is_heard_ && what == told_) return false;
         tell(what);
     } else if (const auto order_due = std::ranges::find(later_, due, &later_order::due);

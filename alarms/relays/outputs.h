@@ -31,7 +31,7 @@ class output {
     // Boards get other numbers once a panel answers, but each holder keeps his relay.
     bool is_held_as(const relay_id &asked, const void *who) const;
     // What is on for a holder or a pulse is no longer wanted after a power cut.
-    bool is_kept() const { return pulse_ || wanted(); }
+    bool is_kept() const { return !pulses_.empty() || wanted(); }
 
     // It rests the other way from now on.
     void turn_round(moment now);
@@ -77,8 +77,8 @@ class output {
     bool is_elsewhere_;
     std::vector<holder> holders_; // the latest last
     std::vector<later_order> later_;
-    std::optional<pulse> pulse_;
-    relay_order rest_{.is_work = true}; // where it goes after a pulse, unless somebody holds it
+    std::vector<pulse> pulses_;         // the latest last
+    relay_order rest_{.is_work = true}; // where it goes after them, unless somebody holds it
     relay_order told_ = rest_;
     std::uint64_t number_ = 0;
     bool is_heard_ = false;

@@ -272,13 +272,13 @@ TEST_F(Relays, AnAlarmOfAnalyticsTakesTheSecondOneWhereTheFirstFails) {
 struct model {
     std::vector<std::pair<int, relay_use>> holders; // who, and what for; the latest last
     bool on = false, rests_on = false, rests_closed = false;
-    int pulse_ms = 0; // that are left of one
-    bool pulse_on = false;
+    int pulse_ms[2] = {}; // that are left of one to off and one to on
 
     bool means(relay_use use) const {
         return use == relay_use::works ? !rests_closed : use == relay_use::is_on;
     }
     bool wanted() const { return means(holders.back().second); }
+    bool has_pulse() const { return pulse_ms[0] > 0 || pulse_ms[1] > 0; }
     void leave(int who) {
         std::erase_if(holders, [who](const auto &each) { return each.first == who; });
     }
@@ -291,24 +291,29 @@ struct model {
         const bool before = !holders.empty() && wanted();
         leave(who);
         rests_on = !means(use);
-        if (pulse_ms > 0) return;
+        if (has_pulse()) return;
         if (holders.empty())
             on = rests_on;
         else if (wanted() != before)
             on = wanted();
     }
     void order(bool now_on, int ms) {
-        const bool goes_on = pulse_ms > 0 && pulse_on == now_on;
-        pulse_ms = ms == 0 ? 0 : goes_on ? std::max(ms, pulse_ms) : ms;
-        on = pulse_on = now_on;
-        rests_on = now_on == (ms == 0);
+        if (ms == 0) pulse_ms[0] = pulse_ms[1] = 0;
+        if (!has_pulse()) rests_on = now_on == (ms == 0);
+        pulse_ms[now_on] = std::max(ms, pulse_ms[now_on]);
+        on = now_on;
     }
     void turn_round() {
-        for (bool *each : {&rests_closed, &on, &rests_on, &pulse_on}) *each = !*each;
+        for (bool *each : {&rests_closed, &on, &rests_on}) *each = !*each;
+        std::swap(pulse_ms[0], pulse_ms[1]);
     }
     void pass(int ms) {
-        if (pulse_ms > 0 && pulse_ms <= ms) on = holders.empty() ? rests_on : wanted();
-        pulse_ms = std::max(pulse_ms - ms, 0);
+        bool has_ended = false;
+        for (int &each : pulse_ms) {
+            has_ended |= each > 0 && each <= ms;
+            each = std::max(each - ms, 0);
+        }
+        if (has_ended) on = !holders.empty() ? wanted() : has_pulse() ? pulse_ms[1] > 0 : rests_on;
     }
 };
 
