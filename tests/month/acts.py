@@ -4,6 +4,7 @@ import ftplib
 import hashlib
 import io
 import os
+import random
 import re
 import socket
 import subprocess
@@ -172,6 +173,19 @@ def upgrade(site, chance):
     return site.change("page", "pages/new.txt", text, bring)
 
 
+def administrators(site, chance):
+    """Two of them at once."""
+    answers = []
+    whats = chance.sample([set_value, account, timer, upload, protect], 2)
+    both = [threading.Thread(target=lambda own=what, luck=random.Random(chance.random()): answers.append(own(site, luck)))
+            for what in whats]
+    for each in both:
+        each.start()
+    for each in both:
+        each.join()
+    return answers
+
+
 def motion(site, chance):
     return site.ask(f"x.frm?vmd_mode[3]=17&vmd_enable[0]={chance.choice([0, 8])}")[0]
 
@@ -309,6 +323,28 @@ def clock(site, chance, seconds=None):
     return answer.strip()[-70:]
 
 
+def mistyped_date(site, chance):
+    """A year off, until somebody sees it."""
+    wrong = chance.choice([-1, 1]) * 365 * 86400
+    before = site.ahead
+    answer = clock(site, chance, wrong)
+    time.sleep(chance.uniform(1, 5))
+    return answer, clock(site, chance, before - site.ahead) if site.ahead != before else ""
+
+
+def slow_card(site, chance):
+    """Each of its commands takes its time."""
+    order = site.unit.path("sd0.img.slow")
+    if "slow card" not in site.away:
+        site.take_away("slow card", range(5) if site.layout != "disk" else ())
+        with open(order, "w") as file:
+            file.write("0.1")
+        return "slow"
+    os.remove(order)
+    site.bring_back("slow card", 6)
+    return "as before"
+
+
 def restart(site, chance):
     if "card" in site.away:
         card(site, chance)  # a start without it makes a blank one
@@ -359,9 +395,10 @@ ACTS = {  # how often, who does it
     "door": (14, door), "doors": (4, doors), "till": (5, till),
     "play": (4, play), "watch": (3, watch), "dome": (3, dome), "protect": (4, protect),
     "set": (9, set_value), "account": (4, account), "timer": (3, timer), "upload": (4, upload), "upgrade": (1, upgrade),
-    "motion": (2, motion), "script": (2, script),
+    "administrators": (3, administrators), "motion": (2, motion), "script": (2, script),
     "archive": (3, archive), "evening": (2, evening), "stick_out": (1, stick_out),
     "save": (2, save), "restore": (2, restore),
     "card": (5, card), "camera": (3, camera), "network_camera": (3, network_camera), "network": (4, network),
-    "clock": (4, clock), "restart": (2, restart), "cut": (4, cut), "cut_during": (4, cut_during)}
+    "clock": (4, clock), "mistyped_date": (1, mistyped_date), "slow_card": (2, slow_card),
+    "restart": (2, restart), "cut": (4, cut), "cut_during": (4, cut_during)}
 WITH_OTHER_UNIT = {"cable": (4, cable), "other_cut": (2, other_cut)}

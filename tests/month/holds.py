@@ -13,7 +13,7 @@ from month.premises import Period
 
 def rest(site):
     """All that went away comes back, doors close, and the unit gets the time to finish."""
-    for what, back in {"card": acts.card, "network": acts.network, "camera": acts.camera,
+    for what, back in {"slow card": acts.slow_card, "card": acts.card, "network": acts.network, "camera": acts.camera,
                        "network camera": acts.network_camera, "cable": acts.cable}.items():
         if what in site.away:
             site.say("   at rest:", what, back(site, random))

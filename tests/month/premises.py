@@ -13,7 +13,7 @@ import urllib.request
 from month import peers
 from support import networks
 from support.card import write_files
-from support.disks import format_disk, record_on
+from support.disks import format_disk, let_disks_die, record_on
 from support.telnet import PROMPT, Telnet
 from support.unit import Unit
 from support.webcam import Camera
@@ -226,6 +226,7 @@ class Site:
         time.sleep(1)
         unit.cut_power()
         write_files(unit, CARD)
+        let_disks_die(unit)
         unit.start()
         unit.wait_for("system up", 60)
         self.is_ready = True
