@@ -33,7 +33,8 @@ struct place {
 std::optional<place> place_of(int relay);    // from 1
 bool is_built_in(const std::string &device); // though its outputs are no relays
 
-// A panel's relays take the place of the unit's own: what is held goes on there.
+// A panel's relays take the place of the unit's own, and those of boards get other numbers: what is
+// held, and what rests closed, goes on where its number says now.
 void move_to_panel();
 
 // As `relay_hold`, for those who mustn't wait: "NR_PULSE" drives it.

@@ -15,6 +15,13 @@ inline constexpr moment never = ~moment{0};
 
 class output {
   public:
+    struct holder {
+        relay_id asked; // as he calls it
+        const void *who;
+        relay_order what;
+        std::optional<moment> due;
+    };
+
     explicit output(place at);
 
     // Somebody's order, which counts also against those who hold it. With `pulse_ms` it ends.
@@ -28,7 +35,8 @@ class output {
     void release(const void *who, relay_order back, moment now);
     void forget(const void *who);
     bool is_held(const void *who) const;
-    // Boards get other numbers once a panel answers, but each holder keeps his relay.
+    const std::vector<holder> &holders() const { return holders_; } // the latest last
+    // Under this name, whatever it means by now.
     bool is_held_as(const relay_id &asked, const void *who) const;
     // What is on for a holder or a pulse is no longer wanted after a power cut.
     bool is_kept() const { return !pulses_.empty() || wanted(); }
@@ -51,12 +59,6 @@ class output {
     void follow_device(moment now);
 
   private:
-    struct holder {
-        relay_id asked; // as he calls it
-        const void *who;
-        relay_order what;
-        std::optional<moment> due;
-    };
     struct later_order {
         relay_order what;
         std::uint32_t pulse_ms;

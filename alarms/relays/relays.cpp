@@ -238,13 +238,25 @@ bool is_built_in(const std::string &device) {
 }
 
 void move_to_panel() {
+    const moment now = timer_get_ticks64();
     const auto all = outputs().lock();
+    std::vector<output::holder> moved;
+    for (auto &[where, each] : *all)
+        for (const output::holder &own : std::vector(each.holders())) {
+            const int number = number_of(where.device, where.output);
+            if (!own.asked.is_by_number() || own.asked.number == number) continue;
+            moved.push_back(own);
+            each.release(own.who, {.is_work = true}, now);
+        }
+    for (const output::holder &each : moved)
+        if (const auto where = place_of(each.asked.number))
+            at(*all, *where).hold(each.asked, each.who, each.what, each.due);
     for (int relay = 1; const auto where = place_of(relay); ++relay) {
         // Those of boards have other numbers now, by which they rest closed or open.
         if (!all->contains(*where) && !zone_relay_rests_closed(relay)) continue;
         output &each = at(*all, *where);
         if (stricmp(where->device, "local") == 0) board_relay_set(where->output, each.rests_on());
-        each.drive_at(timer_get_ticks64());
+        each.drive_at(now);
     }
 }
 
@@ -401,6 +413,7 @@ bool relay_is_held(const relay_id &relay, const void *who) {
 }
 
 int relay_work_for(const relay_id &relay, std::uint32_t pulse_ms, std::uint32_t delay_ms) {
+    if (relay.is_by_number() && relay.number > own_relays()) (void)await_boards();
     const auto where = find_place({}, relay, nullptr);
     constexpr relay_order works{.on = true, .is_work = true};
     return where ? give_order(*where, works, pulse_ms, delay_ms) : -1;
