@@ -7,6 +7,7 @@ import time
 import urllib.parse
 
 from support import networks
+from support.telnet import PROMPT, Telnet
 from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()
@@ -84,6 +85,17 @@ for udp in 0, 1:
     expect(OPEN, "another alarm")
     close_contacts(unit, "")
     expect(LOCKED, "all is over")
+
+# Somebody there silences this unit's siren for a moment.
+close_contacts(source, "1")
+expect(OPEN, "its own alarm")
+console = Telnet(unit)
+console.read_until(PROMPT)
+for state, is_on in (0, ""), (1, OPEN):
+    console.run(f"relay-test 2 {state} 10.1.0.1")
+    expect(is_on, "an order from elsewhere")
+close_contacts(source, "")
+expect(LOCKED, "its own alarm is over")
 
 # The siren's own unit needs it, too. That one loses its power, and the other one's alarm ends meanwhile.
 close_contacts(unit, "1")

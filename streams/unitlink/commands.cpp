@@ -259,17 +259,24 @@ void drive_relay(const asked &by) {
     const auto [is_work, is_reminder] = remarks_of(by.body);
     const relay_use use = is_work ? relay_use::works : relay_use::is_on;
     // Older units, and whoever gives orders by hand, say no more than on and off. What they
-    // switched on they give back, also after they were away; any other "off" is an order.
-    static std::atomic<mask64> switched_on{0};
-    const mask64 bit = mask64{1} << (relay - 1);
+    // switched on they give back, also after they were away; any other "off" is an order. An "on"
+    // after it ends it, and this unit may need the relay, too.
+    enum class word : char { none, on, off };
+    static std::array<std::atomic<word>, 65> said{};
     const bool is_on = state != 0;
-    const mask64 before =
-        is_on && !is_work ? switched_on.fetch_or(bit) : switched_on.fetch_and(~bit);
-    if (!is_on)
-        is_work || (before & bit) != 0 ? relay_release(id, &relays_of_peer, use)
-                                       : void(relay_set(id.number, false));
-    else if (!is_reminder || !relay_is_held(id, &relays_of_peer))
-        relay_hold(id, &relays_of_peer, use);
+    const word before = said.at(relay).exchange(word::none);
+    if (!is_on && (is_work || before == word::on)) {
+        relay_release(id, &relays_of_peer, use);
+    } else if (!is_on) {
+        said.at(relay) = word::off;
+        (void)relay_set(id.number, false);
+    } else if (!is_work && before == word::off) {
+        (void)relay_set(id.number, false, 1);
+    } else {
+        if (!is_work) said.at(relay) = word::on;
+        if (!is_reminder || !relay_is_held(id, &relays_of_peer))
+            relay_hold(id, &relays_of_peer, use);
+    }
 }
 
 struct known_command {
