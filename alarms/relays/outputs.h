@@ -55,6 +55,7 @@ class output {
     void was_driven() { is_heard_ = true; }
     void drive_at(moment due) { drive_at_ = due; }
     void try_again(moment now);
+    bool has_failed() const { return retry_ms_ != first_retry_ms; }
     // Its device can be reached, but may have been away.
     void follow_device(moment now);
 

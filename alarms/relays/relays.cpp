@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <utility>
 
 namespace relays {
 
@@ -152,17 +153,17 @@ std::optional<place> note_hold(const relay_id &relay, const void *who, relay_use
 
 // ---------------------------------------------------------------- what happens by itself
 
+// Devices that were away keep nobody waiting: what has failed comes last.
 std::optional<place> take_due(bool elsewhere) {
     const moment now = timer_get_ticks64();
+    const auto rank = [](const output &own) { return std::pair(own.has_failed(), own.next()); };
     const auto all = outputs().lock();
     for (;;) {
         output_map::value_type *first = nullptr;
-        moment due = now;
         for (auto &each : *all)
-            if (each.second.is_elsewhere() == elsewhere && each.second.next() <= due) {
-                due = each.second.next();
+            if (each.second.is_elsewhere() == elsewhere && each.second.next() <= now &&
+                (first == nullptr || rank(each.second) < rank(first->second)))
                 first = &each;
-            }
         if (first == nullptr) return {};
         if (first->second.go_on(now)) return first->first;
     }

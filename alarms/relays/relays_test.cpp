@@ -98,6 +98,21 @@ TEST_F(Relays, EveryDoorIsLockedAgain) {
     EXPECT_EQ(relays_on(), "") << "others don't wait for them";
     pass(5000);
 
+    static std::atomic<bool> has_power{false};
+    const auto wait_and_fail = [](void *, int, relay_order) {
+        if (!has_power) OS_SLEEP(400);
+        return has_power ? 0 : -1;
+    };
+    relay_add_device({"dead", "No power", "10.0.0.8", 8, wait_and_fail, nullptr});
+    for (int output = 0; output < 8; ++output)
+        EXPECT_EQ(drive_named_relay("dead", output, true, 0, 10), 0);
+    pass(40'000);
+    EXPECT_EQ(drive_named_relay("doors", 5, true, 1000), 0);
+    pass(5100);
+    EXPECT_EQ(open_doors, 0U) << "a door waits for a unit without power";
+    has_power = true;
+    pass(60'000);
+
     relay_device moved = doors;
     moved.host = "10.0.0.2";
     EXPECT_EQ(relay_add_device(moved), -2);
