@@ -89,7 +89,9 @@ struct arriving {
             text += static_cast<char>(each);
             if (each == '\n') return true;
         }
-        is_all = std::feof(stream.get()) != 0 || text.size() >= most;
+        // An empty datagram, as port scanners send, is no end.
+        const bool is_over = device.may_leave || !text.empty();
+        is_all = (is_over && std::feof(stream.get()) != 0) || text.size() >= most;
         return is_all;
     }
 };
