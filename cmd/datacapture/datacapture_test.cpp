@@ -160,6 +160,7 @@ TEST_F(DataCapture, XmlMessagesArriveWholeHoweverTheirSendersEndThem) {
          {{"<one/>\0<two/>\0<th"s, 2}, {"ree/>\0"s, 3}},
          {"<one/>\0"s, "<two/>\0"s, "<three/>\0"s}},
         {many, {{"<one/>\0\0\0<two/>\0"s, 2}}, {"<one/>\0\0\0"s, "<two/>\0"s}},
+        {many, {{"<one/>\0"s, 1}, {"\0\0"s, 1}, {"<two/>\0"s, 2}}, {"<one/>\0"s, "<two/>\0"s}},
         {many, {{"<one/>\n", 1}, {"<two/>", 2}}, {"<one/>\n", "<two/>"}},
         {many + "delim=256\n", {{binary, 1}, {"<two/>", 2}}, {binary, "<two/>"}},
         {one, {{"<o", 0}, {"ne/>\0<two/>"s, 1}}, {"<one/>\0"s}},

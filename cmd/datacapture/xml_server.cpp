@@ -129,9 +129,11 @@ class message_taker {
     // False once the client has gone.
     bool take_one() {
         const int patience = entry_.persistent ? packet_reader::forever : patience_of(entry_);
-        const packet_reader::outcome end = comes_in_pieces_
-                                               ? reader_.read(message_, ends_, patience)
-                                               : reader_.read_some(message_, ends_, patience);
+        packet_reader::outcome end;
+        do { // but no zero bytes that only fill up the last message
+            end = comes_in_pieces_ ? reader_.read(message_, ends_, patience)
+                                   : reader_.read_some(message_, ends_, patience);
+        } while (entry_.delim < 0 && message_ == std::string_view("\0", 1));
         if (entry_.delim < 0 && message_.ends_with('\0')) {
             comes_in_pieces_ = true; // whoever ends one message ends all of them
             reader_.take_filling(message_);
