@@ -25,8 +25,12 @@ namespace {
 
 std::vector<std::string> names_of(std::string path) {
     std::ranges::replace(path, '\\', '/');
-    std::vector<std::string> names = str_split(path, '/');
-    std::erase(names, "");
+    std::vector<std::string> names;
+    for (const std::string &each : str_split(path, '/'))
+        if (each == ".." && !names.empty() && names.back() != "..")
+            names.pop_back(); // whoever leaves "a/.." by ".." twice would be above it
+        else if (!each.empty())
+            names.push_back(each);
     return names;
 }
 
