@@ -5,6 +5,7 @@
 #include "cmd/services/services.h"
 #include "fs/api/api.h"
 #include "fs/posix/descriptor.h"
+#include "fs/tree/new_file.h"
 #include "net/ipv4/ipv4.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -388,7 +389,7 @@ class session {
 
     // What the file held before stays until the new one is there as a whole.
     void take_file() {
-        const std::string arriving = path_ + ".unfinished";
+        const std::string arriving = fs_arriving_path(path_);
         posix::descriptor file;
         if (!is_folder(path_)) {
             const os_mutex_guard alone(places());

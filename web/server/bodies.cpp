@@ -2,6 +2,7 @@
 #include "web/server/files.h"
 #include "web/server/internal.h"
 
+#include "fs/tree/new_file.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
@@ -91,7 +92,7 @@ bool store_lines(int file, request_reader &reader, std::size_t length) {
 
 // The present file stays until the new one has arrived.
 bool store(const std::string &path, request_reader &reader, std::size_t length) {
-    const std::string arriving = path + "_put";
+    const std::string arriving = fs_arriving_path(path);
     posix::descriptor file(arriving, posix::WRONLY | posix::CREAT | posix::TRUNC);
     if (!file) {
         log_printf(LOG_DEBUG, "WEBPROC: Could not open file %s for writing\n", arriving.c_str());
