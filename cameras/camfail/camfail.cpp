@@ -34,6 +34,8 @@ os_guarded<failure_table> failures("CAMFAIL");
 
 std::atomic<mask64> failed_cameras{0};
 sv_int detection_is_disabled{0};
+sv_mask buzzing_cameras;   // "cam_fail_buzzer"
+sv_int excludes_failed{0}; // "exclude_failed_cams"
 os_guarded<std::vector<camfail_listener>> listeners("CAMFAIL_L");
 
 bool is_failed(int index) {
@@ -55,10 +57,17 @@ const char *failed_mask() {
     return text.data();
 }
 
+void give_present(std::uint32_t *words, int) {
+    mask64 present = 0;
+    for (int camera = 1; camera <= most_cameras; ++camera)
+        if (cam_detect_status(camera) == CAM_PRESENT) present |= mask64{1} << (camera - 1);
+    words[0] = static_cast<std::uint32_t>(present);
+    words[1] = static_cast<std::uint32_t>(present >> 32);
+}
+
 void tell(int index, bool failed) {
     if (failed) boot_merge_sticky_cam_fail(mask64{1} << index); // for whoever comes after a restart
-    sv_post_change("cam_fail");
-    sv_post_change("cam_fail_mask");
+    for (const char *name : {"cam_fail", "cam_fail_mask", "cam_fail_string"}) sv_post_change(name);
     sysevent_post(sysevent_kind::camera_fail, index, 0, failed ? 1 : 0);
     camfail_calls.count(failed);
     camfail_calls.signal_output(index, failed);
@@ -174,6 +183,15 @@ void camfail_init() {
          "The cameras that have failed, as a list: 1-3,7"},
         {"cam_fail_mask", shown, sv_function(failed_mask), 20, 1, nullptr,
          "The same as 16 digits in hex, camera 1 in the lowest bit"},
+        {"cam_fail_string", shown, sv_function(failed_mask), 20, 1, nullptr,
+         "Another name of cam_fail_mask"},
+        {"cam_ana_present_mask", SV_F_ARRAY | SV_NO_STORE | SV_READ_ONLY | SV_INDEXED,
+         sv_function(give_present), 4, 2, nullptr,
+         "Mask of the cameras that are plugged into the unit and give a signal"},
+        {"cam_fail_buzzer", SV_UNSIGNED | SV_INDEXED_WHOLE | SV_NOT_BUILT, &buzzing_cameras, 4, 2,
+         nullptr, "Mask of the cameras whose failures sound the buzzer"},
+        {"exclude_failed_cams", SV_SIGNED | SV_NOT_BUILT, &excludes_failed, 4, 1, nullptr,
+         "Leaves out cameras that have failed"},
         {"disable_cam_detect", SV_SIGNED, &detection_is_disabled, 4, 1, detection_changed,
          "0: a camera that is found working is switched on by itself"},
     };
