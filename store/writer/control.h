@@ -47,11 +47,12 @@ struct fs_write_control {
         // Others work in their place, since a disk kept them for too long. What has to be closed on
         // that disk is left to them.
         std::vector<shared_worker> relieved;
-        std::map<std::string, std::int64_t> slow_until; // of disks, in milliseconds
+        std::map<std::string, std::int64_t> awake_since; // slow disks, in milliseconds
         int threads = 0;
 
         bool keeps_somebody(const std::string &disk) const;
-        slow_disks slow() const;
+        // Those that keep somebody, or have done so less than `time_awake` ago.
+        slow_disks slow(std::int64_t time_awake) const;
     };
     os_guarded<shared_work> shared{"par_work"};
     os_sem ready;      // a partition was opened

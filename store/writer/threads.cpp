@@ -15,8 +15,11 @@ namespace {
 
 constexpr std::int64_t store_every_ticks = 40;
 constexpr std::int64_t retry_ticks = 100;
-constexpr std::int64_t patience = 5'000;    // milliseconds, with a disk
-constexpr std::int64_t avoidance = 600'000; // of a slow one: its cable may just have been out
+constexpr std::int64_t patience = 5'000; // milliseconds, with a disk
+// After a slow one has woken up. Its cable may just have been out: others come first, and then it
+// is better than one that is slow now. Each change takes a partition, so it isn't made at once.
+constexpr std::int64_t avoidance = 600'000;
+constexpr std::int64_t rest = 60'000;
 
 fs_write_control &control_of(void *argument) {
     return *static_cast<fs_write_control *>(argument);
@@ -57,7 +60,7 @@ void end_worker(fs_write_control &wc, const shared_worker &own, bool is_on_duty)
         while (const taken left = find_left(wc, &own->disk)) close_and_forget(wc, left);
         const auto shared = wc.shared.lock();
         std::erase(shared->relieved, own);
-        shared->slow_until[own->disk] = kernel::now_ms() + avoidance;
+        shared->awake_since[own->disk] = kernel::now_ms();
     }
     os_sem_post(&wc.open_close);
     os_sem_post(&wc.ended);
@@ -93,7 +96,8 @@ outcome open_one(fs_write_control &wc, const shared_worker &own) {
     forgive_partitions(wc.domain);
     taken next;
     while (next == nullptr) {
-        const slow_disks slow = wc.shared.lock()->slow();
+        slow_disks slow = wc.shared.lock()->slow(avoidance);
+        if (!has_next_partition(wc.domain, slow)) slow = wc.shared.lock()->slow(rest);
         const auto chosen = choose_next_partition(wc.domain, slow);
         if (!chosen) return outcome::none_left;
         if (work_on(wc, own, chosen->disk, [&] { next = open_partition(*chosen); })) continue;
@@ -129,11 +133,11 @@ bool fs_write_control::shared_work::keeps_somebody(const std::string &disk) cons
     return std::ranges::any_of(relieved, [&](const auto &each) { return each->disk == disk; });
 }
 
-slow_disks fs_write_control::shared_work::slow() const {
+slow_disks fs_write_control::shared_work::slow(std::int64_t time_awake) const {
     slow_disks found;
     for (const shared_worker &each : relieved) found.push_back(each->disk);
-    for (const auto &[disk, until] : slow_until)
-        if (kernel::now_ms() < until) found.push_back(disk);
+    for (const auto &[disk, since] : awake_since)
+        if (kernel::now_ms() - since < time_awake) found.push_back(disk);
     return found;
 }
 
@@ -168,7 +172,7 @@ std::string fs_write_control::relieve_worker() {
             if (role == store_worker::OPENS && !work->ahead.empty()) continue;
             since = own.since += 1000; // a large store isn't searched for each picture
             disk = own.disk;
-            slow = work->slow();
+            slow = work->slow(rest);
             slow.push_back(disk);
             has_other = std::ranges::any_of(work->ahead, [&](const taken &each) {
                 return std::ranges::find(slow, each->disk) == slow.end();
