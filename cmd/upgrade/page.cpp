@@ -10,6 +10,7 @@
 #include "drives/setup/setup.h"
 #include "fs/cdrw/cdrw.h"
 #include "fs/posix/descriptor.h"
+#include "fs/tree/new_file.h"
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
@@ -36,7 +37,7 @@ os_mutex running("UPGRADE"); // one at a time
 // In one piece or not at all, since the next start installs what it finds there.
 bool copy(const std::string &from, const std::string &to) {
     const posix::descriptor source(from, posix::RDONLY);
-    const std::string arriving = to + ".unfinished";
+    const std::string arriving = fs_arriving_path(to);
     posix::descriptor target(arriving, posix::WRONLY | posix::CREAT | posix::TRUNC);
     const auto piece = std::make_unique<std::array<char, copy_buffer>>();
     int count = source && target ? 1 : -1;

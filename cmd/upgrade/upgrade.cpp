@@ -189,8 +189,7 @@ int upgrade_search(const std::string &folder) {
     using namespace upgrades;
     const answer say = [](const char *line) { log_printf(LOG_DEBUG, "UPGRADE: %s", line); };
     // Copies that a power cut ended.
-    for (const std::string &each : find_files(folder, "*upgrade*.zip.unfinished"))
-        posix::unlink(each.c_str());
+    for (const std::string &each : find_files(folder, "*.unfinished")) posix::unlink(each.c_str());
     // An archive may bring others, but neither without end nor so that the unit restarts for ever.
     constexpr int most_rounds = 4;
     std::vector<std::string> stays; // couldn't be installed
