@@ -95,7 +95,7 @@ console = start_console(unit)
 console.choose(ftp_server="127.0.0.1", ftp_srv_port=port, ftp_username="karto",
                ftp_password="secret", ftp_timed=0, ftp_addr_max_retry=0,
                # A folder that all units share, from where the way back leads to the events'.
-               ftp_data_options=2, ftp_user_local_folder="/mdd0/logs", ftp_user_remote_folder="../../logs",
+               ftp_data_options=2, ftp_user_local_folder="/mdd0/logs", ftp_user_remote_folder="../.././logs",
                **{"alm_enable": 2, "alarm_mode[1]": 1})
 for name, cause in [("Door", unit.cut_power), ("Gate", disk_full), ("Hall", server.close_all)]:
     time.sleep(1)  # something is recorded

@@ -29,7 +29,7 @@ std::vector<std::string> names_of(std::string path) {
     for (const std::string &each : str_split(path, '/'))
         if (each == ".." && !names.empty() && names.back() != "..")
             names.pop_back(); // whoever leaves "a/.." by ".." twice would be above it
-        else if (!each.empty())
+        else if (!each.empty() && each != ".")
             names.push_back(each);
     return names;
 }
