@@ -108,11 +108,10 @@ bool is_only_kept(int camera) {
 
 void load_all() {
     const os_mutex_guard hold(files());
-    if (!sv_owns_drive()) return;
     for (int camera = 1; camera <= camera_count(); ++camera) {
         if (is_only_kept(camera)) {
             load(camera, kept_path_of(camera));
-        } else {
+        } else if (sv_owns_drive()) {
             load(camera, path_of(camera));
             keep(camera);
         }

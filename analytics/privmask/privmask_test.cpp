@@ -9,6 +9,7 @@
 #include "fs/update/update.h"
 #include "runtime/encodings/encodings.h"
 #include "runtime/text/text.h"
+#include "sysvars/forms/forms.h"
 #include "tests/support/cgi.h"
 
 #include <algorithm>
@@ -100,6 +101,13 @@ TEST_F(PrivacyMasks, PagesDrawAndDeleteThem) {
     fs_store_text("/appdrive/bin/bg_mask_1.pbm", "damaged");
     priv_mask_drive_arrived();
     EXPECT_NE(covered(1, 12, 2), "none");
+    sv_claim_drive();
+    fs_umount("/appdrive"); // nor does a card that is out
+    imgrequest_assign_codecs(1, 4, 1);
+    kernel::advance(100);
+    ask({{"cam", "1"}, {"delete", "1"}});
+    EXPECT_NE(covered(1, 12, 2), "none");
+    fs_mount("", "/appdrive", "MEM_FS");
     ask({{"cam", "1"}, {"delete", "1"}});
     EXPECT_EQ(covered(1, 12, 2), "none");
     EXPECT_TRUE(fs_is_missing("/appdrive/bin/bg_mask_1.pbm"));

@@ -38,8 +38,8 @@ int sv_save_now();
 // unit's.
 void sv_drive_arrived();
 // Whether the application drive may get what belongs to this unit: settings, accounts, masks, lists
-// of drives. False while another unit's is there, which was put in since this one has settings, and
-// while there is none. What it brings holds from the next start on. Takes no lock.
+// of drives. Once this one has settings, it is false while another unit's drive is there, whose
+// settings hold from the next start on, and while there is none. Takes no lock.
 bool sv_owns_drive();
 // The application drive is this unit's from now on, whatever lies there.
 void sv_claim_drive();

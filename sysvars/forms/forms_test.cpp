@@ -353,6 +353,7 @@ TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
 TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
     const auto put_in = [](const auto &files) {
         fs_umount("/appdrive");
+        EXPECT_FALSE(sv_owns_drive()) << "there is none";
         memfs::the_volume().nodes = files;
         fs_mount("", "/appdrive", "MEM_FS");
         sv_drive_arrived();

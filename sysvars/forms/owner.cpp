@@ -2,6 +2,7 @@
 // runs, if only to see whether the slot or the card is broken.
 #include "board/eeprom/eeprom.h"
 #include "fs/api/api.h"
+#include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "runtime/text/text.h"
 #include "sysvars/forms/files.h"
@@ -18,6 +19,11 @@ std::atomic<bool> has_settings{false};
 // The drive that is there now was claimed, though it may have been too full for the file.
 std::atomic<bool> is_claimed{false};
 
+bool is_there() {
+    posix::stat_record drive;
+    return posix::stat("/appdrive", &drive) == 0;
+}
+
 bool names_this_unit() {
     const auto owner = fs_read_text(owner_file);
     return owner && str_trim(*owner) == str_trim(eeprom_cal.machine_serial);
@@ -30,7 +36,9 @@ void on_mount(const fs_mount_record &mount, bool) {
 } // namespace
 
 bool sv_owns_drive() {
-    if (!has_settings || is_claimed || names_this_unit()) return true;
+    if (!has_settings) return true;
+    if (!is_there()) return false;
+    if (is_claimed || names_this_unit()) return true;
     return fs_is_missing(forms::safe_form) && fs_is_missing(forms::master_form);
 }
 
