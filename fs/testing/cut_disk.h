@@ -6,6 +6,7 @@
 #pragma once
 
 #include "fs/devices/devices.h"
+#include "platform/kernel/kernel.h"
 
 #include <algorithm>
 #include <array>
@@ -21,14 +22,17 @@ class cut_disk {
   public:
     using block = std::array<std::uint8_t, 512>;
 
-    explicit cut_disk(std::uint64_t size) : now_(size / 512, &zeros) { plug_in(); }
+    explicit cut_disk(std::uint64_t size, const char *name = "DC0")
+        : name_(name), now_(size / 512, &zeros) {
+        plug_in();
+    }
     ~cut_disk() { unplug(); }
     cut_disk(const cut_disk &) = delete;
     cut_disk &operator=(const cut_disk &) = delete;
 
-    // One disk at a time is "DC0".
+    // One disk at a time has a name.
     void plug_in();
-    void unplug() { fs_device_uninstall("DC0"); }
+    void unplug() { fs_device_uninstall(name_); }
 
     const std::uint8_t *sector(std::uint64_t number) const { return now_[number]->data(); }
 
@@ -38,6 +42,7 @@ class cut_disk {
     bool write_protected = false;
     std::uint64_t bad_sector = 0;    // can't be read until it is written; 0: none
     std::atomic<int> reads_left{-1}; // then three in a row fail; -1: no limit
+    std::atomic<int> command_ms{0};  // that each one takes
     void cut_short(std::uint64_t size) { now_.resize(size / 512); }
 
     std::size_t sectors() const { return now_.size(); }
@@ -72,12 +77,16 @@ class cut_disk {
     void pass_next() { ++next_; } // without a look
 
   private:
+    const char *const name_;
     struct change {
         std::uint64_t sector;
         const block *contents;
     };
     static cut_disk &of(dte &device) { return *static_cast<cut_disk *>(device.info.state); }
 
+    void take_time() const {
+        if (command_ms > 0) kernel::thread_sleep(command_ms);
+    }
     void put(std::uint64_t sector, const void *data);
     void apply(const change &written) {
         undo_.push_back({written.sector, now_[written.sector]});
@@ -111,6 +120,7 @@ inline void cut_disk::plug_in() {
         .read = [](dte &device, std::int64_t offset, std::size_t count, void *buffer,
                    int) -> std::int64_t {
             auto &disk = of(device);
+            disk.take_time();
             if (disk.reads_left == 0) {
                 if (++disk.failed_reads_ % 3 == 0) disk.reads_left = -1;
                 return -OS_EIO;
@@ -127,6 +137,7 @@ inline void cut_disk::plug_in() {
         .write = [](dte &device, std::int64_t offset, std::size_t count, const void *buffer,
                     int) -> std::int64_t {
             auto &disk = of(device);
+            disk.take_time();
             if (disk.write_protected) return -OS_EACCES;
             if (disk.writes_left == 0) return -OS_EIO;
             if (disk.writes_left > 0) --disk.writes_left;
@@ -154,7 +165,7 @@ inline void cut_disk::plug_in() {
                 return code == FS_DEV_GEOMETRY ? -OS_ENOTSUP : 0;
             },
     };
-    fs_device_install("DC0", {.type = FS_TYPE_DISK, .state = this}, ops);
+    fs_device_install(name_, {.type = FS_TYPE_DISK, .state = this}, ops);
 }
 
 inline void cut_disk::put(std::uint64_t sector, const void *data) {

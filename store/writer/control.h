@@ -67,8 +67,8 @@ struct fs_write_control {
     void end_threads();
     void start_worker(store_worker::role role);
     // When a disk keeps one of the threads for too long and there is another disk: which one. It
-    // isn't waited for any more.
-    std::string relieve_worker();
+    // isn't waited for any more. With `awaits_close` the writer waits until a partition is closed.
+    std::string relieve_worker(bool awaits_close);
 };
 
 // The text that the domain has captured goes with it.

@@ -83,10 +83,7 @@ bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_ba
     fs_partition *const found = store->find(partition->id);
     if (found == nullptr || found->generation != partition->generation) return false;
     // It may have been protected since it was chosen.
-    if (present_protection(*store).keeps(found->entry)) {
-        found->use = partition_use::idle;
-        return false;
-    }
+    if (present_protection(*store).keeps(found->entry)) return false;
     const rec_domain domain = store->realm_of(partition->id)->domain;
     partition->before = *found;
     partition->before_end = next_start(*store, domain, store->list_position(partition->id));

@@ -158,7 +158,7 @@ void close_left(const taken &left, rec_domain domain) {
     if (takes_text) is_on_way = false;
 }
 
-std::string fs_write_control::relieve_worker() {
+std::string fs_write_control::relieve_worker(bool awaits_close) {
     for (const store_worker::role role : {store_worker::STORES, store_worker::OPENS}) {
         std::string disk;
         slow_disks slow;
@@ -169,7 +169,7 @@ std::string fs_write_control::relieve_worker() {
             store_worker &own = *work->workers[role];
             if (own.disk.empty() || kernel::now_ms() - own.since < patience) continue;
             // A disk that wakes up has its time as long as others are open.
-            if (role == store_worker::OPENS && !work->ahead.empty()) continue;
+            if (role == store_worker::OPENS && !awaits_close && !work->ahead.empty()) continue;
             since = own.since += 1000; // a large store isn't searched for each picture
             disk = own.disk;
             slow = work->slow(rest);
@@ -219,9 +219,13 @@ void fs_write_control::end_threads() {
     is_ending = true;
     os_sem_post(&open_close);
     os_sem_post(&hand_over);
-    // Before anybody is waited for whom a dying disk keeps.
-    while (const taken left = find_left(*this, nullptr)) close_and_forget(*this, left);
-    for (int left = shared.lock()->threads; left > 0; --left) OS_SEM_WAIT(&ended);
+    // Before anybody is waited for whom a dying disk keeps, and behind each: he may have looked for
+    // the last time before something was left to him.
+    for (int threads_left = shared.lock()->threads;; --threads_left) {
+        while (const taken left = find_left(*this, nullptr)) close_and_forget(*this, left);
+        if (threads_left == 0) break;
+        OS_SEM_WAIT(&ended);
+    }
     const auto work = shared.lock();
     for (const taken &each : work->ahead) give_back(each);
     work->ahead.clear();

@@ -74,13 +74,10 @@ taken next_opened(fs_write_control &wc) {
     return nullptr;
 }
 
+// One that isn't entered is given back like that, too: its drive may be dying.
 void leave_current(fs_write_control &wc) {
     if (wc.current == nullptr) return;
-    if (!std::exchange(wc.is_entered, false)) {
-        give_back(wc.current);
-        wc.current = nullptr;
-        return;
-    }
+    wc.is_entered = false;
     wc.shared.lock()->closing.push_back(std::move(wc.current));
     wc.current = nullptr;
     os_sem_post(&wc.open_close);
@@ -88,9 +85,9 @@ void leave_current(fs_write_control &wc) {
 
 // Recording doesn't wait for a disk that keeps its threads for too long, as a dying one does, while
 // there is another one. True when it was left.
-bool leave_slow_disk(fs_write_control &wc) {
+bool leave_slow_disk(fs_write_control &wc, bool awaits_close = false) {
     slow_disks left;
-    for (std::string disk; !(disk = wc.relieve_worker()).empty();)
+    for (std::string disk; !(disk = wc.relieve_worker(awaits_close)).empty();)
         if (std::ranges::find(left, disk) == left.end()) left.push_back(disk);
     if (left.empty()) return false;
     for (const std::string &disk : left)
@@ -359,7 +356,7 @@ int fs_move_to_next_write_partition(fs_write_control *wc) {
         publish(*wc);
     }
     while (os_sem_timedwait(&left->closed, os_ticks_per_second()) != 0)
-        if (leave_slow_disk(*wc)) return -1;
+        if (leave_slow_disk(*wc, true)) return -1;
     return left->close_status == 0 ? 0 : -1;
 }
 

@@ -213,6 +213,59 @@ TEST_F(Writer, RecordsOnWhenPartitionsCouldNotBeOpenedForAWhile) {
     EXPECT_EQ(read_all().back(), 359);
 }
 
+// Each of its commands takes 30 seconds, and fails in the end or not.
+TEST_F(Writer, GoesOnElsewhereWhileADiskTakesTooLong) {
+    testing_fat::cut_disk other(128 << 20, "DC1");
+    ASSERT_EQ(fs_format("DC1", "FAT", "") + fs_mount("DC1", "/HDD1", "FAT"), 0);
+    ASSERT_TRUE(fs_add_realm("/hdd1/video", REC_DOMAIN_PRIMARY));
+    kernel::settle();
+    const unsigned all = fs_domain_partitions(REC_DOMAIN_PRIMARY);
+    ASSERT_GT(all, static_cast<unsigned>(partitions));
+    write_pictures(20);
+    const auto record_for = [&](int seconds) {
+        static std::atomic<int> written;
+        written = 0;
+        in_task([&] {
+            for (int i = 0; i < seconds; ++i) {
+                const record picture = make_picture(next_, timer_wall_seconds());
+                written += fs_write_pic(wc_, picture) == FS_WRITTEN ? 1 : 0;
+                ++next_;
+                OS_SLEEP(100);
+            }
+        });
+        kernel::advance((seconds + 10) * 1000);
+        return written.load();
+    };
+    const auto disk_in_use = [&] { return fs_write_partition(wc_).realm; };
+    for (const bool fails : {false, true}) {
+        const int slow = disk_in_use();
+        testing_fat::cut_disk &dying = slow == 0 ? disk_ : other;
+        dying.command_ms = 30'000;
+        if (fails) dying.writes_left = 0;
+        EXPECT_EQ(record_for(15), 15);
+        EXPECT_NE(disk_in_use(), slow);
+        EXPECT_EQ(record_for(300), 300);
+        dying.command_ms = 0;
+        dying.writes_left = -1;
+        kernel::advance(700'000);
+        if (fails) continue;
+        EXPECT_EQ(read_all(), numbers(0, static_cast<int>(next_) - 1));
+    }
+    // Also when it begins while a partition is left.
+    (disk_in_use() == 0 ? disk_ : other).command_ms = 30'000;
+    static std::atomic<bool> has_moved;
+    in_task([&] {
+        fs_move_to_next_write_partition(wc_);
+        has_moved = true;
+    });
+    kernel::advance(10'000);
+    EXPECT_TRUE(has_moved) << "nothing is recorded meanwhile";
+    kernel::advance(400'000);
+    close();
+    fs_update_realm("/hdd1/video", true);
+    fs_umount("/HDD1");
+}
+
 TEST_F(Writer, RefusesWhatNoPartitionHolds) {
     write_pictures(5);
     EXPECT_EQ(fs_write_pic(wc_, make_picture(5, start + 5, 1, 1 << 20)), FS_WRITE_FAILED);
