@@ -331,6 +331,9 @@ int capability_str_init() {
     }
     table.push_back({"camconfig", SV_STRING | SV_INDEXED | SV_NO_STORE, pointers.data(),
                      capability_str_size, each, nullptr, "What each camera offers"});
+    static sv_int shows_warped{0};
+    table.push_back({"show_warped_view", SV_SIGNED | SV_NOT_BUILT, &shows_warped, 4, 1, nullptr,
+                     "A fish-eye's picture is shown as it comes"});
     sv_register(SV_SYSTEM, table);
     return create_task("streamcfg", follow_modes, 0, nullptr, 0x4000, 10) != nullptr ? 0 : -1;
 }

@@ -12,6 +12,7 @@ namespace {
 sv_word deinterlace{0};
 sv_word deinterlace_type{0};
 sv_word noise_filter{0};
+std::array<sv_word, 2> fisheye_margins{};
 
 const sv_definition settings[] = {
     {"deinterlace_mask", SV_UNSIGNED, &deinterlace, 4, 1, nullptr,
@@ -20,6 +21,8 @@ const sv_definition settings[] = {
      "How: by blending both fields, or with a bit of 0 by showing one"},
     {"filter_3d_ip_en_mask", SV_UNSIGNED, &noise_filter, 4, 1, nullptr,
      "Cameras whose noise is filtered out over time; bit 0 is camera 1"},
+    {"fisheye_mask_width", SV_UNSIGNED | SV_INDEXED | SV_NOT_BUILT, fisheye_margins.data(), 4,
+     fisheye_margins.size(), nullptr, "What is covered around a fish-eye's round picture"},
 };
 
 bool is_set(const sv_word &mask, int camera) {
