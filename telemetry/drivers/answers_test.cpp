@@ -364,6 +364,8 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     wait(1000);
     for (const bool goes_on : {false, true}) {
         heard.clear();
+        while (recv(peer, keys.data(), keys.size(), MSG_DONTWAIT) > 0) { // of the motions before
+        }
         in_task([&] {
             tlm_motion_control(0, guard, TLM_PAN_LEFT);
             tlm_motion_control(0, guard, TLM_STOP_PAN);
