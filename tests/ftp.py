@@ -202,6 +202,10 @@ with open(os.path.join(root, "in", "sent.bin"), "rb") as sent:
     unit.expect(sent.read() == FILE, "other bytes were sent")
 unit.expect("300000 bytes" in shell("get sent.bin /mdd0/back.bin"), "get")
 unit.expect("sent.bin" in shell("dir") and "550" in shell("get none /mdd0/keep.bin"), "dir")
+shell("open 127.0.0.1 ann hush")
+console.type("\x1b[A\r")  # the arrow up
+unit.expect("hush" not in console.read_until(b"get none /mdd0/keep.bin"), "a password comes back")
+console.read_until(b"FTP> ")
 shell("bye", b"Karto > ")
 
 # An alarm sends a picture: here to the unit's own server. Its mail deletes the picture.

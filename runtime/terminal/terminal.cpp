@@ -180,7 +180,33 @@ void tn_wait_input(int socket, int ms) {
 
 namespace {
 
-int ask(const char *prompt, char *line, std::size_t size, bool is_secret) {
+constexpr int key_up = 256, key_down = 257;
+
+// Keys without a character come as ESC, "[" or "O", and a letter.
+class special_keys {
+  public:
+    // The key, or 0 while it isn't over and for those that mean nothing here.
+    int read(int key) {
+        constexpr int escape = 27;
+        const int before = std::exchange(seen_, key == escape ? 1 : 0);
+        if (key == escape) return 0;
+        const bool is_number = key >= '0' && key < '@';
+        if (before == 1 ? key == '[' || key == 'O' : before == 2 && is_number) {
+            seen_ = 2;
+            return 0;
+        }
+        if (before != 2 || key < '@') return key;
+        return key == 'A' ? key_up : key == 'B' ? key_down : 0;
+    }
+
+  private:
+    int seen_ = 0; // how much of one
+};
+
+enum class answer { text, secret, command };
+
+int ask(const char *prompt, char *line, std::size_t size, answer wanted) {
+    const bool is_secret = wanted == answer::secret;
     const bool edits_prompt = line == prompt;
     const std::string shown = edits_prompt ? "" : prompt;
     std::string text = edits_prompt ? prompt : "";
@@ -193,10 +219,20 @@ int ask(const char *prompt, char *line, std::size_t size, bool is_secret) {
         std::snprintf(line, size, "%s", text.c_str());
         return result;
     };
+    const auto redraw = [&] {
+        vt_clear_line();
+        vt_puts(("\r" + shown + (is_secret ? std::string(text.size(), '*') : text)).c_str());
+    };
+    const auto recall = [&](const char *other) {
+        if (other == nullptr) return;
+        text = std::string(other).substr(0, limit);
+        redraw();
+    };
     const std::uint32_t deadline = timer_deadline(patience_ms);
     int nap = shortest_nap_ms;
+    special_keys special;
     for (;;) {
-        const int key = tn_getc();
+        int key = tn_getc();
         if (key < 0) {
             if (key == tn_gone || timer_deadline_passed(deadline)) return finish(-1);
             timer_sleep_ticks(nap);
@@ -204,8 +240,15 @@ int ask(const char *prompt, char *line, std::size_t size, bool is_secret) {
             continue;
         }
         nap = shortest_nap_ms;
+        key = special.read(key);
         switch (key) {
         case '\0': break;
+        case key_up:
+            if (wanted == answer::command) recall(history_previous());
+            break;
+        case key_down:
+            if (wanted == answer::command) recall(history_next());
+            break;
         case 249: return finish(1);
         case 248: return finish(2);
         case '\r':
@@ -216,8 +259,7 @@ int ask(const char *prompt, char *line, std::size_t size, bool is_secret) {
         case '\b':
         case 127:
             if (!text.empty()) text.pop_back();
-            vt_clear_line();
-            vt_puts(("\r" + shown + (is_secret ? std::string(text.size(), '*') : text)).c_str());
+            redraw();
             break;
         default:
             if (text.size() == limit) text.pop_back();
@@ -231,11 +273,15 @@ int ask(const char *prompt, char *line, std::size_t size, bool is_secret) {
 } // namespace
 
 int tn_prompt_line(const char *prompt, char *line, std::size_t size) {
-    return ask(prompt, line, size, false);
+    return ask(prompt, line, size, answer::text);
+}
+
+int tn_prompt_command(const char *prompt, char *line, std::size_t size) {
+    return ask(prompt, line, size, answer::command);
 }
 
 int tn_prompt_secret(const char *prompt, char *line, std::size_t size) {
-    return ask(prompt, line, size, true);
+    return ask(prompt, line, size, answer::secret);
 }
 
 tn_answer tn_ask(const char *question) {
@@ -250,7 +296,7 @@ namespace {
 
 constexpr std::size_t history_lines = 10;
 
-struct {
+thread_local struct {
     std::array<std::array<char, 80>, history_lines> lines{};
     std::size_t count = 0;
     std::size_t next = 0;     // the line that is filled next

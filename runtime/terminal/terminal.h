@@ -59,6 +59,8 @@ void tn_wait_input(int socket, int ms);
 // Ends with Enter on a line that isn't empty (0), with the console keys 249 (1) and 248 (2), or
 // when the peer is gone (-1). When `line` is `prompt` itself, its text is the starting value.
 int tn_prompt_line(const char *prompt, char *line, std::size_t size);
+// The same for a command: the arrow keys bring back what `history_add` was given.
+int tn_prompt_command(const char *prompt, char *line, std::size_t size);
 // The same for a password: nobody reads over the operator's shoulder.
 int tn_prompt_secret(const char *prompt, char *line, std::size_t size);
 // An answer that begins with "y" is a yes. Nobody answers when the peer is gone or silent.
@@ -70,6 +72,7 @@ inline bool tn_confirm(const char *question) {
 
 // ---------------------------------------------------------------- history
 
+// The last ten lines of this console. Secrets don't belong here.
 void history_add(const char *line);
 // Null when there is none further back, or forth.
 const char *history_previous();

@@ -32,7 +32,8 @@ class shell {
         tn_printf("Interactive FTP client Type HELP\r\n"
                   "    OPEN first, Then Use Other Commands\r\n\n");
         std::array<char, 256> line{};
-        while (!over_ && tn_prompt_line("FTP> ", line.data(), line.size()) == 0) take(line.data());
+        while (!over_ && tn_prompt_command("FTP> ", line.data(), line.size()) == 0)
+            take(line.data());
     }
 
   private:
@@ -61,6 +62,8 @@ class shell {
         arguments_ = words(line);
         if (arguments_.empty()) return;
         const std::string word = str_upper_copy(arguments_.front());
+        const bool has_password = word == "OPEN" && arguments_.size() > 3;
+        if (!has_password) history_add(std::string(line).c_str());
         arguments_.erase(arguments_.begin());
         const auto found = std::ranges::find_if(commands, [&](const command &each) {
             return word == each.name ||
