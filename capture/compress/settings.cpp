@@ -11,6 +11,7 @@ namespace {
 constexpr int coarsest = 31;
 std::array<sv_word, RES_CODES> mp4_ranges;
 std::array<sv_word, 32> mp4_thresholds;
+std::array<sv_word, 32> framestores;
 
 const sv_definition settings[] = {
     {"mp4_dequant_range", SV_UNSIGNED | SV_INDEXED, mp4_ranges.data(), sizeof(sv_word), RES_CODES,
@@ -18,6 +19,8 @@ const sv_definition settings[] = {
     {"mp4_zmv_threshold", SV_UNSIGNED | SV_INDEXED | SV_NOT_BUILT, mp4_thresholds.data(),
      sizeof(sv_word), mp4_thresholds.size(), nullptr,
      "How much may change in a part of an MPEG-4 picture that stays, for each camera"},
+    {"codec_fsto_connection", SV_UNSIGNED | SV_INDEXED | SV_NOT_BUILT, framestores.data(),
+     sizeof(sv_word), framestores.size(), nullptr, "The framestore of each codec"},
 };
 
 } // namespace
