@@ -123,6 +123,13 @@ bool clock_has_source() {
     return has_source;
 }
 
+static void move(double seconds, bool by_source) {
+    std::uint32_t ms = 0;
+    std::uint32_t now = rtc_read_secs_ms(&ms);
+    if (now == 0) now = timer_wall_seconds();
+    clock_set(static_cast<std::uint32_t>(std::llround(now + ms / 1000.0 + seconds)), by_source);
+}
+
 void clock_follow_unit(double seconds_ahead) {
     constexpr double largest = 60;
     static std::atomic<bool> is_told{false};
@@ -136,14 +143,12 @@ void clock_follow_unit(double seconds_ahead) {
         return;
     }
     log_printf(LOG_DEBUG, "CLOCK: moved by %ld seconds, as another unit's\n", seconds);
-    clock_move(seconds_ahead);
+    // Two units that agree may both be wrong: the clock is no better known than before.
+    move(seconds_ahead, boot_flag_is_set(BOOT_FLAG_CLOCK_WAS_RIGHT));
 }
 
 void clock_move(double seconds) {
-    std::uint32_t ms = 0;
-    std::uint32_t now = rtc_read_secs_ms(&ms);
-    if (now == 0) now = timer_wall_seconds();
-    clock_set(static_cast<std::uint32_t>(std::llround(now + ms / 1000.0 + seconds)), true);
+    move(seconds, true);
 }
 
 void clock_compare() {

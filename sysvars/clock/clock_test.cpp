@@ -99,6 +99,12 @@ TEST(Clock, FollowsAnotherUnitWithCare) {
     EXPECT_TRUE(clock_is_set());
     EXPECT_EQ(after(month), 0);
     EXPECT_EQ(after(-50), -50);
+
+    // Both were a month behind until the site got a time server: what is protected has to last.
+    clock_start();
+    clock_move(month);
+    EXPECT_FALSE(clock_came_up_wrong());
+
     clock_note_source();
     EXPECT_EQ(after(-50), 0);
 }
