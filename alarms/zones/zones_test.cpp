@@ -376,11 +376,12 @@ TEST_F(Zones, BorrowTheMonitor) {
     vidfncs_set_live_cameras(0b1011);
 
     int viewer = 0;
-    setup_segment(0, 0,
-                  {.url = other,
-                   .words = {1, 0},
-                   .data = [](void *, const std::byte *, std::size_t) { return 0; },
-                   .argument = &viewer});
+    const vout_segment_state of_viewer = {
+        .url = other,
+        .words = {1, 0},
+        .data = [](void *, const std::byte *, std::size_t) { return 0; },
+        .argument = &viewer};
+    setup_segment(0, 0, of_viewer);
     EXPECT_EQ(shown("1"), own + " 1");
     EXPECT_EQ(shown("1,3"), own + " 1") << "camera 3 is off";
     EXPECT_EQ(shown(""), other + " 0");
@@ -418,6 +419,12 @@ TEST_F(Zones, BorrowTheMonitor) {
     EXPECT_EQ(applied(), 1);
     set_to(3);
     EXPECT_EQ(applied(), 3) << "a guard does, also with what was there before";
+    shown("");
+    shown("1");
+    tour_to(2);
+    EXPECT_EQ(applied(), 1);
+    setup_segment(0, 0, of_viewer);
+    EXPECT_EQ(applied(), 0) << "nor does it drive away a viewer who takes the monitor next";
     shown("");
     set_to(4);
     applied();

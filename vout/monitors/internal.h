@@ -9,6 +9,8 @@
 // The settings that changed become what the segments shall show. For "ERR_DISPLAY": it may wait for
 // names to be looked up.
 void vout_apply_settings();
+// A viewer takes the place: what a program has chosen before, and isn't shown yet, is over.
+void vout_drop_programs_choice(int monitor, int segment);
 
 // The decoder's sources: those of the segments, and behind them that of the pictures that tell why.
 inline constexpr int segment_sources = vout_framestores - 1;

@@ -1,6 +1,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
-#include "vout/monitors/monitors.h"
+#include "vout/monitors/internal.h"
 #include "vout/monitors/source_text.h"
 
 #include <algorithm>
@@ -44,6 +44,7 @@ int setup_segment(int monitor, int segment, const vout_segment_state &wanted) {
     }
     for (const int camera : {state.local_camera, state.server_camera})
         if (camera < 0 || camera > most_cameras_of_source) return -1;
+    if (state.data != nullptr) vout_drop_programs_choice(monitor, segment);
     {
         static std::uint64_t turns = 0; // under "VOUT2LIST"
         const os_mutex_guard no_call(data_calls.at(static_cast<std::size_t>(monitor)));

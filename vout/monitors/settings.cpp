@@ -273,6 +273,10 @@ void vout_apply_settings() {
     }
 }
 
+void vout_drop_programs_choice(int monitor, int segment) {
+    changed_by_programs.at(static_cast<std::size_t>(monitor)) &= ~(1U << segment);
+}
+
 // ---------------------------------------------------------------- start-up
 
 static void register_settings(monitor_settings &s, int monitors) {
