@@ -264,14 +264,19 @@ TEST_F(Relays, SettingsSwitchThem) {
 }
 
 TEST_F(Relays, AnAlarmOfAnalyticsTakesTheSecondOneWhereTheFirstFails) {
-    relay_add_device({"gates", "Gates", "10.0.0.2", 4, count_drive, nullptr});
+    // One without power says nothing for four seconds.
+    const auto drive = [](void *device, int output, relay_order order) {
+        if (is_away) OS_SLEEP(400);
+        return count_drive(device, output, order);
+    };
+    relay_add_device({"yard", "Yard", "10.0.0.3", 4, drive, nullptr});
     set("gen_alarm_mode[1]", "256");
-    set("gen_alarm_relay_name[1]", "gates");
+    set("gen_alarm_relay_name[1]", "yard");
     set("gen_alarm_relay_contact[1]", "1");
     set("gen_alarm_relay2_contact[1]", "2");
     is_away = true;
     EXPECT_EQ(zone_gen_trigger_direct({}, "", "Analytics"), 0);
-    pass(5000);
+    pass(6000);
     EXPECT_EQ(relays_on(), "2");
     is_away = false;
     pass(8000); // it ends by itself

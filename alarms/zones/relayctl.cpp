@@ -6,6 +6,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/threads/threads.h"
+#include "runtime/timers/timers.h"
 #include "sysvars/errlog/errlog.h"
 
 #include <algorithm>
@@ -28,8 +29,10 @@ void switch_off(const relay_id &relay) {
     if (relay_is_held(relay, &relay)) relay_release(relay, &relay, relay_use::works);
 }
 
-// One attempt; `done` remembers which of the two are on.
-bool attempt(const activation &zone, std::uint32_t number, std::array<bool, 2> &done) {
+// One attempt; `done` remembers which of the two are on. There is one a second: a device that says
+// nothing for some has used up those of the first relay meanwhile.
+bool attempt(const activation &zone, std::uint32_t number, std::uint64_t seconds,
+             std::array<bool, 2> &done) {
     const bool has_second = zone.relays[1].number > 0;
     const auto drive = [&](std::size_t which) {
         if (!done[which]) done[which] = switch_on(zone, zone.relays[which]);
@@ -41,8 +44,9 @@ bool attempt(const activation &zone, std::uint32_t number, std::array<bool, 2> &
     }
     const bool takes_second =
         has_second &&
-        (zone.relay_mode == ALTERNATE ? number % 2 == 1
-                                      : number >= std::max(zone.relay_first_attempts, 1U));
+        (zone.relay_mode == ALTERNATE
+             ? number % 2 == 1
+             : number > 0 && std::max<std::uint64_t>(number, seconds) >= zone.relay_first_attempts);
     if (!drive(takes_second ? 1 : 0)) return false;
     // One is enough: the other one stays off, also when its device is back.
     switch_off(zone.relays[takes_second ? 0 : 1]);
@@ -54,10 +58,11 @@ void try_until_driven(std::intptr_t, void *argument) {
     const activation &zone = **own;
     std::array<bool, 2> done{};
     const std::uint32_t attempts = std::clamp(zone.relay_attempts, 1U, 1000U);
+    const std::uint64_t begin = timer_get_ticks64();
     bool are_driven = false;
     for (std::uint32_t number = 0; number < attempts && !are_driven && !zone.has_ended; ++number) {
         if (number > 0) OS_SLEEP(os_ticks_per_second());
-        are_driven = attempt(zone, number, done);
+        are_driven = attempt(zone, number, (timer_get_ticks64() - begin) / 1000, done);
     }
     if (are_driven)
         log_printf(LOG_DEBUG, "ZONES: relays driven successfully, terminate task\n");
