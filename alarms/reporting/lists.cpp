@@ -33,6 +33,7 @@ struct report_lists {
     std::uint64_t numbers = 0;
     bool is_changed = false;
     bool is_loaded = false;
+    bool has_file = false; // without, the drive may still come and bring one
 };
 os_guarded<report_lists> &lists() {
     static os_guarded<report_lists> all("alarm reports");
@@ -144,6 +145,7 @@ bool lists_save() {
         }
     }
     if (fs_store_text(alarm_memory_path(is_own ? file : file_of_visit()), stored) == 0) {
+        if (is_own) lists().lock()->has_file = true;
         const std::string folder = alarm_memory_path(visits);
         if (is_own && !fs_is_missing(folder.c_str())) fs_deltree(folder.c_str());
         return true;
@@ -175,8 +177,12 @@ void take_stored(report_lists &all, std::string_view stored) {
 } // namespace
 
 bool lists_load() {
-    if (lists().lock()->is_loaded) return true;
     const std::string path = alarm_memory_path(file);
+    const auto [is_loaded, has_file] = [] {
+        const auto all = lists().lock();
+        return std::pair(all->is_loaded, all->has_file);
+    }();
+    if (is_loaded && (has_file || fs_is_missing(path.c_str()))) return true;
     posix::stat_record found;
     if (posix::stat(path.c_str(), &found) != 0 && os_error() != OS_ENOENT) return false;
     const auto stored = fs_read_file(path.c_str());
@@ -184,6 +190,7 @@ bool lists_load() {
     {
         const auto all = lists().lock();
         all->is_loaded = true;
+        all->has_file = stored.has_value();
         std::deque<waiting_report> since = std::exchange(all->reports, {});
         take_stored(*all, stored.value_or(""));
         take_stored(*all, of_visit.value_or(""));

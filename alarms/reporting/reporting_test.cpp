@@ -88,7 +88,13 @@ TEST_F(Reports, AnEntryWaitsForTheSystemToBeUnset) {
 
 // The door is closed when the power is back, or its contact alarms anew.
 TEST_F(Reports, APowerCutForgetsWhoLeaves) {
+    EXPECT_TRUE(reporting::lists_load()); // the card comes later
     memfs::mount("/SAFE_UPD");
+    fs_store_text("/SAFE_UPD/appdrive/etc/reports.dat", "REPORT 7 0\nwaiting");
+    reporting::lists_store_anew();
+    EXPECT_TRUE(reporting::lists_save());
+    EXPECT_NE(fs_read_text("/SAFE_UPD/appdrive/etc/reports.dat")->find("waiting"),
+              std::string::npos);
     zone_report door;
     door.is_entry_route = true;
     for (const auto &[state, title] : {std::pair{SET_STATE, "In"}, {SET_IN_PROGRESS, "Out"}}) {
