@@ -18,8 +18,9 @@
 // One of the two threads behind a writer.
 struct store_worker {
     enum role : std::size_t { STORES, OPENS };
-    std::string disk;       // that keeps it just now; empty: none
-    std::int64_t since = 0; // in milliseconds
+    std::string disk;        // that keeps it just now; empty: none
+    std::int64_t since = 0;  // in milliseconds
+    std::int64_t looked = 0; // when another disk was last looked for
 };
 using shared_worker = std::shared_ptr<store_worker>;
 

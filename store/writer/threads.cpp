@@ -15,7 +15,8 @@ namespace {
 
 constexpr std::int64_t store_every_ticks = 40;
 constexpr std::int64_t retry_ticks = 100;
-constexpr std::int64_t patience = 5'000; // milliseconds, with a disk
+constexpr std::int64_t patience = 5'000;      // milliseconds, with a disk
+constexpr std::int64_t long_patience = 8'000; // where only one is left that was slow, too
 // After a slow one has woken up. Its cable may just have been out: others come first, and then it
 // is better than one that is slow now. Each change takes a partition, so it isn't made at once.
 constexpr std::int64_t avoidance = 600'000;
@@ -167,12 +168,16 @@ std::string fs_write_control::relieve_worker(bool awaits_close) {
         {
             const auto work = shared.lock();
             store_worker &own = *work->workers[role];
-            if (own.disk.empty() || kernel::now_ms() - own.since < patience) continue;
+            const std::int64_t now = kernel::now_ms();
+            const std::int64_t kept = now - own.since;
+            if (own.disk.empty() || kept < patience) continue;
             // A disk that wakes up has its time as long as others are open.
             if (role == store_worker::OPENS && !awaits_close && !work->ahead.empty()) continue;
-            since = own.since += 1000; // a large store isn't searched for each picture
+            if (now - own.looked < 1000) continue; // a large store isn't searched for each picture
+            own.looked = now;
+            since = own.since;
             disk = own.disk;
-            slow = work->slow(rest);
+            slow = work->slow(kept < long_patience ? avoidance : rest);
             slow.push_back(disk);
             has_other = std::ranges::any_of(work->ahead, [&](const taken &each) {
                 return std::ranges::find(slow, each->disk) == slow.end();
