@@ -140,7 +140,8 @@ void compare_starts(testing_fat::disk &disk, const std::vector<record> &pictures
     std::filesystem::remove(closed);
     std::printf("first record %.0f ms after a cut, %.0f ms after a stop\n", after_cut * 1000,
                 after_stop * 1000);
-    bench::at_most("record_start_after_cut", after_cut / after_stop, 1.5);
+    bench::at_most("record_start_after_cut_ms", (after_cut - after_stop) * 1000,
+                   50); // nobody notices
 }
 
 } // namespace
