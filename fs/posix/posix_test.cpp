@@ -140,11 +140,14 @@ TEST_F(Files, ToolDevices) {
     EXPECT_EQ(posix::lseek(nil, 0, 0), -1);
     EXPECT_EQ(os_error(), OS_EINVAL);
     EXPECT_EQ(posix::close(nil), 0);
+    const int with_rest = posix::open("/tool/nil:9600", posix::RDWR);
+    EXPECT_EQ(posix::close(with_rest), 0) << "what follows the name is the device's";
 
     const struct {
         const char *path;
         int error;
     } refused[] = {{"/tool/nothing", OS_EINVAL},
+                   {"/tool/com12", OS_EINVAL},
                    {"/tool/a23456789012345678", OS_EINVAL},
                    {"/tool", OS_EINVAL},
                    {"/tool/replay_pic/1", OS_ENOENT},

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cctype>
 #include <string_view>
 
 namespace posix {
@@ -23,7 +24,11 @@ struct open_tool {
 };
 std::array<open_tool, 1024> open_tools;
 
-const tool_device *find_device(std::string_view name) {
+// "com1:9600" is "COM1", too: the device sees the rest. "com12" is none.
+const tool_device *find_device(std::string_view component) {
+    const auto name_end = std::ranges::find_if(
+        component, [](unsigned char each) { return std::isalnum(each) == 0 && each != '_'; });
+    const std::string_view name(component.begin(), name_end);
     for (const tool_device &each : tool_device_table())
         if (stricmp(name, each.name) == 0) return &each;
     return nullptr;
