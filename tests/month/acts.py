@@ -29,6 +29,7 @@ def move_contact(site, zone):
     site.touched[zone] = time.time()
     if zone not in site.closed:
         return f"{zone} opened"
+    site.forgets_relays = site.forgets_relays and (zone != 4 or "card" in site.away)
     site.alarms.append(Alarm(zone, site.now(), time.time(), sure=time.time() > site.up_since + 4,
                              has_card="card" not in site.away, has_network="network" not in site.away))
     return f"{zone} closed"
@@ -311,6 +312,8 @@ def clock(site, chance, seconds=None):
     """A time server corrects it. An alarm that goes on then has two events."""
     site.peers.clock_ahead += seconds or chance.choice([-300, -120, -61, 61, 180, 600, 3600])
     site.periods[-1].end = time.time() - 1
+    if site.layout == "small":  # each step takes a partition, so that it goes round sooner
+        site.promises = {key: promise for key, promise in site.promises.items() if key[0] != "till"}
     answer = site.run("sntp 127.0.0.1 set")
     if "adjusted" in answer:
         site.ahead = site.peers.clock_ahead

@@ -19,7 +19,7 @@ def rest(site):
             site.say("   at rest:", what, back(site, random))
     if site.other:
         wanted = "2" if 4 in site.closed else ""
-        if not site.wait(lambda: site.relays(site.other) == wanted, 25):
+        if not site.forgets_relays and not site.wait(lambda: site.relays(site.other) == wanted, 25):
             site.violation(f"the other unit's relays are {site.relays(site.other)!r}, not {wanted!r}")
     for zone in sorted(site.closed):
         acts.move_contact(site, zone)
@@ -178,7 +178,7 @@ def till_lines_are_found(site):
 def nothing_stays_on(site):
     if site.relays():
         yield f"relays {site.relays()} are on"
-    if site.other and not site.wait(lambda: site.relays(site.other) == "", 15):
+    if site.other and not site.forgets_relays and not site.wait(lambda: site.relays(site.other) == "", 15):
         yield f"the other unit's relays {site.relays(site.other)} are on"
     if os.path.exists(site.unit.path("dome1")):
         with open(site.unit.path("dome1")) as file:
@@ -273,6 +273,8 @@ def month_ends(site):
 
     def has_pictures(event):
         when, camera = int(event[3]), int(event[2].split()[-1]) - 1
+        if site.layout == "small" and when < site.now() - 45:
+            return False
         return not site.has_hole(camera, when - site.ahead) and not any(abs(each - when) < 4 for each in unseen)
 
     def left():

@@ -104,6 +104,7 @@ class Site:
         self.up_since = self.down_at = 0
         self.log, self.log_read = "", 0  # of earlier starts, and how much of this one's was looked at
         self.first_figures = None
+        self.forgets_relays = False
 
     def plug_other(self, program):
         networks.plug("unit0")
@@ -191,9 +192,8 @@ class Site:
 
     def power_failed(self):
         """What may be lost with it."""
-        since = self.down_at - STORED_AFTER
-        if "card" in self.away:
-            since = min(since, self.away["card"] - 2)
+        since = min([self.down_at, *(self.away[what] for what in ("card", "slow card") if what in self.away)]) - STORED_AFTER
+        self.forgets_relays = "card" in self.away  # which stay on elsewhere until the next alarm
         self.promises = {name: promise for name, promise in self.promises.items() if promise[1] < since}
         for alarm in self.alarms:
             alarm.sure = alarm.sure and alarm.real < since + 0.5
