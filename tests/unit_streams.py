@@ -16,11 +16,7 @@ from support.unit import SMALL_MACHINE, Unit
 
 networks.enter()
 cable = networks.Cable("unit0")
-site = networks.Network("10.1.0", serves=False)
-site.connect("unit0")
-site.run("ip link set lo up")
-networks.run("ip address add 10.1.0.50/24 dev unit0")
-networks.run("ip link set unit0 up")
+site = networks.neighbour()
 
 ONE_CAMERA = SMALL_MACHINE + "[board]\ncameras = 2\n[cameras]\ncamera1 = scene\n"
 source = Unit(sys.argv[1], ONE_CAMERA + "camera2 = scene\n", network=site)

@@ -108,12 +108,7 @@ class Site:
 
     def plug_other(self, program):
         networks.plug("unit0")
-        network = networks.Network("10.1.0", serves=False)
-        network.connect("unit0")
-        network.run("ip link set lo up")
-        networks.run("ip address add 10.1.0.50/24 dev unit0")
-        networks.run("ip link set unit0 up")
-        other = Unit(program, OTHER_MACHINE, network=network)
+        other = Unit(program, OTHER_MACHINE, network=networks.neighbour())
         other.fail = self.broke_off
         return other
 

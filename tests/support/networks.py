@@ -108,6 +108,16 @@ class Network:
     all = []
 
 
+def neighbour():
+    """Another site behind the cable "unit0": units there are 10.1.0.1, those of the scenario 10.1.0.50."""
+    site = Network("10.1.0", serves=False)
+    site.connect("unit0")
+    site.run("ip link set lo up")
+    run("ip address add 10.1.0.50/24 dev unit0")
+    run("ip link set unit0 up")
+    return site
+
+
 # ---------------------------------------------------------------- the machine at the far end
 
 DISCOVER, OFFER, REQUEST, ACK = 1, 2, 3, 5
