@@ -163,7 +163,7 @@ void priv_mask_drive_arrived() {
     if (!sv_owns_drive()) return;
     for (int camera = 1; camera <= camera_count(); ++camera) {
         const shared_mask now = present(camera);
-        if (now == nullptr || !fs_is_missing(path_of(camera).c_str()))
+        if (now == nullptr || (!fs_is_missing(path_of(camera).c_str()) && !sv_drive_may_be_older()))
             load(camera, path_of(camera));
         else if (store(camera, *now) != 0)
             log_printf(LOG_ERROR, "PRIV_MASK: failed to store the mask of camera %d\n", camera);

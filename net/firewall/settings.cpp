@@ -296,6 +296,6 @@ void firewall_drive_arrived() {
         are_known = true;
         show_rules();
     }
-    if (are_unsaved) firewall_save();
+    if (are_unsaved || sv_drive_may_be_older()) firewall_save();
     store_where_missing();
 }

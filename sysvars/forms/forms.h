@@ -34,13 +34,16 @@ void system_find_sfm_files();
 void sv_defer_save();
 // Writes it at once: 0, or -1 when the drive is missing or doesn't take it. It is tried again then.
 int sv_save_now();
-// The application drive was mounted while the unit runs. One that brings no settings gets the
-// unit's.
+// The application drive was mounted while the unit runs. One that brings no settings, or
+// this unit's older ones, gets the unit's.
 void sv_drive_arrived();
 // Whether the application drive may get what belongs to this unit: settings, accounts, masks, lists
 // of drives. Once this one has settings, it is false while another unit's drive is there, whose
 // settings hold from the next start on, and while there is none. Takes no lock.
 bool sv_owns_drive();
+// Whether this unit's drive, put in while it runs, may lack what was changed since it was taken out:
+// meanwhile a new one was there, and got that.
+bool sv_drive_may_be_older();
 // The application drive is this unit's from now on, whatever lies there.
 void sv_claim_drive();
 // The previous setting. Without it changes wait.

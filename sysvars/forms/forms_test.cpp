@@ -343,6 +343,9 @@ TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
     kernel::advance(1'000);
     EXPECT_NE(file(safevars).find("number=7\r\n"), std::string::npos);
 
+    fs_umount("/appdrive");
+    memfs::the_volume().nodes.clear();
+    fs_mount("", "/appdrive", "MEM_FS");
     put_file(safevars, "frm_write_time=1\r\nnumber=5\r\n"); // another unit's
     sv_drive_arrived();
     kernel::advance(1'000);
@@ -377,6 +380,13 @@ TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
     EXPECT_EQ(*number, 8);
     put_in(own);
     EXPECT_NE(file(safevars).find("number=8\r\n"), std::string::npos);
+
+    const auto with_eight = memfs::the_volume().nodes;
+    put_in(decltype(own){}); // a new one gets all, and what is set now
+    set_sysvar_changed("number", "9");
+    kernel::advance(1'000);
+    put_in(with_eight);
+    EXPECT_NE(file(safevars).find("number=9\r\n"), std::string::npos);
 
     put_in(visitor);
     sv_load_master(); // the next start

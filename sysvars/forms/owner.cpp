@@ -18,6 +18,8 @@ constexpr char owner_file[] = "/SAFE_UPD/appdrive/frm_data/owner.txt"; // this u
 std::atomic<bool> has_settings{false};
 // The drive that is there now was claimed, though it may have been too full for the file.
 std::atomic<bool> is_claimed{false};
+// Another drive was taken over since the start.
+std::atomic<bool> has_moved{false};
 
 bool is_there() {
     posix::stat_record drive;
@@ -42,11 +44,16 @@ bool sv_owns_drive() {
     return fs_is_missing(forms::safe_form) && fs_is_missing(forms::master_form);
 }
 
+bool sv_drive_may_be_older() {
+    return has_moved && sv_owns_drive();
+}
+
 void sv_claim_drive() {
     static std::once_flag once;
     std::call_once(once, [] { fs_mount_monitor(on_mount, nullptr, nullptr, nullptr, true); });
     is_claimed = true;
-    has_settings = true;
-    if (!names_this_unit())
-        forms::write_file(owner_file, std::string(str_trim(eeprom_cal.machine_serial)) + "\r\n");
+    const bool had_settings = has_settings.exchange(true);
+    if (names_this_unit()) return;
+    if (had_settings) has_moved = true;
+    forms::write_file(owner_file, std::string(str_trim(eeprom_cal.machine_serial)) + "\r\n");
 }

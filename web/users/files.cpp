@@ -294,7 +294,7 @@ void useracc_drive_arrived() {
         // Without their realms' limits the users could do more than before.
         for (const auto &[path, text] : state.ini_files)
             if (fs_is_missing(path.c_str())) write_file("/SAFE_UPD" + path, text);
-        if (fs_is_missing(etc_path("USER.DB").c_str())) {
+        if (fs_is_missing(etc_path("USER.DB").c_str()) || sv_drive_may_be_older()) {
             state.stored.clear();
         } else if (!state.store_read) {
             load_store(held);
