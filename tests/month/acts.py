@@ -15,6 +15,7 @@ import zipfile
 from month import peers
 from month.premises import Alarm, Period
 from support import networks
+from support.telnet import PROMPT, Telnet
 
 NUMBERS = {"tx_rate": 2000, "alm_preview[9]": 99, "ftp_schedule": 80000, "alm_seq_duration[8]": 500,
            "gen_alarm_duration[5]": 99, "text_timeout": 999, "alarm_entry_time": 99, "dial_retry_limit": 99}
@@ -203,13 +204,17 @@ def archive(site, chance):
     return site.run("archftp")[-60:].strip()
 
 
+def format_image(path, size):
+    subprocess.run(["truncate", "-s", size, path], check=True)
+    subprocess.run(["mkfs.vfat", "-F", "32", path], check=True, capture_output=True)
+
+
 def stick(site):
     """Puts it in, if it isn't there."""
     path = site.unit.path("usb0.img")
     if not os.path.exists(path):
         if not os.path.exists(path + ".out"):
-            subprocess.run(["truncate", "-s", "400M", path + ".out"], check=True)
-            subprocess.run(["mkfs.vfat", "-F", "32", path + ".out"], check=True, capture_output=True)
+            format_image(path + ".out", "400M")
         os.rename(path + ".out", path)
     return site.wait(lambda: "UDD0" in site.run("mount list").upper(), 15)
 
@@ -249,6 +254,10 @@ def restore(site, chance):
 
 
 # ---------------------------------------------------------------- what goes away and comes back
+def has_card(site):
+    return "MDD0" in site.run("mount list").upper()
+
+
 def card(site, chance):
     path = site.unit.path("sd0.img")
     if "card" not in site.away:
@@ -256,7 +265,7 @@ def card(site, chance):
         os.rename(path, path + ".out")
         return "out"
     os.rename(path + ".out", path)
-    there = site.wait(lambda: "MDD0" in site.run("mount list").upper(), 15)
+    there = site.wait(lambda: has_card(site), 15)
     site.bring_back("card", 6)
     return "back", bool(there)
 
@@ -296,6 +305,14 @@ def cable(site, chance):
     networks.run(f"ip link set unit0 {'up' if is_cut else 'down'}")
     site.bring_back("cable", 25) if is_cut else site.take_away("cable", [4])
     return "back" if is_cut else "cut"
+
+
+def bad_line(site, chance):
+    """The way to the other unit is slow, and each twentieth packet gets lost."""
+    is_bad = "good line" in site.away
+    site.line.passes = peers.good_line if is_bad else peers.bad_line
+    site.bring_back("good line", 25) if is_bad else site.take_away("good line", [4])
+    return "good" if is_bad else "bad"
 
 
 def other_cut(site, chance):
@@ -360,7 +377,7 @@ def restart(site, chance):
     return site.came_up()
 
 
-def cut(site, chance):
+def cut(site, chance, meanwhile=None):
     site.goes_down()
     site.power_failed()
     site.unit.cut_power()
@@ -368,8 +385,9 @@ def cut(site, chance):
     if "card" in site.away:
         os.rename(site.unit.path("sd0.img.out"), site.unit.path("sd0.img"))
         site.bring_back("card", 6)
-    site.log += site.unit.text[site.log_read:]
-    site.log_read = 0
+    if meanwhile:
+        meanwhile()
+    site.said += site.unit.text
     site.unit.start()
     site.unit.wait_for("system up", 90)
     return site.came_up()
@@ -394,6 +412,56 @@ def cut_during(site, chance):
     return what.__name__, answer
 
 
+# ---------------------------------------------------------------- another unit's hardware
+def exchange_cards(one, other):
+    os.rename(one.path("sd0.img"), one.path("card"))
+    os.rename(other.path("sd0.img"), one.path("sd0.img"))
+    os.rename(one.path("card"), other.path("sd0.img"))
+
+
+def visitor(site, chance):
+    """Is it the card or the slot? Somebody tries another unit's or a new one, and life goes on meanwhile."""
+    if "card" not in site.away:
+        card(site, chance)
+    slot, other = site.unit.path("sd0.img"), site.spare().path("sd0.img")
+    if chance.random() < 0.5:
+        other = site.unit.path("new.img")
+        format_image(other, "240M")
+    site.wait(lambda: not has_card(site), 15)
+    os.rename(other, slot)
+    site.wait(lambda: has_card(site), 15)
+    before = len(site.alarms)
+    answers = os.path.basename(other), set_value(site, chance), account(site, chance), door(site, chance)
+    for alarm in site.alarms[before:]:
+        alarm.keeps_event = False  # it lies on that card
+    time.sleep(chance.uniform(0, 5))
+    os.rename(slot, other)
+    site.wait(lambda: not has_card(site), 15)
+    return answers, card(site, chance)
+
+
+def loan(site, chance):
+    """While the unit is repaired another one, with fewer cameras, works with its card."""
+    spare = site.spare()
+
+    def work():
+        spare.offset = site.unit.offset
+        for brings_card in False, True:
+            if brings_card:
+                exchange_cards(site.unit, spare)
+            spare.start()
+            spare.wait_for("system up", 60)
+            if not brings_card:  # somebody sets its clock first
+                console = Telnet(spare)
+                console.read_until(PROMPT)
+                console.run("sntp 127.0.0.1 set")
+                console.cut()
+            time.sleep(chance.uniform(1, 6))
+            spare.cut_power()
+        exchange_cards(site.unit, spare)
+    return cut(site, chance, work)
+
+
 ACTS = {  # how often, who does it
     "door": (14, door), "doors": (4, doors), "till": (5, till),
     "play": (4, play), "watch": (3, watch), "dome": (3, dome), "protect": (4, protect),
@@ -403,5 +471,6 @@ ACTS = {  # how often, who does it
     "save": (2, save), "restore": (2, restore),
     "card": (5, card), "camera": (3, camera), "network_camera": (3, network_camera), "network": (4, network),
     "clock": (4, clock), "mistyped_date": (1, mistyped_date), "slow_card": (2, slow_card),
-    "restart": (2, restart), "cut": (4, cut), "cut_during": (4, cut_during)}
-WITH_OTHER_UNIT = {"cable": (4, cable), "other_cut": (2, other_cut)}
+    "restart": (2, restart), "cut": (4, cut), "cut_during": (4, cut_during),
+    "visitor": (2, visitor), "loan": (1, loan)}
+WITH_OTHER_UNIT = {"cable": (4, cable), "bad_line": (3, bad_line), "other_cut": (2, other_cut)}

@@ -14,7 +14,7 @@ from month.premises import Period
 def rest(site):
     """All that went away comes back, doors close, and the unit gets the time to finish."""
     for what, back in {"slow card": acts.slow_card, "card": acts.card, "network": acts.network, "camera": acts.camera,
-                       "network camera": acts.network_camera, "cable": acts.cable}.items():
+                       "network camera": acts.network_camera, "cable": acts.cable, "good line": acts.bad_line}.items():
         if what in site.away:
             site.say("   at rest:", what, back(site, random))
     if site.other:
@@ -41,7 +41,7 @@ def alarms_are_events(site):
                 may_lack = site.layout == "small" or not alarm.sure or site.has_hole(zone - 1, alarm.real)
                 if own[5].strip(",") != "exists" and not may_lack:
                     yield f"the event has no pictures: {own}"
-            elif alarm.sure:
+            elif alarm.sure and alarm.keeps_event:
                 yield f"no event of {alarm}"
         for event in left if site.layout != "small" else []:
             when = int(event[3])
@@ -221,8 +221,8 @@ def services_answer(site):
 
 
 def log_is_clean(site):
-    text, site.log = site.log + site.unit.text[site.log_read:], ""
-    site.log_read = len(site.unit.text)
+    log = site.said + site.unit.text
+    text, site.log_read = log[site.log_read:], len(log)
     faults = re.compile(r"assert|Except:|unknown error|deadlock|overflow|out of memory|corrupt", re.I)
     for line in text.splitlines():
         if faults.search(line) and "USER_LOG" not in line:

@@ -2,6 +2,7 @@
 have one address, to which the way can be cut."""
 import logging
 import os
+import random
 import re
 import socket
 import struct
@@ -55,6 +56,15 @@ class Peers:
             now = time.time() + self.clock_ahead + SINCE_1900
             stamp = struct.pack(">II", int(now), int(now % 1 * 2**32))
             server.sendto(bytes([0x24, 2, 6, 0xEC]) + bytes(8) + b"LOCL" + stamp + asked[40:48] + stamp + stamp, client)
+
+
+def good_line(_):
+    return True
+
+
+def bad_line(_):
+    time.sleep(0.005)
+    return random.random() > 0.05
 
 
 def start(call, *arguments):

@@ -80,10 +80,9 @@ def check(site, table):
 
 def keep_logs(site):
     os.makedirs(options.log, exist_ok=True)
-    for name, unit in ("unit", site.unit), ("other", site.other):
-        if unit:
-            with open(os.path.join(options.log, f"{options.seed}.{name}"), "w") as file:
-                file.write(unit.text)
+    for name, text in ("unit", site.said + site.unit.text), ("other", site.other.text if site.other else ""):
+        with open(os.path.join(options.log, f"{options.seed}.{name}"), "w") as file:
+            file.write(text)
 
 
 site = Site(os.path.abspath(options.program), options.seed, options.pair, say)

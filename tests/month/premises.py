@@ -47,6 +47,7 @@ SMALL_STORE = {"alarm_mode[0]": "269,33556749,269,269", "global_normal_unset_ms[
 PAIR = {"ip_cam_port[4]": 0, "ip_cam_url[4]": '"10.1.0.1"', "ip_cam_number[4]": 1, "cam_mode[4]": 4,
         "alarm_relay_name[3]": '"10.1.0.1"', "alarm_relay[3]": 2, "alarm_host1": "10.1.0.1", "alarm_port1": 2323}
 
+CARDS = "card", "slow card"
 STORED_AFTER = 2.5  # seconds after its OK, a promise outlives a power cut
 
 
@@ -58,6 +59,7 @@ class Alarm:
     sure: bool  # else it may be missing
     has_card: bool
     has_network: bool
+    keeps_event: bool = True
 
 
 @dataclasses.dataclass
@@ -91,6 +93,7 @@ class Site:
         self.peers = peers.Peers(self.unit.path("depot"), 123 + self.unit.offset)
         self.camera = Camera(0x208040)
         self.is_ready = False
+        self.has_spare = None
         self.violations = []
 
         self.ahead = 0
@@ -101,16 +104,28 @@ class Site:
         self.saved = None  # the promises that a stick has
         self.holes, self.periods = [], []
         self.away = {}  # what was taken away, and since when: "card", "network", "wall", "camera", "cable"
+        self.unstored = []  # since when nothing was, and until when
         self.up_since = self.down_at = 0
-        self.log, self.log_read = "", 0  # of earlier starts, and how much of this one's was looked at
+        self.said, self.log_read = "", 0  # in earlier starts, and how much of the whole log was looked at
         self.first_figures = None
         self.forgets_relays = False
 
     def plug_other(self, program):
-        networks.plug("unit0")
+        self.line = networks.Cable("unit0")
         other = Unit(program, OTHER_MACHINE, network=networks.neighbour())
         other.fail = self.broke_off
         return other
+
+    def spare(self):
+        """Another unit, which has worked elsewhere."""
+        if self.has_spare is None:
+            self.has_spare = Unit(self.unit.command[-1], OTHER_MACHINE)
+            self.has_spare.fail = self.broke_off
+            self.has_spare.start()
+            self.has_spare.wait_for("system up", 60)
+            time.sleep(2)
+            self.has_spare.cut_power()
+        return self.has_spare
 
     def broke_off(self, why):
         raise AssertionError(why)
@@ -187,7 +202,8 @@ class Site:
 
     def power_failed(self):
         """What may be lost with it."""
-        since = min([self.down_at, *(self.away[what] for what in ("card", "slow card") if what in self.away)]) - STORED_AFTER
+        unstored = [begin for begin, end in self.unstored if end > self.down_at]
+        since = min([self.down_at, *unstored, *(self.away[what] for what in CARDS if what in self.away)]) - STORED_AFTER
         self.forgets_relays = "card" in self.away  # which stay on elsewhere until the next alarm
         self.promises = {name: promise for name, promise in self.promises.items() if promise[1] < since}
         for alarm in self.alarms:
@@ -200,7 +216,9 @@ class Site:
 
     def bring_back(self, what, seconds=0):
         """After so many seconds all is as before."""
-        del self.away[what]
+        begin = self.away.pop(what)
+        if what in CARDS:
+            self.unstored.append((begin, time.time() + STORED_AFTER))
         for hole in self.holes:
             if hole.why == what and hole.end is None:
                 hole.end = time.time() + seconds
