@@ -66,20 +66,21 @@ void move_protection(store_data &store, std::uint32_t left, std::uint32_t now) {
     const std::int64_t step = std::int64_t{now} - left;
     const bool came_up_wrong = clock_came_up_wrong();
     const std::uint32_t leapt_from = store.leap.from + (uptime() - store.leap.uptime);
+    const auto end_now = [&](std::uint32_t expiry, bool is_dated) {
+        const bool is_doubtful = expiry > leapt_from && expiry <= store.leap.to;
+        if (came_up_wrong && !is_dated) return expiry;
+        if (expiry <= VID_RESERVED || expiry == VID_PROTECTED_FOR_EVER) return expiry;
+        if (expiry > left) return moved(expiry, step);
+        return expiry > now && !is_doubtful ? std::uint32_t{VID_PROTECTION_CLEARED} : expiry;
+    };
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
         fs_partition &partition = *store.find(each.id);
-        std::uint32_t &expiry = partition.entry.expiry_time;
-        const bool is_doubtful = expiry > leapt_from && expiry <= store.leap.to;
-        if (came_up_wrong && !partition.is_dated) continue;
-        if (expiry <= VID_RESERVED || expiry == VID_PROTECTED_FOR_EVER) continue;
-        if (expiry > left)
-            expiry = moved(expiry, step);
-        else if (expiry > now && !is_doubtful)
-            expiry = VID_PROTECTION_CLEARED;
-        else
-            continue;
+        const std::uint32_t expiry = end_now(partition.entry.expiry_time, partition.is_dated);
+        if (expiry == partition.entry.expiry_time) continue;
+        partition.moved_from = std::exchange(partition.entry.expiry_time, expiry);
         if (store.realm_of(each.id)->can_be_written()) store.redated.push_back(each.id);
     }
+    for (auto &[recording, each] : store.away) each.expiry = end_now(each.expiry, each.is_dated);
     for (store_data::protection &each : store.protections) {
         if (each.expiry != VID_PROTECTED_FOR_EVER) each.expiry = moved(each.expiry, step);
         if (step > 0) each.end = moved(each.end, step); // else some may come late

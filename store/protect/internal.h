@@ -59,6 +59,11 @@ class write_once_run {
 // With the list locked: a domain's writer has begun another partition.
 void fs_note_begun(store_data &store, rec_domain domain, fs_partition &partition);
 
+// With the list locked: a realm goes with its drive, or was read again. Its lines don't know how
+// the clock was set meanwhile.
+void fs_protection_leaves(store_data &store, const fs_realm &realm);
+void fs_protection_returns(store_data &store, int number);
+
 // With the list locked: the clock is as the unit found it when it started.
 void fs_take_clock(store_data &store);
 

@@ -219,6 +219,9 @@ TEST_F(Protect, EndsAsLateAsItShouldWhenTheClockWasAhead) {
 // seconds; two alarms have to stay for two days, one of them from while the clock was wrong.
 class MistypedDate : public Protect, public testing::WithParamInterface<int> {
   protected:
+    // What happens to unit and card as the clock is set.
+    enum class besides { nothing, restart, card_is_out, card_is_pulled };
+
     void SetUp() override {
         Protect::SetUp();
         store_set.max_prot_part_percent = 50;
@@ -247,34 +250,51 @@ class MistypedDate : public Protect, public testing::WithParamInterface<int> {
         for (std::uint32_t back = 1; back <= 7 - kept.size(); ++back)
             EXPECT_EQ(std::ranges::count(found, static_cast<int>(next_ - back)), 1) << back;
     }
-    void restart() {
+    void pull_card() {
         fs_close_write(writers_[0]);
         fs_umount("/HDD0");
+    }
+    void bring_card_back() {
         ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
         kernel::settle();
-        fs_take_clock(*store_state());
         writers_[0] = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    }
+    void set_clock_by(std::uint32_t step, besides what) {
+        if (what == besides::card_is_out) pull_card();
+        set_clock(timer_wall_seconds() + step);
+        if (what == besides::card_is_pulled) { // before the lines tell it
+            disk_.writes_left = 0;
+            fs_count_protected();
+        }
+        kernel::advance(2000);
+        if (what == besides::nothing) return;
+        if (what != besides::card_is_out) pull_card();
+        disk_.writes_left = -1;
+        if (what == besides::restart) {
+            store_state()->away.clear();
+            fs_take_clock(*store_state());
+        }
+        bring_card_back();
     }
     std::uint32_t next_ = 0;
 };
 TEST_P(MistypedDate, EndsNoProtectionAndBringsNoneBack) {
     constexpr std::uint32_t two_days = 48 * hour;
     const auto step = static_cast<std::uint32_t>(GetParam());
-    for (const bool restarts : {false, true}) {
-        SCOPED_TRACE(restarts);
+    using enum besides;
+    for (const auto &[mistyped, put_right] :
+         {std::pair(nothing, nothing), std::pair(restart, restart), std::pair(nothing, card_is_out),
+          std::pair(card_is_out, card_is_pulled)}) {
+        SCOPED_TRACE(testing::Message() << int(mistyped) << ", " << int(put_right));
         go_round({});
         const fs_partition_id before = record_alarm(two_days);
         const std::uint32_t begun = timer_wall_seconds();
         const std::int64_t begun_at = kernel::now_ms();
 
-        set_clock(timer_wall_seconds() + step);
-        kernel::advance(2000);
-        if (restarts) restart();
+        set_clock_by(step, mistyped);
         const fs_partition_id meanwhile = record_alarm(two_days);
         go_round({before, meanwhile});
-        set_clock(timer_wall_seconds() - step);
-        kernel::advance(2000);
-        if (restarts) restart();
+        set_clock_by(-step, put_right);
         go_round({before, meanwhile});
 
         const auto passed = static_cast<std::uint32_t>((kernel::now_ms() - begun_at) / 1000);
@@ -291,6 +311,32 @@ TEST_P(MistypedDate, EndsNoProtectionAndBringsNoneBack) {
 INSTANTIATE_TEST_SUITE_P(By, MistypedDate,
                          testing::Values(-365 * 86'400, -86'400, -3600, -55, 55, 3600, 86'400,
                                          365 * 86'400));
+
+// It was in another unit meanwhile, where somebody protected it for longer.
+TEST_F(Protect, IsWhatAnotherUnitHasMadeOfIt) {
+    record_hours(REC_DOMAIN_PRIMARY, 2);
+    const std::uint32_t until = start + 48 * hour;
+    EXPECT_EQ(fs_protect(start, start + hour, until), FS_PROTECTED);
+    fs_close_write(writers_[0]);
+    fs_umount("/HDD0");
+    ASSERT_EQ(fs_mount("DC0", "/HDD1", "FAT"), 0);
+    control_contents lines;
+    ASSERT_EQ(control_read("/hdd1/video1", &lines), 0);
+    lines.entries[1].expiry_time = until + hour;
+    ASSERT_EQ(control_build("/hdd1/video1", lines.header, lines.entries), 0);
+    fs_umount("/HDD1");
+    set_clock(timer_wall_seconds() + 2 * hour);
+    fs_count_protected();
+    ASSERT_EQ(fs_mount("DC0", "/HDD0", "FAT"), 0);
+    kernel::settle();
+    writers_[0] = fs_open_write(true, REC_DOMAIN_PRIMARY);
+    std::array<vid_index_entry, 2> entries;
+    for (int file : {0, 1})
+        ASSERT_TRUE(fs_get_partition({0, file}, &entries.at(static_cast<std::size_t>(file))));
+    EXPECT_NEAR(entries[0].expiry_time, until + 2 * hour, 2);
+    EXPECT_EQ(entries[1].expiry_time, until + hour);
+    fs_protect(0, start + 9 * hour, 0);
+}
 
 // A shop that switches its power off at night. The unit's battery is empty, so that it begins with
 // the time of its last recording, or its clock stood still; a time server puts it right each

@@ -114,4 +114,5 @@ void store_data::forget(fs_partition &partition) {
     partition.generation = ++generations;
     partition.growing = nullptr;
     partition.is_of_run = partition.is_dated = false;
+    partition.moved_from = 0;
 }

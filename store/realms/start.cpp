@@ -74,6 +74,7 @@ bool read_realm(int number, when_new what_then = when_new::build) {
         if (slot(*store, number).times_left != realm.times_left) return false;
         for (fs_partition &each : realm.partitions) each.generation = ++store->generations;
         slot(*store, number) = std::move(realm);
+        fs_protection_returns(*store, number);
         store->rebuild_lists();
     }
     // Another card has others, or none. What somebody recorded on it is no price for them.
@@ -85,6 +86,7 @@ void leave_realm(int number, const char *reason) {
     store_leave_realm.load()(number);
     const store_state store;
     fs_realm &realm = slot(*store, number);
+    fs_protection_leaves(*store, realm);
     ++realm.times_left;
     realm.enabled = false;
     realm.reason = reason;

@@ -11,6 +11,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -30,6 +31,8 @@ struct fs_partition {
     partition_use use = partition_use::idle;
     bool is_of_run = false; // begun by the write-once run, since the unit started
     bool is_dated = false;  // the end of its protection was, since then
+    // That end before the clock moved it last, which its line may still tell.
+    std::uint32_t moved_from = 0;
     // While it is written, and until what closes it is safe on the drive.
     shared_index growing;
 };
@@ -133,6 +136,13 @@ struct store_data {
     } leap;
     bool keeps_doubtful = true;           // there is room for what only the leap has ended
     std::vector<fs_partition_id> redated; // whose protection has moved; their lines have to tell it
+    // That of drives that are away, by start time and file: the clock moves it, too.
+    struct away_protection {
+        std::uint32_t expiry;
+        std::array<std::uint32_t, 2> told; // by the line: one of them
+        bool is_dated;
+    };
+    std::map<std::pair<std::uint32_t, int>, away_protection> away;
     int configured = 0;
     bool is_initialised = false;
     bool knows_configuration = false;
