@@ -221,38 +221,55 @@ static bool stand_on_nearest(fs_read_control &ctl, std::uint32_t time, int milli
     return ctl.offset != 0;
 }
 
-// After the clock was set back a time comes again. What has recorded it later than the handle's
-// partition, the last one first; only of late, since the mistake may also have been the second
-// time.
-static std::vector<tlist_entry> recorded_since(const read_partition &at, std::uint32_t time) {
+struct other_recording {
+    fs_partition_id id;
+    bool is_preferred;
+};
+
+// After the clock was set back a time comes again. What else has recorded it than the handle's
+// partition, the last one first. Who asks for a minute ago doesn't mean what was recorded while the
+// clock was ahead; later the mistake may also have been the second time.
+static std::vector<other_recording> recorded_else(const read_partition &at, std::uint32_t time,
+                                                  bool is_far) {
     constexpr std::uint32_t lately = 600; // seconds
     const store_state store;
-    if (!store->was_set_back[static_cast<std::size_t>(at.domain)] ||
-        timer_wall_seconds() > std::uint64_t{time} + lately)
-        return {};
+    const bool prefers_later = store->was_set_back[static_cast<std::size_t>(at.domain)] &&
+                               timer_wall_seconds() <= std::uint64_t{time} + lately;
+    if (!prefers_later && !is_far) return {};
     const auto &list = store->list(at.domain);
     const auto behind = std::ranges::upper_bound(list, time, {}, &tlist_entry::start_time);
-    std::vector<tlist_entry> found = store->lasting_until(at.domain, behind, time);
+    std::vector<tlist_entry> all = store->lasting_until(at.domain, behind, time);
     const auto order = [&](const tlist_entry &each) { return store->order_of(each); };
-    std::erase_if(found, [&](const auto &each) { return order(each) <= order(at.key); });
-    std::ranges::sort(found, std::greater(), order);
+    std::ranges::sort(all, std::greater(), order);
+    std::vector<other_recording> found;
+    for (const tlist_entry &each : all)
+        if (each.id != at.key.id)
+            found.push_back({each.id, prefers_later && order(each) > order(at.key)});
     return found;
 }
 
-// Who asks for a minute ago doesn't mean what was recorded while the clock was ahead, unless only
-// that is near the time.
-static void prefer_latest(fs_read_control &ctl, std::uint32_t time, int milliseconds, int camera) {
+// Another recording of the time counts where it is preferred and as near, and where the camera had
+// a pause in the one that was found.
+static void choose_recording(fs_read_control &ctl, std::uint32_t time, int milliseconds,
+                             int camera) {
+    constexpr std::int64_t pause = 60'000;
     const auto distance = [&] { // in milliseconds
         const std::int64_t seconds = std::int64_t{ctl.record.seconds} - std::int64_t{time};
         return std::abs(seconds * 1000 + ctl.record.milliseconds - std::max(milliseconds, 0));
     };
-    const std::int64_t most = std::max<std::int64_t>(distance(), 999);
-    for (const tlist_entry &each : recorded_since(ctl.at, time)) {
-        read_partition before = std::exchange(ctl.at, open_partition(each.id));
+    bool has_preferred = false;
+    for (const auto &[id, is_preferred] : recorded_else(ctl.at, time, distance() > pause)) {
+        const std::int64_t most = is_preferred && !has_preferred
+                                      ? std::max<std::int64_t>(distance(), 999)
+                                      : distance() - pause;
+        if (most < 0) continue;
+        read_partition before = std::exchange(ctl.at, open_partition(id));
         const idx_entry record = ctl.record;
         if (ctl.at.index != nullptr && stand_on_nearest(ctl, time, milliseconds, camera) &&
-            distance() <= most)
-            return;
+            distance() <= most) {
+            has_preferred |= is_preferred;
+            continue;
+        }
         ctl.at = std::move(before);
         ctl.place_on(record);
     }
@@ -272,7 +289,7 @@ std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseco
         ctl->at = open_partition(id);
     if (ctl->at.index == nullptr) return FS_READ_NOTHING;
     if (stand_on_nearest(*ctl, time, milliseconds, camera)) {
-        prefer_latest(*ctl, time, milliseconds, camera);
+        choose_recording(*ctl, time, milliseconds, camera);
         return ctl->offset;
     }
 

@@ -331,6 +331,26 @@ TEST_F(Search, PlaysAnEventFromBeforeTheClockWasPutRight) {
     EXPECT_EQ(read(), 8);
 }
 
+// Its time comes again, and what was recorded then has other events of the camera, hours later.
+TEST_F(Search, FindsAnEventAlsoWhenItsTimeCameAgain) {
+    for (std::uint32_t number = 0; const std::uint32_t time : {10U, 8000U, 8010U, 5000U, 15'000U}) {
+        set_clock(start + time);
+        write(number++, start + time);
+    }
+    store();
+    kernel::settle();
+    for (const std::uint32_t now : {15'000U, 90'000U}) {
+        set_clock(start + now);
+        for (int number = 0; const std::uint32_t time : {10U, 8000U, 8010U, 5000U, 15'000U}) {
+            ASSERT_GT(fs_find_pic(ctl_, start + time, 0, 1, nullptr), 0);
+            EXPECT_EQ(read(1, 0), number++) << time;
+        }
+    }
+    EXPECT_EQ(read(), FS_READ_END);
+    ASSERT_GT(fs_find_pic(ctl_, start + 8000, 0, 1, nullptr), 0);
+    for (const int number : {2, 3, 4, int{FS_READ_END}}) EXPECT_EQ(read(), number);
+}
+
 // Alarms bring so many pictures that a partition lasts for seconds, and some from before them.
 TEST_F(Search, GoesOnInAPartitionThatBeginsWithALatePicture) {
     const auto expect_at = [this](std::uint32_t time, int number) {

@@ -117,7 +117,7 @@ def recording_goes_on(site):
 
 
 def right_moment_plays(site):
-    _, times = recorded(site)
+    lines, times = recorded(site)
     for _ in range(12):
         camera = random.randrange(4)
         own = [when for when in times[camera] if when <= site.now()]  # what is later counts as the present
@@ -127,7 +127,9 @@ def right_moment_plays(site):
         text = acts.picture_at(site, when, camera + 1)
         found = re.search(rb"Number: (\d+).*?Date: (\S+).*?Time: (\S+)", text, re.DOTALL)
         shown = found and time.mktime(time.strptime(b" ".join(found.groups()[1:]).decode(), "%d/%m/%Y %H:%M:%S"))
-        if not found or int(found[1]) != camera + 1 or abs(shown - when) > 2:
+        # Of a time that came twice the last recording counts, unless the camera was away there for more than a minute.
+        came_twice = sum(int(line[3]) <= when <= int(line[4]) for line in lines) > 1
+        if not found or int(found[1]) != camera + 1 or abs(shown - when) > (61 if came_twice else 2):
             yield f"camera {camera + 1} at {when} plays {found and found.groups()}, {len(text)} bytes"
 
 
