@@ -7,6 +7,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 
+#include <algorithm>
 #include <map>
 
 namespace {
@@ -45,34 +46,67 @@ bool is_new_card(const std::string &device) {
     return device.starts_with("DM0") && hw_has_new_card();
 }
 
-void mount_or_prepare(const std::string &device) {
+int mount_or_prepare(const std::string &device) {
     const auto config = drv_config_lookup(device);
     if (!config) {
         log_printf(LOG_DEBUG, "DISK_MON: Disk device %s, no mount info\r\n", device.c_str());
-        return;
+        return -OS_ENOENT;
     }
     const bool new_card = is_new_card(device);
     const bool prepare = new_card || (config->flags & DRV_FORMAT_ON_FAILURE) != 0;
-    const bool mounted = mount_volume(log_name, device, *config) ||
-                         (prepare && format_and_mount(device, *config) == 0);
-    if (new_card && mounted) hw_card_is_ready();
+    int status = mount_volume(log_name, device, *config);
+    if (status != 0 && prepare) status = format_and_mount(device, *config);
+    if (new_card && status == 0) hw_card_is_ready();
+    return status;
+}
+
+// A disk that answers with errors may be starting, or have a loose cable.
+bool may_pass(int status) {
+    return status == -OS_EIO || status == -OS_ENXIO || status == -OS_EMEDIACHANGED;
+}
+
+struct present_disk {
+    fs_device_record device;
+    bool is_known = false;            // its table has been read
+    std::vector<std::string> volumes; // that wait to be mounted
+};
+
+// 0, or an error that may pass.
+int mount_disk(present_disk &disk) {
+    if (!disk.is_known) {
+        if (is_in_use(disk.device.name)) return 0; // somebody has formatted it meanwhile
+        const int status = find_volumes(log_name, disk.device, &disk.volumes);
+        if (may_pass(status)) return status;
+        disk.is_known = true;
+    }
+    int last_error = 0;
+    std::erase_if(disk.volumes, [&](const std::string &each) {
+        const int status = mount_or_prepare(each);
+        if (may_pass(status)) last_error = status;
+        return !may_pass(status);
+    });
+    return last_error;
 }
 
 void monitor_task(std::intptr_t, void *events) {
     device_queue &own = *static_cast<device_queue *>(events);
-    for (;;) {
-        device_event event = own.take();
-        const std::string &disk = event.device.name;
-        if (!event.arrived) {
-            unmount_disk(log_name, disk, nand_ramdisk_list(disk));
-            continue;
+    const std::int64_t shortest = 10 * os_ticks_per_second();
+    const std::int64_t longest = 60 * os_ticks_per_second();
+    present_disk disk;
+    for (std::int64_t pause = -1;;) {
+        if (const auto event = own.take_within(pause)) {
+            pause = -1;
+            if (!event->arrived) {
+                const std::string &name = event->device.name;
+                unmount_disk(log_name, name, nand_ramdisk_list(name));
+                continue;
+            }
+            disk = {event->device, false, {}};
         }
-        std::vector<std::string> volumes;
-        if (find_volumes(log_name, event.device, &volumes) == -OS_EMEDIACHANGED) {
-            OS_SLEEP(1);
-            own.post(event);
-        }
-        for (const std::string &each : volumes) mount_or_prepare(each);
+        const int status = mount_disk(disk);
+        pause = status == 0                   ? -1
+                : status == -OS_EMEDIACHANGED ? 1
+                                              : std::clamp(2 * pause, shortest, longest);
     }
 }
 

@@ -28,7 +28,11 @@ void device_queue::post(device_event event) {
 }
 
 device_event device_queue::take() {
-    OS_SEM_WAIT(&waiting_);
+    return *take_within(-1);
+}
+
+std::optional<device_event> device_queue::take_within(std::int64_t ticks) {
+    if (os_sem_timedwait(&waiting_, ticks) != 0) return std::nullopt;
     const std::lock_guard hold(lock_);
     device_event event = std::move(events_.front());
     events_.pop_front();
@@ -57,7 +61,7 @@ int find_volumes(const char *monitor, const fs_device_record &disk,
     return status;
 }
 
-bool mount_volume(const char *monitor, const std::string &device, const drv_config &config) {
+int mount_volume(const char *monitor, const std::string &device, const drv_config &config) {
     const int status = mount_drive(device, config);
     if (status != 0)
         log_printf(LOG_DEBUG, "%s: FAT mount failed for device %s, %s\r\n", monitor, device.c_str(),
@@ -65,7 +69,12 @@ bool mount_volume(const char *monitor, const std::string &device, const drv_conf
     else
         log_printf(LOG_DEBUG, "%s: Disk drive %s mounted as %s using FAT\r\n", monitor,
                    device.c_str(), drv_mount_point(device, config).c_str());
-    return status == 0;
+    return status;
+}
+
+bool is_in_use(const std::string &disk) {
+    return std::ranges::any_of(fs_get_mount_list(),
+                               [&](const auto &each) { return lies_on(each.device, disk); });
 }
 
 void unmount_disk(const char *monitor, const std::string &disk,

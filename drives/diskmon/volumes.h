@@ -10,6 +10,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,8 @@ class device_queue {
     explicit device_queue(const char *name) { OS_SEM_CREATE(&waiting_, name, 0); }
     void post(device_event event);
     device_event take(); // waits for one
+    // Nothing when none comes within so many ticks; -1 waits for one.
+    std::optional<device_event> take_within(std::int64_t ticks);
 
   private:
     std::mutex lock_;
@@ -38,7 +41,9 @@ class device_queue {
 // `monitor` in front.
 int find_volumes(const char *monitor, const fs_device_record &disk,
                  std::vector<std::string> *volumes);
-bool mount_volume(const char *monitor, const std::string &device, const drv_config &config);
+// 0 or minus an error number.
+int mount_volume(const char *monitor, const std::string &device, const drv_config &config);
+bool is_in_use(const std::string &disk); // something that lies there is mounted
 // Unmounts whatever lies on the disk and on the `others`, last mounted first.
 void unmount_disk(const char *monitor, const std::string &disk,
                   const std::vector<std::string> &others = {});
