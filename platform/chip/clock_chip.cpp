@@ -1,6 +1,8 @@
 #include "platform/chip/clock_chip.h"
 
+#include <cstdlib>
 #include <ctime>
+#include <utility>
 
 namespace chip {
 
@@ -21,6 +23,19 @@ int from_digits(std::uint8_t digits) {
 
 } // namespace
 
+// A host without a battery has its time only from the network, maybe after this clock was set. When
+// its own is set to about what this one tells, it was the host's that was wrong, and the lead goes:
+// else this clock would leap by it. Any other step, as after a pause, is followed.
+void clock_chip::look_at_host() {
+    const std::int64_t start = wires_.milliseconds() - wires_.uptime();
+    const std::int64_t step = start - std::exchange(host_start_, start).value_or(start);
+    std::int64_t lead = 0;
+    wires_.read(lead_offset, &lead, sizeof lead);
+    if (std::abs(lead - step) >= std::abs(lead / 4)) return;
+    lead = 0;
+    wires_.write(lead_offset, &lead, sizeof lead);
+}
+
 std::int64_t clock_chip::time() const {
     std::int64_t lead = 0;
     wires_.read(lead_offset, &lead, sizeof lead);
@@ -28,6 +43,7 @@ std::int64_t clock_chip::time() const {
 }
 
 void clock_chip::latch_time() {
+    look_at_host();
     const std::time_t seconds = time() / 1000;
     std::tm now{};
     gmtime_r(&seconds, &now);

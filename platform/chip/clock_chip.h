@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 namespace chip {
 
@@ -17,11 +18,13 @@ class clock_chip : public i2c_chip {
   public:
     static constexpr std::uint8_t address = 0xd0;
 
-    // Where the battery keeps the chip's 256 bytes, and what drives its crystal.
+    // Where the battery keeps the chip's 256 bytes, and what drives its crystal: the host's clock,
+    // and one that nobody sets.
     struct wiring {
         void (*read)(std::uint32_t offset, void *data, std::size_t length);
         void (*write)(std::uint32_t offset, const void *data, std::size_t length);
         std::int64_t (*milliseconds)();
+        std::int64_t (*uptime)();
     };
     explicit clock_chip(const wiring &wires) : wires_(wires) {}
 
@@ -31,11 +34,13 @@ class clock_chip : public i2c_chip {
     void stop() override;
 
   private:
+    void look_at_host();
     std::int64_t time() const;
     void latch_time();
     void set_time();
 
     const wiring wires_;
+    std::optional<std::int64_t> host_start_; // by the host's clock, as it was set at the last look
     std::array<std::uint8_t, 256> bytes_{};
     std::array<bool, 256> written_{};
     bool number_comes_ = false;

@@ -31,7 +31,8 @@ void note_watchdog_bite(bool bitten) {
 
 struct board {
     gpio_block pins;
-    clock_chip clock{{machine::battery_read, machine::battery_write, kernel::wall_ms}};
+    clock_chip clock{
+        {machine::battery_read, machine::battery_write, kernel::wall_ms, kernel::now_ms}};
     i2c_bus bus;
     i2c_controller controller{bus, i2c_vector};
     watchdog dog{{kernel::process_restart, watchdog_has_bitten, note_watchdog_bite}};

@@ -161,4 +161,5 @@ void clock_compare() {
     log_printf(LOG_DEBUG, "CLOCK: %d seconds ahead of the RTC, set to its time\n", ahead);
     note_change(seconds, true);
     follow_rtc();
+    boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
 }

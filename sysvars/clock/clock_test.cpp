@@ -159,10 +159,12 @@ TEST(Clock, LooksAtItsChip) {
     ASSERT_EQ(rtc_install_clock_chip(), 0);
     clock_start();
     const std::uint32_t before = timer_wall_seconds();
+    clock_guess(before);
     constexpr std::int64_t an_hour = 3'600'000;
     machine::battery_write(0, &an_hour, sizeof an_hour);
     kernel::advance(61'000);
     EXPECT_NEAR(timer_wall_seconds() - before, 3661, 2);
+    EXPECT_TRUE(clock_is_set());
 }
 
 } // namespace
