@@ -109,6 +109,10 @@ std::uint32_t profile_record_interval(int camera);
 // The scheduler's requester for the pictures that are recorded; -1 for a camera that there isn't.
 int profile_record_requester(int camera);
 
+// Their recorded videos go on with a key picture. Never waits. Cameras of the network send one when
+// they like.
+void profile_record_key_pictures(mask64 cameras);
+
 // Lets cameras that have a pre-trigger buffer fill it, and the others not. One thread calls it now
 // and then.
 void profile_follow_pretrigger();

@@ -36,6 +36,7 @@ class collector {
                                               mask64{1} << static_cast<unsigned>(camera));
     }
     int handle() const { return handle_; }
+    void begin_anew() { begins_anew_ = true; }
     // A network camera's own video goes through here now.
     bool has_video() const {
         return has_originals_ && !sends_single_pictures_ && takes_originals() &&
@@ -129,7 +130,7 @@ class collector {
         // An event begins with a key picture, since pictures from before it replace those of the
         // stream.
         const std::tuple shape(wanted.resolution, wanted.compression, request.marks);
-        request.new_stream = begins || shape != shape_;
+        request.new_stream = begins_anew_.exchange(false) || begins || shape != shape_;
         shape_ = shape;
         // Codecs keep to groups of pictures by themselves, but not when they are asked for each
         // one.
@@ -179,6 +180,7 @@ class collector {
     std::atomic<bool> has_originals_ = false; // its last pictures came from the network
     // A network camera does: players of videos get one that is made of them here.
     std::atomic<bool> sends_single_pictures_ = false;
+    std::atomic<bool> begins_anew_ = false;
     std::uint32_t last_ = 0;
     int since_key_ = 0; // pictures
     // Resolution, compression and marks of the last picture.
@@ -240,6 +242,13 @@ int pretrigger_requester(int camera) {
 }
 
 } // namespace profiles
+
+void profile_record_key_pictures(mask64 cameras) {
+    for (unsigned camera = 0; camera < profiles::collectors.size(); ++camera) {
+        const auto &own = profiles::collectors.at(camera).record;
+        if (own != nullptr && mask64_test_bit(cameras, camera)) own->begin_anew();
+    }
+}
 
 std::optional<pic_struct> profile_original_video(int camera) {
     if (!profiles::passes_originals(camera)) return std::nullopt;

@@ -9,6 +9,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/timers/timers.h"
+#include "store/profiles/profiles.h"
 #include "store/record/recorder.h"
 #include "store/record/restart.h"
 #include "store/services/services.h"
@@ -73,6 +74,12 @@ void count_second(std::uint32_t, void *) {
     for (const auto &each : recorders) each->minute().next_second();
 }
 
+// Each partition has to be decodable without the one before: that is soon overwritten where only
+// this one is protected, and doesn't go with it to an archive of alarms.
+void begin_videos_anew(const fs_partition_change &change) {
+    profile_record_key_pictures(rec_domain_cameras(change.domain));
+}
+
 sv_mask recorded;
 
 } // namespace
@@ -91,8 +98,10 @@ void record_tell_cameras() {
 void record_init() {
     OS_SEM_CREATE(&ended, "rec_end", 0);
     store_calls.drive_access = drive_mgr_access;
-    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY})
+    for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
         recorders.at(static_cast<std::size_t>(domain)) = std::make_unique<recorder>(domain);
+        fs_domain_listener_add(begin_videos_anew, domain);
+    }
     const sv_definition table[] = {
         {"record_active", SV_UNSIGNED | SV_INDEXED_WHOLE | SV_NO_STORE | SV_READ_ONLY, &recorded, 4,
          2, nullptr, "Mask of the cameras that are being recorded"},

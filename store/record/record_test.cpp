@@ -4,6 +4,7 @@
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
 #include "runtime/logger/logger.h"
+#include "store/index/index.h"
 #include "store/listeners/listeners.h"
 #include "store/profiles/profiles.h"
 #include "store/realms/config.h"
@@ -155,6 +156,21 @@ TEST_F(Record, TheProfileMayWantAStream) {
     });
     EXPECT_NEAR(static_cast<double>(keys), 3, 1) << "every fifth of 15";
     EXPECT_GE(count(all, 2, normal), 14);
+    set_sysvar("global_normal_unset_comp[0]", "0");
+}
+
+// An alarm's archive has only the partitions of its time.
+TEST_F(Record, EachPartitionBeginsWithAVideosKeyPicture) {
+    set_sysvar("global_normal_unset_comp[0]", "4");
+    kernel::advance(4000);
+    in_task([] { record_move_to_next_write_partition(1); });
+    const fs_partition_id id = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
+    kernel::advance(3000);
+    std::string kinds;
+    for (const fs_record_info &each : fs_list_records(id.realm, id.file).value())
+        if (each.camera == 0) kinds += (each.flags & IDX_I_FRAME) != 0 ? 'I' : 'p';
+    EXPECT_LE(kinds.find('I'), 1U) << kinds;
+    EXPECT_GT(kinds.size(), 5U);
     set_sysvar("global_normal_unset_comp[0]", "0");
 }
 

@@ -192,7 +192,9 @@ void find_files(std::vector<archive_event> &events) {
     find_lacking(events);
 }
 
-// What somebody asks for may begin between two whole pictures of a camera. Alarms begin with one.
+// Where a camera's first picture needs one that lies in an earlier partition: cameras of the
+// network don't begin each partition anew, nor did older versions. Poor lines carry no more than
+// the alarms.
 void add_lead(archive_event &event) {
     if (event.source == event_source::database || event.cameras != 0) return;
     std::vector<partition_file> found;
