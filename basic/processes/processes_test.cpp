@@ -7,6 +7,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/rtc/rtc.h"
+#include "cmd/services/services.h"
 #include "fs/api/api.h"
 #include "fs/testing/memfs.h"
 #include "fs/tree/tree.h"
@@ -268,6 +269,14 @@ TEST_F(Programs, DevicesServeAllProcesses) {
               " 7 0two words\n"},
          })
         EXPECT_EQ(run(lines), printed) << lines;
+}
+
+TEST_F(Programs, AFileThatGetsAScriptsNameIsTold) {
+    static std::string told;
+    cmd_calls.file_copied = [](const std::string &path) { told = path; };
+    run("10 OPEN \"/hdd0/new\" FOR OUTPUT AS #1: CLOSE #1: NAME \"/hdd0/new\" AS \"/hdd0/gate.c\"");
+    EXPECT_EQ(told, "/hdd0/gate.c");
+    cmd_calls.file_copied = [](const std::string &) {};
 }
 
 // What a peer said counts after it has left, but it says no more than that.

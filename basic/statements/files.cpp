@@ -6,6 +6,7 @@
 #include "basic/lines/scan.h"
 #include "basic/processes/interpreter.h"
 #include "board/eeprom/eeprom.h"
+#include "cmd/services/services.h"
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "runtime/logger/logger.h"
@@ -123,8 +124,11 @@ bas_flow bas_name(bas_statement_run &run) {
     for (const std::string &each : {from, to})
         if (is_protected_name(each)) return refuse(run, line, each);
     return attempt(run, line, [&] {
-        if (is_as_typed(from)) return posix::rename(from.c_str(), to.c_str());
-        return posix::rename(str_upper(from).c_str(), str_upper(to).c_str());
+        const int result = is_as_typed(from)
+                               ? posix::rename(from.c_str(), to.c_str())
+                               : posix::rename(str_upper(from).c_str(), str_upper(to).c_str());
+        if (result == 0) cmd_calls.file_copied(to);
+        return result;
     });
 }
 

@@ -19,7 +19,7 @@ struct cmd_services {
     int (*serve_by_script)(int socket, const std::string &script, const std::string &listener) =
         [](int, const std::string &, const std::string &) { return -1; };
 
-    // Scripts: COPY has written a file, or RENAME has given it this name.
+    // Scripts: a file has been written, or has got this name.
     void (*file_copied)(const std::string &path) = [](const std::string &) {};
 
     // Alarms. False when the events are still there; no centre gets the reports that wait; the

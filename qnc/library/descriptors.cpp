@@ -22,11 +22,13 @@ open_file *file_of(const qnc_call &call) {
 }
 
 qnc_result open(const qnc_call &call) {
+    const std::string path(call.text(0));
     const auto rights = static_cast<std::uint32_t>(call.integer(2));
-    const int fd = posix::open(std::string(call.text(0)).c_str(), call.integer(1),
+    const int fd = posix::open(path.c_str(), call.integer(1),
                                rights != 0 ? rights : std::uint32_t{posix::MODE_ALL});
     if (fd < 0) return -1;
-    const int descriptor = call.belongings.get<open_files>().add(fd);
+    const int descriptor = call.belongings.get<open_files>().add(
+        fd, (call.integer(1) & posix::WRONLY) != 0 ? path : "");
     if (descriptor < 0) posix::close(fd);
     return descriptor;
 }

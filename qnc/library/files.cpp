@@ -2,6 +2,7 @@
 
 #include "fs/kept/kept.h"
 #include "fs/posix/posix.h"
+#include "qnc/loader/loader.h"
 #include "runtime/logger/logger.h"
 
 #include <algorithm>
@@ -33,16 +34,18 @@ open_file *open_files::free_place() {
     return place != files_.end() ? &*place : nullptr;
 }
 
-int open_files::add(int fd) {
+int open_files::add(int fd, const std::string &written) {
     open_file *const place = free_place();
     if (place == nullptr) return -1;
     place->fd = fd;
+    place->written = written;
     ++open_by_all;
     fs_keep(fd);
     return descriptor_of(*place);
 }
 
-std::int32_t open_files::add_stream(int fd, const char *mode, const std::string &temporary) {
+std::int32_t open_files::add_stream(int fd, const char *mode, const std::string &written,
+                                    bool is_temporary) {
     const auto streams =
         std::ranges::count_if(files_, [](const open_file &each) { return each.stream != nullptr; });
     open_file *const place = free_place();
@@ -53,7 +56,7 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
     // written in larger pieces, since each one wears the card.
     if (mode[0] == 'a') std::setvbuf(stream, nullptr, _IOLBF, BUFSIZ);
     last_stream_ = last_stream_ % (stream_handles - 1) + 1;
-    *place = {fd, stream, stream_handles + last_stream_, temporary, false};
+    *place = {fd, stream, stream_handles + last_stream_, written, is_temporary, false};
     ++open_by_all;
     fs_keep(fd);
     return place->handle;
@@ -78,7 +81,10 @@ int open_files::descriptor_of(const open_file &file) const {
 int open_files::close(open_file &file) {
     fs_keep_ended(file.fd);
     const int result = file.stream != nullptr ? std::fclose(file.stream) : posix::close(file.fd);
-    if (!file.temporary.empty()) posix::unlink(file.temporary.c_str());
+    if (file.is_temporary)
+        posix::unlink(file.written.c_str());
+    else
+        qnc_file_arrived("", file.written.c_str());
     file = {};
     --open_by_all;
     return result == 0 ? 0 : -1;

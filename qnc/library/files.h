@@ -16,8 +16,9 @@ namespace qnc {
 struct open_file {
     int fd = -1; // the unit's; -1: the place is free
     std::FILE *stream = nullptr;
-    std::int32_t handle = 0; // of the stream, as the script has it
-    std::string temporary;   // the path of a file that goes when it's closed
+    std::int32_t handle = 0;   // of the stream, as the script has it
+    std::string written;       // the path of a file that this may write
+    bool is_temporary = false; // that goes when it's closed
     // "ungetc" gave a character back that wasn't read since. The C library would take any number.
     bool has_returned = false;
 };
@@ -29,9 +30,10 @@ class open_files {
     ~open_files();
 
     // The descriptor for the script, or -1 when there is no room.
-    int add(int fd);
+    int add(int fd, const std::string &written);
     // The same for a stream, which takes the descriptor along: its handle, or 0.
-    std::int32_t add_stream(int fd, const char *mode, const std::string &temporary = "");
+    std::int32_t add_stream(int fd, const char *mode, const std::string &written,
+                            bool is_temporary);
 
     open_file *find(int descriptor); // null for one that isn't open
     open_file *find_stream(std::int32_t handle);

@@ -79,8 +79,8 @@ std::int32_t open_path(const qnc_call &call, const std::string &path, const std:
     const int flags = flags_of_mode(mode);
     const int fd = flags != 0 ? posix::open(path.c_str(), flags) : -1;
     if (fd < 0) return 0;
-    const std::int32_t stream =
-        call.belongings.get<open_files>().add_stream(fd, mode.c_str(), is_temporary ? path : "");
+    const std::int32_t stream = call.belongings.get<open_files>().add_stream(
+        fd, mode.c_str(), (flags & posix::WRONLY) != 0 ? path : "", is_temporary);
     if (stream == 0) posix::close(fd);
     if (stream == 0 && is_temporary) posix::unlink(path.c_str());
     return stream;

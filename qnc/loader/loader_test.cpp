@@ -168,6 +168,17 @@ TEST_F(Loader, KeepsTheFourScriptsThatRanLast) {
     typed("QNC c");
     typed("QNC bring.c");
     EXPECT_EQ(typed("QNC e") + typed("QNC c"), "brought by a scriptbrought by a script");
+    for (const char *way :
+         {R"(int f = fopen("/hdd0/c.c", "w"); fputs(text, f); fclose(f);)",
+          R"(int f = open("/hdd0/c.c", 74, 0); write(f, text, strlen(text)); close(f);)"}) {
+        put_printing("/c.c", "old");
+        qnc_file_arrived("", "c.c");
+        EXPECT_EQ(typed("QNC c"), "old");
+        put("/write.c", R"(char text[] = "main() { printf(\"new\"); return 0; }\n"; main() { )" +
+                            std::string(way) + " return 0; }\n");
+        typed("QNC write.c");
+        EXPECT_EQ(typed("QNC c"), "new") << way;
+    }
     put_printing("/d.c", "mended elsewhere");
     fs_umount("/HDD0");
     ASSERT_EQ(fs_mount("", "/HDD0", "MEM_FS"), 0);
