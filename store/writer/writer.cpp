@@ -128,9 +128,9 @@ bool is_full_for(const fs_write_control &wc, const record_info &info) {
 
 // The clock, since the last record. By less than a minute only where what follows would stand
 // before the beginning of its partition, and wouldn't be found there.
-bool was_set_back(const fs_write_control &wc, std::uint32_t now) {
-    return now + clock_step < wc.clock || (now + fs_clock_correction < wc.clock && wc.is_entered &&
-                                           now < wc.current->writer->start_time());
+bool was_set_back(const fs_write_control &wc, std::uint32_t now, std::uint32_t time) {
+    const std::uint32_t start = wc.is_entered ? wc.current->writer->start_time() : time;
+    return now + clock_step < wc.clock || (now + fs_clock_correction < wc.clock && now < start);
 }
 
 // Recorded before the clock was set back: the partition that comes next shall not begin with it.
@@ -207,7 +207,7 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
             return FS_WRITE_FAILED;
         }
         const std::uint32_t now = timer_wall_seconds();
-        const bool was_set = was_set_back(*wc, now);
+        const bool was_set = was_set_back(*wc, now, info->seconds);
         wc->is_set_back = was_set && !is_from_before(*wc, now, info->seconds);
         const bool is_full = is_full_for(*wc, *info);
         const bool must = is_full || wc->current == nullptr || wc->current->faults >= most_faults;
@@ -217,7 +217,7 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
             if ((must && !has_changed) || !fits_any(*wc, *info)) return FS_WRITE_FAILED;
         }
         result = add_record(*wc, *info, record);
-        if (wc->is_set_back || !was_set) wc->clock = timer_wall_seconds();
+        if (wc->is_set_back || !was_set) wc->clock = now; // it may have been set since
         current = wc->current;
         note_space(*wc);
     }

@@ -119,7 +119,7 @@ TEST_F(Writer, RecordsOnWhenACardIsPulledAndPutBack) {
     write_pictures(20);
     fs_umount("/HDD0");
     set_clock(timer_wall_seconds() - 10); // which may be put right meanwhile
-    int result = 0; // the first one waits a while for another partition
+    int result = 0;                       // the first one waits a while for another partition
     in_task([&] { result = fs_write_pic(wc_, make_picture(99, start + 20)); });
     kernel::advance(6000);
     EXPECT_EQ(result, FS_WRITE_FAILED);
@@ -127,6 +127,31 @@ TEST_F(Writer, RecordsOnWhenACardIsPulledAndPutBack) {
     kernel::advance(2000);
     write_pictures(20);
     EXPECT_EQ(read_all(), numbers(0, 39));
+}
+
+// What waited for the card doesn't stand in one partition with what is recorded since: replay would
+// look for that behind its beginning.
+TEST_F(Writer, BeginsAnewAlsoWhereTheClockWasSetBackWhileACardWasOut) {
+    std::size_t partitions = 1;
+    for (const bool one_waits : {false, true}) {
+        write_pictures(20);
+        fs_umount("/HDD0");
+        const std::uint32_t before = timer_wall_seconds();
+        int result = FS_WRITE_FAILED;
+        const auto write = [&] { result = fs_write_pic(wc_, make_picture(next_++, before)); };
+        if (one_waits) in_task(write);
+        set_clock(before - 50);
+        mount();
+        kernel::advance(2000);
+        if (!one_waits) write();
+        EXPECT_EQ(result, FS_WRITTEN);
+        for (int i = 0; i < 5; ++i) {
+            EXPECT_EQ(fs_write_pic(wc_, make_picture(next_++, timer_wall_seconds())), FS_WRITTEN);
+            kernel::advance(1000);
+        }
+        EXPECT_EQ(fs_list_partitions(1, ~0U, 10).size(), partitions += 2) << one_waits;
+        set_clock(start + next_);
+    }
 }
 
 TEST_F(Writer, OverwritesTheOldestAfterTheClockWasSetBack) {
