@@ -7,7 +7,6 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 
-#include <algorithm>
 #include <map>
 
 namespace {
@@ -90,8 +89,7 @@ int mount_disk(present_disk &disk) {
 
 void monitor_task(std::intptr_t, void *events) {
     device_queue &own = *static_cast<device_queue *>(events);
-    const std::int64_t shortest = 10 * os_ticks_per_second();
-    const std::int64_t longest = 60 * os_ticks_per_second();
+    const std::int64_t patience = 10 * os_ticks_per_second(); // a start waits for a minute
     present_disk disk;
     for (std::int64_t pause = -1;;) {
         if (const auto event = own.take_within(pause)) {
@@ -104,9 +102,7 @@ void monitor_task(std::intptr_t, void *events) {
             disk = {event->device, false, {}};
         }
         const int status = mount_disk(disk);
-        pause = status == 0                   ? -1
-                : status == -OS_EMEDIACHANGED ? 1
-                                              : std::clamp(2 * pause, shortest, longest);
+        pause = status == 0 ? -1 : status == -OS_EMEDIACHANGED ? 1 : patience;
     }
 }
 

@@ -28,7 +28,7 @@ TEST(DiskMonitor, MountsADiskThatAnswersOnlyLater) {
         disk.plug_in();
         kernel::settle();
         EXPECT_FALSE(drv_is_mounted("hdd3")) << good_reads;
-        kernel::advance(90'000);
+        kernel::advance(31'000);
         EXPECT_TRUE(drv_is_mounted("hdd3")) << good_reads;
         disk.unplug();
         kernel::settle();
