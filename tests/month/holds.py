@@ -289,7 +289,9 @@ def month_ends(site):
     def files():
         return subprocess.run(["mdir", "-/", "-b", "-i", site.unit.path("usb0.img"), "::"], capture_output=True).stdout
     site.say("the officer:", acts.evening(site, random))
-    if not site.wait(lambda: b"State 32, code 0" in progress(), 60):
+    # A small store may go on over what it shall copy: a time that is there twice, since the clock was set back.
+    end = b"State 32, code" if site.layout == "small" else b"State 32, code 0"
+    if not site.wait(lambda: end in progress(), 60):
         yield f"the stick doesn't get the evening: {progress()[:200]}"
     elif b".par" not in files().lower():
         yield "the evening isn't on the stick"
