@@ -28,7 +28,7 @@ int from_digits(std::uint8_t digits) {
 // else this clock would leap by it. Any other step, as after a pause, is followed.
 void clock_chip::look_at_host() {
     const std::int64_t start = wires_.milliseconds() - wires_.uptime();
-    const std::int64_t step = start - std::exchange(host_start_, start).value_or(start);
+    const std::int64_t step = start - std::exchange(host_start_, start);
     std::int64_t lead = 0;
     wires_.read(lead_offset, &lead, sizeof lead);
     if (std::abs(lead - step) >= std::abs(lead / 4)) return;

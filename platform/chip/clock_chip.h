@@ -10,7 +10,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 
 namespace chip {
 
@@ -40,7 +39,9 @@ class clock_chip : public i2c_chip {
     void set_time();
 
     const wiring wires_;
-    std::optional<std::int64_t> host_start_; // by the host's clock, as it was set at the last look
+    // By the host's clock, as it was set at the last look. At first 0, as where the lead of an
+    // earlier run was taken from 1970.
+    std::int64_t host_start_ = 0;
     std::array<std::uint8_t, 256> bytes_{};
     std::array<bool, 256> written_{};
     bool number_comes_ = false;

@@ -23,28 +23,35 @@ const chip::clock_chip::wiring wires{
 TEST(ClockChip, DoesNotLeapWhenTheHostsClockIsPutRight) {
     constexpr std::int64_t hour = 3'600'000;
     constexpr std::int64_t year = 8'766 * hour;
+    constexpr std::int64_t now = 57 * year;
     struct {
         const char *what;
         std::int64_t lead; // over the host's, as set or as an earlier run left it
-        std::int64_t step;
+        std::int64_t host_before;
+        std::int64_t host_after;
         std::int64_t lead_after;
+        bool was_off = false; // in between
     } const cases[] = {
-        {"nobody has set it", 0, 57 * year, 0},
-        {"the host began in 1970, the unit with its last recording", 57 * year, 57 * year + hour,
-         0},
-        {"satellites set it, then the network the host", 8 * hour, 8 * hour + 300, 0},
-        {"the other way round", -year, -year - 300, 0},
-        {"somebody wants another time", year, 0, year},
-        {"and the host was paused", hour, 9 * hour, hour},
-        {"or corrected a little", hour, -500, hour},
+        {"nobody has set it", 0, 0, now, 0},
+        {"the host began in 1970, the unit with its last recording", now - hour, 0, now, 0},
+        {"and the next start was right", now - hour, 0, now, 0, true},
+        {"or wrong again", now - hour, 0, hour, now - hour, true},
+        {"satellites set it, then the network the host", 8 * hour, now - 8 * hour, now + 300, 0},
+        {"the other way round", -year, now + year, now - 300, 0},
+        {"somebody wants another time", year, now, now, year},
+        {"and the next day, too", year, now, now + 24 * hour, year, true},
+        {"and the host was paused", hour, now, now + 9 * hour, hour},
+        {"or corrected a little", hour, now, now - 500, hour},
     };
     for (const auto &each : cases) {
-        chip::clock_chip chip(wires);
         std::int64_t lead = each.lead; // as the battery keeps it
         wires.write(0, &lead, sizeof lead);
+        chip::clock_chip chip(wires);
+        host.clock = each.host_before;
         chip.start(false);
-        host.clock += each.step;
-        chip.start(false);
+        host.clock = each.host_after;
+        chip::clock_chip next(wires);
+        (each.was_off ? next : chip).start(false);
         wires.read(0, &lead, sizeof lead);
         EXPECT_EQ(lead, each.lead_after) << each.what;
     }
