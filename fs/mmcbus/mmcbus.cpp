@@ -173,20 +173,29 @@ void card_inserted(mmc_bus &bus, int number) {
         if (bus.slot(each).is_identified && !bus.slot(each).is_described) describe_card(bus, each);
 }
 
-void install_disks(mmc_bus &bus) {
+// True when a card can't be read that may be later. Where others share the bus they would wait for
+// it, so it isn't tried again.
+bool install_disks(mmc_bus &bus) {
+    bool is_failing = false;
+    bool has_disks = false;
     for (int number = 0; number < bus.host.slots; ++number) {
         mmc_slot &slot = bus.slot(number);
         mmc_card card{&bus, number, 0};
         {
             const mmc_bus_guard hold(&bus);
+            has_disks |= slot.has_disk;
             if (!slot.is_identified || !slot.is_described || slot.has_disk) continue;
             card.insertion = slot.insertion;
             slot.has_disk = true;
         }
-        if (mmc_disk_install(card) == 0) continue;
+        const int status = mmc_disk_install(card);
+        is_failing |= status == -OS_EIO;
+        has_disks |= status == 0;
+        if (status == 0) continue;
         const mmc_bus_guard hold(&bus);
         if (slot.insertion == card.insertion) slot.has_disk = false;
     }
+    return is_failing && !has_disks;
 }
 
 void card_removed(mmc_bus &bus, int number) {
@@ -204,14 +213,17 @@ void card_removed(mmc_bus &bus, int number) {
 }
 
 void manage_cards(std::intptr_t, void *) {
-    for (;;) {
-        OS_SEM_WAIT(&manager.waiting);
+    const std::int64_t pause = 10 * os_ticks_per_second();
+    for (bool is_failing = false;;) {
+        const bool is_retry = os_sem_timedwait(&manager.waiting, is_failing ? pause : -1) != 0;
+        if (is_retry) is_failing = false;
         for (mmc_bus *bus = manager.first_bus; bus != nullptr; bus = bus->next) {
+            if (is_retry) is_failing |= install_disks(*bus);
             for (int slot = 0; slot < bus->host.slots; ++slot) {
                 if (take(bus->slot(slot).was_pulled)) card_removed(*bus, slot);
                 if (!take(bus->slot(slot).was_filled)) continue;
                 card_inserted(*bus, slot);
-                install_disks(*bus);
+                is_failing |= install_disks(*bus);
             }
         }
     }

@@ -145,6 +145,16 @@ std::int64_t write_start(dte *disk, std::string text) {
     return fs_device_write(disk, 0, text.size(), text.data());
 }
 
+// The application card would be missing until somebody comes.
+TEST(Cards, ThatCantBeReadAtFirstAreTriedAgain) {
+    card_host host;
+    host.between = first(2, read_single, status(MMC_CRC_ERROR));
+    host.insert(0);
+    EXPECT_EQ(read_start(host.device(0)), "no disk");
+    kernel::advance(10'000);
+    EXPECT_EQ(read_start(host.device(0)), "");
+}
+
 TEST(Cards, ShareABusAndKeepTheirSlots) {
     card_host host;
     host.insert(1);
