@@ -109,6 +109,21 @@ TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
     EXPECT_EQ(search({.from = start + 2, .to = start + 50, .channels = 6, .words = "E"}),
               "coffee,late1,late2,");
 
+    // After a start the clock is set before anything is recorded.
+    store_calls.text_get_block = [](rec_domain domain, std::size_t most) {
+        return cache_of(domain).block(most);
+    };
+    set_clock(start + 71);
+    for (const int number : {3, 4, 0}) {
+        fs_write_control *const next = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        if (number != 0) fs_write_pic(next, make_picture(number, start + 70));
+        if (number == 0) text.add({start + 71, 1, "cake"});
+        fs_move_to_next_write_partition(next);
+        kernel::settle();
+        fs_close_write(next);
+    }
+    EXPECT_EQ(search(), "tea,coffee,late1,late2,cake,");
+
     text_cache last(REC_DOMAIN_PRIMARY);
     last.add({start + 70, 1, std::string(600, 'a')});
     last.add({start + 71, 1, "tea"});

@@ -169,12 +169,17 @@ std::string describe_cameras(const taken_partition &partition) {
                                  milliseconds);
 }
 
+bool is_changed(taken_partition &partition) {
+    const os_mutex_guard hold(partition.working);
+    return partition.is_begun || partition.writer->waiting_bytes() != 0;
+}
+
 int close_partition(const taken &partition, std::span<const std::uint8_t> text) {
+    const bool has_news = is_changed(*partition);
     const os_mutex_guard hold(partition->working);
     partition_writer &writer = *partition->writer;
-    const bool is_changed = partition->is_begun || writer.waiting_bytes() != 0;
     int status = 0;
-    if (is_changed) {
+    if (has_news) {
         status = begin_on_drive(*partition);
         const std::string xml = describe_cameras(*partition);
         const std::span<const std::uint8_t> document(
@@ -183,7 +188,7 @@ int close_partition(const taken &partition, std::span<const std::uint8_t> text) 
         counted(*partition, status);
     }
     release(partition, status == 0);
-    if (is_changed && !partition->is_reserved && (status == 0 || !partition->is_begun)) {
+    if (has_news && !partition->is_reserved && (status == 0 || !partition->is_begun)) {
         const int written = control_write({partition->id});
         if (status == 0) status = written;
     }

@@ -87,4 +87,7 @@ void note_records(const taken &partition);
 // What was recorded so far goes to the drive and survives a power cut, with `at_once` when this
 // returns, else after the next call. 0 or minus an error number.
 int store_records(const taken &partition, bool at_once);
+// Whether there is anything to close: one may have been opened to go on in it, and then left.
+bool is_changed(taken_partition &partition);
+// Such a one stays as it is, and takes no text.
 int close_partition(const taken &partition, std::span<const std::uint8_t> text);

@@ -149,7 +149,7 @@ void close_left(const taken &left, rec_domain domain) {
     const os_mutex_guard hold(left->closing);
     if (std::exchange(left->is_left, true)) return;
     if (left->writer->entries() == 0) return give_back(left);
-    const bool takes_text = !is_on_way.exchange(true);
+    const bool takes_text = is_changed(*left) && !is_on_way.exchange(true);
     // Text for which there is no room waits for the next partition.
     const std::size_t room = left->writer->free_space() / par_sector * par_sector;
     const auto text =
