@@ -7,6 +7,7 @@ import os
 import random
 import re
 import socket
+import struct
 import subprocess
 import threading
 import time
@@ -15,7 +16,6 @@ import zipfile
 from month import peers
 from month.premises import Alarm, Period
 from support import networks
-from support.telnet import PROMPT, Telnet
 
 NUMBERS = {"tx_rate": 2000, "alm_preview[9]": 99, "ftp_schedule": 80000, "alm_seq_duration[8]": 500,
            "gen_alarm_duration[5]": 99, "text_timeout": 999, "alarm_entry_time": 99, "dial_retry_limit": 99}
@@ -446,18 +446,13 @@ def loan(site, chance):
 
     def work():
         spare.offset = site.unit.offset
-        for brings_card in False, True:
-            if brings_card:
-                exchange_cards(site.unit, spare)
-            spare.start()
-            spare.wait_for("system up", 60)
-            if not brings_card:  # somebody sets its clock first
-                console = Telnet(spare)
-                console.read_until(PROMPT)
-                console.run("sntp 127.0.0.1 set")
-                console.cut()
-            time.sleep(chance.uniform(1, 6))
-            spare.cut_power()
+        with open(spare.path("battery"), "r+b") as battery:  # somebody has set its clock
+            battery.write(struct.pack("<q", int(site.ahead * 1000)))
+        exchange_cards(site.unit, spare)
+        spare.start()
+        spare.wait_for("system up", 60)
+        time.sleep(chance.uniform(1, 9))
+        spare.cut_power()
         exchange_cards(site.unit, spare)
     return cut(site, chance, work)
 
