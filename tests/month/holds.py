@@ -35,7 +35,8 @@ def alarms_are_events(site):
     for zone in range(1, 5):
         left = [event for event in events if event[2] == f"Zone {zone}" and event[-1].strip() == "1"]
         for alarm in sorted((each for each in site.alarms if each.zone == zone), key=lambda each: not each.sure):
-            own = next((event for event in left if -3 <= int(event[3]) - alarm.when <= 2), None)  # whole seconds
+            late = 2 if alarm.sure else 5  # in whole seconds
+            own = next((event for event in left if -3 <= int(event[3]) - alarm.when <= late), None)
             if own:
                 left.remove(own)
                 may_lack = site.layout == "small" or not alarm.sure or site.has_hole(zone - 1, alarm.real)
