@@ -355,6 +355,7 @@ TEST_F(Protect, AsLongAsItShouldWhereTheClockComesUpWrongEachDay) {
         return own;
     };
     const auto begin = [&](std::uint32_t time, bool is_guess) {
+        kernel::settle(); // the store still looks at the clock
         test_clock::seconds = time;
         clock_start();
         if (is_guess) clock_guess(time);
