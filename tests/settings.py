@@ -50,5 +50,14 @@ unit.expect(value > 0, "nothing was stored")
 
 set_eight(start_console(unit), value + 1)
 unit.end()
-unit.expect(stored(start_console(unit)) == value + 1, "what was set right before Ctrl-C is lost")
+console = start_console(unit)
+unit.expect(stored(console) == value + 1, "what was set right before Ctrl-C is lost")
+
+# Settings that set others as well, from a form that names those, too.
+console.choose(**{"baudrate[0]": "115200,115200,19200", "telm_port_protocol[2]": 17,
+                  "global_normal_set_gop_ratio[0]": 4, "global_prof_gop_ratio": 50, "force_engmode": 0})
+unit.end()
+found = start_console(unit).run("svars")
+for wanted in (r"baudrate\[9\].*: 115200 ,115200 ,19200 ,", r"global_normal_set_gop_ratio.*: 4 ,50 ,"):
+    unit.expect(re.search(wanted, found), f"{wanted} isn't there any more")
 print(f"{CUTS} power cuts, the oldest value was {oldest:.2f} s old")

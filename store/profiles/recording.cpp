@@ -108,8 +108,8 @@ void create_record_settings() {
     const sv_definition table[] = {
         {"global_universal_switch", SV_SIGNED, &one_for_all, 4, 1, nullptr,
          "1: all cameras are recorded as the first one is"},
-        {"global_prof_gop_ratio", SV_SIGNED, &all_gov_lengths, 4, 1, set_gov_lengths,
-         "Sets the pictures from one key picture to the next of all recordings"},
+        {"global_prof_gop_ratio", SV_SIGNED | SV_SETS_OTHERS, &all_gov_lengths, 4, 1,
+         set_gov_lengths, "Sets the pictures from one key picture to the next of all recordings"},
         {"rec_prof_unset_rec_mask", mask, &recorded[PROFILE_UNSET], 4, 2, nullptr,
          "Mask of the cameras that are recorded while the unit is unset"},
         {"rec_prof_set_rec_mask", mask, &recorded[PROFILE_SET], 4, 2, nullptr,

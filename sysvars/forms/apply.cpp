@@ -168,6 +168,11 @@ class form_reader {
     int set_ = 0;
 };
 
+bool sets_others(std::string_view line) {
+    const sysvars::record *const found = sysvars::find(line.substr(0, line.find_first_of("[=")));
+    return found != nullptr && sysvars::has(*found, SV_SETS_OTHERS);
+}
+
 // Never the value: it may be a password.
 void log_refusal(const char *source, int number, std::string_view line, const char *reason) {
     const std::string_view name = line.substr(0, line.find('='));
@@ -197,14 +202,17 @@ outcome apply(std::string_view text, const char *source, filter wanted,
     old_alarm_settings old_settings(text);
     int refused = 0;
     text = text.substr(0, text.find('\0'));
-    for (int number = 1; !text.empty(); ++number) {
-        std::string_view line = take_line(text);
-        line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
-        line = old_settings.look_at(line);
-        if (line.empty() || line.front() == '#') continue;
-        const char *reason = reader.take(line);
-        if (reason == nullptr) continue;
-        if (++refused <= lines_named_in_log) log_refusal(source, number, line, reason);
+    for (const bool takes_first : {true, false}) {
+        std::string_view rest = text;
+        for (int number = 1; !rest.empty(); ++number) {
+            std::string_view line = take_line(rest);
+            line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+            line = old_settings.look_at(line);
+            if (line.empty() || line.front() == '#' || sets_others(line) != takes_first) continue;
+            const char *reason = reader.take(line);
+            if (reason == nullptr) continue;
+            if (++refused <= lines_named_in_log) log_refusal(source, number, line, reason);
+        }
     }
     if (refused > lines_named_in_log)
         log_printf(LOG_DEBUG, "SYS_VARS: %s, %d more lines left out\n", source,

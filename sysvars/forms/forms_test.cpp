@@ -191,6 +191,19 @@ TEST_F(FormFiles, TheBestFormIsLoaded) {
     }
 }
 
+TEST_F(FormFiles, ASettingThatSetsOthersLeavesThoseThatTheFormNames) {
+    static sv_int all{0};
+    static const sv_definition row{
+        "number_of_all", SV_SIGNED | SV_SETS_OTHERS, &all, 4, 1, [](const sv_change &change) {
+            set_sysvar("number", std::to_string(change.number).c_str());
+        }};
+    sv_register(SV_SYSTEM, {&row, 1});
+    forms::apply("number=5\r\nnumber_of_all=7\r\n", "test", {}, nullptr);
+    EXPECT_EQ(*number, 5);
+    forms::apply("number_of_all=7\r\n", "test", {}, nullptr);
+    EXPECT_EQ(*number, 7);
+}
+
 // Firmware without alarms stored settings that nobody had chosen.
 TEST_F(FormFiles, AUnitThatHadNoAlarmsYetHasThemAfterItsUpgrade) {
     static std::int32_t *const enabled = sv_create_numeric(SV_SYSTEM, "alm_enable", 1, 0);

@@ -49,6 +49,8 @@ enum sv_flags : int {
     SV_PERIPHERAL = 0x40000, // the selected peripheral unit's (sysvars/peripherals)
     SV_VOLATILE = 0x80000,   // with SV_PERIPHERAL: fetched from the unit before each read
     SV_NOT_BUILT = 0x100000, // nothing goes by it, and docs/settings.md says so
+    // Its callback sets others. What a form says of those holds, wherever it stands there.
+    SV_SETS_OTHERS = 0x200000,
 };
 
 enum sv_group_index : int {

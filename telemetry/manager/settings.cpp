@@ -242,8 +242,8 @@ void add_telem_sysvars() {
     static const sv_definition table[] = {
         {"telm_cam_protocol", for_each, set.protocols.data(), 4, tlm_cameras, on_camera_protocol,
          "The language in which each camera is steered: a number of telm_protocol_num, 0 for none"},
-        {"telm_port_protocol", for_each, set.port_protocols.data(), 4, serial_port_count,
-         on_port_protocol,
+        {"telm_port_protocol", for_each | SV_SETS_OTHERS, set.port_protocols.data(), 4,
+         serial_port_count, on_port_protocol,
          "The same for each serial port whose port_type is telemetry; it also sets the port's baud "
          "rate, parity and interface"},
         {"telm_offset", number, &set.offset, 4, 1, on_offset,
