@@ -369,6 +369,8 @@ def restart(site, chance):
     if "card" in site.away:
         card(site, chance)  # a start without it makes a blank one
     site.goes_down()
+    if "slow card" in site.away:
+        site.power_failed()  # a restart waits only ten seconds for it
     for alarm in site.alarms:
         alarm.sure = alarm.sure and site.down_at - alarm.real > 1
     said = len(site.unit.text)
