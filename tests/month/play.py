@@ -86,7 +86,7 @@ def keep_logs(site):
 
 
 site = Site(os.path.abspath(options.program), options.seed, options.pair, say)
-say("seed", options.seed, "records on", site.layout)
+say("seed", options.seed, "records", "videos on" if site.has_video else "on", site.layout)
 try:
     site.set_up()
     steps = plan()

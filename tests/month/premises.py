@@ -41,6 +41,9 @@ SETTINGS = {
     "smtp_recipient": "b@example.com", "ftp_server": peers.ADDRESS, "ftp_srv_port": peers.FTP, "ftp_username": "karto",
     "ftp_password": "secret", "ftp_addr_max_retry": 0,
     "port_type[2]": 3, "telm_port_protocol[2]": 17, "telm_cam_protocol[0]": 17}
+# Videos, with a key picture every two seconds.
+VIDEO = {f"global_{state}_{when}_{what}[0]": "4,4,4,4"
+         for state in ("normal", "event") for when in ("unset", "set", "over") for what in ("comp", "gop_ratio")}
 # A store that goes round every two minutes: all pictures, and nothing is protected.
 SMALL_STORE = {"alarm_mode[0]": "269,33556749,269,269", "global_normal_unset_ms[0]": "100,100,100,100",
                "global_normal_set_ms[0]": "100,100,100,100", "global_normal_over_ms[0]": "100,100,100,100"}
@@ -84,6 +87,7 @@ class Site:
         self.say = say
         self.layout = random.Random(seed).choice(["card", "disk", "small"])  # where it records; "small" goes round soon
         card = {"card": "512M", "disk": "256M", "small": "240M"}[self.layout]
+        self.has_video = random.Random(f"{seed} video").random() < 0.3
         self.unit = Unit(program, MACHINE.format(card=card))
         self.unit.offset = 0 if pair else 9000
         self.unit.fail = self.broke_off
@@ -251,7 +255,8 @@ class Site:
             self.other.start()
             self.other.wait_for("system up", 60)
             self.other.get("x.frm?builtin_alm_recv=1&gen_alarm_duration[4]=1&max_reboot=255")
-        settings |= (SMALL_STORE if self.layout == "small" else {}) | (PAIR if self.other else {})
+        for more, is_wanted in (VIDEO, self.has_video), (SMALL_STORE, self.layout == "small"), (PAIR, self.other):
+            settings |= more if is_wanted else {}
         with open(unit.path("nvd0/set.sfm"), "w") as form:
             form.writelines(f"{name}={value}\r\n" for name, value in settings.items())
         if "complete" not in (answer := self.run("parseform /nvd0/set.sfm")):
