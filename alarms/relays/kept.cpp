@@ -3,12 +3,14 @@
 #include "alarms/relays/internal.h"
 
 #include "alarms/reporting/reporting.h"
+#include "drives/setup/setup.h"
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "sysvars/forms/forms.h"
 
 #include <cstdlib>
 #include <set>
@@ -55,6 +57,7 @@ void load() {
 }
 
 bool save() {
+    if (!sv_owns_drive()) return false; // another unit's drive names what that one keeps on
     std::string text;
     {
         const auto now = kept().lock();
@@ -70,10 +73,7 @@ bool save() {
 void run(std::intptr_t, void *) {
     load();
     for (;;) {
-        if (save())
-            OS_SEM_WAIT(&changes);
-        else
-            OS_SLEEP(10 * os_ticks_per_second());
+        os_sem_timedwait(&changes, save() ? -1 : 10 * os_ticks_per_second());
         while (os_sem_trywait(&changes) == 0) continue;
     }
 }
@@ -92,6 +92,11 @@ void note_kept(const std::string &device, int output, bool is_kept) {
 
 void start_keeping() {
     OS_SEM_CREATE(&changes, "relay_kept", 0);
+    // Another one was there when they changed.
+    drv_on_application_drive([] {
+        kept().lock()->is_changed = true;
+        os_sem_post(&changes);
+    });
     if (create_task("NR_KEPT", run, 0, nullptr, 0x4000, 10) == nullptr)
         log_printf(LOG_ERROR, "RELAYS: no task, a power cut leaves relays elsewhere on\n");
 }

@@ -3,6 +3,10 @@
 #include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
 #include "cameras/camfail/camfail.h"
+#include "drives/setup/setup.h"
+#include "fs/api/api.h"
+#include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
 
@@ -116,6 +120,25 @@ TEST_F(Relays, EveryDoorIsLockedAgain) {
     relay_device moved = doors;
     moved.host = "10.0.0.2";
     EXPECT_EQ(relay_add_device(moved), -2);
+}
+
+// Else a power cut leaves them on.
+TEST_F(Relays, ThatAreOnElsewhereStandOnEachCardThatComes) {
+    constexpr char file[] = "/SAFE_UPD/appdrive/etc/relays.dat";
+    const auto work = [](void *, int, relay_order) { return 0; };
+    relay_add_device({"gate", "Gate", "10.0.0.7", 2, work, nullptr});
+    memfs::mount("/SAFE_UPD");
+    pass(10'000); // it is read first
+    EXPECT_EQ(drive_named_relay("gate", 1, true, 60'000), 0);
+    pass(100);
+    EXPECT_EQ(fs_read_text(file), "1 gate\n");
+    fs_store_text(file, ""); // of a card that was out meanwhile
+    drv_application_drive_arrived();
+    pass(100);
+    EXPECT_EQ(fs_read_text(file), "1 gate\n");
+    pass(60'000);
+    EXPECT_EQ(fs_read_text(file), "");
+    fs_umount("/SAFE_UPD");
 }
 
 // A siren, a gate and the relay that is on while people leave: each for as long as somebody needs
