@@ -23,7 +23,7 @@ def rest(site):
             site.violation(f"the other unit's relays are {site.relays(site.other)!r}, not {wanted!r}")
     for zone in sorted(site.closed):
         acts.move_contact(site, zone)
-    time.sleep(9)
+    time.sleep(12)  # events that wait for a card are tried again every ten seconds
     if site.layout == "small":  # by then it has overwritten what is older
         oldest = time.time() - 45
         site.alarms = [alarm for alarm in site.alarms if alarm.real > oldest]

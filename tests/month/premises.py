@@ -197,7 +197,7 @@ class Site:
         good, answer = act()
         if good:
             self.promises[kind, name] = (value, time.time())
-        elif old:
+        elif old and "timed out" not in str(answer):  # then it may hold nevertheless
             self.promises[kind, name] = old
         return answer if good else ("refused:", answer)
 
@@ -222,7 +222,7 @@ class Site:
         """After so many seconds all is as before."""
         begin = self.away.pop(what)
         if what in CARDS:
-            self.unstored.append((begin, time.time() + STORED_AFTER))
+            self.unstored.append((begin, time.time() + 11))  # events are tried again every ten seconds
         for hole in self.holes:
             if hole.why == what and hole.end is None:
                 hole.end = time.time() + seconds
