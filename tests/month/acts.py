@@ -55,7 +55,7 @@ def till(site, chance):
 
 # ---------------------------------------------------------------- people who look and steer
 def picture_at(site, when, camera):
-    return site.ask(f"replay_pic.cgi?id={when % 999 + 1}&cam={camera}&control=play&fields=1&time={when}", limit=200000)[1]
+    return site.ask(f"replay_pic.cgi?id={when % 999 + 1}&cam={camera}&control=play&fields=1&time={when}", limit=2_000_000)[1]
 
 
 def play(site, chance):

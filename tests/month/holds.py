@@ -126,12 +126,13 @@ def right_moment_plays(site):
             continue
         when = int(random.choice(own))
         text = acts.picture_at(site, when, camera + 1)
-        found = re.search(rb"Number: (\d+).*?Date: (\S+).*?Time: (\S+)", text, re.DOTALL)
-        shown = found and time.mktime(time.strptime(b" ".join(found.groups()[1:]).decode(), "%d/%m/%Y %H:%M:%S"))
+        # Behind those that a video's picture needs.
+        found = (re.findall(rb"Number: (\d+).*?Date: (\S+).*?Time: (\S+)", text, re.DOTALL) or [()])[-1]
+        shown = found and time.mktime(time.strptime(b" ".join(found[1:]).decode(), "%d/%m/%Y %H:%M:%S"))
         # Of a time that came twice the last recording counts, unless the camera was away there for more than a minute.
         came_twice = sum(int(line[3]) <= when <= int(line[4]) for line in lines) > 1
-        if not found or int(found[1]) != camera + 1 or abs(shown - when) > (61 if came_twice else 2):
-            yield f"camera {camera + 1} at {when} plays {found and found.groups()}, {len(text)} bytes"
+        if not found or int(found[0]) != camera + 1 or abs(shown - when) > (61 if came_twice else 2):
+            yield f"camera {camera + 1} at {when} plays {found}, {len(text)} bytes"
 
 
 def protection_holds(site):

@@ -41,9 +41,7 @@ SETTINGS = {
     "smtp_recipient": "b@example.com", "ftp_server": peers.ADDRESS, "ftp_srv_port": peers.FTP, "ftp_username": "karto",
     "ftp_password": "secret", "ftp_addr_max_retry": 0,
     "port_type[2]": 3, "telm_port_protocol[2]": 17, "telm_cam_protocol[0]": 17}
-# Videos, with a key picture every two seconds.
-VIDEO = {f"global_{state}_{when}_{what}[0]": "4,4,4,4"
-         for state in ("normal", "event") for when in ("unset", "set", "over") for what in ("comp", "gop_ratio")}
+VIDEO = {f"global_{state}_{when}_comp[0]": "4,4,4,4" for state in ("normal", "event") for when in ("unset", "set", "over")}
 # A store that goes round every two minutes: all pictures, and nothing is protected.
 SMALL_STORE = {"alarm_mode[0]": "269,33556749,269,269", "global_normal_unset_ms[0]": "100,100,100,100",
                "global_normal_set_ms[0]": "100,100,100,100", "global_normal_over_ms[0]": "100,100,100,100"}
