@@ -39,7 +39,8 @@ def alarms_are_events(site):
             own = next((event for event in left if -3 <= int(event[3]) - alarm.when <= late), None)
             if own:
                 left.remove(own)
-                may_lack = site.layout == "small" or not alarm.sure or site.has_hole(zone - 1, alarm.real)
+                is_to_come = int(own[3]) > site.now() - 10  # by a clock that was set back
+                may_lack = is_to_come or site.layout == "small" or not alarm.sure or site.has_hole(zone - 1, alarm.real)
                 if own[5].strip(",") != "exists" and not may_lack:
                     yield f"the event has no pictures: {own}"
             elif alarm.sure and alarm.keeps_event:

@@ -164,7 +164,7 @@ class Site:
 
     def console(self):
         console = Telnet(self.unit)
-        console.socket.settimeout(30)
+        console.socket.settimeout(90)  # a very slow card may have two forms to store first
         if not self.is_ready:
             console.read_until(PROMPT)
             return console
