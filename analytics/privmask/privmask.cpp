@@ -161,10 +161,14 @@ void priv_mask_init() {
 void priv_mask_drive_arrived() {
     const os_mutex_guard hold(files());
     if (!sv_owns_drive()) return;
+    const bool is_older = sv_drive_may_be_older();
     for (int camera = 1; camera <= camera_count(); ++camera) {
         const shared_mask now = present(camera);
-        if (now == nullptr || (!fs_is_missing(path_of(camera).c_str()) && !sv_drive_may_be_older()))
-            load(camera, path_of(camera));
+        const std::string path = path_of(camera);
+        if (now == nullptr && is_older)
+            posix::unlink(path.c_str()); // it was removed meanwhile
+        else if (now == nullptr || (!fs_is_missing(path.c_str()) && !is_older))
+            load(camera, path);
         else if (store(camera, *now) != 0)
             log_printf(LOG_ERROR, "PRIV_MASK: failed to store the mask of camera %d\n", camera);
     }

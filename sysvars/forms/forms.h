@@ -41,8 +41,8 @@ void sv_drive_arrived();
 // of drives. Once this one has settings, it is false while another unit's drive is there, whose
 // settings hold from the next start on, and while there is none. Takes no lock.
 bool sv_owns_drive();
-// Whether this unit's drive, put in while it runs, may lack what was changed since it was taken out:
-// meanwhile a new one was there, and got that.
+// Whether this unit's drive, put in while it runs, lacks what was changed since it was taken out:
+// meanwhile another one was there, and got that.
 bool sv_drive_may_be_older();
 // The application drive is this unit's from now on, whatever lies there.
 void sv_claim_drive();

@@ -401,6 +401,15 @@ TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
     put_in(with_eight);
     EXPECT_NE(file(safevars).find("number=9\r\n"), std::string::npos);
 
+    // Its own settings may be what the unit was started without. Others are tried first.
+    auto unread = with_eight;
+    unread[safevars] =
+        std::make_shared<memfs::node>(memfs::node{"frm_write_time=1\r\nnumber=4\r\n"});
+    put_in(decltype(own){});
+    put_in(unread);
+    EXPECT_TRUE(sv_owns_drive());
+    EXPECT_NE(file(safevars).find("number=4\r\n"), std::string::npos);
+
     put_in(visitor);
     sv_load_master(); // the next start
     EXPECT_EQ(*number, 5);

@@ -132,7 +132,10 @@ void load_master(master_state &state) {
 bool load_form(master_state &state) {
     const std::optional<form> found = find_form(state);
     state.has_form = found.has_value() && !state.is_unreadable;
-    if (state.has_form) sv_claim_drive();
+    if (state.has_form) {
+        sv_claim_drive();
+        note_form(found->text);
+    }
     const std::vector<kept_line> submitted_before = std::exchange(state.kept, {});
     if (found) apply(found->text, found->path.c_str(), {}, &state.kept);
     keep(state.kept, submitted_before);

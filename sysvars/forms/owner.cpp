@@ -9,7 +9,9 @@
 #include "sysvars/forms/forms.h"
 
 #include <atomic>
+#include <functional>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -18,8 +20,22 @@ constexpr char owner_file[] = "/SAFE_UPD/appdrive/frm_data/owner.txt"; // this u
 std::atomic<bool> has_settings{false};
 // The drive that is there now was claimed, though it may have been too full for the file.
 std::atomic<bool> is_claimed{false};
-// Another drive was taken over since the start.
-std::atomic<bool> has_moved{false};
+
+// Whole forms, by their hashes: the one that this unit loaded or stored last, and those that it
+// left on drives since its start.
+struct known_forms {
+    std::size_t last = 0;
+    std::set<std::size_t> left;
+};
+os_guarded<known_forms> &known() {
+    static os_guarded<known_forms> made("sfm_known");
+    return made;
+}
+std::atomic<bool> is_older{false}; // the drive that is there now
+
+std::size_t hash_of(std::string_view form) {
+    return std::hash<std::string_view>()(form.substr(0, form.find('\0')));
+}
 
 bool is_there() {
     posix::stat_record drive;
@@ -32,10 +48,27 @@ bool names_this_unit() {
 }
 
 void on_mount(const fs_mount_record &mount, bool) {
-    if (stricmp(mount.mount_point, fs_real_path("/appdrive")) == 0) is_claimed = false;
+    if (stricmp(mount.mount_point, fs_real_path("/appdrive")) != 0) return;
+    is_claimed = is_older = false;
+    const auto forms = known().lock();
+    forms->left.insert(forms->last);
 }
 
 } // namespace
+
+void forms::note_form(std::string_view text) {
+    known().lock()->last = hash_of(text);
+}
+
+// One that this unit never had may be its own, too, when it was started without its settings: they
+// aren't overwritten with what it has instead.
+bool forms::look_for_older_form() {
+    const auto text = fs_read_text(safe_form);
+    if (!text) return false;
+    const std::size_t found = hash_of(*text);
+    const auto forms = known().lock();
+    return is_older = found != forms->last && forms->left.contains(found);
+}
 
 bool sv_owns_drive() {
     if (!has_settings) return true;
@@ -45,15 +78,14 @@ bool sv_owns_drive() {
 }
 
 bool sv_drive_may_be_older() {
-    return has_moved && sv_owns_drive();
+    return is_older && sv_owns_drive();
 }
 
 void sv_claim_drive() {
     static std::once_flag once;
     std::call_once(once, [] { fs_mount_monitor(on_mount, nullptr, nullptr, nullptr, true); });
     is_claimed = true;
-    const bool had_settings = has_settings.exchange(true);
-    if (names_this_unit()) return;
-    if (had_settings) has_moved = true;
-    forms::write_file(owner_file, std::string(str_trim(eeprom_cal.machine_serial)) + "\r\n");
+    has_settings = true;
+    if (!names_this_unit())
+        forms::write_file(owner_file, std::string(str_trim(eeprom_cal.machine_serial)) + "\r\n");
 }

@@ -104,6 +104,7 @@ save_result save_master() {
         return save_result::failed;
     }
     state->has_form = true;
+    note_form(text);
     const std::int64_t written = os_current_time();
     write_file(master_form, text);
     last_written = now;
@@ -260,7 +261,7 @@ void sv_drive_arrived() {
     const bool brings_settings =
         sfm_file_exists(forms::safe_form) != 0 || sfm_file_exists(forms::master_form) != 0;
     // Settings that the unit has been missing since its start are loaded by the save.
-    if (!brings_settings || !state->has_form || sv_drive_may_be_older()) sv_defer_save();
+    if (!brings_settings || !state->has_form || forms::look_for_older_form()) sv_defer_save();
 }
 
 bool enable_disable_master_formfile_writing(bool on) {
