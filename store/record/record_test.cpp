@@ -167,7 +167,8 @@ TEST_F(Record, EachPartitionBeginsWithAVideosKeyPicture) {
     const fs_partition_id id = fs_domain_write_partition(REC_DOMAIN_PRIMARY);
     kernel::advance(3000);
     std::string kinds;
-    for (const fs_record_info &each : fs_list_records(id.realm, id.file).value())
+    const auto records = fs_list_records(id.realm, id.file);
+    for (const fs_record_info &each : records.value())
         if (each.camera == 0) kinds += (each.flags & IDX_I_FRAME) != 0 ? 'I' : 'p';
     EXPECT_LE(kinds.find('I'), 1U) << kinds;
     EXPECT_GT(kinds.size(), 5U);
