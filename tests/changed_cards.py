@@ -18,6 +18,7 @@ class Site:
     def __init__(self, name, cameras, masked, rate):
         self.unit = Unit(sys.argv[1], MACHINE.format(cameras))
         self.name, self.cameras, self.masked, self.rate = name, cameras, masked, rate
+        self.monitor, self.has_disk = cameras, True
 
     def await_start(self):
         self.unit.wait_for("system up", 40)
@@ -28,6 +29,7 @@ class Site:
         self.titles = [f"{self.name} {camera}" for camera in range(self.cameras)]
         self.console.choose(tx_rate=self.rate, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1,
                             **{"alarm_title[2]": self.name, "alarm_mode[2]": 9, "alm_enable": 4, "alarm_camera[9]": self.cameras,
+                               "vo_selected_config[0]": self.monitor,
                                "c_title[0]": ",".join(f'"{each}"' for each in self.titles)})
         self.unit.expect(self.mask(self.masked), "no mask")
         self.unit.expect(self.add_user(self.name), "no account")
@@ -71,13 +73,14 @@ class Site:
                 "masks": [camera for camera in range(1, 5) if f"bg_mask_{camera}.pbm" in masks],
                 "users": [name for name in ("north", "south") if name in users],
                 "alarms": [name for name in ("north", "south") if name in self.reports()],
+                "monitor": int(self.unit.get("x.frm?vo_selected_config").partition(b"=")[2].split(b",")[0]),
                 "disk": "video" in self.console.run("drive_alloc").partition("/hdd0")[2].partition("\n")[0],
                 "cameras": all(title in form for title in self.titles) and camera == [str(self.cameras)],
                 "begin": self.begin and self.first_recording()}
 
     def expect_own(self, when):
-        own = {"rate": self.rate, "masks": [self.masked], "users": [self.name], "alarms": [self.name], "disk": True,
-               "cameras": True, "begin": self.begin}
+        own = {"rate": self.rate, "masks": [self.masked], "users": [self.name], "alarms": [self.name], "disk": self.has_disk,
+               "monitor": self.monitor, "cameras": True, "begin": self.begin}
         self.unit.expect_soon(lambda: self.state() == own, lambda: f"{when}: {self.state()} in place of {own}")
 
 
@@ -153,10 +156,27 @@ north.unit.wait_for("FAT mount failed for device DM0", after=place)
 north.unit.expect("succeeded" in format_disk(north.console, "DM0"), "a new card can't be formatted")
 north.begin = None
 north.expect_own("on a new card")
-north.unit.end()
-north.unit.start()
-north.await_start()
-north.expect_own("from a new card")
+
+# What is changed there holds with either card.
+north.masked, north.monitor, north.has_disk = 3, 1, False
+north.console.choose(**{"vo_selected_config[0]": north.monitor})
+north.console.run("drive_alloc free hdd0")
+north.unit.get("priv_mask.cgi?cam=1&delete=1")
+north.unit.expect(north.mask(north.masked), "no mask")
+north.expect_own("after changes on a new card")
+place = len(north.unit.text)
+os.rename(north.unit.path("sd0.img"), north.unit.path("new"))
+north.unit.wait_for("removing disk drive DM0", after=place)
+os.rename(north.unit.path("card"), north.unit.path("sd0.img"))
+north.unit.wait_for("mounted as /mdd0", after=place)
+north.expect_own("when the old card is back")
+for card in ("old", "new"):
+    north.unit.end()
+    if card == "new":
+        os.rename(north.unit.path("new"), north.unit.path("sd0.img"))
+    north.unit.start()
+    north.await_start()
+    north.expect_own(f"from the {card} card")
 
 # It dies, and the other unit, whose card is out, gets that one while it runs.
 north.unit.end()

@@ -78,8 +78,12 @@ int keep(int camera) {
     return result;
 }
 
+// Cameras whose masks were deleted since the start. Others may lack one that couldn't be read.
+std::array<bool, most_masks> deleted{}; // under `files`
+
 void set(int camera, shared_mask next) {
     img_collection_set_covered(camera, next != nullptr);
+    if (next != nullptr) deleted.at(static_cast<std::size_t>(camera - 1)) = false;
     std::swap((*present_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
 }
 
@@ -141,6 +145,7 @@ int remove(int camera) {
     const std::string path = path_of(camera);
     if (!fs_is_missing(path.c_str()) && posix::unlink(path.c_str()) != 0) return -1;
     set(camera, nullptr);
+    deleted.at(static_cast<std::size_t>(camera - 1)) = true;
     return keep(camera);
 }
 
@@ -164,11 +169,10 @@ void priv_mask_drive_arrived() {
     const bool is_older = sv_drive_may_be_older();
     for (int camera = 1; camera <= camera_count(); ++camera) {
         const shared_mask now = present(camera);
-        const std::string path = path_of(camera);
-        if (now == nullptr && is_older)
-            posix::unlink(path.c_str()); // it was removed meanwhile
-        else if (now == nullptr || (!fs_is_missing(path.c_str()) && !is_older))
-            load(camera, path);
+        if (is_older && deleted.at(static_cast<std::size_t>(camera - 1)))
+            posix::unlink(path_of(camera).c_str());
+        if (now == nullptr || (!fs_is_missing(path_of(camera).c_str()) && !is_older))
+            load(camera, path_of(camera));
         else if (store(camera, *now) != 0)
             log_printf(LOG_ERROR, "PRIV_MASK: failed to store the mask of camera %d\n", camera);
     }

@@ -154,9 +154,9 @@ void application_drive_arrived() {
     if (!sv_owns_drive()) return;
     {
         const auto table = allocations().lock();
-        const bool is_blank = table->is_read && has_no_allocations();
-        if (!is_blank) read_allocations(&*table);
-        if (note_numbers(*table) || is_blank) store_allocations(*table);
+        const bool lacks_ours = table->is_read && (has_no_allocations() || sv_drive_may_be_older());
+        if (!lacks_ours) read_allocations(&*table);
+        if (note_numbers(*table) || lacks_ours) store_allocations(*table);
     }
     // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
     // one that stands in for it has none.

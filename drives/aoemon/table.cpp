@@ -167,7 +167,8 @@ bool aoe_load_table() {
 }
 
 void aoe_look_at_new_drive() {
-    if (stored && sv_owns_drive() && fs_is_missing(path)) stored = "";
+    if (stored && sv_owns_drive() && (fs_is_missing(path) || sv_drive_may_be_older()))
+        stored = fs_read_text(path).value_or("");
 }
 
 void aoe_save_table() {

@@ -30,6 +30,9 @@ fs_realm default_realm() {
     return realm;
 }
 
+// The file that the unit writes itself.
+constexpr const char *own_config = "drv_alloc_vidcfg";
+
 // What the application drive says of where recordings lie, by the paths there. A blank one gets it,
 // or the next start would forget them.
 os_guarded<std::map<std::string, std::string>> &config_files() {
@@ -45,9 +48,12 @@ void keep_config(const std::string &path, const std::string &text) {
 void store_where_missing() {
     if (!sv_owns_drive()) return;
     const auto texts = *config_files().lock();
-    for (const auto &[name, text] : texts)
-        if (const std::string path = "/SAFE_UPD/appdrive" + name; fs_is_missing(path.c_str()))
+    const bool is_older = sv_drive_may_be_older();
+    for (const auto &[name, text] : texts) {
+        const std::string path = "/SAFE_UPD/appdrive" + name;
+        if (fs_is_missing(path.c_str()) || (is_older && name.find(own_config) != name.npos))
             fs_store_text(path, text);
+    }
 }
 
 // Calls `section(name)` and `entry(line)` for what a configuration file holds; false without one.
@@ -186,7 +192,6 @@ bool fs_knows_realm_config() {
 }
 
 bool fs_save_realm_config() {
-    constexpr const char *name = "drv_alloc_vidcfg";
     if (!fs_knows_realm_config() || !sv_owns_drive()) return false;
     std::string text;
     int count = 0;
@@ -215,15 +220,15 @@ bool fs_save_realm_config() {
         log_printf(LOG_DEBUG, "FSIMAGEP: no video devices allocated.\n");
         text = "#No Allocated Devices\r\n";
     }
-    const std::string path =
-        path_join("/" + std::string(eeprom_boot.appdrive), "etc/vidcfg/" + std::string(name)) +
-        ".ini";
+    const std::string path = path_join("/" + std::string(eeprom_boot.appdrive),
+                                       "etc/vidcfg/" + std::string(own_config)) +
+                             ".ini";
     if (fs_store_text("/SAFE_UPD" + path, text) != 0) {
         log_printf(LOG_DEBUG, "FSIMAGEP: failed to create %s!\n", path.c_str());
         return false;
     }
     keep_config(path, text);
-    set_sysvar_changed("video_disk_config", name);
+    set_sysvar_changed("video_disk_config", own_config);
     sv_defer_save();
     return true;
 }

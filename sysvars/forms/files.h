@@ -36,9 +36,6 @@ bool write_file(const char *path, std::string_view contents);
 
 // A whole form was loaded, or stored on the application drive.
 void note_form(std::string_view text);
-// Whether the drive that has arrived brings one that this unit has replaced since, on another
-// drive.
-bool look_for_older_form();
 
 // Loads the best master form that is there; false when there is none.
 bool load_form(master_state &state);

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <set>
 
 namespace {
@@ -26,12 +27,12 @@ std::atomic<bool> is_claimed{false};
 struct known_forms {
     std::size_t last = 0;
     std::set<std::size_t> left;
+    std::optional<bool> is_older; // the one on the drive that is there now, once somebody has asked
 };
 os_guarded<known_forms> &known() {
     static os_guarded<known_forms> made("sfm_known");
     return made;
 }
-std::atomic<bool> is_older{false}; // the drive that is there now
 
 std::size_t hash_of(std::string_view form) {
     return std::hash<std::string_view>()(form.substr(0, form.find('\0')));
@@ -49,25 +50,16 @@ bool names_this_unit() {
 
 void on_mount(const fs_mount_record &mount, bool) {
     if (stricmp(mount.mount_point, fs_real_path("/appdrive")) != 0) return;
-    is_claimed = is_older = false;
+    is_claimed = false;
     const auto forms = known().lock();
     forms->left.insert(forms->last);
+    forms->is_older.reset();
 }
 
 } // namespace
 
 void forms::note_form(std::string_view text) {
     known().lock()->last = hash_of(text);
-}
-
-// One that this unit never had may be its own, too, when it was started without its settings: they
-// aren't overwritten with what it has instead.
-bool forms::look_for_older_form() {
-    const auto text = fs_read_text(safe_form);
-    if (!text) return false;
-    const std::size_t found = hash_of(*text);
-    const auto forms = known().lock();
-    return is_older = found != forms->last && forms->left.contains(found);
 }
 
 bool sv_owns_drive() {
@@ -77,13 +69,23 @@ bool sv_owns_drive() {
     return fs_is_missing(forms::safe_form) && fs_is_missing(forms::master_form);
 }
 
+// A form that this unit never had may be its own, too, when it was started without its settings:
+// they aren't overwritten with what it has instead.
 bool sv_drive_may_be_older() {
-    return is_older && sv_owns_drive();
+    if (!sv_owns_drive()) return false;
+    if (const auto forms = known().lock(); forms->is_older) return *forms->is_older;
+    const auto text = fs_read_text(forms::safe_form);
+    const std::size_t found = hash_of(text.value_or(""));
+    const auto forms = known().lock();
+    if (!forms->is_older)
+        forms->is_older = text && found != forms->last && forms->left.contains(found);
+    return *forms->is_older;
 }
 
 void sv_claim_drive() {
     static std::once_flag once;
     std::call_once(once, [] { fs_mount_monitor(on_mount, nullptr, nullptr, nullptr, true); });
+    if (has_settings) sv_drive_may_be_older(); // its form is written next
     is_claimed = true;
     has_settings = true;
     if (!names_this_unit())

@@ -261,7 +261,7 @@ void sv_drive_arrived() {
     const bool brings_settings =
         sfm_file_exists(forms::safe_form) != 0 || sfm_file_exists(forms::master_form) != 0;
     // Settings that the unit has been missing since its start are loaded by the save.
-    if (!brings_settings || !state->has_form || forms::look_for_older_form()) sv_defer_save();
+    if (!brings_settings || !state->has_form || sv_drive_may_be_older()) sv_defer_save();
 }
 
 bool enable_disable_master_formfile_writing(bool on) {

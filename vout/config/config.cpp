@@ -3,6 +3,7 @@
 
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
+#include "drives/setup/setup.h"
 #include "fs/posix/descriptor.h"
 #include "fs/tree/tree.h"
 #include "net/netboot/netboot.h"
@@ -44,6 +45,7 @@ bool exists(std::uint32_t number) {
 
 using selection = std::array<std::uint32_t, vout_framestores>;
 selection written; // what the file holds
+std::atomic<bool> is_chosen{false};
 
 std::optional<selection> read_selection(const std::string &path) {
     const posix::descriptor file(path, posix::RDONLY);
@@ -67,7 +69,7 @@ std::optional<selection> read_selection(const std::string &path) {
 void write_selection() {
     selection now{};
     std::copy(selected.begin(), selected.end(), now.begin());
-    if (now == written) return;
+    if (now == written || !sv_owns_drive()) return;
     std::string text(selection_size, '\0');
     for (std::size_t i = 0; i < now.size(); ++i) bytes::store_le32(&text[4 * i], now[i]);
     if (fs_store_text(std::string("/SAFE_UPD") + selection_path, text) != 0) {
@@ -95,6 +97,7 @@ void load_selection() {
     }
     written.fill(~0U);
     if (!found) return;
+    is_chosen = true;
     std::copy(found->begin(), found->end(), selected.begin());
     selection_was_stored = true;
     if (is_elsewhere)
@@ -109,6 +112,14 @@ void forget_selection() {
     posix::unlink(path_on_flash().c_str()); // or it would be back after the next start
     netboot_take_along("etc/vo_conf.dat", "");
     written.fill(~0U);
+    is_chosen = false;
+}
+
+// A new one lacks what was chosen, and so does one that was away meanwhile.
+void application_drive_arrived() {
+    if (!is_chosen || !sv_owns_drive()) return;
+    if (fs_is_missing(selection_path) || sv_drive_may_be_older()) written.fill(~0U);
+    write_selection();
 }
 
 // ---------------------------------------------------------------- choosing
@@ -137,6 +148,7 @@ void activate_selection() {
 }
 
 void on_selected(const sv_change &) {
+    is_chosen = true;
     keep_selection_valid(0, "zero");
     show_selected_names();
     sv_post_change("vo_selected_config_str");
@@ -225,6 +237,9 @@ void voutconfig_init(const std::string &path) {
     register_selection();
     show_selected_names();
     factory_restore_hook_add(forget_selection);
+    drv_on_application_drive([] {
+        servant_request({.kind = servant_kind::call, .function = application_drive_arrived}, false);
+    });
 }
 
 void voutconfig_restrict_modes(bool in_safe_mode) {
