@@ -67,6 +67,12 @@ for passive in [True, False]:
     boss.rename("two words.bin", "/mdd0/open/it's here.bin")
     unit.expect("it's here.bin" in boss.nlst("open"), "a renamed file is lost")
     boss.delete("open/it's here.bin")
+
+    # A script that arrives under another name, as from many clients.
+    boss.storbinary("STOR gate.part", io.BytesIO(f'main() {{ printf("{passive=}"); return 0; }}\n'.encode()))
+    boss.rename("gate.part", "gate.c")
+    unit.expect(f"{passive=}" in console.run("qnc /mdd0/gate"), "an older script runs")
+    boss.delete("gate.c")
 boss.mkd("new folder")
 lines = []
 boss.retrlines("LIST", lines.append)

@@ -9,6 +9,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/rtc/rtc.h"
 #include "board/watchdog/watchdog.h"
+#include "cmd/services/services.h"
 #include "fs/kept/kept.h"
 #include "fs/posix/posix.h"
 #include "net/udp/udp.h"
@@ -343,9 +344,12 @@ namespace {
 void close_device(bas_device &device) {
     if (begins(device.name, "/tool/form")) form_terminate(device.name);
     std::shared_ptr<std::FILE> stream = std::move(device.stream);
+    const std::string written =
+        device.is_open() && device.mode != BAS_DEVICE_INPUT ? device.name : "";
     device.reset();
     const bas_pause pause;
     stream.reset();
+    if (!written.empty()) cmd_calls.file_copied(written);
 }
 
 } // namespace

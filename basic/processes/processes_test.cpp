@@ -273,9 +273,9 @@ TEST_F(Programs, DevicesServeAllProcesses) {
 
 TEST_F(Programs, AFileThatGetsAScriptsNameIsTold) {
     static std::string told;
-    cmd_calls.file_copied = [](const std::string &path) { told = path; };
+    cmd_calls.file_copied = [](const std::string &path) { told += path + " "; };
     run("10 OPEN \"/hdd0/new\" FOR OUTPUT AS #1: CLOSE #1: NAME \"/hdd0/new\" AS \"/hdd0/gate.c\"");
-    EXPECT_EQ(told, "/hdd0/gate.c");
+    EXPECT_EQ(told, "/hdd0/new /hdd0/gate.c ");
     cmd_calls.file_copied = [](const std::string &) {};
 }
 

@@ -329,6 +329,7 @@ class session {
         if (can_read(path_) && !can_read(from)) return reply(denied);
         if (posix::rename(from.c_str(), path_.c_str()) != 0) return reply(not_taken);
         note("File " + from + " renamed to " + path_);
+        tell_of_arrival(); // many clients upload under another name
         reply(completed);
     }
 
@@ -406,7 +407,7 @@ class session {
             result = aborted;
         if (result == transferred) {
             note("File " + path_ + " uploaded", "from");
-            tell_of_upload();
+            tell_of_arrival();
         }
         if (result != nullptr) end_data(result);
     }
@@ -441,7 +442,7 @@ class session {
         }
     }
 
-    void tell_of_upload() const {
+    void tell_of_arrival() const {
         const std::size_t slash = path_.rfind('/');
         const std::string folder = path_.substr(0, slash);
         const std::vector<ftp_upload_hook> hooks = *upload_hooks().lock();

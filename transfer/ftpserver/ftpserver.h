@@ -5,7 +5,7 @@
 // Before the listeners start.
 void ftp_server_init();
 
-// Called with the folder and the name of each file that has arrived whole; never for half a one. 0,
-// or -1 when there are four.
+// Called with the folder and the name of each file that has arrived whole, or has got this name;
+// never for half a one. 0, or -1 when there are four.
 using ftp_upload_hook = void (*)(const char *folder, const char *name);
 int ftp_upload_hook_add(ftp_upload_hook hook);
