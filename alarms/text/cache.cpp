@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <set>
 #include <utility>
 
@@ -181,11 +182,12 @@ std::vector<std::uint8_t> read_all(const posix::descriptor &file) {
 
 // A power cut between the end of a partition and that of its text here: those lines are stored.
 void drop_stored(std::vector<captured_line> &lines, rec_domain domain) {
-    constexpr std::uint32_t lateness = 3600;
     constexpr std::size_t most_partitions = 8;
     if (lines.empty()) return;
-    auto partitions = fs_find_partitions(
-        domain, lines.front().time - std::min(lines.front().time, lateness), ~std::uint32_t{0});
+    auto partitions = fs_find_partitions(domain, 0, ~std::uint32_t{0});
+    // The last ones by the clock may be older: it was set back since.
+    std::ranges::stable_sort(partitions, std::greater(),
+                             [](const fs_partition_record &each) { return each.entry.set_backs; });
     const std::size_t skipped = partitions.size() - std::min(partitions.size(), most_partitions);
     for (std::size_t i = skipped; i < partitions.size(); ++i) {
         const auto stored = load_partition_text(partitions[i].id);

@@ -66,7 +66,7 @@ TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
     };
     fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
     fs_write_pic(wc, make_picture(1, start));
-    text.add({start + 1, 1, "tea"});
+    text.add({start + 7201, 1, "tea"}); // before the clock was put right
     text.add({start + 2, 3, "coffee"});
     ASSERT_TRUE(text.save());
     EXPECT_EQ(search(), "tea,coffee,");
