@@ -10,6 +10,7 @@
 #include "runtime/servant/servant.h"
 #include "runtime/timers/timers.h"
 #include "store/profiles/profiles.h"
+#include "store/protect/internal.h"
 #include "store/record/recorder.h"
 #include "store/record/restart.h"
 #include "store/services/services.h"
@@ -17,7 +18,9 @@
 
 #include <array>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
+#include <utility>
 
 namespace {
 
@@ -70,8 +73,13 @@ int skip_command(tn_session *) {
     return 0;
 }
 
-void count_second(std::uint32_t, void *) {
+void count_second(std::uint32_t seconds, void *) {
     for (const auto &each : recorders) each->minute().next_second();
+    // Replay looks for no key picture from long before, as one seems to be when the clock was set.
+    static std::int64_t last = 0;
+    const std::int64_t begin = std::int64_t{seconds} - kernel::now_ms() / 1000;
+    if (std::abs(begin - std::exchange(last, begin)) > fs_clock_correction)
+        profile_record_key_pictures(~mask64{0});
 }
 
 // Each partition has to be decodable without the one before: that is soon overwritten where only

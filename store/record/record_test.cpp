@@ -172,6 +172,16 @@ TEST_F(Record, EachPartitionBeginsWithAVideosKeyPicture) {
         if (each.camera == 0) kinds += (each.flags & IDX_I_FRAME) != 0 ? 'I' : 'p';
     EXPECT_LE(kinds.find('I'), 1U) << kinds;
     EXPECT_GT(kinds.size(), 5U);
+
+    const std::uint32_t later = timer_wall_seconds() + 600;
+    set_clock(later);
+    kernel::advance(4000);
+    kinds.clear();
+    const auto more = fs_list_records(id.realm, id.file);
+    for (const fs_record_info &each : more.value())
+        if (each.camera == 0 && each.seconds > later + 1)
+            kinds += (each.flags & IDX_I_FRAME) != 0 ? 'I' : 'p';
+    EXPECT_NE(kinds.find('I'), kinds.npos) << kinds;
     set_sysvar("global_normal_unset_comp[0]", "0");
 }
 
