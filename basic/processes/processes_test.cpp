@@ -56,6 +56,15 @@ class Programs : public testing::Test {
         kernel::advance(ms);
         return printed();
     }
+    // The same once so much has been printed: on a busy machine a socket's news take their time.
+    static std::string hear(std::size_t length) {
+        std::string text = enter("");
+        for (int tries = 0; tries < 100 && text.size() < length; ++tries) {
+            usleep(5000);
+            text += enter("");
+        }
+        return text;
+    }
     static std::string printed() {
         std::string text;
         std::array<char, 4096> portion;
@@ -289,7 +298,8 @@ TEST_F(Programs, APeerMayLeaveWithinALine) {
               "");
     send(line.client, "lf", 2, 0);
     line.close_client();
-    EXPECT_EQ(enter(""), " 12half\n\nERROR in line 30: Out of data\n");
+    const std::string wanted = " 12half\n\nERROR in line 30: Out of data\n";
+    EXPECT_EQ(hear(wanted.size()), wanted);
 }
 
 // As a file does: its end counts as an empty item once, for programs that ask EOF.
@@ -324,7 +334,7 @@ TEST_F(Programs, ListenersLeaveTheOthersTheirTurns) {
     EXPECT_EQ(udp_send_once("127.0.0.1", port, "", 0), 0); // brings nothing
     EXPECT_EQ(enter(""), "");
     EXPECT_EQ(udp_send_once("127.0.0.1", port, "door\r\n", 6), 6);
-    EXPECT_EQ(enter(""), "door\n");
+    EXPECT_EQ(hear(5), "door\n");
 
     EXPECT_EQ(run("10 OPEN \"/tool/svars" + from), " 5\n");
     EXPECT_EQ(enter("", 30'000), "notify_keepalive=1\n");
