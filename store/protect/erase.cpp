@@ -206,7 +206,10 @@ std::uint32_t fs_judging_time(store_data &store) {
     const std::uint32_t expected = last.time + (up - last.uptime);
     if (last.time != 0 && is_set(std::int64_t{now} - expected)) {
         move_protection(store, expected, now);
-        if (leap.to == 0 && now > expected) leap = {expected, now, up};
+        if (leap.to != 0)
+            leap.to = std::max(leap.to, now); // it leaps again
+        else if (now > expected)
+            leap = {expected, now, up};
     }
     const std::uint32_t judged = leap.from + (up - leap.uptime);
     if (leap.to != 0 && (up - leap.uptime > day || now <= judged + believed)) leap = {};

@@ -390,6 +390,14 @@ TEST_F(Protect, AsLongAsItShouldWhereTheClockComesUpWrongEachDay) {
     clock_move(365 * days);
     fs_count_protected();
     EXPECT_NEAR(end_of(first), start + 30 * days, 20);
+    // After some weeks without power the time server itself is a year ahead for a while.
+    opening += 20 * days;
+    begin(opening, false);
+    for (const int step : {365, -365}) {
+        clock_move(step * static_cast<int>(days));
+        fs_count_protected();
+    }
+    EXPECT_NEAR(end_of(first), start + 30 * days, 20);
     fs_protect(0, opening + days, 0);
     store_set.max_prot_part_percent = 25;
     test_clock::seconds = 0; // it tells no time any more
