@@ -236,9 +236,19 @@ static std::vector<other_recording> recorded_else(const read_partition &at, std:
     const bool prefers_later = store->was_set_back[static_cast<std::size_t>(at.domain)] &&
                                timer_wall_seconds() <= std::uint64_t{time} + lately;
     if (!prefers_later && !is_far) return {};
+    const fs_partition *const own = store->find(at.key.id);
+    if (own == nullptr) return {};
+    // Who wants to see how an alarm began asks for some seconds before it.
+    const std::uint32_t around = is_far ? std::min(time, 60U) : 0;
     const auto &list = store->list(at.domain);
-    const auto behind = std::ranges::upper_bound(list, time, {}, &tlist_entry::start_time);
-    std::vector<tlist_entry> all = store->lasting_until(at.domain, behind, time);
+    const auto behind = std::ranges::upper_bound(list, time + around, {}, &tlist_entry::start_time);
+    std::vector<tlist_entry> all = store->lasting_until(at.domain, behind, time - around);
+    // Where no time came again, what is recorded next follows anyway.
+    std::erase_if(all, [&](const tlist_entry &each) {
+        const vid_index_entry &other = store->find(each.id)->entry;
+        return is_far &&
+               (other.start_time > own->entry.end_time || other.end_time < own->entry.start_time);
+    });
     const auto order = [&](const tlist_entry &each) { return store->order_of(each); };
     std::ranges::sort(all, std::greater(), order);
     std::vector<other_recording> found;

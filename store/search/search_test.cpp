@@ -347,6 +347,8 @@ TEST_F(Search, FindsAnEventAlsoWhenItsTimeCameAgain) {
         }
     }
     EXPECT_EQ(read(), FS_READ_END);
+    ASSERT_GT(fs_find_pic(ctl_, start + 8030, 0, 1, nullptr), 0);
+    EXPECT_EQ(read(1, 0), 2) << "it has just ended";
     ASSERT_GT(fs_find_pic(ctl_, start + 8000, 0, 1, nullptr), 0);
     for (const int number : {2, 3, 4, int{FS_READ_END}}) EXPECT_EQ(read(), number);
 }
