@@ -132,6 +132,7 @@ TEST_F(Firewall, ANewDriveGetsTheSettingsAndAnUnreadableFileStays) {
     memfs::the_volume().writes_left = 0;
     EXPECT_EQ(firewall_save(), -1);
     memfs::the_volume().writes_left = -1;
+    set_sysvar("firewall_open_ip[0]", "10.0.0.0/8"); // only tried out
     firewall_drive_arrived();
     EXPECT_TRUE(firewall::load_settings());
     EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), 0);

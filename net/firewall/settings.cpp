@@ -262,6 +262,21 @@ namespace {
 
 std::atomic<bool> are_unsaved{false}; // since the drive was away, or another unit's
 
+// What somebody saved last since the start. Rules that he tries out meanwhile aren't stored.
+os_guarded<std::string> &saved() {
+    static os_guarded<std::string> text("firewall_saved");
+    return text;
+}
+
+int store_saved() {
+    const std::string text = *saved().lock();
+    if (text.empty()) return 0;
+    are_unsaved = !sv_owns_drive() || fs_store_text(file_path, text) != 0;
+    if (!are_unsaved) return 0;
+    log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write (%d)\n", os_error());
+    return -1;
+}
+
 void store_where_missing() {
     if (!fs_is_missing(file_path)) return;
     log_printf(LOG_DEBUG, "FIREWALL: New savefile does not exist, creating\n");
@@ -272,10 +287,8 @@ void store_where_missing() {
 
 int firewall_save() {
     log_printf(LOG_DEBUG, "FIREWALL: Saving current settings\n");
-    are_unsaved = !sv_owns_drive() || fs_store_text(file_path, build_file()) != 0;
-    if (!are_unsaved) return 0;
-    log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write (%d)\n", os_error());
-    return -1;
+    *saved().lock() = build_file();
+    return store_saved();
 }
 
 void firewall_init() {
@@ -296,6 +309,6 @@ void firewall_drive_arrived() {
         are_known = true;
         show_rules();
     }
-    if (are_unsaved || sv_drive_may_be_older()) firewall_save();
+    if (are_unsaved || sv_drive_may_be_older()) store_saved();
     store_where_missing();
 }
