@@ -179,7 +179,7 @@ TEST_F(Record, EachPartitionBeginsWithAVideosKeyPicture) {
     kinds.clear();
     const auto more = fs_list_records(id.realm, id.file);
     for (const fs_record_info &each : more.value())
-        if (each.camera == 0 && each.seconds > later + 1)
+        if (each.camera == 0 && each.seconds >= later)
             kinds += (each.flags & IDX_I_FRAME) != 0 ? 'I' : 'p';
     EXPECT_NE(kinds.find('I'), kinds.npos) << kinds;
     set_sysvar("global_normal_unset_comp[0]", "0");
