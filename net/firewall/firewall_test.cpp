@@ -115,6 +115,8 @@ TEST_F(Firewall, SettingsSurviveARestart) {
 
 TEST_F(Firewall, ANewDriveGetsTheSettingsAndAnUnreadableFileStays) {
     set_sysvar("firewall_open_ip[0]", "10.0.0.0/8");
+    firewall_save();
+    set_sysvar("firewall_open_ip[0]", "192.0.2.0/24"); // only tried out
     memfs::the_volume().nodes.clear();
     firewall_drive_arrived();
     EXPECT_TRUE(firewall::load_settings());

@@ -224,6 +224,12 @@ void create_variables() {
     sv_register(SV_NETWORK, table);
 }
 
+// What was loaded or saved last. Rules that somebody tries out since aren't stored.
+os_guarded<std::string> &saved() {
+    static os_guarded<std::string> text("firewall_saved");
+    return text;
+}
+
 bool load_settings() {
     const auto text = fs_read_text(file_path);
     if (!text) {
@@ -253,6 +259,7 @@ bool load_settings() {
                 ((*rules).*each.protocol).user[i].*each.bound = port_of(values[i]);
     }
     take_permitted(addresses, masks);
+    *saved().lock() = build_file();
     return true;
 }
 
@@ -262,15 +269,9 @@ namespace {
 
 std::atomic<bool> are_unsaved{false}; // since the drive was away, or another unit's
 
-// What somebody saved last since the start. Rules that he tries out meanwhile aren't stored.
-os_guarded<std::string> &saved() {
-    static os_guarded<std::string> text("firewall_saved");
-    return text;
-}
-
 int store_saved() {
     const std::string text = *saved().lock();
-    if (text.empty()) return 0;
+    if (text.empty()) return 0; // the file couldn't be read
     are_unsaved = !sv_owns_drive() || fs_store_text(file_path, text) != 0;
     if (!are_unsaved) return 0;
     log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write (%d)\n", os_error());
@@ -280,7 +281,8 @@ int store_saved() {
 void store_where_missing() {
     if (!fs_is_missing(file_path)) return;
     log_printf(LOG_DEBUG, "FIREWALL: New savefile does not exist, creating\n");
-    if (firewall_save() == 0) are_known = true;
+    const bool is_new = saved().lock()->empty();
+    if ((is_new ? firewall_save() : store_saved()) == 0) are_known = true;
 }
 
 } // namespace
