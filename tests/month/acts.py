@@ -335,7 +335,8 @@ def clock(site, chance, seconds=None):
     if "adjusted" in answer:
         site.ahead = site.peers.clock_ahead
         going_on = site.closed | {zone for zone, when in site.touched.items() if time.time() - when < 4}
-        site.perhaps += [(zone, site.touched[zone] + site.ahead - 8, site.now() + 5) for zone in going_on]
+        begun = site.touched | {alarm.zone: alarm.real for alarm in site.alarms}
+        site.perhaps += [(zone, begun[zone] + site.ahead - 8, site.now() + 5) for zone in going_on]
         for alarm in site.alarms:
             alarm.sure = alarm.sure and time.time() - alarm.real > 2
     site.peers.clock_ahead = site.ahead
