@@ -46,7 +46,7 @@ def doors(site, chance):
 
 def till(site, chance):
     word = f"T{chance.randrange(10**8):08}"
-    with socket.create_connection(("127.0.0.1", 9100 + site.unit.offset), 5) as line:
+    with site.unit.connect(9100) as line:
         line.sendall(f"TEA {word}\r\n".encode())
     if "card" not in site.away:
         site.promises["till", word] = (True, time.time())
@@ -334,6 +334,8 @@ def clock(site, chance, seconds=None):
     answer = site.run("sntp 127.0.0.1 set")
     if "adjusted" in answer:
         site.ahead = site.peers.clock_ahead
+        for key in [key for key in site.promises if key[0] == "protected"]:  # its end is stored anew
+            site.promises[key] = (site.promises[key][0], time.time())
         going_on = site.closed | {zone for zone, when in site.touched.items() if time.time() - when < 4}
         begun = site.touched | {alarm.zone: alarm.real for alarm in site.alarms}
         site.perhaps += [(zone, begun[zone] + site.ahead - 8, site.now() + 5) for zone in going_on]
