@@ -334,6 +334,7 @@ def clock(site, chance, seconds=None):
     answer = site.run("sntp 127.0.0.1 set")
     if "adjusted" in answer:
         site.ahead = site.peers.clock_ahead
+        site.aheads.add(site.ahead)
         for key in [key for key in site.promises if key[0] == "protected"]:  # its end is stored anew
             site.promises[key] = (site.promises[key][0], time.time())
         going_on = site.closed | {zone for zone, when in site.touched.items() if time.time() - when < 4}

@@ -280,7 +280,8 @@ def month_ends(site):
         when, camera = int(event[3]), int(event[2].split()[-1]) - 1
         if site.layout == "small" and when < site.now() - 45:
             return False
-        return not site.has_hole(camera, when - site.ahead) and not any(abs(each - when) < 4 for each in unseen)
+        has_hole = any(site.has_hole(camera, when - ahead) for ahead in site.aheads)
+        return not has_hole and not any(abs(each - when) < 4 for each in unseen)
 
     def left():
         return [event for event in site.events() if event[-3] == "1" and "over" not in event[5]

@@ -99,6 +99,7 @@ class Site:
         self.violations = []
 
         self.ahead = 0
+        self.aheads = {0}  # all that it was
         self.closed, self.touched = set(), {}  # contacts, and when each was moved
         self.alarms = []
         self.perhaps = []  # events that may be there, too: zone, from and to by the unit's clock
