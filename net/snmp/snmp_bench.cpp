@@ -38,7 +38,7 @@ void wait_for_ever(std::intptr_t, void *) {
 [[noreturn]] void be_the_unit(const std::string &home) {
     if (!machine::open({home, "", port_offset})) std::abort();
     kernel::start();
-    memfs::mount("/SAFE_UPD");
+    for (const char *place : {"/SAFE_UPD", "/appdrive"}) memfs::mount(place);
     memfs::the_volume().nodes["/appdrive/etc/snmp/snmpd.conf"] =
         std::make_shared<memfs::node>(memfs::node{.data = "rocommunity bench\n"});
     for (int i = 0; i < 140; ++i) create_task("waits", wait_for_ever, 0, nullptr, 16 * 1024, 11);
