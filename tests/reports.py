@@ -53,7 +53,7 @@ unit.cut_power()
 close_contacts("")
 unit.start()
 report = take_report()
-unit.wait_for("report startup [System Unset at ")
+unit.wait_for("]", after=unit.wait_for("report startup [System Unset at "))
 start = re.search(r"report startup \[(.*?)\]", unit.text)[1]
 while f"System-Status: {start}\r\n" not in report:
     report += take_report()

@@ -77,9 +77,10 @@ TEST(Telnet, ATextHoldsNoCommandsForWhoeverSpeaksTheProtocol) {
         t_server_answer(state, TELNET_DO, 5);
         t_server_close_streams();
     });
-    EXPECT_EQ(peers.heard(), "\xff\xfa."
-                             "\xff\xff\xfa."
-                             "\xff\xfc\x05");
+    const std::string wanted = "\xff\xfa."
+                               "\xff\xff\xfa."
+                               "\xff\xfc\x05";
+    EXPECT_EQ(peers.heard(wanted.size()), wanted);
 }
 
 } // namespace

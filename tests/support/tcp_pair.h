@@ -7,6 +7,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -63,12 +64,16 @@ class tcp_pair {
         if (client >= 0) close(client);
         client = -1;
     }
-    // What has arrived at the client.
-    std::string heard() const {
+    // What has arrived at the client; so many bytes are on their way and are waited for.
+    std::string heard(std::size_t length = 0) const {
         std::string all;
         std::array<char, 65536> data;
-        for (ssize_t count = 0; (count = recv(client, data.data(), data.size(), MSG_DONTWAIT)) > 0;)
+        pollfd news{client, POLLIN, 0};
+        while (poll(&news, 1, all.size() < length ? 5000 : 0) > 0) {
+            const ssize_t count = recv(client, data.data(), data.size(), MSG_DONTWAIT);
+            if (count <= 0) break;
             all.append(data.data(), static_cast<std::size_t>(count));
+        }
         return all;
     }
 
