@@ -94,9 +94,8 @@ bool is_set(std::int64_t step) {
 
 // A power cut may follow: the next start knows the ends of protection only from their lines.
 void watch_clock(std::uint32_t seconds, void *) {
-    static std::int64_t last = 0;
-    const std::int64_t begin = std::int64_t{seconds} - uptime();
-    if (is_set(begin - std::exchange(last, begin))) fs_protection_changed();
+    static std::int64_t begin = 0;
+    if (fs_clock_was_set(seconds, begin)) fs_protection_changed();
 }
 
 std::vector<fs_partition_id> older_than(std::uint64_t age, rec_domain domain) {
@@ -191,6 +190,11 @@ int fs_erase_partition(fs_partition_id partition, bool force) {
     const store_state store;
     if (fs_partition *const found = store->find(partition)) found->use = partition_use::idle;
     return status == 0 ? FS_ERASED : FS_ERASE_FAILED;
+}
+
+bool fs_clock_was_set(std::uint32_t seconds, std::int64_t &begin) {
+    const std::int64_t now = std::int64_t{seconds} - uptime();
+    return is_set(now - std::exchange(begin, now));
 }
 
 void fs_protection_changed() {

@@ -16,6 +16,8 @@ std::uint32_t fs_expiry_of_new(const store_data &store, rec_domain domain, std::
 inline constexpr std::uint32_t fs_long_gap = 7 * 86400;
 // By as much a clock may be corrected as if nothing had happened; seconds.
 inline constexpr std::uint32_t fs_clock_correction = 4;
+// For who is called each second: whether it was set since. `begin` is his, at first 0.
+bool fs_clock_was_set(std::uint32_t seconds, std::int64_t &begin);
 // So many seconds may lie in one partition: what is fresh shall not be erased with what is old.
 std::uint32_t fs_longest_partition();
 

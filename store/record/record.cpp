@@ -18,9 +18,7 @@
 
 #include <array>
 #include <cstdio>
-#include <cstdlib>
 #include <memory>
-#include <utility>
 
 namespace {
 
@@ -76,10 +74,8 @@ int skip_command(tn_session *) {
 void count_second(std::uint32_t seconds, void *) {
     for (const auto &each : recorders) each->minute().next_second();
     // Replay looks for no key picture from long before, as one seems to be when the clock was set.
-    static std::int64_t last = 0;
-    const std::int64_t begin = std::int64_t{seconds} - kernel::now_ms() / 1000;
-    if (std::abs(begin - std::exchange(last, begin)) > fs_clock_correction)
-        profile_record_key_pictures(~mask64{0});
+    static std::int64_t begin = 0;
+    if (fs_clock_was_set(seconds, begin)) profile_record_key_pictures(~mask64{0});
 }
 
 // Each partition has to be decodable without the one before: that is soon overwritten where only

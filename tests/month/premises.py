@@ -95,7 +95,7 @@ class Site:
         self.peers = peers.Peers(self.unit.path("depot"), 123 + self.unit.offset)
         self.camera = Camera(0x208040)
         self.is_ready = False
-        self.has_spare = None
+        self.loaner = None
         self.violations = []
 
         self.ahead = 0
@@ -121,14 +121,14 @@ class Site:
 
     def spare(self):
         """Another unit, which has worked elsewhere."""
-        if self.has_spare is None:
-            self.has_spare = Unit(self.unit.command[-1], OTHER_MACHINE)
-            self.has_spare.fail = self.broke_off
-            self.has_spare.start()
-            self.has_spare.wait_for("system up", 60)
+        if self.loaner is None:
+            self.loaner = Unit(self.unit.command[-1], OTHER_MACHINE)
+            self.loaner.fail = self.broke_off
+            self.loaner.start()
+            self.loaner.wait_for("system up", 60)
             time.sleep(2)
-            self.has_spare.cut_power()
-        return self.has_spare
+            self.loaner.cut_power()
+        return self.loaner
 
     def broke_off(self, why):
         raise AssertionError(why)
