@@ -1,7 +1,11 @@
 #!/usr/bin/env python3
 """A disk dies while it is recorded on: each of its commands takes 30 seconds and fails. Recording goes on on
-the other one, an alarm has its event, and the next start is an ordinary one."""
+the other one, an alarm has its event, and the next start is an ordinary one. Where disks only wake up late,
+recording goes on from the last one, also when the clock has lost its time."""
+import os
+import struct
 import sys
+import threading
 import time
 
 from support.disks import format_disk, let_disks_die, record_on
@@ -38,10 +42,22 @@ start_console(unit)
 restarted = time.time()
 
 
-def is_recording():
+def last_recorded():
     rows = [row.split(", ") for row in unit.get("vparts.cgi?format=csv").decode().splitlines() if row]
-    return any(int(end) > restarted for _, _, _, _, end, *_ in rows)
+    return max((int(end) for _, _, _, _, end, *_ in rows), default=0)
 
 
-unit.expect_soon(is_recording, "nothing is recorded after the next start")
+unit.expect_soon(lambda: last_recorded() > restarted, "nothing is recorded after the next start")
 print(f"recorded {time.monotonic() - unit.started:.1f} s after the next start")
+
+last = last_recorded()
+unit.cut_power()
+orders = [unit.path(f"hdd{number}.img.slow") for number in (0, 1)]
+for path in orders:
+    with open(path, "w") as order:
+        order.write("30")
+with open(unit.path("battery"), "r+b") as battery:
+    battery.write(struct.pack("<q", int(-time.time() * 1000)))
+threading.Timer(5, lambda: [os.remove(path) for path in orders]).start()
+start_console(unit)
+unit.expect_soon(lambda: last_recorded() > last, "it records in 1970")

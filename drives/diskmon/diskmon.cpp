@@ -7,6 +7,8 @@
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 
+#include <algorithm>
+#include <atomic>
 #include <map>
 
 namespace {
@@ -20,16 +22,24 @@ constexpr std::uint32_t kind_mask_nand = 0xA00;
 
 constexpr const char *log_name = "DISK_MON";
 
-void monitor_task(std::intptr_t, void *events);
-
 // Each disk has its own, with a thread: one that is dying may answer after minutes, and nobody
 // waits for that, least of all the application drive.
+struct disk_events {
+    device_queue queue{log_name};
+    std::atomic<bool> is_tried{false};
+};
+os_guarded<std::map<std::string, disk_events>> &all_events() {
+    static os_guarded<std::map<std::string, disk_events>> events(log_name);
+    return events;
+}
+
+void monitor_task(std::intptr_t, void *events);
+
 device_queue &events_of(const std::string &disk) {
-    static os_guarded<std::map<std::string, device_queue>> queues(log_name);
-    const auto all = queues.lock();
-    const auto [own, is_new] = all->try_emplace(disk, log_name);
+    const auto all = all_events().lock();
+    const auto [own, is_new] = all->try_emplace(disk);
     if (is_new) create_task(log_name, monitor_task, 0, &own->second, 32 * 1024, 10);
-    return own->second;
+    return own->second.queue;
 }
 
 void on_device(const fs_device_record &device, bool arrived) {
@@ -88,11 +98,11 @@ int mount_disk(present_disk &disk) {
 }
 
 void monitor_task(std::intptr_t, void *events) {
-    device_queue &own = *static_cast<device_queue *>(events);
+    disk_events &own = *static_cast<disk_events *>(events);
     const std::int64_t patience = 10 * os_ticks_per_second(); // a start waits for a minute
     present_disk disk;
     for (std::int64_t pause = -1;;) {
-        if (const auto event = own.take_within(pause)) {
+        if (const auto event = own.queue.take_within(pause)) {
             pause = -1;
             if (!event->arrived) {
                 const std::string &name = event->device.name;
@@ -102,6 +112,7 @@ void monitor_task(std::intptr_t, void *events) {
             disk = {event->device, false, {}};
         }
         const int status = mount_disk(disk);
+        if (status != -OS_EMEDIACHANGED) own.is_tried = true;
         pause = status == 0 ? -1 : status == -OS_EMEDIACHANGED ? 1 : patience;
     }
 }
@@ -111,4 +122,9 @@ void monitor_task(std::intptr_t, void *events) {
 void disk_mon_init() {
     fs_device_monitor(on_device, kind_mask_disk, true);
     fs_device_monitor(on_device, kind_mask_nand, true);
+}
+
+bool disk_mon_has_tried_all() {
+    const auto all = all_events().lock();
+    return std::ranges::all_of(*all, [](const auto &each) { return each.second.is_tried.load(); });
 }

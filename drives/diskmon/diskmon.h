@@ -3,3 +3,5 @@
 #pragma once
 
 void disk_mon_init();
+// Whether it has tried to mount each disk that came.
+bool disk_mon_has_tried_all();
