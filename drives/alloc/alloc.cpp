@@ -3,6 +3,7 @@
 #include "board/eeprom/eeprom.h"
 #include "board/hwconfig/hwconfig.h"
 #include "drives/alloc/internal.h"
+#include "drives/services/services.h"
 #include "drives/setup/setup.h"
 #include "drives/usbmon/usbmon.h"
 #include "fs/api/api.h"
@@ -240,7 +241,12 @@ bool drv_is_allocated_as_video(const std::string &mount) {
 }
 
 std::string drv_first_free_usb() {
-    const auto drives = drv_allocations();
+    auto drives = drv_allocations();
+    // Disks that the video configuration names aren't allocated. They serve where there is nothing
+    // else, since settings may lie there.
+    std::ranges::stable_sort(drives, {}, [](const drive_allocation &each) {
+        return drive_calls.has_recordings.load()(each.mount.c_str());
+    });
     const std::string application = whole_drive(application_drive());
     const auto table = allocations().lock();
     const auto found = std::ranges::find_if(drives, [&](const drive_allocation &each) {

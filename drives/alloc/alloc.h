@@ -25,7 +25,8 @@ int drv_free_video(const std::string &mount);
 // Forgets all of it, on the application drive. Sticks keep their names.
 void drv_delete_alloc_files();
 
-// The first USB drive that is there for whoever wants to store something; "" when there is none.
+// The first USB drive that is there for whoever wants to store something, one without recordings if
+// possible; "" when there is none.
 std::string drv_first_free_usb();
 
 // The name ("/udd3") stays the stick's, in every socket of this unit, and it is mounted by it at

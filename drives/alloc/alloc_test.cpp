@@ -3,6 +3,7 @@
 #include "board/eeprom/eeprom.h"
 #include "drives/alloc/internal.h"
 #include "drives/scsi/scsi.h"
+#include "drives/services/services.h"
 #include "drives/setup/setup.h"
 #include "fs/api/api.h"
 #include "fs/imagedisk/imagedisk.h"
@@ -97,7 +98,14 @@ TEST(Allocation, KeepsWhatIsAway) {
     EXPECT_EQ(format_and_mount("DU1", *drv_config_lookup("DU1")), 0);
     EXPECT_EQ(mount_of("DU1A"), "/udd2");
     EXPECT_EQ(drv_first_free_usb(), "/udd2");
-    strncpy_term(eeprom_boot.appdrive, "udd2"); // takes nobody's copies
+    // Nobody gave the first one to video, but it has recordings.
+    EXPECT_EQ(drv_free_video("/udd0"), 0);
+    drive_calls.has_recordings = [](const char *drive) { return std::string(drive) == "/udd0"; };
+    EXPECT_EQ(drv_first_free_usb(), "/udd2");
+    strncpy_term(eeprom_boot.appdrive, "udd2");
+    EXPECT_EQ(drv_first_free_usb(), "/udd0"); // there is nothing else
+    EXPECT_EQ(drv_allocate_video("/udd0", 1), 0);
+    // An application drive takes nobody's copies.
     EXPECT_EQ(drv_first_free_usb(), "");
     EXPECT_EQ(archives::drive_archive_root(), "/udd0/arch"); // beside recordings, if need be
     strncpy_term(eeprom_boot.appdrive, "hdd0");

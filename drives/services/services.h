@@ -14,6 +14,8 @@ struct drive_services {
                      const std::string &) { return -1; }};
     // The zone input of failing disks.
     std::atomic<void (*)(bool failing)> disk_failure{[](bool) {}};
+    // Whether recordings lie on a drive ("/udd0"), whoever put them there.
+    std::atomic<bool (*)(const char *drive)> has_recordings{[](const char *) { return false; }};
     // As the network knows this unit; empty without a name.
     std::string (*unit_name)() = [] { return std::string(); };
     // A script of the application drive; 0 when it ran.

@@ -2,6 +2,7 @@
 
 #include "cameras/camfail/camfail.h"
 #include "drives/manager/manager.h"
+#include "drives/services/services.h"
 #include "drives/setup/setup.h"
 #include "runtime/assertions/assertions.h"
 #include "runtime/commands/commands.h"
@@ -102,6 +103,7 @@ void record_tell_cameras() {
 void record_init() {
     OS_SEM_CREATE(&ended, "rec_end", 0);
     store_calls.drive_access = drive_mgr_access;
+    drive_calls.has_recordings = fs_path_is_realm;
     for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
         recorders.at(static_cast<std::size_t>(domain)) = std::make_unique<recorder>(domain);
         fs_domain_listener_add(begin_videos_anew, domain);
