@@ -1,6 +1,7 @@
 #include "net/firewall/firewall.h"
 
 #include "fs/testing/memfs.h"
+#include "fs/tree/tree.h"
 #include "net/firewall/state.h"
 #include "runtime/timers/timers.h"
 #include "tests/support/printed.h"
@@ -14,7 +15,9 @@ class Firewall : public testing::Test {
     void SetUp() override {
         static const bool started = [] {
             memfs::mount("/SAFE_UPD");
+            memfs::the_volume().writes_left = 0; // the card isn't there yet
             firewall_init();
+            memfs::the_volume().writes_left = -1;
             return true;
         }();
         ASSERT_TRUE(started);
@@ -25,6 +28,17 @@ class Firewall : public testing::Test {
     }
     static std::string log() { return printed(firewall_print_log); }
 };
+
+TEST_F(Firewall, ACardThatComesLateKeepsRulesThatCantBeRead) {
+    constexpr char file[] = "/SAFE_UPD/appdrive/etc/firewall.dat";
+    fs_mkdir_parents(file);
+    fs_store_text(file, "open_ip=10.0.0.0\nsubnet=255.0.0.0\n");
+    memfs::the_volume().unreadable = "/appdrive/etc/firewall.dat";
+    firewall_drive_arrived();
+    memfs::the_volume().unreadable.clear();
+    firewall_drive_arrived();
+    EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), -1);
+}
 
 TEST_F(Firewall, AMistypedAddressLetsNobodyElseIn) {
     EXPECT_EQ(firewall_check_ip({192, 0, 2, 9}), 0);

@@ -273,7 +273,10 @@ int store_saved() {
     const std::string text = *saved().lock();
     if (text.empty()) return 0; // the file couldn't be read
     are_unsaved = !sv_owns_drive() || fs_store_text(file_path, text) != 0;
-    if (!are_unsaved) return 0;
+    if (!are_unsaved) {
+        are_known = true;
+        return 0;
+    }
     log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write (%d)\n", os_error());
     return -1;
 }
@@ -281,8 +284,10 @@ int store_saved() {
 void store_where_missing() {
     if (!fs_is_missing(file_path)) return;
     log_printf(LOG_DEBUG, "FIREWALL: New savefile does not exist, creating\n");
-    const bool is_new = saved().lock()->empty();
-    if ((is_new ? firewall_save() : store_saved()) == 0) are_known = true;
+    if (saved().lock()->empty())
+        firewall_save();
+    else
+        store_saved();
 }
 
 } // namespace
@@ -311,6 +316,7 @@ void firewall_drive_arrived() {
         are_known = true;
         show_rules();
     }
-    if (are_unsaved || sv_drive_may_be_older()) store_saved();
+    // Without its card the unit has begun with defaults. They don't replace what can't be read.
+    if (are_known && (are_unsaved || sv_drive_may_be_older())) store_saved();
     store_where_missing();
 }
