@@ -82,16 +82,28 @@ for udp in 0, 1:
     close_contacts(unit, "")
     expect(LOCKED, "all is over")
 
-# Somebody there silences this unit's siren for a moment.
-close_contacts(source, "1")
-expect(OPEN, "its own alarm")
+# Somebody there pulses this unit's siren, or silences it for a moment. An "off" for nothing changes neither.
 console = Telnet(unit)
 console.read_until(PROMPT)
-for state, is_on in (0, ""), (1, OPEN):
+
+
+def order(state, wanted, why):
+    at = len(source.text)
     console.run(f"relay-test 2 {state} 10.1.0.1")
-    expect(is_on, "an order from elsewhere")
-close_contacts(source, "")
-expect(LOCKED, "its own alarm is over")
+    wait_for_order(f"2, state = {state}", at)
+    expect(wanted, why, 0.5)
+
+
+order(0, LOCKED, "an order for nothing")
+for _ in range(2):
+    close_contacts(source, "1")
+    expect(OPEN, "its own alarm")
+    for state in 1, 0:
+        order(state, OPEN, "a pulse from elsewhere")
+    for state, is_on in (0, ""), (1, OPEN), (0, ""):
+        order(state, is_on, "an order from elsewhere")
+    close_contacts(source, "")
+    expect(LOCKED, "its own alarm is over")
 
 # The siren's own unit needs it, too. That one loses its power, and the other one's alarm ends meanwhile.
 close_contacts(unit, "1")

@@ -410,7 +410,15 @@ void relay_forget(const void *who) {
 bool relay_is_held(const relay_id &relay, const void *who) {
     const auto all = outputs().lock();
     const auto where = find_place(*all, relay, who);
-    return where && at(*all, *where).is_held(who);
+    if (!where) return false;
+    const output &own = at(*all, *where);
+    return who == nullptr ? !own.holders().empty() : own.is_held(who);
+}
+
+bool relay_is_on(const relay_id &relay) {
+    const auto all = outputs().lock();
+    const auto where = find_place(*all, relay, nullptr);
+    return where && at(*all, *where).told().on;
 }
 
 int relay_work_for(const relay_id &relay, std::uint32_t pulse_ms, std::uint32_t delay_ms) {

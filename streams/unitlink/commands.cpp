@@ -260,7 +260,7 @@ void drive_relay(const asked &by) {
     const relay_use use = is_work ? relay_use::works : relay_use::is_on;
     // Older units, and whoever gives orders by hand, say no more than on and off. What they
     // switched on they give back, also after they were away; any other "off" is an order. An "on"
-    // after it ends it, and this unit may need the relay, too.
+    // ends that order where it still lasts and ended something: this unit may need the relay, too.
     enum class word : char { none, on, off };
     static std::array<std::atomic<word>, 65> said{};
     const bool is_on = state != 0;
@@ -268,9 +268,9 @@ void drive_relay(const asked &by) {
     if (!is_on && (is_work || before == word::on)) {
         relay_release(id, &relays_of_peer, use);
     } else if (!is_on) {
-        said.at(relay) = word::off;
+        if (relay_is_on(id) || relay_is_held(id)) said.at(relay) = word::off;
         (void)relay_set(id.number, false);
-    } else if (!is_work && before == word::off) {
+    } else if (!is_work && before == word::off && !relay_is_on(id)) {
         (void)relay_set(id.number, false, 1);
     } else {
         if (!is_work) said.at(relay) = word::on;
