@@ -41,8 +41,9 @@ def cameras(reason, since):
 
 
 console = start_console(unit)
-console.choose(**{"alm_enable": 0x3F, "alarm_mode[0]": "261,261,261,261,32768,537919488",
-                  "alarm_relay[0]": "1,2,3,4", "alarm_exit_time": 0})
+# The sixth zone would also heed a contact of a panel, where there was one.
+console.choose(**{"alm_enable": 0x100003F, "alarm_mode[0]": "261,261,261,261,32768,537919488",
+                  "zone_or[5]": 0x1000020, "alarm_relay[0]": "1,2,3,4", "alarm_exit_time": 0})
 unit.expect_soon(lambda: cameras(NORMAL, 0) == set(range(1, CAMERAS + 1)), "nothing is recorded")
 time.sleep(3)
 

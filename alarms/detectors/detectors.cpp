@@ -15,6 +15,7 @@
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/errlog/errlog.h"
+#include "sysvars/serialset/serialset.h"
 
 #include <algorithm>
 #include <atomic>
@@ -66,6 +67,7 @@ class watcher {
     void poll();
     void tick();
     void serve(std::uint32_t requests);
+    std::uint32_t unread() const;
 
     void process(int index);
     void contact_opened(int index);
@@ -337,11 +339,20 @@ void watcher::serve(std::uint32_t requests) {
     if ((requests & (REQUEST_ZONES | REQUEST_ROUTES)) != 0) must_look_at_zones_ = true;
 }
 
+// Contacts of a panel are awaited only where a port is for one: it may answer long after the start.
+std::uint32_t watcher::unread() const {
+    std::uint32_t awaited = changed_ & settings.enabled;
+    if (awaited == 0 || ser_port_of_usage("EnhCom") != 0) return awaited;
+    for (std::size_t index = 0; index < detectors_.size(); ++index)
+        if (detectors_[index].where.is_on_panel()) awaited &= ~(1U << index);
+    return awaited;
+}
+
 // Zones first: from here on a camera records its event.
 void watcher::publish() {
     settings.active.words[0] = active_;
     settings.closed = closed_;
-    settings.unread = changed_ & settings.enabled;
+    settings.unread = unread();
     if (active_ != told_active_ || must_look_at_zones_) {
         must_look_at_zones_ = false;
         zones_evaluate(shorts.exchange(0));
