@@ -1,5 +1,6 @@
 #include "streams/audio/audio.h"
 
+#include "alarms/services/services.h"
 #include "board/hwconfig/hwconfig.h"
 #include "board/i2c/i2c.h"
 #include "cameras/vidfncs/vidfncs.h"
@@ -8,6 +9,7 @@
 #include "platform/kernel/kernel.h"
 #include "platform/soundchip/soundchip.h"
 #include "runtime/turn/turn.h"
+#include "streams/audio/internal.h"
 #include "streams/audio/wavfile.h"
 #include "sysvars/core/core.h"
 #include "sysvars/registry/sysvars.h"
@@ -189,6 +191,19 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     cancel_audio_message();
     kernel::advance(200);
     EXPECT_EQ(volume(), usual);
+
+    // Nor is a test by hand.
+    posix::mkdir("/appdrive/messages", 0);
+    store("/appdrive/messages/message07.wav", tone);
+    EXPECT_GT(audio::play_test_message(7), 0);
+    kernel::advance(200);
+    EXPECT_EQ(volume(), usual);
+    EXPECT_GT(alarm_calls.play_message(7, 0, 80), 0);
+    kernel::advance(300);
+    EXPECT_EQ(volume(), loud);
+    EXPECT_EQ(audio::play_test_message(7), -1);
+    cancel_audio_message();
+    kernel::advance(200);
 
     EXPECT_GT(audio_play_file("missing.wav", nullptr, 0, 0), 0);
     kernel::advance(100);

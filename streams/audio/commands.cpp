@@ -76,7 +76,8 @@ int play_message(tn_session *session) {
     if (std::sscanf(session->line, "%*s %d", &number) != 1)
         std::fputs("Usage: alm_audio <message number>\r\n", out);
     else
-        std::fputs(audio_play_message(number) >= 0 ? "OK\r\n" : "It can't be played now\r\n", out);
+        std::fputs(audio::play_test_message(number) >= 0 ? "OK\r\n" : "It can't be played now\r\n",
+                   out);
     return 0;
 }
 

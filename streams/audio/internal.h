@@ -21,6 +21,9 @@ void play_soon(int message);
 // The volume of messages that have a folder of their own.
 int message_volume();
 
+// A message by hand, which gives way to those of the unit.
+int play_test_message(int number);
+
 void add_commands();
 // Before any alarm can be raised.
 void serve_alarms();

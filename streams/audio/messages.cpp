@@ -26,13 +26,17 @@ namespace {
 
 constexpr int panels_own = 3; // the message style with folders of its own
 
+// A heavier sound takes the place of a lighter one: tones and what programs play, a test by hand,
+// the unit's own messages.
+enum class weight : char { background, test, message };
+
 struct message {
     std::string path;
     std::string title; // for people; empty: they aren't told
     int volume = 0;    // 0: that of the setting
     int output = 0;
     int session = 0;
-    bool gives_way = false; // a tone, or a program plays it: the unit's own messages come first
+    weight own_weight = weight::message;
     std::shared_ptr<const message> before; // that gives way to it
     std::atomic<bool> is_cancelled{false}, has_ended{false};
 };
@@ -119,6 +123,10 @@ void play(const message &own) {
     if (own.volume > 0) output.control(ACI_LEVEL, play_volume());
 }
 
+std::string name_of(int number) {
+    return str_printf("message%02d.wav", number);
+}
+
 void run_message(std::intptr_t, void *argument) {
     const std::unique_ptr<message_ref> own(static_cast<message_ref *>(argument));
     message &playing = **own;
@@ -165,34 +173,21 @@ void audio::play_soon(int number) {
         log_printf(LOG_ERROR, "AUDIO: message %d can't be played now\n", number);
 }
 
-void audio::serve_alarms() {
-    alarm_calls.play_file = [](const std::string &name, int output, int volume) {
-        return audio_play_file(("messages/" + name).c_str(), name.c_str(), volume, output);
-    };
-    alarm_calls.play_message = [](int message, int output, int volume) {
-        return alarm_calls.play_file(str_printf("message%02d.wav", message), output, volume);
-    };
-    alarm_calls.play_tone = [](int tone, int level) {
-        return tone > 0 ? audio_play_tone(tone, level > 0) : 0;
-    };
-    alarm_calls.is_playing = [] { return the_player.lock()->playing != nullptr; };
-}
-
 static int start_sound(const std::string &path, const char *display_name, int volume, int output,
-                       bool is_tone) {
+                       weight own_weight = weight::message) {
     if (hw_config.audio_outputs == 0) {
         log_printf(LOG_DEBUG, "AUDIO: error no audio configured\n");
         return -1;
     }
     const auto player = the_player.lock();
     const message_ref before = player->playing;
-    const bool gives_way = is_tone || turn_is_program();
-    if (before != nullptr && (!before->gives_way || gives_way)) {
+    if (turn_is_program()) own_weight = weight::background;
+    if (before != nullptr && before->own_weight >= own_weight) {
         log_printf(LOG_DEBUG, "AUDIO: error message already being played\n");
         return -1;
     }
     const auto made = std::make_shared<message>();
-    made->gives_way = gives_way;
+    made->own_weight = own_weight;
     made->before = before;
     made->path = path;
     made->title = display_name != nullptr ? display_name : "";
@@ -208,19 +203,28 @@ static int start_sound(const std::string &path, const char *display_name, int vo
     return made->session;
 }
 
+static int start_message(int number, int volume, int output, weight own_weight = weight::message) {
+    const std::string name = name_of(number);
+    return start_sound("messages/" + name, name.c_str(), volume, output, own_weight);
+}
+
 int audio_play_file(const char *path, const char *display_name, int volume, int output) {
-    return start_sound(path, display_name, volume, output, false);
+    return start_sound(path, display_name, volume, output);
 }
 
 int audio_play_message(int number) {
-    const std::string name = str_printf("message%02d.wav", number);
-    return audio_play_file(("messages/" + name).c_str(), name.c_str(), 0, 0);
+    return start_message(number, 0, 0);
+}
+
+int audio::play_test_message(int number) {
+    return start_message(number, 0, 0, weight::test);
 }
 
 int audio_play_tone(int number, bool loud) {
     const int volume = loud ? message_volume() : 0;
     log_printf(LOG_DEBUG, "AUDIO: play dravom tone:%d vol:%d\r\n", number, volume);
-    return start_sound(str_printf("dravom/tone%02d.wav", number), nullptr, volume, 1, true);
+    return start_sound(str_printf("dravom/tone%02d.wav", number), nullptr, volume, 1,
+                       weight::background);
 }
 
 int audio_play_style_message(int number, int volume) {
@@ -236,4 +240,17 @@ void cancel_audio_message() {
     }
     log_printf(LOG_DEBUG, "AUDIO: cancel_audio_message, cancelling audio message\n");
     player->playing->is_cancelled = true;
+}
+
+void audio::serve_alarms() {
+    alarm_calls.play_file = [](const std::string &name, int output, int volume) {
+        return start_sound("messages/" + name, name.c_str(), volume, output);
+    };
+    alarm_calls.play_message = [](int message, int output, int volume) {
+        return start_message(message, volume, output);
+    };
+    alarm_calls.play_tone = [](int tone, int level) {
+        return tone > 0 ? audio_play_tone(tone, level > 0) : 0;
+    };
+    alarm_calls.is_playing = [] { return the_player.lock()->playing != nullptr; };
 }
