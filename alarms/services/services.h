@@ -39,8 +39,9 @@ struct alarm_services {
 
     // Sound: a stored message on one output, and a tone of the panel, 0 for none.
     int (*play_message)(int message, int channel, int volume) = [](int, int, int) { return -1; };
-    int (*play_file)(const std::string &name, int channel, int volume) =
-        [](const std::string &, int, int) { return -1; }; // among the messages
+    // A file among the messages; where there is none of that name, the message `number`.
+    int (*play_file)(const std::string &name, int number, int channel,
+                     int volume) = [](const std::string &, int, int, int) { return -1; };
     int (*play_tone)(int tone, int level) = [](int, int) { return -1; };
     bool (*is_playing)() = [] { return false; };
 

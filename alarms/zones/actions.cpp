@@ -301,7 +301,8 @@ void take_system_down(const activation &) {
 
 void play_sound(const activation &zone) {
     if (!zone.sound_file.empty()) {
-        if (alarm_calls.play_file(zone.sound_file, zone.sound_channel, zone.sound_volume) < 0)
+        if (alarm_calls.play_file(zone.sound_file, zone.sound, zone.sound_channel,
+                                  zone.sound_volume) < 0)
             log_printf(LOG_ERROR, "ZONES: %s can't be played\n", zone.sound_file.c_str());
     } else if (zone.sound > 0 &&
                alarm_calls.play_message(zone.sound, zone.sound_channel, zone.sound_volume) < 0) {

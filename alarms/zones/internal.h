@@ -69,7 +69,7 @@ struct activation {
     std::uint32_t relay_mode = 1, relay_attempts = 10, relay_first_attempts = 3;
     std::array<preset_move, 4> presets;
     int sound = 0, sound_channel = 0, sound_volume = 0;
-    std::string sound_file; // among the messages; else they go by that number
+    std::string sound_file; // among the messages; without one of that name they go by that number
     std::string script;
     std::string event_title;
     int event_camera = 0;

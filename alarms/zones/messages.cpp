@@ -53,12 +53,10 @@ template <std::size_t place> void take_preset(activation &zone, std::string_view
     std::sscanf(std::string(value).c_str(), "%d,%d,%d", &move.camera, &move.preset, &move.delay);
 }
 
-// A file among the messages; or a number, as equipment writes it: "message7.wav", "7".
+// A file among the messages; or a number, as equipment writes it: "message7.wav", "7". Whoever
+// plays it finds out: the zone doesn't wait for the drive.
 void take_sound(activation &zone, std::string_view value) {
-    posix::stat_record file;
-    const std::string path = "/appdrive/messages/" + std::string(value);
-    const bool is_there = is_file_name(value) && posix::stat(path.c_str(), &file) == 0;
-    zone.sound_file = is_there ? value : "";
+    zone.sound_file = is_file_name(value) ? value : "";
     const std::size_t digit = value.find_first_of("0123456789");
     zone.sound = digit == value.npos ? 0 : number(value.substr(digit));
 }

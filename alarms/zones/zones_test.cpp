@@ -485,22 +485,19 @@ TEST_F(Zones, HandlersRaiseThemByMessage) {
     EXPECT_EQ(cameras_in_event(), "");
 
     static std::string played;
-    alarm_calls.play_file = [](const std::string &name, int, int) {
-        played += name + ",";
+    alarm_calls.play_file = [](const std::string &name, int number, int, int) {
+        played += name + " or " + std::to_string(number) + ",";
         return 1;
     };
     alarm_calls.play_message = [](int number, int, int) {
         played += std::to_string(number) + ",";
         return 1;
     };
-    memfs::mount("/appdrive");
-    fs_mkdir_parents("/appdrive/messages/x");
-    fs_store_text("/appdrive/messages/gate2.wav", "");
     for (const char *name : {"gate2.wav", "message3.wav", "4", "../messages/gate2.wav"}) {
         send(message("Active: 1\r\nAudio-Wavfile: " + std::string(name) + "\r\n"));
         send(message("Active: 0\r\n"));
     }
-    EXPECT_EQ(played, "gate2.wav,3,4,2,");
+    EXPECT_EQ(played, "gate2.wav or 2,message3.wav or 3,4 or 4,2,") << "no drive is asked";
 
     const auto raise = [](int camera, int id, std::string_view handler = "Analytics") {
         zone_request request;

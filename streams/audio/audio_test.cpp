@@ -192,13 +192,13 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     kernel::advance(200);
     EXPECT_EQ(volume(), usual);
 
-    // Nor is a test by hand.
+    // Nor is a test by hand. The alarm names a file that isn't there, with its number.
     posix::mkdir("/appdrive/messages", 0);
     store("/appdrive/messages/message07.wav", tone);
     EXPECT_GT(audio::play_test_message(7), 0);
     kernel::advance(200);
     EXPECT_EQ(volume(), usual);
-    EXPECT_GT(alarm_calls.play_message(7, 0, 80), 0);
+    EXPECT_GT(alarm_calls.play_file("7", 7, 0, 80), 0);
     kernel::advance(300);
     EXPECT_EQ(volume(), loud);
     EXPECT_EQ(audio::play_test_message(7), -1);

@@ -4,6 +4,7 @@
 
 #include "alarms/services/services.h"
 #include "board/hwconfig/hwconfig.h"
+#include "fs/posix/posix.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
@@ -33,6 +34,7 @@ enum class weight : char { background, test, message };
 struct message {
     std::string path;
     std::string title; // for people; empty: they aren't told
+    int number = 0;    // of the message that plays where there is no such file
     int volume = 0;    // 0: that of the setting
     int output = 0;
     int session = 0;
@@ -127,6 +129,14 @@ std::string name_of(int number) {
     return str_printf("message%02d.wav", number);
 }
 
+// The drive may hang: only this task waits for it.
+void find_file(message &own) {
+    posix::stat_record file;
+    if (own.number <= 0 || posix::stat(("/appdrive/" + own.path).c_str(), &file) == 0) return;
+    own.title = name_of(own.number);
+    own.path = "messages/" + own.title;
+}
+
 void run_message(std::intptr_t, void *argument) {
     const std::unique_ptr<message_ref> own(static_cast<message_ref *>(argument));
     message &playing = **own;
@@ -142,6 +152,7 @@ void run_message(std::intptr_t, void *argument) {
     const ending at_last{*own};
     while (playing.before != nullptr && !playing.before->has_ended) pause();
     playing.before.reset();
+    find_file(playing);
     if (playing.title.empty()) {
         play(playing);
     } else {
@@ -174,7 +185,7 @@ void audio::play_soon(int number) {
 }
 
 static int start_sound(const std::string &path, const char *display_name, int volume, int output,
-                       weight own_weight = weight::message) {
+                       weight own_weight = weight::message, int number = 0) {
     if (hw_config.audio_outputs == 0) {
         log_printf(LOG_DEBUG, "AUDIO: error no audio configured\n");
         return -1;
@@ -191,6 +202,7 @@ static int start_sound(const std::string &path, const char *display_name, int vo
     made->before = before;
     made->path = path;
     made->title = display_name != nullptr ? display_name : "";
+    made->number = number;
     made->volume = std::clamp(volume, 0, 255);
     made->output = output;
     made->session = ++player->last_session;
@@ -243,8 +255,9 @@ void cancel_audio_message() {
 }
 
 void audio::serve_alarms() {
-    alarm_calls.play_file = [](const std::string &name, int output, int volume) {
-        return start_sound("messages/" + name, name.c_str(), volume, output);
+    alarm_calls.play_file = [](const std::string &name, int number, int output, int volume) {
+        return start_sound("messages/" + name, name.c_str(), volume, output, weight::message,
+                           number);
     };
     alarm_calls.play_message = [](int message, int output, int volume) {
         return start_message(message, volume, output);
