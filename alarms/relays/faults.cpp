@@ -22,14 +22,17 @@ void forget_drives(const sv_change &) {
 void note_failed_drive(const char *) {
     boot_counter_increment(BOOT_COUNTER_EVENTS);
     ++failed_drives;
-    grelay_set(GRELAY_DRIVE_FAULT, true);
+    grelay_set(GRELAY_DRIVE_FAULT, true, true);
     sv_post_change("sticky_drive_fail");
 }
 
 } // namespace
 
-void follow_cameras() {
-    grelay_set(GRELAY_FAULT, camfail_get_mask() != 0);
+void follow_cameras(int newly_failed) {
+    const mask64 failed = camfail_get_mask();
+    const bool is_new =
+        newly_failed > 0 && mask64_test_bit(failed, static_cast<unsigned>(newly_failed - 1));
+    grelay_set(GRELAY_FAULT, failed != 0, is_new);
 }
 
 void create_fault_settings() {
@@ -44,7 +47,7 @@ void watch_faults() {
     grelay_set(GRELAY_DRIVE_FAULT, failed_drives != 0);
     grelay_set(GRELAY_NO_HEALTH, true); // until the watchdog has found it
     store_calls.drive_failed = note_failed_drive;
-    camfail_add_listener([](int, bool) { follow_cameras(); });
+    camfail_add_listener([](int camera, bool failed) { follow_cameras(failed ? camera : 0); });
 }
 
 } // namespace relays

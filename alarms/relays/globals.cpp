@@ -42,6 +42,10 @@ int relay_of(int output) {
     return -1;
 }
 
+int relay_in_use(int output) {
+    return (enabled >> output & 1) != 0 ? relay_of(output) : -1;
+}
+
 // The panel shows some of them, too.
 void tell_panel(std::uint32_t on, std::uint32_t changed) {
     const auto has_changed = [&](int output) { return (changed >> output & 1) != 0; };
@@ -80,7 +84,7 @@ void create_global_settings() {
 }
 
 // Called by whoever changes one: whoever gives back its relay next finds it held.
-void follow_globals(int turned_round) {
+void follow_globals(int again) {
     if (!has_looked_for_boards()) return; // "NR_PULSE" comes back to them
     struct followed {
         bool is_used = false, is_active = false, rests_closed = false, must_follow = false;
@@ -88,14 +92,14 @@ void follow_globals(int turned_round) {
     };
     static os_guarded<std::array<followed, relay_numbers>> relays("grelay");
     const auto known = relays.lock();
-    if (turned_round > 0) {
-        followed &turned = known->at(static_cast<std::size_t>(turned_round - 1));
-        turned.must_follow = turned.is_used;
+    if (again > 0) {
+        followed &relay = known->at(static_cast<std::size_t>(again - 1));
+        relay.must_follow = relay.is_used;
     }
     const std::uint32_t on = wanted;
     std::array<followed, relay_numbers> now{};
     for (int output = 0; output < outputs; ++output) {
-        const int relay = (enabled >> output & 1) != 0 ? relay_of(output) : -1;
+        const int relay = relay_in_use(output);
         if (relay < 0) continue;
         const auto at = static_cast<std::size_t>(relay);
         now.at(at).is_used = true;
@@ -125,14 +129,15 @@ void tell_panel() {
 
 using namespace relays;
 
-void grelay_set(int output, bool on) {
+void grelay_set(int output, bool on, bool is_new) {
     if (output < 0 || output >= outputs) {
         log_printf(LOG_DEBUG, "GRELAY: Invalid global relay number %d\n", output);
         return;
     }
     const std::uint32_t bit = 1U << output;
     const std::uint32_t before = on ? wanted.fetch_or(bit) : wanted.fetch_and(~bit);
-    if (((before & bit) != 0) == on) return;
-    follow_globals();
+    const bool was_on = (before & bit) != 0;
+    if (was_on == on && !(on && is_new)) return;
+    follow_globals(was_on && on ? relay_in_use(output) + 1 : 0);
     wake();
 }

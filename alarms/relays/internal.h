@@ -44,14 +44,16 @@ void hold_soon(const relay_id &relay, const void *who, relay_use use);
 void wake();
 
 void create_global_settings();
-// A relay that rests the other way from now on still does what its global outputs want.
-void follow_globals(int turned_round = 0);
+// The relay `again`, from 1, is told once more what they want: it rests the other way from now on,
+// or somebody has switched it by hand.
+void follow_globals(int again = 0);
 void tell_panel(); // for "NR_PULSE"
 
 // The outputs that tell of failures.
 void create_fault_settings();
 void watch_faults();
-void follow_cameras(); // for "NR_PULSE": a failed one that is switched off doesn't count
+// For "NR_PULSE": a failed one that is switched off doesn't count.
+void follow_cameras(int newly_failed = 0);
 
 // Outputs of other units that a holder or a pulse keeps on are named in a file: after a power cut
 // they are released.

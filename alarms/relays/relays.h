@@ -93,5 +93,6 @@ enum global_relay : int {
     GRELAY_DRIVE_FAULT,
     GRELAY_COUNT,
 };
-// Returns at once.
-void grelay_set(int output, bool on);
+// Returns at once. Who has switched its relay off by hand did so for what was there: whatever
+// `is_new` has it driven again, though the output was on.
+void grelay_set(int output, bool on, bool is_new = false);

@@ -9,6 +9,7 @@
 #include "fs/tree/tree.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/text/text.h"
+#include "store/services/services.h"
 
 #include <gtest/gtest.h>
 
@@ -269,6 +270,41 @@ TEST_F(Relays, GlobalOutputsShareARelay) {
     EXPECT_EQ(relays_on(), "1") << "which is on for longer than the pulse";
     set("global_relay_mask", "0");
     grelay_set(GRELAY_MOTION, false);
+}
+
+// Who has silenced a siren did so for what he knew of.
+TEST_F(Relays, OfGlobalOutputsWorkAgainForWhateverIsNew) {
+    set("alm_enable", "3");
+    safe_config.live_cameras.set(0b11);
+    const struct {
+        const char *output; // its mask
+        void (*begin)(int number);
+        void (*end)();
+    } cases[] = {
+        {"1", [](int zone) { close_contacts(zone == 1 ? "1" : "1-2"); },
+         [] { close_contacts(""); }},
+        {"4", [](int camera) { camfail_set_state(camera - 1, true, "test"); },
+         [] { safe_config.live_cameras.set(0); }},
+        {"512", [](int) { store_calls.drive_failed("/mdd0"); },
+         [] { set("sticky_drive_fail", "0"); }},
+    };
+    for (const char *number : {"0", "2", "9"})
+        set(str_printf("global_relay_number[%s]", number), "3");
+    for (const auto &[output, begin, end] : cases) {
+        set("global_relay_mask", output);
+        for (const int number : {1, 2}) {
+            begin(number);
+            pass(1100);
+            EXPECT_EQ(relays_on(), "4") << output << ", " << number;
+            relay_set(4, false);
+            pass(11'000);
+            EXPECT_EQ(relays_on(), "") << output << ", " << number;
+        }
+        end();
+        pass(11'000);
+    }
+    set("global_relay_mask", "0");
+    set("alm_enable", "0");
 }
 
 TEST_F(Relays, SettingsSwitchThem) {

@@ -25,6 +25,7 @@ constexpr std::size_t most_handler_zones = 64; // at a time
 
 struct zone_list {
     std::vector<activation_ptr> active;
+    bool has_new_alarm = false;
     mask64 recorded = 0;
 };
 os_guarded<zone_list> &list() {
@@ -173,6 +174,7 @@ void record(zone_list &zones) {
 void begin(zone_list &zones, const activation_ptr &zone) {
     note_begin(*zone);
     zones.active.push_back(zone);
+    zones.has_new_alarm |= !sets_system(zone->mode);
     begin_actions(zone);
 }
 
@@ -308,7 +310,7 @@ using namespace zones;
 
 void zones_evaluate(std::uint32_t shorts) {
     keep_pictures_from_before();
-    bool is_alarm = false;
+    bool is_alarm = false, is_new = false;
     {
         const auto zones = list().lock();
         const std::uint32_t detectors = detectors_active();
@@ -322,9 +324,10 @@ void zones_evaluate(std::uint32_t shorts) {
         record(*zones);
         is_alarm = std::ranges::any_of(
             zones->active, [](const activation_ptr &each) { return !sets_system(each->mode); });
+        is_new = std::exchange(zones->has_new_alarm, false);
     }
     tell_state(settings.active);
-    grelay_set(GRELAY_ALARM, is_alarm);
+    grelay_set(GRELAY_ALARM, is_alarm, is_new);
 }
 
 void zones_end_routes() {
