@@ -83,6 +83,12 @@ DISP_BUFF *make_pattern(std::span<const bar> bars, int parts_of_height) {
     return made;
 }
 
+void hide_pattern(overlays &now) {
+    if (!std::exchange(now.has_pattern, false)) return;
+    display_show_alone(nullptr);
+    osd_hide_lines(false);
+}
+
 struct pattern {
     const char *name;     // in what is said when it goes
     const char *finished; // once it is there
@@ -105,9 +111,7 @@ int run(const pattern &wanted, const tn_session &session) {
     const auto now = the_overlays.lock();
     if (mode < 1 || mode > 2 || wanted.sizes.at(static_cast<std::size_t>(mode - 1)) == nullptr) {
         std::fprintf(console, "VIDINIT: %s OFF\r\n", wanted.name);
-        if (!std::exchange(now->has_pattern, false)) return 0;
-        display_show_alone(nullptr);
-        osd_hide_lines(false);
+        hide_pattern(*now);
     } else if (now->is_temporary) {
         DISP_BUFF *const picture = make_pattern(wanted.bars, mode);
         if (picture == nullptr) return 0;
@@ -145,7 +149,9 @@ void hide_network_settings() {
 
 void end_overlays() {
     hide_network_settings();
-    the_overlays.lock()->is_temporary = false;
+    const auto now = the_overlays.lock();
+    now->is_temporary = false;
+    hide_pattern(*now);
 }
 
 void add_pattern_commands() {

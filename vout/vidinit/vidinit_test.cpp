@@ -1,9 +1,12 @@
 #include "vout/vidinit/vidinit.h"
 
+#include "pictures/dispbuff/dispbuff.h"
 #include "platform/kernel/kernel.h"
+#include "runtime/commands/commands.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/home.h"
+#include "tests/support/in_task.h"
 #include "vout/framestore/framestore.h"
 #include "vout/osd/osd.h"
 #include "vout/port/testing/output.h"
@@ -88,6 +91,20 @@ TEST_F(TemporaryDisplay, ItsTextOutlivesItsPicture) {
     EXPECT_TRUE(has_text());
     kernel::advance(minute);
     EXPECT_FALSE(has_text());
+}
+
+TEST_F(TemporaryDisplay, ItsPatternsEndWithIt) {
+    ASSERT_EQ(dispbuff_init(100), 0);
+    const auto has_pattern = [] {
+        int buffers = 0;
+        dispbuff_get_stats(nullptr, &buffers, nullptr);
+        return buffers > 0;
+    };
+    add_pattern_commands();
+    in_task([] { tn_cmd_run_line("colourbars 1"); });
+    EXPECT_TRUE(has_pattern());
+    kernel::advance(11 * minute);
+    EXPECT_FALSE(has_pattern());
 }
 
 TEST_F(TemporaryDisplay, TheTextMayGoEarlier) {
