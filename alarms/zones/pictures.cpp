@@ -30,17 +30,8 @@ int spot_monitor() {
     return vout_monitor_count() - 1;
 }
 
-vout_segment_state state_with(int camera) {
-    vout_segment_state state;
-    state.url = live_camera;
-    state.local_camera = state.server_camera = camera;
-    return state;
-}
-
-// A monitor for which nothing was chosen shows the first camera. What a guard has chosen during an
-// alarm counts as much as what he chose before.
+// What a guard has chosen during an alarm counts as much as what he chose before.
 void keep(vout_segment_state present) {
-    if (!shown_before && !vout_is_connected(spot_monitor())) present = state_with(1);
     if (present.is_transient) present = {};
     present.data = nullptr;
     present.argument = nullptr;
@@ -50,8 +41,8 @@ void keep(vout_segment_state present) {
 void show_camera(int camera) {
     const vout_segment_state present = vout_wanted(spot_monitor(), segment);
     if (!present.is_alarm) keep(present);
-    vout_segment_state wanted = state_with(camera);
-    wanted.is_alarm = true;
+    const vout_segment_state wanted = {
+        .url = live_camera, .local_camera = camera, .server_camera = camera, .is_alarm = true};
     if (setup_segment(spot_monitor(), segment, wanted) == 0) shown_camera = camera;
 }
 

@@ -138,6 +138,25 @@ TEST_F(Monitors, LendAPlaceAndGetItBack) {
     EXPECT_THAT(changes(), ElementsAre(quad_again, "live 0: camera 1", "live 1: camera 3"));
 }
 
+TEST_F(Monitors, ShowTheFirstCameraAgainWhereNothingIsChosen) {
+    static std::vector<int> heard;
+    vout_sound_calls.show_live = [](int monitor, std::span<const int> cameras) {
+        if (monitor == 0) heard.assign(cameras.begin(), cameras.end());
+    };
+    const std::string own = "127.0.0.1/imgtext.cgi";
+    setup_segment(0, 0, {.url = own, .local_camera = 3, .server_camera = 3});
+    EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 3"));
+    EXPECT_THAT(heard, ElementsAre(3));
+    setup_segment(0, 0, {});
+    vout_follow_setting(0, 0);
+    EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 1"));
+    EXPECT_THAT(heard, IsEmpty()) << "nobody has asked for it";
+    connect(0, own + "?cam=1");
+    EXPECT_THAT(changes(), IsEmpty());
+    EXPECT_THAT(heard, ElementsAre(1));
+    vout_sound_calls.show_live = nullptr;
+}
+
 TEST_F(Monitors, TellThatACameraHasFailedOrIsOff) {
     set_sysvar("layouts", quad);
     connect(0, "127.0.0.1/imgtext.cgi?cam=1");

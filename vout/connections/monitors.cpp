@@ -96,11 +96,13 @@ void begin(int monitor, int segment, const shown_segment &wanted) {
     vout_show_status(missing);
 }
 
-void tell_live_cameras(int monitor, const std::vector<shown_segment> &all) {
+void tell_live_cameras(int monitor, const std::vector<shown_segment> &all,
+                       const std::vector<vout_segment_state> &wanted) {
     if (vout_sound_calls.show_live == nullptr) return;
     std::vector<int> cameras;
-    for (const shown_segment &each : all)
-        if (each.is_live) cameras.push_back(each.camera);
+    for (std::size_t segment = 0; segment < all.size(); ++segment)
+        if (all[segment].is_live && !wanted[segment].is_silent)
+            cameras.push_back(all[segment].camera);
     vout_sound_calls.show_live.load()(monitor, cameras);
 }
 
@@ -135,7 +137,7 @@ void monitor_update(int monitor, const wanted_monitor &wanted) {
         begin(monitor, static_cast<int>(segment), all[segment]);
         shown = all[segment];
     }
-    tell_live_cameras(monitor, all);
+    tell_live_cameras(monitor, all, wanted.segments);
 }
 
 void monitors_init() {

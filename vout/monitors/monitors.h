@@ -39,6 +39,7 @@ struct vout_segment_state {
     void *argument = nullptr;
     bool is_transient = false; // a viewer's: it ends with him, or when something else is shown
     bool is_alarm = false;     // what a program chooses meanwhile waits for its end
+    bool is_silent = false;    // a live camera of this unit isn't heard
     int type = VOUT2_NONE;     // follows from the URL
     // Of the places that want the same live camera the highest one has it. 0: put there last.
     std::uint64_t turn = 0;
@@ -65,7 +66,8 @@ int setup_segment(int monitor, int segment, const vout_segment_state &wanted);
 vout_segment_state vout_wanted(int monitor, int segment);
 // Gives an HTTP client the login that the settings have for another unit.
 void vout_log_in(int url, std::string_view host);
-// A place where nothing is shown any more shows again what the setting "connections" names.
+// A place where nothing is shown any more shows again what the setting "connections" names, or on a
+// monitor that shows nothing at all the first camera.
 void vout_follow_setting(int monitor, int segment);
 
 // Whether anything but the temporary live picture is wanted on a monitor.

@@ -242,13 +242,20 @@ void vout_log_in(int url, std::string_view host) {
     if (const auto login = read_login(found)) url_set_login(url, login->user, login->password);
 }
 
-// Where it names nothing there is nothing to do, and whoever comes meanwhile keeps the place.
+// Whoever comes meanwhile keeps the place where the setting names nothing.
 void vout_follow_setting(int monitor, int segment) {
     const bool names_something = [=] {
         const sv_guard locked;
         return *set->connections[monitor * most_vout_segments + segment] != '\0';
     }();
-    if (names_something) note_segments(monitor, 1U << segment);
+    if (names_something)
+        note_segments(monitor, 1U << segment);
+    else if (!vout_is_connected(monitor)) // as after a start, without a sound
+        setup_segment(monitor, segment,
+                      {.url = "localhost/imgtext.cgi",
+                       .local_camera = 1,
+                       .server_camera = 1,
+                       .is_silent = true});
 }
 
 void vout_apply_settings() {
