@@ -421,6 +421,14 @@ TEST_F(Zones, BorrowTheMonitor) {
     EXPECT_EQ(applied(), 3) << "a guard does, also with what was there before";
     shown("");
     shown("1");
+    in_task([=] {
+        const program_turn keypad;
+        turn_act_for_person(true);
+        set_to(4);
+    });
+    EXPECT_EQ(applied(), 4) << "and so he does by a script that reads his keys";
+    shown("");
+    shown("1");
     tour_to(2);
     EXPECT_EQ(applied(), 1);
     setup_segment(0, 0, of_viewer);

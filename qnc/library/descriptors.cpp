@@ -27,8 +27,7 @@ qnc_result open(const qnc_call &call) {
     const int fd = posix::open(path.c_str(), call.integer(1),
                                rights != 0 ? rights : std::uint32_t{posix::MODE_ALL});
     if (fd < 0) return -1;
-    const int descriptor = call.belongings.get<open_files>().add(
-        fd, (call.integer(1) & posix::WRONLY) != 0 ? path : "");
+    const int descriptor = call.belongings.get<open_files>().add(fd, path, call.integer(1));
     if (descriptor < 0) posix::close(fd);
     return descriptor;
 }
@@ -59,7 +58,9 @@ qnc_result read(const qnc_call &call) {
     if (length == 0) return 0;
     auto room = call.memory.touch(call.address(1), length);
     if (room.empty()) room = call.memory.write(call.address(1), 1); // throws
-    return posix::read(file->fd, room.data(), room.size());
+    const int count = posix::read(file->fd, room.data(), room.size());
+    if (count > 0) file->note_read();
+    return count;
 }
 
 qnc_result write(const qnc_call &call) {

@@ -4,6 +4,8 @@
 #include "fs/posix/posix.h"
 #include "qnc/loader/loader.h"
 #include "runtime/logger/logger.h"
+#include "runtime/text/text.h"
+#include "runtime/turn/turn.h"
 
 #include <algorithm>
 #include <atomic>
@@ -18,7 +20,22 @@ constexpr std::int32_t stream_handles = 0x10000000; // no script's memory lies t
 constexpr int most_of_all_runs = 256;
 std::atomic<int> open_by_all{0};
 
+std::string written_path(const std::string &path, int flags) {
+    return (flags & posix::WRONLY) != 0 ? path : "";
+}
+
+bool is_of_person(std::string_view path) {
+    constexpr std::array<std::string_view, 5> devices = {
+        "/DEVICE/KBD", "/DEVICE/UQVKBD", "/DEVICE/MOUS_", "/DEVICE/TPAD_", "/DEVICE/TSCREEN_"};
+    return std::ranges::any_of(
+        devices, [path](std::string_view each) { return strnicmp(path, each, each.size()) == 0; });
+}
+
 } // namespace
+
+void open_file::note_read() const {
+    if (is_of_person) turn_act_for_person(true);
+}
 
 open_files::~open_files() {
     for (open_file &each : files_)
@@ -34,17 +51,18 @@ open_file *open_files::free_place() {
     return place != files_.end() ? &*place : nullptr;
 }
 
-int open_files::add(int fd, const std::string &written) {
+int open_files::add(int fd, const std::string &path, int flags) {
     open_file *const place = free_place();
     if (place == nullptr) return -1;
     place->fd = fd;
-    place->written = written;
+    place->written = written_path(path, flags);
+    place->is_of_person = is_of_person(path);
     ++open_by_all;
     fs_keep(fd);
     return descriptor_of(*place);
 }
 
-std::int32_t open_files::add_stream(int fd, const char *mode, const std::string &written,
+std::int32_t open_files::add_stream(int fd, const char *mode, const std::string &path,
                                     bool is_temporary) {
     const auto streams =
         std::ranges::count_if(files_, [](const open_file &each) { return each.stream != nullptr; });
@@ -56,7 +74,12 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
     // written in larger pieces, since each one wears the card.
     if (mode[0] == 'a') std::setvbuf(stream, nullptr, _IOLBF, BUFSIZ);
     last_stream_ = last_stream_ % (stream_handles - 1) + 1;
-    *place = {fd, stream, stream_handles + last_stream_, written, is_temporary, false};
+    *place = {.fd = fd,
+              .stream = stream,
+              .handle = stream_handles + last_stream_,
+              .written = written_path(path, flags_of_mode(mode)),
+              .is_temporary = is_temporary,
+              .is_of_person = is_of_person(path)};
     ++open_by_all;
     fs_keep(fd);
     return place->handle;

@@ -21,6 +21,9 @@ struct open_file {
     bool is_temporary = false; // that goes when it's closed
     // "ungetc" gave a character back that wasn't read since. The C library would take any number.
     bool has_returned = false;
+    bool is_of_person = false; // his keys or his pointer
+
+    void note_read() const; // something was
 };
 
 class open_files {
@@ -30,10 +33,9 @@ class open_files {
     ~open_files();
 
     // The descriptor for the script, or -1 when there is no room.
-    int add(int fd, const std::string &written);
+    int add(int fd, const std::string &path, int flags);
     // The same for a stream, which takes the descriptor along: its handle, or 0.
-    std::int32_t add_stream(int fd, const char *mode, const std::string &written,
-                            bool is_temporary);
+    std::int32_t add_stream(int fd, const char *mode, const std::string &path, bool is_temporary);
 
     open_file *find(int descriptor); // null for one that isn't open
     open_file *find_stream(std::int32_t handle);

@@ -4,6 +4,7 @@
 #include "fs/posix/posix.h"
 #include "fs/testing/memfs.h"
 #include "runtime/timers/timers.h"
+#include "runtime/turn/turn.h"
 #include "sysvars/forms/forms.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/in_task.h"
@@ -78,6 +79,30 @@ TEST(Services, ScriptsWaitForEachOther) {
     EXPECT_EQ(deleted, -1); // whoever waited doesn't for ever
     EXPECT_EQ(giver.number("delete_semaphore", {semaphore}), -1);
     EXPECT_EQ(giver.number("delete_semaphore", {events}), -1); // it's no semaphore
+}
+
+TEST(Services, AScriptThatReadsKeysActsForTheirUserUntilItSleeps) {
+    ASSERT_EQ(memfs::mount("/DEVICE"), 0);
+    for (const char *name : {"/KBD0", "/UIF0"})
+        memfs::the_volume().nodes[name] =
+            std::make_shared<memfs::node>(memfs::node{"12345678", false, 0});
+    std::string seen;
+    in_task([&] {
+        const program_turn turn;
+        script_caller script;
+        const auto look = [&] { seen += turn_is_automatic() ? 'a' : 'p'; };
+        const qnc_address event = script.place("", 4);
+        for (const char *path : {"/DEVICE/UIF0", "/DEVICE/KBD0"}) {
+            script.call("read", {script.number("open", {path, posix::RDONLY}), event, 4});
+            look();
+        }
+        script.call("sleep", {1});
+        look();
+        script.call("fgetc", {script.number("fopen", {"/DEVICE/KBD0", "r"})});
+        look();
+    });
+    kernel::advance(10);
+    EXPECT_EQ(seen, "apap");
 }
 
 // A script that polls a file for years, and never deletes what it read.

@@ -44,6 +44,7 @@ class file_source final : public character_source {
     void skip() override {
         std::getc(file_.stream);
         file_.has_returned = false;
+        file_.note_read();
     }
 
   private:
@@ -56,7 +57,9 @@ int get(const qnc_call &call, std::size_t index) {
     open_file *const file = file_of(call, index);
     if (file == nullptr) return EOF;
     file->has_returned = false;
-    return std::getc(file->stream);
+    const int character = std::getc(file->stream);
+    if (character != EOF) file->note_read();
+    return character;
 }
 
 bool put_piece(const qnc_call &call, std::size_t index, std::string_view text) {
@@ -79,8 +82,8 @@ std::int32_t open_path(const qnc_call &call, const std::string &path, const std:
     const int flags = flags_of_mode(mode);
     const int fd = flags != 0 ? posix::open(path.c_str(), flags) : -1;
     if (fd < 0) return 0;
-    const std::int32_t stream = call.belongings.get<open_files>().add_stream(
-        fd, mode.c_str(), (flags & posix::WRONLY) != 0 ? path : "", is_temporary);
+    const std::int32_t stream =
+        call.belongings.get<open_files>().add_stream(fd, mode.c_str(), path, is_temporary);
     if (stream == 0) posix::close(fd);
     if (stream == 0 && is_temporary) posix::unlink(path.c_str());
     return stream;
@@ -219,6 +222,7 @@ qnc_result read_items(const qnc_call &call) {
         const auto room = call.memory.touch(call.address(0), wanted.all);
         count = std::fread(room.data(), 1, room.size(), file->stream);
         if (count > 0) file->has_returned = false;
+        if (count > 0) file->note_read();
         if (count == room.size() && count < wanted.all &&
             std::ungetc(std::getc(file->stream), file->stream) != EOF)
             call.memory.write(call.address(0), wanted.all); // there is more than room for it

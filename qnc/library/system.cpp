@@ -9,6 +9,7 @@
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "runtime/turn/turn.h"
 #include "sysvars/sysevents/sysevents.h"
 
 #include <algorithm>
@@ -45,6 +46,7 @@ void sleep_watched(const qnc_call &call) {
 
 qnc_result sleep(const qnc_call &call) {
     if (call.integer(0) <= 0) return 0;
+    turn_act_for_person(false);
     if (std::FILE *const output = OS_THREAD_STDOUT_GET()) std::fflush(output);
     if (qnc_operator::is_there())
         sleep_watched(call);

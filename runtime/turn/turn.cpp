@@ -41,6 +41,7 @@ kernel::semaphore *take_next() {
 std::atomic<bool> somebody_waits{false};
 
 thread_local int programs = 0; // within each other
+thread_local bool acts_for_person = false;
 thread_local bool holds_turn = false;
 thread_local waiter came_as = waiter::comes;
 thread_local real_clock::time_point since;
@@ -84,11 +85,19 @@ program_turn::program_turn() : was_held_(holds_turn) {
 
 program_turn::~program_turn() {
     if (!was_held_) give();
-    --programs;
+    if (--programs == 0) acts_for_person = false;
 }
 
 bool turn_is_program() {
     return programs > 0;
+}
+
+void turn_act_for_person(bool does) {
+    acts_for_person = does;
+}
+
+bool turn_is_automatic() {
+    return turn_is_program() && !acts_for_person;
 }
 
 void turn_share() {

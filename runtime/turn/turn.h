@@ -20,6 +20,11 @@ class program_turn {
 // Whether the caller runs a program, also within a `turn_pause`.
 bool turn_is_program();
 
+// A script that has read a key or a pointer acts for whoever moved it, until it sleeps or ends.
+void turn_act_for_person(bool does);
+// Whether a program does by itself what the caller does.
+bool turn_is_automatic();
+
 // To be called often, between statements or lines: hands the turn on when it was held for 10 ms and
 // somebody waits for it. Costs next to nothing otherwise.
 void turn_share();

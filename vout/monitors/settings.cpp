@@ -86,7 +86,7 @@ std::atomic<int> monitor_count{0};
 std::array<std::atomic<std::uint32_t>, most_monitors> changed_segments{}, changed_by_programs{};
 
 void note_segments(int monitor, std::uint32_t segments) {
-    auto &changed = turn_is_program() ? changed_by_programs : changed_segments;
+    auto &changed = turn_is_automatic() ? changed_by_programs : changed_segments;
     changed.at(static_cast<std::size_t>(monitor)) |= segments;
     vout_schedule_update();
 }
