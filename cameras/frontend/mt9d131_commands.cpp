@@ -133,10 +133,15 @@ int use_variable(tn_session *session) {
     return 0;
 }
 
-int control_register(tn_session *session) {
+int set_register(tn_session *session) {
     constexpr register_texts texts = {"Usage dmsd_reg <reg> [new_val]\n", "Reg %X is %X\n",
                                       "Setting reg %X to %X\n"};
     return register_command(*session, texts, read, write);
+}
+
+int control_register(tn_session *session) {
+    std::fputs("Detected device Micron MT9D131\r\n", OS_THREAD_STDOUT_GET());
+    return set_register(session);
 }
 
 int get_register(tn_session *session) {
@@ -182,7 +187,7 @@ void add_commands() {
     tn_cmd_add("DMSD_EXP", set_exposure, "Dump ae driver vars\r\n");
     tn_cmd_add("DMSD_SEQ", set_sequencer, "Set sequence driver mode & capmode\r\n");
     tn_cmd_add("DMSD_REGS", dump_registers, "<password> [filename]\r\n");
-    tn_cmd_add("DMSD_SET", control_register, "Set register value\r\n");
+    tn_cmd_add("DMSD_SET", set_register, "Set register value\r\n");
     tn_cmd_add("DMSD_GET", get_register, "Get register value\r\n");
     tn_cmd_add("DMSD_DVAR", use_variable, "Driver vars\r\n");
 }

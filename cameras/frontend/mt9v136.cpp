@@ -187,6 +187,7 @@ int get_register(tn_session *session) {
 int set_register(tn_session *session) {
     constexpr register_texts texts = {"Usage dmsd_reg <reg> [new_val]\r\n", "Reg %X is %X\r\n",
                                       "Setting reg %04X to %04X\r\n"};
+    std::fputs("Detected device Micron MT9V136\r\n", OS_THREAD_STDOUT_GET());
     return register_command(*session, texts, read, write);
 }
 
