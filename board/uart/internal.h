@@ -98,6 +98,12 @@ class byte_ring {
     std::uint8_t pop();
     std::size_t take(std::uint8_t *to, std::size_t length);
     std::size_t clear();
+    // How many bytes ever came, and how many when the oldest that waits did.
+    std::uint64_t end() const { return pushed_; }
+    std::uint64_t begin() const { return pushed_ - count_; }
+    // From a position between them or before, as far as it is still there; the position moves on.
+    std::size_t copy(std::uint64_t &position, std::uint8_t *to, std::size_t length) const;
+    void drop_before(std::uint64_t position);
     // Everything it holds or held, oldest first.
     void copy_all(std::uint8_t *to) const;
 
@@ -106,6 +112,7 @@ class byte_ring {
     std::size_t count_ = 0;
     std::size_t read_ = 0;
     std::size_t write_ = 0;
+    std::uint64_t pushed_ = 0;
 };
 
 struct repeat_block {
@@ -120,6 +127,7 @@ struct repeat_block {
 struct port {
     const board_port *board = nullptr;
     std::atomic<int> open_count{0};
+    std::atomic<int> onlookers{0}; // among them
     std::uint32_t baud = 0;
     std::uint32_t line = 0;
     std::uint8_t capabilities = 0;

@@ -241,3 +241,29 @@ int uart_write(int number, const void *data, std::size_t length) {
     if (taken > 0) start_transmitter(*port);
     return static_cast<int>(taken);
 }
+
+// ---------------------------------------------------------------- onlookers
+
+uart_onlooker::uart_onlooker(int port) : port_(port) {
+    serial::port &own = ports[static_cast<std::size_t>(port)];
+    kernel::interrupt_mask masked;
+    ++own.onlookers;
+    position_ = own.received.begin();
+}
+
+uart_onlooker::~uart_onlooker() {
+    --ports[static_cast<std::size_t>(port_)].onlookers;
+}
+
+std::size_t uart_onlooker::read(void *buffer, std::size_t length) {
+    constexpr std::size_t room = 2048;
+    serial::port &own = ports[static_cast<std::size_t>(port_)];
+    byte_ring &ring = own.received;
+    kernel::interrupt_mask masked;
+    const std::size_t count = ring.copy(position_, static_cast<std::uint8_t *>(buffer), length);
+    const bool is_for_others = own.open_count > own.onlookers;
+    const std::uint64_t kept = is_for_others ? byte_ring::size - room : 0;
+    if (ring.count() > kept) ring.drop_before(std::min(position_, ring.end() - kept));
+    restart_receiver_if_empty(own);
+    return count;
+}

@@ -79,6 +79,22 @@ int uart_read(int port, void *buffer, std::size_t length);
 int uart_write(int port, const void *data, std::size_t length); // less than `length` when it's full
 // Also for a port that isn't open.
 int uart_ioctl(int port, std::uint32_t command, void *argument);
+
+// Somebody who looks on, as at a console. He sees what still waits and what arrives, and leaves it
+// to those who have the port open too. Where nobody has, or nobody reads, he makes room for more.
+class uart_onlooker {
+  public:
+    explicit uart_onlooker(int port); // which he has opened once, until after he has gone
+    ~uart_onlooker();
+    uart_onlooker(const uart_onlooker &) = delete;
+    uart_onlooker &operator=(const uart_onlooker &) = delete;
+    std::size_t read(void *buffer, std::size_t length); // never waits
+
+  private:
+    int port_;
+    std::uint64_t position_;
+};
+
 // The line interfaces that the port has: bit 0 RS-232, bit 1 RS-485, bit 2 RS-422.
 std::uint32_t uart_interfaces(int port);
 

@@ -144,6 +144,43 @@ TEST_F(Uart, FlowControlLosesNothing) {
     }
 }
 
+// Two consoles look at a port.
+TEST_F(Uart, OnlookersTakeNothingFromItsService) {
+    far_end &far = *ends[0];
+    const auto see = [](uart_onlooker &console) {
+        std::string text(1000, 0);
+        text.resize(console.read(text.data(), text.size()));
+        return text;
+    };
+    ASSERT_EQ(uart_open("com1", 0), 0);
+    ASSERT_EQ(uart_open("com1", 0), 0);
+    far.give("one ");
+    uart_onlooker console(0);
+    far.give("two ");
+    uart_onlooker other(0);
+    EXPECT_EQ(see(console), "one two ");
+    EXPECT_EQ(read(0), "one two ");
+    far.give("three");
+    EXPECT_EQ(see(other), "one two three") << "it was slower than the service";
+    EXPECT_EQ(see(console), "three");
+    EXPECT_EQ(read(0), "three");
+
+    // Nobody reads: the newest is seen nevertheless, and little of the oldest is lost.
+    const std::string line = counting(60);
+    for (int n = 0; n < 1000; ++n) {
+        far.give(line);
+        ASSERT_EQ(see(console), line) << n;
+    }
+    EXPECT_GT(read(0).size(), 29000u);
+
+    // The service leaves; who comes next hears nothing old.
+    uart_close(0);
+    far.give("for nobody");
+    EXPECT_EQ(see(console), "for nobody");
+    ASSERT_EQ(uart_open("com1", 0), 0);
+    EXPECT_EQ(read(0), "");
+}
+
 TEST_F(Uart, AWaitingReaderIsWokenByDataAbortAndClose) {
     static std::string seen;
     set(0, UART_SET_NONBLOCK, 0);

@@ -136,6 +136,6 @@ int connect_serial_port(tn_session *session) {
     }
     if (directions == SERIAL_INPUT)
         tn_printf("Serial READ only allowed on %s type serial port\r\n", ser_usage_name(usage));
-    ser_connect_console(("/tool/com" + std::to_string(number)).c_str(), directions);
+    ser_connect_console(number - 1, directions);
     return 0;
 }

@@ -16,6 +16,7 @@
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
+#include <span>
 #include <string>
 
 namespace {
@@ -25,13 +26,12 @@ constexpr int longest_nap_ms = 200;
 constexpr int lights_ms = 500;
 
 // What the device sent, on the console. False when there was nothing.
-bool show_input(int device) {
+bool show_input(uart_onlooker &line) {
     std::array<char, 256> bytes{};
-    const int count = device >= 0 ? posix::read(device, bytes.data(), bytes.size()) : 0;
-    if (count <= 0) return false;
+    const std::size_t count = line.read(bytes.data(), bytes.size());
+    if (count == 0) return false;
     std::FILE *const screen = OS_THREAD_STDOUT_GET();
-    for (int n = 0; n < count; ++n) {
-        const char each = bytes[static_cast<std::size_t>(n)];
+    for (const char each : std::span(bytes).first(count)) {
         if (each == '\n') std::fputc('\r', screen);
         std::fputc(each, screen);
     }
@@ -39,14 +39,15 @@ bool show_input(int device) {
     return true;
 }
 
-void connect(int input, int output) {
+void connect(int port, unsigned directions) {
+    uart_onlooker line(port);
     for (int nap = 1;;) {
-        const bool was_input = show_input(input);
+        const bool was_input = (directions & SERIAL_INPUT) != 0 && show_input(line);
         const int key = tn_getc();
         if (key == control_d || key == tn_gone) return;
         if (key != tn_nothing) {
             const char letter = static_cast<char>(key);
-            if (output >= 0) posix::write(output, &letter, 1);
+            if ((directions & SERIAL_OUTPUT) != 0) uart_write(port, &letter, 1);
             std::fputc(key, OS_THREAD_STDOUT_GET());
             std::fflush(OS_THREAD_STDOUT_GET());
         }
@@ -57,25 +58,20 @@ void connect(int input, int output) {
 
 } // namespace
 
-void ser_connect_console(const char *device, unsigned directions) {
-    int output = -1;
-    int input = -1;
-    if ((directions & SERIAL_OUTPUT) != 0) {
-        output = posix::open(device, posix::WRONLY);
-        if (output < 0) tn_printf("failed to open serial output to %s\r\n", device);
+void ser_connect_console(int port, unsigned directions) {
+    const std::string name = "com" + std::to_string(port + 1);
+    if (uart_open(name.c_str(), 0) < 0) {
+        if ((directions & SERIAL_OUTPUT) != 0)
+            tn_printf("failed to open serial output to /tool/%s\r\n", name.c_str());
+        if ((directions & SERIAL_INPUT) != 0)
+            tn_printf("failed to open serial input from /tool/%s\r\n", name.c_str());
+        return;
     }
-    if ((directions & SERIAL_INPUT) != 0) {
-        input = posix::open(device, posix::RDONLY);
-        if (input < 0) tn_printf("failed to open serial input from %s\r\n", device);
-    }
-    if (input >= 0 || output >= 0) {
-        tn_printf(">>>>>Serial Port Connection to %s\r\n", device);
-        tn_printf(">>>>>Ctrl-D to exit\r\n\n");
-        std::fflush(OS_THREAD_STDOUT_GET());
-        connect(input, output);
-    }
-    if (input >= 0) posix::close(input);
-    if (output >= 0) posix::close(output);
+    tn_printf(">>>>>Serial Port Connection to /tool/%s\r\n", name.c_str());
+    tn_printf(">>>>>Ctrl-D to exit\r\n\n");
+    std::fflush(OS_THREAD_STDOUT_GET());
+    connect(port, directions);
+    uart_close(port);
     log_printf(LOG_DEBUG, "SER_SET: exit serial IO function\n");
 }
 

@@ -77,5 +77,5 @@ serial_owner ser_owner(int port);
 
 enum serial_direction : unsigned { SERIAL_INPUT = 1, SERIAL_OUTPUT = 2 };
 
-// Connects the calling thread's console with a device until Ctrl-D.
-void ser_connect_console(const char *device, unsigned directions);
+// Connects the calling thread's console with a port until Ctrl-D. Services still get what arrives.
+void ser_connect_console(int port, unsigned directions);

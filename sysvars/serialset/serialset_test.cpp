@@ -129,7 +129,10 @@ TEST_F(SerialSettings, ConsoleReachesAPort) {
     const std::string shown = converse("AT\r\x04", [] {
         const int port = uart_open("com1", 0);
         ends[0]->give("OK\n");
-        ser_connect_console("/tool/com1", SERIAL_INPUT | SERIAL_OUTPUT);
+        ser_connect_console(0, SERIAL_INPUT | SERIAL_OUTPUT);
+        std::array<char, 8> heard{};
+        uart_read(port, heard.data(), heard.size());
+        EXPECT_STREQ(heard.data(), "OK\n") << "the port's service lacks what the console showed";
         uart_close(port);
     });
     EXPECT_THAT(shown, HasSubstr("Ctrl-D to exit\r\n\nOK\r\nAT\r"));
