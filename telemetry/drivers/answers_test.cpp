@@ -331,17 +331,19 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     sockaddr_in from{};
     const timeval patience{0, 50'000}; // they come from another thread, which may be late
     setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    const auto hears = [&] {
+        const ssize_t count =
+            recvfrom(peer, keys.data(), keys.size(), 0, reinterpret_cast<sockaddr *>(&from), &size);
+        if (count <= 0) return false;
+        heard.emplace_back(keys.data(), count);
+        operators.insert(from.sin_port);
+        return true;
+    };
     const auto hear_until = [&](const char *last) {
         for (int late = 0; late < 100 && (heard.empty() || heard.back() != last);) {
-            const ssize_t count = recvfrom(peer, keys.data(), keys.size(), 0,
-                                           reinterpret_cast<sockaddr *>(&from), &size);
-            if (count <= 0) {
-                ++late;
-                wait(10); // the camera's protocol may still begin
-                continue;
-            }
-            heard.emplace_back(keys.data(), count);
-            operators.insert(from.sin_port);
+            if (hears()) continue;
+            ++late;
+            wait(10); // the camera's protocol may still begin
         }
     };
     hear_until("*201B");
@@ -371,15 +373,37 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
             tlm_motion_control(0, guard, TLM_STOP_PAN);
             if (goes_on) tlm_motion_control(0, guard, TLM_PAN_RIGHT);
         });
-        wait(1000);
+        for (int n = 0; n < 20; ++n) {
+            hears();
+            wait(50);
+        }
         in_task([] {
             tlm_motion_control(0, guard, TLM_TILT_UP);
             tlm_motion_control(0, guard, TLM_STOP_TILT);
         });
         hear_until("*2012");
         EXPECT_EQ(std::ranges::count(heard, "*201B"), goes_on ? 1 : 4);
-        hear_until("*201B"); // of the tilt
+        hear_until("*201A");
+        wait(1000);
     }
+
+    // It may lose them all. Then the unit there stops what this one still moves when another camera
+    // is chosen, and later stops would halt its own guard.
+    const auto reminders_after = [&](std::uint32_t motion) {
+        in_task([motion] { tlm_motion_control(0, guard, motion); });
+        int reminders = 0;
+        for (int n = 0; n < 200; ++n) {
+            kernel::advance(100);
+            for (ssize_t count = 0;
+                 (count = recv(peer, keys.data(), keys.size(), MSG_DONTWAIT)) > 0;)
+                reminders += std::string_view(keys.data(), count) == "*202*201" ? 1 : 0;
+        }
+        return reminders;
+    };
+    EXPECT_EQ(reminders_after(TLM_PAN_LEFT | TLM_TILT_UP), 0);
+    EXPECT_EQ(reminders_after(TLM_STOP_PAN), 0) << "it would stop the tilt";
+    EXPECT_GE(reminders_after(TLM_STOP_TILT), 3);
+    EXPECT_EQ(reminders_after(TLM_PAN_LEFT), 0);
     set_sysvar("tlm_ip", "");
     wait(1000); // until nobody sends any more
     close(peer);

@@ -12,6 +12,7 @@
 #include "platform/kernel/kernel.h"
 #include "runtime/sync/sync.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
 #include "sysvars/registry/sysvars.h"
 #include "sysvars/serialset/serialset.h"
 
@@ -37,29 +38,33 @@ std::string selection(int number) {
 // ---------------------------------------------------------------- over the network
 
 // The unit there knows operators by address and port, and refuses a second one for a while, even
-// his stop. So each camera keeps its socket while it is steered.
+// his stop. So each camera keeps its socket while it is steered, also over a line that fails.
 struct route {
     os_mutex lock{"TLM_QV"};
     std::string target;
     std::string selection;
     int socket = -1;
     std::int64_t used_ms = 0;
-    std::string stops; // the keys since the last one that moves it
+    bool moves = false;
+    std::string stops;          // the keys since the last one that moves it
+    std::int64_t let_go_ms = 0; // when it was to stand still; 0 once something else was asked
+    std::int64_t reminder_ms = 0;
 };
 std::array<route, cameras> routes;
 
 int send_to(route &used, const std::string &target, const std::string &keys) {
     constexpr std::int64_t idle_ms = 60'000; // its name may mean another address by now
     const std::int64_t now = kernel::now_ms();
-    if (used.socket >= 0 && (used.target != target || now - used.used_ms > idle_ms))
+    const bool is_old = !used.moves && now - used.used_ms > idle_ms;
+    if (used.socket >= 0 && (used.target != target || is_old))
         udp_close(std::exchange(used.socket, -1));
     if (used.socket < 0) used.socket = udp_open(target.c_str(), posix::WRONLY);
     used.target = target;
+    if (used.socket < 0 ||
+        udp_write(used.socket, keys.data(), keys.size()) != static_cast<int>(keys.size()))
+        return TLM_COMMS_FAILURE;
     used.used_ms = now;
-    if (used.socket < 0) return TLM_COMMS_FAILURE;
-    if (udp_write(used.socket, keys.data(), keys.size()) == int(keys.size())) return TLM_SUCCESS;
-    udp_close(std::exchange(used.socket, -1));
-    return TLM_COMMS_FAILURE;
+    return TLM_SUCCESS;
 }
 
 // The one that turns when the camera's place is changed hears nothing more from then on.
@@ -88,6 +93,36 @@ void repeat_stops(route &used) {
     }
 }
 
+// A line may fail for longer. By then a stop would halt whoever steers the camera there; but a unit
+// stops what an operator still moves when he turns to another camera, and nothing else.
+void remind_units(std::intptr_t, void *) {
+    constexpr std::int64_t longest_pause_ms = 10'000;
+    constexpr std::int64_t patience_ms = 120'000;
+    for (;;) {
+        kernel::thread_sleep(1000);
+        for (route &each : routes) {
+            const os_mutex_guard hold(each.lock);
+            const std::int64_t now = kernel::now_ms();
+            if (each.socket < 0 || each.let_go_ms == 0 || now < each.reminder_ms) continue;
+            const std::string keys = (each.selection == "*201" ? "*202" : "*201") + each.selection;
+            udp_write(each.socket, keys.data(), keys.size());
+            const std::int64_t since = now - each.let_go_ms;
+            each.reminder_ms = now + std::min(since, longest_pause_ms);
+            if (since > patience_ms) each.let_go_ms = 0;
+        }
+    }
+}
+
+void remind_later(route &used) {
+    constexpr std::size_t stack_size = 65536;
+    constexpr int priority = 10;
+    static const bool is_running =
+        create_task("TLM_QV", remind_units, 0, nullptr, stack_size, priority) != nullptr;
+    if (!is_running) return;
+    used.let_go_ms = kernel::now_ms();
+    used.reminder_ms = used.let_go_ms + 1000;
+}
+
 // The camera's own unit, or the one that the setting names with or without a port.
 int send_over_network(const tlm_camera &camera, const std::string &text) {
     telemetry_ip_camera found;
@@ -113,11 +148,17 @@ int send_over_network(const tlm_camera &camera, const std::string &text) {
     used.selection = selection;
     const int result = send_to(used, target, selection + text);
     if (!is_stop(text)) {
+        if (result != TLM_SUCCESS) return result; // the last stop still holds
+        used.moves = camera.motion != 0;
+        used.let_go_ms = 0;
         used.stops.clear();
-    } else if (result == TLM_SUCCESS) {
-        if (used.stops.find(text) == used.stops.npos) used.stops += text;
-        tlm_run_errand(camera, {[&used] { repeat_stops(used); }, "stop"});
+        return result;
     }
+    const bool has_moved = used.moves || used.let_go_ms != 0;
+    used.moves = camera.motion != 0;
+    if (used.stops.find(text) == used.stops.npos) used.stops += text;
+    tlm_run_errand(camera, {[&used] { repeat_stops(used); }, "stop"});
+    if (has_moved && !used.moves) remind_later(used);
     return result;
 }
 
