@@ -84,6 +84,7 @@ bool read_realm(int number, when_new what_then = when_new::build) {
 
 void leave_realm(int number, const char *reason) {
     store_leave_realm.load()(number);
+    std::shared_ptr<realm_control> closed_last; // the drive may be slow, and others need the state
     const store_state store;
     fs_realm &realm = slot(*store, number);
     fs_protection_leaves(*store, realm);
@@ -91,7 +92,7 @@ void leave_realm(int number, const char *reason) {
     realm.enabled = false;
     realm.reason = reason;
     realm.partitions.clear();
-    realm.control = nullptr;
+    closed_last = std::exchange(realm.control, nullptr);
     store->rebuild_lists();
 }
 

@@ -233,6 +233,7 @@ int write_record(fs_write_control *wc, record_type type, record_bytes record) {
 }
 
 // Before its drive is unmounted: what was recorded there is closed, and nothing more is written.
+// The drive may be dying: no file is closed under a lock, so that others are recorded meanwhile.
 void leave_realm(int realm) {
     const auto lies_there = [&](const taken &each) { return each->id.realm == realm; };
     for (const rec_domain domain : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
@@ -244,13 +245,13 @@ void leave_realm(int realm) {
             if (wc->current != nullptr && lies_there(wc->current)) leave_current(*wc);
             {
                 const auto shared = wc->shared.lock();
-                std::ranges::copy_if(shared->closing, std::back_inserter(left), lies_there);
+                for (const auto *const each : {&shared->closing, &shared->ahead})
+                    std::ranges::copy_if(*each, std::back_inserter(left), lies_there);
                 std::erase_if(shared->ahead, lies_there);
             }
             os_sem_post(&wc->open_close);
             publish(*wc);
         }
-        // Others are recorded meanwhile: the drive may be dying.
         for (const taken &each : left) close_left(each, domain);
     }
 }

@@ -238,19 +238,27 @@ TEST_F(Writer, RecordsOnWhenPartitionsCouldNotBeOpenedForAWhile) {
     EXPECT_EQ(read_all().back(), 359);
 }
 
-// Each of its commands takes 30 seconds, and fails in the end or not.
-TEST_F(Writer, GoesOnElsewhereWhileADiskTakesTooLong) {
-    testing_fat::cut_disk other(128 << 20, "DC1");
-    ASSERT_EQ(fs_format("DC1", "FAT", "") + fs_mount("DC1", "/HDD1", "FAT"), 0);
-    ASSERT_TRUE(fs_add_realm("/hdd1/video", REC_DOMAIN_PRIMARY));
-    kernel::settle();
-    const unsigned all = fs_domain_partitions(REC_DOMAIN_PRIMARY);
-    ASSERT_GT(all, static_cast<unsigned>(partitions));
-    write_pictures(20);
-    const auto record_for = [&](int seconds) {
+class WriterOnTwoDisks : public Writer {
+  protected:
+    void SetUp() override {
+        Writer::SetUp();
+        ASSERT_EQ(fs_format("DC1", "FAT", "") + fs_mount("DC1", "/HDD1", "FAT"), 0);
+        ASSERT_TRUE(fs_add_realm("/hdd1/video", REC_DOMAIN_PRIMARY));
+        kernel::settle();
+        ASSERT_GT(fs_domain_partitions(REC_DOMAIN_PRIMARY), static_cast<unsigned>(partitions));
+    }
+    void TearDown() override {
+        close();
+        fs_update_realm("/hdd1/video", true);
+        fs_umount("/HDD1");
+        Writer::TearDown();
+    }
+
+    // A picture a second, and how many of them were written in time.
+    int record_for(int seconds) {
         static std::atomic<int> written;
         written = 0;
-        in_task([&] {
+        in_task([=, this] {
             for (int i = 0; i < seconds; ++i) {
                 const record picture = make_picture(next_, timer_wall_seconds());
                 written += fs_write_pic(wc_, picture) == FS_WRITTEN ? 1 : 0;
@@ -259,12 +267,19 @@ TEST_F(Writer, GoesOnElsewhereWhileADiskTakesTooLong) {
             }
         });
         kernel::advance((seconds + 10) * 1000);
-        return written.load();
-    };
-    const auto disk_in_use = [&] { return fs_write_partition(wc_).realm; };
+        return written;
+    }
+    int disk_in_use() { return fs_write_partition(wc_).realm; }
+
+    testing_fat::cut_disk other_{128 << 20, "DC1"};
+};
+
+// Each of its commands takes 30 seconds, and fails in the end or not.
+TEST_F(WriterOnTwoDisks, GoesOnElsewhereWhileOneTakesTooLong) {
+    write_pictures(20);
     for (const bool fails : {false, true}) {
         const int slow = disk_in_use();
-        testing_fat::cut_disk &dying = slow == 0 ? disk_ : other;
+        testing_fat::cut_disk &dying = slow == 0 ? disk_ : other_;
         dying.command_ms = 30'000;
         if (fails) dying.writes_left = 0;
         EXPECT_EQ(record_for(15), 15);
@@ -277,7 +292,7 @@ TEST_F(Writer, GoesOnElsewhereWhileADiskTakesTooLong) {
         EXPECT_EQ(read_all(), numbers(0, static_cast<int>(next_) - 1));
     }
     // Also when it begins while a partition is left.
-    (disk_in_use() == 0 ? disk_ : other).command_ms = 30'000;
+    (disk_in_use() == 0 ? disk_ : other_).command_ms = 30'000;
     static std::atomic<bool> has_moved;
     in_task([&] {
         fs_move_to_next_write_partition(wc_);
@@ -286,9 +301,18 @@ TEST_F(Writer, GoesOnElsewhereWhileADiskTakesTooLong) {
     kernel::advance(10'000);
     EXPECT_TRUE(has_moved) << "nothing is recorded meanwhile";
     kernel::advance(400'000);
-    close();
-    fs_update_realm("/hdd1/video", true);
-    fs_umount("/HDD1");
+}
+
+TEST_F(WriterOnTwoDisks, GoesOnElsewhereWhileASlowOneIsUnmounted) {
+    write_pictures(20);
+    ASSERT_EQ(disk_in_use(), 0);
+    disk_.command_ms = 30'000;
+    in_task(
+        [] { testing_fat::write_file("/hdd0/other", "text"); }); // who closes files waits for it
+    in_task([] { fs_umount("/HDD0"); });
+    EXPECT_GE(record_for(15), 14) << "one waits for the next partition";
+    disk_.command_ms = 0;
+    kernel::advance(100'000);
 }
 
 TEST_F(Writer, RefusesWhatNoPartitionHolds) {
