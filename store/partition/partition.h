@@ -122,9 +122,9 @@ class partition_writer {
     // The records that wait. They survive a power cut after `flush` and then `write_header`.
     int hand_over();
     int flush() { return file_->flush(); }
-    // All that is needed to read the file, with blocks as far as they fit. Records that can't be
-    // written any more are left out. The file is closed, whatever happens.
-    int close(const partition_blocks &blocks);
+    // All that is needed to read the file, with blocks as far as they fit. The last try leaves out
+    // records that can't be written any more, and closes the file, whatever happens.
+    int close(const partition_blocks &blocks, bool is_last_try = true);
 
     const partition_file &file() const { return *file_; }
 
@@ -138,7 +138,8 @@ class partition_writer {
     std::uint32_t room_for_data(std::size_t entries) const;
     void note(const record_info &info);
     void forget_waiting();
-    int write_end(const partition_blocks &blocks, par_header &header);
+    int write_blocks(const partition_blocks &blocks, par_header &header);
+    int write_end(const partition_blocks &blocks);
 
     std::unique_ptr<partition_file> file_;
     mutable os_guarded<growing> growing_{"par_data"};

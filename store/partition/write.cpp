@@ -150,7 +150,7 @@ static std::vector<std::uint8_t> encode(const std::vector<idx_entry> &entries) {
 }
 
 // Blocks, index and data header; `header` gets their places.
-int partition_writer::write_end(const partition_blocks &blocks, par_header &header) {
+int partition_writer::write_blocks(const partition_blocks &blocks, par_header &header) {
     const std::vector<std::uint8_t> index = encode(index_->lock()->entries);
     const auto index_length = static_cast<std::uint32_t>(index.size());
     const std::uint32_t index_at = file_->length() / par_sector * par_sector - index_length;
@@ -194,8 +194,7 @@ void partition_writer::forget_waiting() {
     growing_.lock()->data.records = static_cast<std::uint32_t>(kept);
 }
 
-int partition_writer::close(const partition_blocks &blocks) {
-    if (hand_over() != 0) forget_waiting();
+int partition_writer::write_end(const partition_blocks &blocks) {
     par_header header;
     {
         const auto now = growing_.lock();
@@ -205,15 +204,25 @@ int partition_writer::close(const partition_blocks &blocks) {
     header.sections[PAR_DATA] = {par_data_offset, index_->lock()->readable};
 
     // The header makes the rest valid, so it comes when that is safe.
-    int status = write_end(blocks, header);
+    int status = write_blocks(blocks, header);
     if (status == 0) status = flush();
     if (status == 0) {
         std::array<std::uint8_t, par_sector> sector;
         par_header_store(header, sector);
         status = file_->write(0, sector);
     }
-    if (status == 0) status = flush();
+    return status == 0 ? flush() : status;
+}
+
+int partition_writer::close(const partition_blocks &blocks, bool is_last_try) {
+    int status = hand_over();
+    if (status != 0 && is_last_try) {
+        forget_waiting();
+        status = 0;
+    }
+    if (status == 0) status = write_end(blocks);
     index_->lock()->is_growing = false;
+    if (status != 0 && !is_last_try) return status;
     const int closed = file_->close();
     return status != 0 ? status : closed;
 }

@@ -72,8 +72,8 @@ struct fs_write_control {
     std::string relieve_worker(bool awaits_close);
 };
 
-// The text that the domain has captured goes with it.
-void close_left(const taken &left, rec_domain domain);
+// The text that the domain has captured goes with it. False when it has to be tried again.
+bool close_left(const taken &left, rec_domain domain, bool is_last_try = true);
 
 // With the control's lock. Leaves the current partition, with the domain's text when there is some,
 // for the next one; false without one. When it `is_full`, that may be the same one again.

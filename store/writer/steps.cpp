@@ -129,9 +129,9 @@ int store_records(const taken &partition, bool at_once) {
     return counted(*partition, status);
 }
 
-// In memory: it can be overwritten again. What couldn't be closed stays open for the next start,
-// and for readers meanwhile. A partition of which the drive took nothing holds what it held before:
-// a card that can't be written any more still has its video.
+// In memory: it can be overwritten again. What couldn't be closed stays open for the next try or
+// start, and for readers meanwhile. A partition of which the drive took nothing holds what it held
+// before: a card that can't be written any more still has its video.
 static void release(const taken &partition, bool is_closed) {
     const partition_writer &writer = *partition->writer;
     const vid_index_entry stored = entry_of_index(*writer.index()->lock(), writer.start_time());
@@ -149,7 +149,8 @@ static void release(const taken &partition, bool is_closed) {
         found->generation = ++store->generations;
         store->move_in_list(partition->id, start_time);
     }
-    found->use = partition_use::idle;
+    if (partition->is_left) found->use = partition_use::idle;
+    if (!is_closed && partition->tries > 1) return; // which has been told
     fs_realm &realm = *store->realm_of(partition->id);
     const int errors = std::exchange(realm.errors, is_closed ? 0 : realm.errors + 1);
     store_show_errors(partition->id.realm, realm.errors);
@@ -174,7 +175,7 @@ bool is_changed(taken_partition &partition) {
     return partition.is_begun || partition.writer->waiting_bytes() != 0;
 }
 
-int close_partition(const taken &partition, std::span<const std::uint8_t> text) {
+int close_partition(const taken &partition, std::span<const std::uint8_t> text, bool is_last_try) {
     const bool has_news = is_changed(*partition);
     const os_mutex_guard hold(partition->working);
     partition_writer &writer = *partition->writer;
@@ -184,9 +185,11 @@ int close_partition(const taken &partition, std::span<const std::uint8_t> text) 
         const std::string xml = describe_cameras(*partition);
         const std::span<const std::uint8_t> document(
             reinterpret_cast<const std::uint8_t *>(xml.c_str()), xml.empty() ? 0 : xml.size() + 1);
-        if (status == 0) status = writer.close({text, document});
+        if (status == 0) status = writer.close({text, document}, is_last_try);
         counted(*partition, status);
     }
+    ++partition->tries;
+    partition->is_left = status == 0 || is_last_try || !partition->is_begun;
     release(partition, status == 0);
     if (has_news && !partition->is_reserved && (status == 0 || !partition->is_begun)) {
         const int written = control_write({partition->id});

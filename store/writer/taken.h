@@ -49,7 +49,10 @@ struct taken_partition {
     bool header_waits = false; // for a flush
 
     os_mutex closing{"par_close"}; // held while it is closed
+    int tries = 0;                 // to close it
     bool is_left = false;          // nothing is left to do for it
+
+    std::int64_t next_try = 0; // in milliseconds; 0: the first. Under the control's `shared`
 };
 using taken = std::shared_ptr<taken_partition>;
 
@@ -89,5 +92,7 @@ void note_records(const taken &partition);
 int store_records(const taken &partition, bool at_once);
 // Whether there is anything to close: one may have been opened to go on in it, and then left.
 bool is_changed(taken_partition &partition);
-// Such a one stays as it is, and takes no text.
-int close_partition(const taken &partition, std::span<const std::uint8_t> text);
+// Such a one stays as it is, and takes no text. Where the drive refuses the end of what it has
+// begun to take, something is left to do, but for the last try.
+int close_partition(const taken &partition, std::span<const std::uint8_t> text,
+                    bool is_last_try = true);

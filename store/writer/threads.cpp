@@ -21,6 +21,10 @@ constexpr std::int64_t long_patience = 8'000; // where only one is left that was
 // is better than one that is slow now. Each change takes a partition, so it isn't made at once.
 constexpr std::int64_t avoidance = 600'000;
 constexpr std::int64_t rest = 60'000;
+// A drive may refuse the end of a partition for a while. What waits for it takes memory.
+constexpr std::int64_t retry_pause = 60'000;
+constexpr int most_tries = 10;
+constexpr std::ptrdiff_t most_refused = 4;
 
 fs_write_control &control_of(void *argument) {
     return *static_cast<fs_write_control *>(argument);
@@ -41,18 +45,27 @@ bool work_on(fs_write_control &wc, const shared_worker &own, const std::string &
     return true;
 }
 
-// One that was left on the disk, or anywhere but where somebody else has to wait for it.
-taken find_left(fs_write_control &wc, const std::string *disk) {
+// One that was left on the disk, or anywhere but where somebody else has to wait for it. With
+// `again` one that was refused before, and whose time has come.
+taken find_left(fs_write_control &wc, const std::string *disk, bool again = false) {
     const auto shared = wc.shared.lock();
+    const std::int64_t now = kernel::now_ms();
     const auto found = std::ranges::find_if(shared->closing, [&](const taken &each) {
+        if ((each->next_try != 0) != again) return false;
+        if (each->next_try > now && !wc.is_ending) return false;
         return disk != nullptr ? each->disk == *disk : !shared->keeps_somebody(each->disk);
     });
     return found != shared->closing.end() ? *found : nullptr;
 }
 
 void close_and_forget(fs_write_control &wc, const taken &left) {
-    close_left(left, wc.domain);
-    std::erase(wc.shared.lock()->closing, left);
+    const auto others = std::ranges::count_if(wc.shared.lock()->closing, [&](const taken &each) {
+        return each != left && each->next_try != 0;
+    });
+    const bool is_closed = close_left(left, wc.domain, wc.is_ending || others >= most_refused);
+    const auto shared = wc.shared.lock();
+    left->next_try = kernel::now_ms() + retry_pause;
+    if (is_closed) std::erase(shared->closing, left);
 }
 
 // Before a thread ends. A relieved one sees to what was left on its disk.
@@ -122,8 +135,13 @@ void open_par_write_task(std::intptr_t, void *argument) {
             last = open_one(wc, own);
             is_on_duty = last != outcome::relieved;
         }
-        if (is_on_duty)
-            os_sem_timedwait(&wc.open_close, last == outcome::none_left ? retry_ticks : -1);
+        if (!is_on_duty) break;
+        if (const taken refused = find_left(wc, nullptr, true)) {
+            is_on_duty = work_on(wc, own, refused->disk, [&] { close_and_forget(wc, refused); });
+            continue;
+        }
+        const bool is_done = last == outcome::opened && wc.shared.lock()->closing.empty();
+        os_sem_timedwait(&wc.open_close, is_done ? -1 : retry_ticks);
     }
     end_worker(wc, own, is_on_duty);
 }
@@ -142,21 +160,27 @@ slow_disks fs_write_control::shared_work::slow(std::int64_t time_awake) const {
     return found;
 }
 
-void close_left(const taken &left, rec_domain domain) {
+bool close_left(const taken &left, rec_domain domain, bool is_last_try) {
     // Text is stored once: while it is on its way to a slow drive, others go without.
     static std::array<std::atomic<bool>, rec_domains> has_text_on_way;
     std::atomic<bool> &is_on_way = has_text_on_way[static_cast<std::size_t>(domain)];
     const os_mutex_guard hold(left->closing);
-    if (std::exchange(left->is_left, true)) return;
-    if (left->writer->entries() == 0) return give_back(left);
-    const bool takes_text = is_changed(*left) && !is_on_way.exchange(true);
+    if (left->is_left) return true;
+    if (left->writer->entries() == 0) {
+        give_back(left);
+        return left->is_left = true;
+    }
+    // Later text belongs to later partitions.
+    const bool takes_text = left->tries == 0 && is_changed(*left) && !is_on_way.exchange(true);
     // Text for which there is no room waits for the next partition.
     const std::size_t room = left->writer->free_space() / par_sector * par_sector;
     const auto text =
         takes_text ? store_calls.text_get_block(domain, room) : std::vector<std::uint8_t>();
-    if (close_partition(left, text) == 0 && !text.empty())
+    is_last_try |= left->tries + 1 >= most_tries;
+    if (close_partition(left, text, is_last_try) == 0 && !text.empty())
         store_calls.text_stored(domain, text.size());
     if (takes_text) is_on_way = false;
+    return left->is_left;
 }
 
 std::string fs_write_control::relieve_worker(bool awaits_close) {
@@ -227,7 +251,9 @@ void fs_write_control::end_threads() {
     // Before anybody is waited for whom a dying disk keeps, and behind each: he may have looked for
     // the last time before something was left to him.
     for (int threads_left = shared.lock()->threads;; --threads_left) {
-        while (const taken left = find_left(*this, nullptr)) close_and_forget(*this, left);
+        for (const bool again : {false, true})
+            while (const taken left = find_left(*this, nullptr, again))
+                close_and_forget(*this, left);
         if (threads_left == 0) break;
         OS_SEM_WAIT(&ended);
     }

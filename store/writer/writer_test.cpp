@@ -238,6 +238,17 @@ TEST_F(Writer, RecordsOnWhenPartitionsCouldNotBeOpenedForAWhile) {
     EXPECT_EQ(read_all().back(), 359);
 }
 
+// Two seconds of an alarm, say. An archive takes only what is closed.
+TEST_F(Writer, StoresLaterWhatADriveRefusesForAWhile) {
+    write_pictures(20);
+    disk_.writes_left = 0;
+    write_pictures(4);
+    disk_.writes_left = -1;
+    write_pictures(60);
+    EXPECT_EQ(read_all(), numbers(0, 83));
+    EXPECT_FALSE(fs_is_being_written({0, 0}));
+}
+
 class WriterOnTwoDisks : public Writer {
   protected:
     void SetUp() override {
