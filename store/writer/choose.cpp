@@ -70,9 +70,11 @@ bool can_go_on(rec_domain domain, fs_partition_id except) {
     });
 }
 
-bool has_next_partition(rec_domain domain, const slow_disks &avoided) {
+bool has_next_partition(rec_domain domain, const slow_disks &avoided, std::uint32_t generation) {
     const store_state store;
-    return bool{find_next_write_file(*store, domain, avoided, false)};
+    const fs_partition *const next =
+        store->find(find_next_write_file(*store, domain, avoided, false));
+    return next != nullptr && (next->entry.start_time == 0 || next->generation <= generation);
 }
 
 std::optional<chosen_partition> choose_next_partition(rec_domain domain,

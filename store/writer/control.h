@@ -48,12 +48,18 @@ struct fs_write_control {
         // Others work in their place, since a disk kept them for too long. What has to be closed on
         // that disk is left to them.
         std::vector<shared_worker> relieved;
-        std::map<std::string, std::int64_t> awake_since; // slow disks, in milliseconds
+        struct trouble {
+            std::uint32_t began = 0;      // the store's generation then
+            std::int64_t awake_since = 0; // in milliseconds
+        };
+        std::map<std::string, trouble> troubles; // of disks
         int threads = 0;
 
         bool keeps_somebody(const std::string &disk) const;
         // Those that keep somebody, or have done so less than `time_awake` ago.
         slow_disks slow(std::int64_t time_awake) const;
+        // The store's generation when the first of these disks got into trouble.
+        std::uint32_t trouble_began(const slow_disks &disks) const;
     };
     os_guarded<shared_work> shared{"par_work"};
     os_sem ready;      // a partition was opened

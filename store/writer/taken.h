@@ -68,7 +68,9 @@ struct chosen_partition {
 };
 // Disks that are too slow for recording, as long as there are others.
 using slow_disks = std::vector<std::string>;
-bool has_next_partition(rec_domain domain, const slow_disks &avoided);
+// Whether there is one, and what it holds was recorded up to a generation of the store.
+bool has_next_partition(rec_domain domain, const slow_disks &avoided,
+                        std::uint32_t generation = ~std::uint32_t{0});
 std::optional<chosen_partition> choose_next_partition(rec_domain domain, const slow_disks &avoided);
 // Null when it can't be opened now.
 taken open_partition(const chosen_partition &chosen);

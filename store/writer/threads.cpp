@@ -17,8 +17,9 @@ constexpr std::int64_t store_every_ticks = 40;
 constexpr std::int64_t retry_ticks = 100;
 constexpr std::int64_t patience = 5'000;      // milliseconds, with a disk
 constexpr std::int64_t long_patience = 8'000; // where only one is left that was slow, too
-// After a slow one has woken up. Its cable may just have been out: others come first, and then it
-// is better than one that is slow now. Each change takes a partition, so it isn't made at once.
+// After a slow one has woken up. Its cable may just have been out: others come first, until they
+// would lose what they have recorded since, and then it is better than one that is slow now. Each
+// change takes a partition, so it isn't made at once.
 constexpr std::int64_t avoidance = 600'000;
 constexpr std::int64_t rest = 60'000;
 // A drive may refuse the end of a partition for a while. What waits for it takes memory.
@@ -74,7 +75,7 @@ void end_worker(fs_write_control &wc, const shared_worker &own, bool is_on_duty)
         while (const taken left = find_left(wc, &own->disk)) close_and_forget(wc, left);
         const auto shared = wc.shared.lock();
         std::erase(shared->relieved, own);
-        shared->awake_since[own->disk] = kernel::now_ms();
+        shared->troubles[own->disk].awake_since = kernel::now_ms();
     }
     os_sem_post(&wc.open_close);
     os_sem_post(&wc.ended);
@@ -111,7 +112,8 @@ outcome open_one(fs_write_control &wc, const shared_worker &own) {
     taken next;
     while (next == nullptr) {
         slow_disks slow = wc.shared.lock()->slow(avoidance);
-        if (!has_next_partition(wc.domain, slow)) slow = wc.shared.lock()->slow(rest);
+        const std::uint32_t began = wc.shared.lock()->trouble_began(slow);
+        if (!has_next_partition(wc.domain, slow, began)) slow = wc.shared.lock()->slow(rest);
         const auto chosen = choose_next_partition(wc.domain, slow);
         if (!chosen) return outcome::none_left;
         if (work_on(wc, own, chosen->disk, [&] { next = open_partition(*chosen); })) continue;
@@ -155,9 +157,15 @@ bool fs_write_control::shared_work::keeps_somebody(const std::string &disk) cons
 slow_disks fs_write_control::shared_work::slow(std::int64_t time_awake) const {
     slow_disks found;
     for (const shared_worker &each : relieved) found.push_back(each->disk);
-    for (const auto &[disk, since] : awake_since)
-        if (kernel::now_ms() - since < time_awake) found.push_back(disk);
+    for (const auto &[disk, last] : troubles)
+        if (kernel::now_ms() - last.awake_since < time_awake) found.push_back(disk);
     return found;
+}
+
+std::uint32_t fs_write_control::shared_work::trouble_began(const slow_disks &disks) const {
+    std::uint32_t first = ~std::uint32_t{0};
+    for (const std::string &disk : disks) first = std::min(first, troubles.at(disk).began);
+    return first;
 }
 
 bool close_left(const taken &left, rec_domain domain, bool is_last_try) {
@@ -208,9 +216,14 @@ std::string fs_write_control::relieve_worker(bool awaits_close) {
             });
         }
         if (!has_other && !has_next_partition(domain, slow)) continue;
+        const std::uint32_t generation = store_state()->generations;
         {
             const auto work = shared.lock();
             if (work->workers[role]->since != since) continue; // it has gone on
+            // One trouble lasts until the disk was quiet for long enough.
+            const slow_disks in_trouble = work->slow(avoidance);
+            if (std::ranges::find(in_trouble, disk) == in_trouble.end())
+                work->troubles[disk] = {generation, kernel::now_ms()};
             work->relieved.push_back(work->workers[role]);
             // What was opened there isn't needed.
             const auto unneeded = std::ranges::stable_partition(

@@ -326,6 +326,22 @@ TEST_F(WriterOnTwoDisks, GoesOnElsewhereWhileASlowOneIsUnmounted) {
     kernel::advance(100'000);
 }
 
+// A network drops for some seconds: what the small disk records then and later isn't overwritten as
+// long as the large one has room.
+TEST_F(WriterOnTwoDisks, KeepsWhatWasRecordedSinceOneWasSlow) {
+    write_pictures(5 * per_partition() + 10);
+    ASSERT_EQ(disk_in_use(), 1);
+    const int before = static_cast<int>(next_);
+    other_.command_ms = 10'000;
+    record_for(10);
+    ASSERT_EQ(disk_in_use(), 0);
+    other_.command_ms = 0;
+    record_for(400);
+    std::vector<int> found = read_all();
+    std::erase_if(found, [=](int each) { return each < before; });
+    EXPECT_EQ(found, numbers(before, static_cast<int>(next_) - 1));
+}
+
 TEST_F(Writer, RefusesWhatNoPartitionHolds) {
     write_pictures(5);
     EXPECT_EQ(fs_write_pic(wc_, make_picture(5, start + 5, 1, 1 << 20)), FS_WRITE_FAILED);
