@@ -15,6 +15,7 @@ inline constexpr char folder[] = "/appdrive/frm_data";
 inline constexpr char safe_form[] = "/SAFE_UPD/appdrive/frm_data/safevars.sfm";
 // A copy for older firmware, and for people to take away and bring back.
 inline constexpr char master_form[] = "/appdrive/frm_data/master.sfm";
+inline constexpr char old_form[] = "/appdrive/frm_data/master.old";
 
 struct master_state {
     bool may_write = false;
@@ -34,8 +35,14 @@ os_guarded<master_state> &master();
 
 bool write_file(const char *path, std::string_view contents);
 
-// A whole form was loaded, or stored on the application drive.
-void note_form(std::string_view text);
+// owner.cpp: a whole form was loaded, or written onto the application drive.
+void note_loaded(std::string_view text);
+void note_written(std::string_view text, bool is_stored);
+// Whether the drive that is there has settings that were replaced since.
+bool brings_older_form();
+// Before a drive's settings are written over: those that wasn't in since the start stay as
+// `old_form`. False when it takes no copy.
+bool keep_unseen_form();
 
 // Loads the best master form that is there; false when there is none.
 bool load_form(master_state &state);

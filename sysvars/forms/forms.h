@@ -44,6 +44,10 @@ bool sv_owns_drive();
 // Whether this unit's drive, put in while it runs, lacks what was changed since it was taken out:
 // meanwhile another one was there, and got that.
 bool sv_drive_may_be_older();
+// Whether this unit's drive wasn't in since the start: nobody can tell whether what it brings or
+// what the unit has is newer. Neither is lost; what it brings holds from the next start on, unless
+// it is changed. It stays so as long as the unit runs.
+bool sv_drive_is_unknown();
 // The application drive is this unit's from now on, whatever lies there.
 void sv_claim_drive();
 // The previous setting. Without it changes wait.

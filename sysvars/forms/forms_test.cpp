@@ -365,25 +365,32 @@ TEST_F(FormFiles, ADriveWithoutSettingsGetsThoseOfTheUnit) {
     EXPECT_NE(file(safevars).find("number=5\r\n"), std::string::npos);
 }
 
+using card = decltype(memfs::the_volume().nodes);
+
+void put_in(const card &files) {
+    fs_umount("/appdrive");
+    EXPECT_FALSE(sv_owns_drive()) << "there is none";
+    memfs::the_volume().nodes = files;
+    fs_mount("", "/appdrive", "MEM_FS");
+    sv_drive_arrived();
+    kernel::advance(1'000);
+}
+
+card with(card files, const char *path, const std::string &text) {
+    files[path] = std::make_shared<memfs::node>(memfs::node{text});
+    return files;
+}
+
 // "Is it the card or the slot?"
 TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
-    const auto put_in = [](const auto &files) {
-        fs_umount("/appdrive");
-        EXPECT_FALSE(sv_owns_drive()) << "there is none";
-        memfs::the_volume().nodes = files;
-        fs_mount("", "/appdrive", "MEM_FS");
-        sv_drive_arrived();
-        kernel::advance(1'000);
-    };
     sv_load_master();
     set_sysvar_changed("number", "7");
     kernel::advance(1'000);
     const auto own = memfs::the_volume().nodes;
 
-    auto visitor = own;
     const std::string settings = "frm_write_time=1\r\nnumber=5\r\n";
-    visitor[safevars] = std::make_shared<memfs::node>(memfs::node{settings});
-    visitor["/appdrive/frm_data/owner.txt"] = std::make_shared<memfs::node>(memfs::node{"K1\r\n"});
+    const card visitor =
+        with(with(own, safevars, settings), "/appdrive/frm_data/owner.txt", "K1\r\n");
     put_in(visitor);
     EXPECT_FALSE(sv_owns_drive());
     set_sysvar_changed("number", "8");
@@ -395,20 +402,11 @@ TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
     EXPECT_NE(file(safevars).find("number=8\r\n"), std::string::npos);
 
     const auto with_eight = memfs::the_volume().nodes;
-    put_in(decltype(own){}); // a new one gets all, and what is set now
+    put_in({}); // a new one gets all, and what is set now
     set_sysvar_changed("number", "9");
     kernel::advance(1'000);
     put_in(with_eight);
     EXPECT_NE(file(safevars).find("number=9\r\n"), std::string::npos);
-
-    // Its own settings may be what the unit was started without. Others are tried first.
-    auto unread = with_eight;
-    unread[safevars] =
-        std::make_shared<memfs::node>(memfs::node{"frm_write_time=1\r\nnumber=4\r\n"});
-    put_in(decltype(own){});
-    put_in(unread);
-    EXPECT_TRUE(sv_owns_drive());
-    EXPECT_NE(file(safevars).find("number=4\r\n"), std::string::npos);
 
     put_in(visitor);
     sv_load_master(); // the next start
@@ -418,6 +416,44 @@ TEST_F(FormFiles, AnotherUnitsCardKeepsItsSettingsUntilTheNextStart) {
     EXPECT_NE(file(safevars).find("number=6\r\n"), std::string::npos);
     put_in(visitor);
     EXPECT_TRUE(sv_owns_drive());
+}
+
+// A second one of the unit's own, from a drawer or from the repairs.
+TEST_F(FormFiles, ACardThatWasOutSinceTheStartIsNeitherForgottenNorBelieved) {
+    const auto set = [](const char *value) {
+        set_sysvar_changed("number", value);
+        kernel::advance(1'000);
+    };
+    const auto holds = [](const char *path, const char *value) {
+        return file(path).find(std::string("number=") + value + "\r\n") != std::string::npos;
+    };
+    constexpr char old_form[] = "/frm_data/master.old";
+    sv_load_master();
+    set("7");
+    const card first = memfs::the_volume().nodes;
+    put_in(first);
+    EXPECT_FALSE(sv_drive_is_unknown() || sv_drive_may_be_older());
+
+    put_in(with(first, safevars, "frm_write_time=1\r\nnumber=4\r\n"));
+    EXPECT_TRUE(sv_drive_is_unknown() && !sv_drive_may_be_older());
+    EXPECT_TRUE(holds(safevars, "4")) << "from the next start on";
+    const card second = memfs::the_volume().nodes;
+    put_in(first); // the other one may have got accounts and masks
+    EXPECT_TRUE(sv_drive_may_be_older() && !sv_drive_is_unknown());
+
+    put_in(second);
+    EXPECT_TRUE(sv_drive_is_unknown());
+    EXPECT_EQ(file(old_form), "none");
+    set("8");
+    EXPECT_TRUE(holds(safevars, "8") && holds(old_form, "4"));
+    const card changed = memfs::the_volume().nodes;
+    put_in(changed);
+    EXPECT_TRUE(sv_drive_is_unknown()) << "its contacts are loose";
+    put_in(first);
+    set("9");
+    put_in(changed);
+    EXPECT_TRUE(sv_drive_is_unknown());
+    EXPECT_TRUE(holds(safevars, "9") && holds(old_form, "4"));
 }
 
 TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {

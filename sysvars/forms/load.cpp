@@ -133,8 +133,8 @@ bool load_form(master_state &state) {
     const std::optional<form> found = find_form(state);
     state.has_form = found.has_value() && !state.is_unreadable;
     if (state.has_form) {
+        note_loaded(found->text);
         sv_claim_drive();
-        note_form(found->text);
     }
     const std::vector<kept_line> submitted_before = std::exchange(state.kept, {});
     if (found) apply(found->text, found->path.c_str(), {}, &state.kept);

@@ -5,14 +5,15 @@
 #include "fs/posix/posix.h"
 #include "fs/tree/tree.h"
 #include "runtime/text/text.h"
+#include "sysvars/errlog/errlog.h"
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 
 namespace {
 
@@ -22,12 +23,23 @@ std::atomic<bool> has_settings{false};
 // The drive that is there now was claimed, though it may have been too full for the file.
 std::atomic<bool> is_claimed{false};
 
-// Whole forms, by their hashes: the one that this unit loaded or stored last, and those that it
-// left on drives since its start.
+// What this unit's own drive brings.
+struct brought {
+    std::string drive = {};
+    bool is_unknown = false; // it wasn't in since the start
+    bool is_older = false;   // its settings were replaced since, on another one
+    bool is_unseen = false;  // nobody has its settings but this drive
+};
+
+// Whole forms, by their hashes.
 struct known_forms {
-    std::size_t last = 0;
-    std::set<std::size_t> left;
-    std::optional<bool> is_older; // the one on the drive that is there now, once somebody has asked
+    // Loaded or stored last. None once a drive came that lacks it: that one may have got accounts
+    // or masks since.
+    std::optional<std::size_t> current;
+    std::optional<std::size_t> tried; // a drive that was pulled out may have it all the same
+    // On drives that were in since the start; true where they had come unknown, which they stay.
+    std::map<std::size_t, bool> left;
+    std::optional<brought> present; // once somebody has asked
 };
 os_guarded<known_forms> &known() {
     static os_guarded<known_forms> made("sfm_known");
@@ -48,46 +60,102 @@ bool names_this_unit() {
     return owner && str_trim(*owner) == str_trim(eeprom_cal.machine_serial);
 }
 
+std::optional<std::string> stored_form() {
+    auto text = fs_read_text(forms::safe_form);
+    return text ? text : fs_read_text(forms::master_form);
+}
+
+bool has_no_form() {
+    return fs_is_missing(forms::safe_form) && fs_is_missing(forms::master_form);
+}
+
+void forget_present(known_forms &forms) {
+    const bool was_unknown = forms.present && forms.present->is_unknown;
+    for (const auto &each : {forms.current, forms.tried})
+        if (each) forms.left.emplace(*each, was_unknown);
+    forms.present.reset();
+}
+
 void on_mount(const fs_mount_record &mount, bool) {
     if (stricmp(mount.mount_point, fs_real_path("/appdrive")) != 0) return;
     is_claimed = false;
+    forget_present(*known().lock());
+}
+
+brought judge(known_forms &forms, std::optional<std::size_t> form) {
+    const auto found = form ? forms.left.find(*form) : forms.left.end();
+    const bool was_in = found != forms.left.end();
+    if (form && form == forms.current) return {.is_unknown = was_in && found->second};
+    forms.current.reset();
+    if (!form) return {}; // a blank one, which gets everything
+    return {.is_unknown = !was_in || found->second, .is_older = was_in, .is_unseen = !was_in};
+}
+
+// Decided once for each drive that arrives, before anything is stored there.
+brought present_drive() {
+    if (!has_settings || !sv_owns_drive()) return {};
+    const std::string drive = fs_real_path("/appdrive");
+    if (const auto forms = known().lock(); forms->present && forms->present->drive == drive)
+        return *forms->present;
+    std::optional<std::size_t> form;
+    if (!has_no_form()) form = hash_of(stored_form().value_or(""));
     const auto forms = known().lock();
-    forms->left.insert(forms->last);
-    forms->is_older.reset();
+    if (forms->present && forms->present->drive == drive) return *forms->present;
+    if (forms->present) forget_present(*forms); // the application has moved
+    forms->present = judge(*forms, form);
+    forms->present->drive = drive;
+    return *forms->present;
 }
 
 } // namespace
 
-void forms::note_form(std::string_view text) {
-    known().lock()->last = hash_of(text);
+void forms::note_loaded(std::string_view text) {
+    const auto forms = known().lock();
+    forms->current = hash_of(text);
+    forms->present = brought{.drive = fs_real_path("/appdrive")};
+}
+
+void forms::note_written(std::string_view text, bool is_stored) {
+    const auto forms = known().lock();
+    (is_stored ? forms->current : forms->tried) = hash_of(text);
+}
+
+bool forms::brings_older_form() {
+    return present_drive().is_older;
+}
+
+bool forms::keep_unseen_form() {
+    if (!present_drive().is_unseen) return true;
+    const std::string text = stored_form().value_or("");
+    if (!write_file(old_form, text.substr(0, text.find('\0')))) return false;
+    if (const auto forms = known().lock(); forms->present) forms->present->is_unseen = false;
+    errlog_printf("Settings: the unit's replace those that this card brought. PARSEFORM "
+                  "master.old brings them back");
+    return true;
 }
 
 bool sv_owns_drive() {
     if (!has_settings) return true;
     if (!is_there()) return false;
     if (is_claimed || names_this_unit()) return true;
-    return fs_is_missing(forms::safe_form) && fs_is_missing(forms::master_form);
+    return has_no_form();
 }
 
-// A form that this unit never had may be its own, too, when it was started without its settings:
-// they aren't overwritten with what it has instead.
 bool sv_drive_may_be_older() {
-    if (!sv_owns_drive()) return false;
-    if (const auto forms = known().lock(); forms->is_older) return *forms->is_older;
-    const auto text = fs_read_text(forms::safe_form);
-    const std::size_t found = hash_of(text.value_or(""));
-    const auto forms = known().lock();
-    if (!forms->is_older)
-        forms->is_older = text && found != forms->last && forms->left.contains(found);
-    return *forms->is_older;
+    const brought drive = present_drive();
+    return drive.is_older && !drive.is_unknown;
+}
+
+bool sv_drive_is_unknown() {
+    return present_drive().is_unknown;
 }
 
 void sv_claim_drive() {
     static std::once_flag once;
     std::call_once(once, [] { fs_mount_monitor(on_mount, nullptr, nullptr, nullptr, true); });
-    if (has_settings) sv_drive_may_be_older(); // its form is written next
     is_claimed = true;
     has_settings = true;
+    present_drive(); // its form is written next
     if (!names_this_unit())
         forms::write_file(owner_file, std::string(str_trim(eeprom_cal.machine_serial)) + "\r\n");
 }

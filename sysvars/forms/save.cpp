@@ -99,12 +99,13 @@ save_result save_master() {
     sv_claim_drive(); // first: a form without an owner would be another unit's
     const std::uint32_t now = timer_wall_seconds();
     const std::string text = build_master(now, state->kept);
-    if (!write_file(safe_form, text)) {
+    const bool is_stored = keep_unseen_form() && write_file(safe_form, text);
+    note_written(text, is_stored);
+    if (!is_stored) {
         sv_defer_save();
         return save_result::failed;
     }
     state->has_form = true;
-    note_form(text);
     const std::int64_t written = os_current_time();
     write_file(master_form, text);
     last_written = now;
@@ -261,7 +262,7 @@ void sv_drive_arrived() {
     const bool brings_settings =
         sfm_file_exists(forms::safe_form) != 0 || sfm_file_exists(forms::master_form) != 0;
     // Settings that the unit has been missing since its start are loaded by the save.
-    if (!brings_settings || !state->has_form || sv_drive_may_be_older()) sv_defer_save();
+    if (!brings_settings || !state->has_form || forms::brings_older_form()) sv_defer_save();
 }
 
 bool enable_disable_master_formfile_writing(bool on) {
