@@ -13,6 +13,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <deque>
+#include <optional>
 
 namespace reporting {
 
@@ -33,7 +34,8 @@ struct report_lists {
     std::uint64_t numbers = 0;
     bool is_changed = false;
     bool is_loaded = false;
-    bool has_file = false; // without, the drive may still come and bring one
+    // What the file held when it was last read or written. None: the drive may still bring one.
+    std::optional<std::string> stored;
 };
 os_guarded<report_lists> &lists() {
     static os_guarded<report_lists> all("alarm reports");
@@ -145,7 +147,7 @@ bool lists_save() {
         }
     }
     if (fs_store_text(alarm_memory_path(is_own ? file : file_of_visit()), stored) == 0) {
-        if (is_own) lists().lock()->has_file = true;
+        if (is_own) lists().lock()->stored = stored;
         const std::string folder = alarm_memory_path(visits);
         if (is_own && !fs_is_missing(folder.c_str())) fs_deltree(folder.c_str());
         return true;
@@ -178,23 +180,32 @@ void take_stored(report_lists &all, std::string_view stored) {
 
 bool lists_load() {
     const std::string path = alarm_memory_path(file);
-    const auto [is_loaded, has_file] = [] {
+    const auto [is_loaded, has_stored] = [] {
         const auto all = lists().lock();
-        return std::pair(all->is_loaded, all->has_file);
+        return std::pair(all->is_loaded, all->stored.has_value());
     }();
-    if (is_loaded && (has_file || fs_is_missing(path.c_str()))) return true;
+    // On a card that wasn't in since the start others may wait, of which nobody else knows.
+    if (is_loaded && (has_stored ? !sv_drive_is_unknown() : fs_is_missing(path.c_str())))
+        return true;
     posix::stat_record found;
     if (posix::stat(path.c_str(), &found) != 0 && os_error() != OS_ENOENT) return false;
     const auto stored = fs_read_file(path.c_str());
     const auto of_visit = fs_read_file(alarm_memory_path(file_of_visit()).c_str());
     {
         const auto all = lists().lock();
+        if (has_stored && !of_visit && (!stored || stored == all->stored)) return true;
         all->is_loaded = true;
-        all->has_file = stored.has_value();
+        all->stored = stored;
         std::deque<waiting_report> since = std::exchange(all->reports, {});
         take_stored(*all, stored.value_or(""));
         take_stored(*all, of_visit.value_or(""));
-        for (waiting_report &each : since) add(*all, std::move(each));
+        for (waiting_report &each : since) {
+            // That card may have been in before, and have got it then.
+            if (const auto same = std::ranges::find(all->reports, each.text, &waiting_report::text);
+                has_stored && same != all->reports.end())
+                all->reports.erase(same);
+            add(*all, std::move(each));
+        }
     }
     wake();
     return true;
