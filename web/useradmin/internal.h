@@ -32,7 +32,7 @@ enum class admin_error : int {
 };
 
 // Lets `change` work on the realm's users and stores them. When anything fails they stay as they
-// were.
+// were, but for whoever was deleted.
 using user_change = std::function<admin_error(user_realm &realm)>;
 admin_error change_users(const std::string &realm, const user_change &change);
 

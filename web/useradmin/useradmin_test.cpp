@@ -138,11 +138,21 @@ TEST_F(UserAdmin, TwoPeopleWhoChangeAccountsDoNotUndoEachOther) {
     EXPECT_EQ(ask("userdetails.cgi", "realm=Web&rangeformat=range"), "1,ann,\"\",\"\"\n");
 }
 
-TEST_F(UserAdmin, WhatCannotBeStoredChangesNothing) {
-    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=ann&password=x&format=csv"), "OK");
+TEST_F(UserAdmin, WhatCannotBeStoredOnlyShutsPeopleOut) {
+    const auto users = [] { return ask("userdetails.cgi", "realm=Web&rangeformat=range"); };
+    for (const char *name : {"ann", "bob"})
+        EXPECT_EQ(
+            ask("useradmin.cgi", std::string("realm=Web&password=x&format=csv&username=") + name),
+            "OK");
     memfs::the_volume().writes_left = 0;
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=ann&delete=1&format=csv"), "FAIL");
-    EXPECT_NE(ask("userdetails.cgi", "realm=Web").find("1,ann,"), std::string::npos);
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=eve&password=x&format=csv"), "FAIL");
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=bob&livecamrange=1&format=csv"), "FAIL");
+    EXPECT_EQ(users(), "1,bob,\"\",\"\"\n");
+    memfs::the_volume().writes_left = -1;
+    useracc_drive_arrived();
+    EXPECT_TRUE(users_are_stored());
+    EXPECT_EQ(users(), "1,bob,\"\",\"\"\n");
 }
 
 } // namespace

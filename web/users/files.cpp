@@ -294,8 +294,10 @@ void useracc_drive_arrived() {
         // Without their realms' limits the users could do more than before.
         for (const auto &[path, text] : state.ini_files)
             if (fs_is_missing(path.c_str())) write_file("/SAFE_UPD" + path, text);
-        if (fs_is_missing(etc_path("USER.DB").c_str()) || sv_drive_may_be_older()) {
-            state.stored.clear();
+        if (fs_is_missing(etc_path("USER.DB").c_str())) {
+            state.stored = "";
+        } else if (sv_drive_may_be_older()) {
+            state.stored.reset();
         } else if (!state.store_read) {
             load_store(held);
             remember_users(held);

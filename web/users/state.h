@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,9 +15,10 @@ struct account_state {
     // start.
     bool only_defaults = false;
     bool store_read = false; // or the drive told that there is none
-    std::string stored;      // the store's text as it lies on the drive, without its padding
-    std::string stored_on;   // that drive
-    std::uint32_t seen = 0;  // boot flags of the consoles that have had users since the start
+    // The store's text as it lies on the drive, without its padding; none where that is older.
+    std::optional<std::string> stored = "";
+    std::string stored_on;  // that drive
+    std::uint32_t seen = 0; // boot flags of the consoles that have had users since the start
     std::map<std::string, std::string> ini_files; // the texts of those that were read, by path
     std::vector<std::unique_ptr<user_realm>> realms;
     std::vector<std::unique_ptr<ftp_realm>> ftp_realms;
