@@ -24,7 +24,7 @@ struct fitted_mask {
     std::unique_ptr<std::byte, released_by<chip::arena_free>> bits;
 };
 struct fitted_masks {
-    shared_mask source;
+    present_masks sources;
     std::vector<fitted_mask> sizes; // single fields and whole frames
 };
 
@@ -46,7 +46,17 @@ void add_row(std::span<std::byte> to, int width, const char *row, int source_wid
     }
 }
 
-fitted_mask fit(const pbm_bitmap &source, int width, int height) {
+void add_mask(const fitted_mask &to, const pbm_bitmap &source) {
+    for (int y = 0; y < to.height; ++y) {
+        const std::span row(to.bits.get() + to.stride * static_cast<std::size_t>(y), to.stride);
+        const auto [first, end] = source_of(y, source.height, to.height);
+        for (int from = first; from < end; ++from)
+            add_row(row, to.width, &source.rows[source.stride() * static_cast<std::size_t>(from)],
+                    source.width);
+    }
+}
+
+fitted_mask fit(const present_masks &sources, int width, int height) {
     fitted_mask fitted{width, height, (static_cast<std::size_t>(width) + 31) / 32 * 4, nullptr};
     const std::size_t size = fitted.stride * static_cast<std::size_t>(height);
     fitted.bits.reset(static_cast<std::byte *>(chip::arena_allocate(size)));
@@ -55,14 +65,8 @@ fitted_mask fit(const pbm_bitmap &source, int width, int height) {
         return fitted;
     }
     std::memset(fitted.bits.get(), 0, size);
-    for (int y = 0; y < height; ++y) {
-        const std::span row(fitted.bits.get() + fitted.stride * static_cast<std::size_t>(y),
-                            fitted.stride);
-        const auto [first, end] = source_of(y, source.height, height);
-        for (int from = first; from < end; ++from)
-            add_row(row, width, &source.rows[source.stride() * static_cast<std::size_t>(from)],
-                    source.width);
-    }
+    for (const shared_mask &each : {sources.own, sources.brought})
+        if (each != nullptr) add_mask(fitted, *each);
     return fitted;
 }
 
@@ -73,17 +77,17 @@ image_cover_mask cover_of(int camera, int width, int height) {
     static std::array<fitted_masks, most_masks> all;
     if (camera < 1 || camera > most_masks || width < 1 || height < 1) return {};
     fitted_masks &one = all[static_cast<std::size_t>(camera - 1)];
-    if (shared_mask now = present(camera); now != one.source) {
+    if (present_masks now = present(camera); now != one.sources) {
         one.sizes.clear();
-        one.source = std::move(now);
+        one.sources = std::move(now);
     }
-    if (one.source == nullptr) return {};
+    if (one.sources == present_masks{}) return {};
     const auto found = std::ranges::find_if(one.sizes, [&](const fitted_mask &each) {
         return each.width == width && each.height == height;
     });
     if (found != one.sizes.end()) return {found->bits.get(), static_cast<int>(found->stride)};
     if (one.sizes.size() == most_sizes) one.sizes.clear();
-    fitted_mask fitted = fit(*one.source, width, height);
+    fitted_mask fitted = fit(one.sources, width, height);
     if (fitted.bits == nullptr) return {.has_failed = true};
     const fitted_mask &kept = one.sizes.emplace_back(std::move(fitted));
     return {kept.bits.get(), static_cast<int>(kept.stride)};

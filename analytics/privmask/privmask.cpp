@@ -19,9 +19,9 @@ namespace privacy_masks {
 
 namespace {
 
-using masks = std::array<shared_mask, most_masks>;
+using masks = std::array<present_masks, most_masks>;
 
-os_guarded<masks> &present_masks() {
+os_guarded<masks> &all_masks() {
     static os_guarded<masks> made("PRIV_MASK_LOCK");
     return made;
 }
@@ -81,17 +81,24 @@ int keep(int camera) {
 // Cameras whose masks were deleted since the start. Others may lack one that couldn't be read.
 std::array<bool, most_masks> deleted{}; // under `files`
 
-void set(int camera, shared_mask next) {
-    img_collection_set_covered(camera, next != nullptr);
-    if (next != nullptr) deleted.at(static_cast<std::size_t>(camera - 1)) = false;
-    std::swap((*present_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
+void set(int camera, present_masks next) {
+    img_collection_set_covered(camera, next != present_masks{});
+    if (next.own != nullptr) deleted.at(static_cast<std::size_t>(camera - 1)) = false;
+    std::swap((*all_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
+}
+
+void take(int camera, shared_mask found) {
+    if (sv_drive_is_unknown())
+        set(camera, {present(camera).own, std::move(found)});
+    else
+        set(camera, {std::move(found), nullptr});
 }
 
 // What can't be read may be there: the mask stays. Only a deleted file ends it.
 void load(int camera, const std::string &path) {
-    if (fs_is_missing(path.c_str())) return set(camera, nullptr);
+    if (fs_is_missing(path.c_str())) return take(camera, nullptr);
     if (std::optional<pbm_bitmap> read = pbm_read(path))
-        set(camera, std::make_shared<const pbm_bitmap>(std::move(*read)));
+        take(camera, std::make_shared<const pbm_bitmap>(std::move(*read)));
     else
         log_printf(LOG_ERROR, "PRIV_MASK: failed to load image, camera %d\n", camera);
 }
@@ -101,7 +108,7 @@ void load(int camera, const std::string &path) {
 bool is_only_kept(int camera) {
     static std::array<bool, most_masks> only_kept{}; // under `files`
     bool &is_so = only_kept.at(static_cast<std::size_t>(camera - 1));
-    if (!hw_config.network_boot || (present(camera) != nullptr && !is_so)) return false;
+    if (!hw_config.network_boot || (present(camera).own != nullptr && !is_so)) return false;
     const std::string path = path_of(camera), kept = kept_path_of(camera);
     is_so =
         fs_is_missing(path.c_str()) && !fs_is_missing(kept.c_str()) && copy_mask(kept, path) != 0;
@@ -124,8 +131,8 @@ void load_all() {
 
 } // namespace
 
-shared_mask present(int camera) {
-    return (*present_masks().lock())[static_cast<std::size_t>(camera - 1)];
+present_masks present(int camera) {
+    return (*all_masks().lock())[static_cast<std::size_t>(camera - 1)];
 }
 
 std::string file_name(int camera) {
@@ -135,7 +142,7 @@ std::string file_name(int camera) {
 int change(int camera, const pbm_bitmap &bitmap) {
     const os_mutex_guard hold(files());
     if (!can_change() || store(camera, bitmap) != 0) return -1;
-    set(camera, std::make_shared<const pbm_bitmap>(bitmap));
+    set(camera, {std::make_shared<const pbm_bitmap>(bitmap), nullptr});
     return keep(camera);
 }
 
@@ -144,7 +151,7 @@ int remove(int camera) {
     if (!can_change()) return -1;
     const std::string path = path_of(camera);
     if (!fs_is_missing(path.c_str()) && posix::unlink(path.c_str()) != 0) return -1;
-    set(camera, nullptr);
+    set(camera, {});
     deleted.at(static_cast<std::size_t>(camera - 1)) = true;
     return keep(camera);
 }
@@ -168,12 +175,15 @@ void priv_mask_drive_arrived() {
     if (!sv_owns_drive()) return;
     const bool is_older = sv_drive_may_be_older();
     for (int camera = 1; camera <= camera_count(); ++camera) {
-        const shared_mask now = present(camera);
+        const shared_mask own = present(camera).own;
         if (is_older && deleted.at(static_cast<std::size_t>(camera - 1)))
             posix::unlink(path_of(camera).c_str());
-        if (now == nullptr || (!fs_is_missing(path_of(camera).c_str()) && !is_older))
+        if (own == nullptr || (!fs_is_missing(path_of(camera).c_str()) && !is_older)) {
             load(camera, path_of(camera));
-        else if (store(camera, *now) != 0)
+            continue;
+        }
+        set(camera, {own, nullptr});
+        if (store(camera, *own) != 0)
             log_printf(LOG_ERROR, "PRIV_MASK: failed to store the mask of camera %d\n", camera);
     }
 }
