@@ -91,7 +91,7 @@ std::string name_usb_drive(const usb_arrival &arrival) {
         log_printf(LOG_DEBUG, "DRV_ALLOC: re-assign mount name to %s\n", own.c_str());
         if (table->is_read) {
             if (!table->names(own)) table->all.push_back({own, ALLOC_NAME});
-            if (note_number(*table, own)) store_allocations(*table);
+            if (note_number(*table, own) && !sv_drive_is_unknown()) store_allocations(*table);
         }
         return own;
     }
@@ -156,8 +156,11 @@ void application_drive_arrived() {
     {
         const auto table = allocations().lock();
         const bool lacks_ours = table->is_read && (has_no_allocations() || sv_drive_may_be_older());
-        if (!lacks_ours) read_allocations(&*table);
-        if (note_numbers(*table) || lacks_ours) store_allocations(*table);
+        // The list of a card that wasn't in since the start waits for the next one: read now, it
+        // would get onto the next card, too.
+        const bool has_another = table->is_read && !lacks_ours && sv_drive_is_unknown();
+        if (!lacks_ours && !has_another) read_allocations(&*table);
+        if (!has_another && (note_numbers(*table) || lacks_ours)) store_allocations(*table);
     }
     // Older firmware wrote no name onto the stick that was chosen. It has the unit's settings, and
     // one that stands in for it has none.
@@ -287,7 +290,8 @@ int drv_free_video(const std::string &mount) {
     const auto table = allocations().lock();
     if (!table->is_read) return -OS_EIO;
     allocation *const entry = table->find(mount);
-    if (entry == nullptr) return 0;
+    // The list that waits for the next start may name it.
+    if (entry == nullptr) return sv_drive_is_unknown() ? store_allocations(*table) : 0;
     std::vector<allocation> before = table->all;
     entry->types &= ~static_cast<unsigned>(ALLOC_VIDEO);
     std::erase_if(table->all, [](const allocation &each) { return each.types == 0; });
