@@ -257,6 +257,8 @@ void sv_drive_arrived() {
         errlog_printf("Settings: those on %s are another unit's, and hold from the next start on. "
                       "Until then accounts and masks can't be changed",
                       str_lower_copy(fs_real_path("/appdrive")).c_str());
+        errlog_printf("Settings: what is set until then is lost with that start, unless the unit's "
+                      "own card is back. A spare card gets everything once it is formatted");
         return;
     }
     const bool brings_settings =
