@@ -2,6 +2,7 @@
 """Cards of two units change places, while they run and while they are off: each site has its settings, masks, accounts,
 drives, recordings and alarms when its card is back. A blank card gets them from the unit that runs."""
 import os
+import subprocess
 import sys
 
 from support.card import write_files
@@ -190,3 +191,82 @@ south.await_start()
 for each in sites:
     south.unit.expect_soon(lambda: f"Response-Area: {each.name}" in south.console.run("list /mdd0/etc/reports.dat"),
                            f"the alarm of {each.name} is lost")
+
+# A second card of one's own, from before all that was set up.
+west = Site("west", 1, 1, 1500)
+
+
+def start_west():
+    west.unit.start()
+    west.await_start()
+
+
+def put_in(card, other):
+    """In place of the other one, which becomes a file of its name."""
+    is_on, place = west.unit.process is not None, len(west.unit.text)
+    os.rename(west.unit.path("sd0.img"), west.unit.path(other))
+    if is_on:
+        west.unit.wait_for("removing disk drive DM0", after=place)
+    os.rename(west.unit.path(card), west.unit.path("sd0.img"))
+    if is_on:
+        west.unit.wait_for("mounted as /mdd0", after=place)
+
+
+def covered():
+    """Columns of eight that are black in a live picture."""
+    columns = subprocess.run(["ffmpeg", "-v", "error", "-i", "-", "-vf", "scale=8:1:flags=area", "-pix_fmt", "gray",
+                              "-f", "rawvideo", "-"], input=west.unit.get("display_pic.cgi?cam=1&fields=1"), capture_output=True).stdout
+    return [column for column, light in enumerate(columns) if light < 20]
+
+
+start_west()
+west.unit.end()
+write_files(west.unit, {"etc/users.ini": "[Guards]\r\n"})
+start_west()
+west.unit.end()
+subprocess.run(["cp", "--sparse=always", west.unit.path("sd0.img"), west.unit.path("spare")], check=True)
+start_west()
+west.set_up()
+west.alarm()
+west.unit.end()
+put_in("spare", "main")
+start_west()
+west.console.choose(tx_rate=900, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1, alm_enable=4,
+                    **{"alarm_title[2]": "spare", "alarm_mode[2]": 9})
+west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=GA=="), "no mask")
+west.unit.expect(west.add_user("guest") and west.add_user("night"), "no account")
+west.name = "spare"
+west.alarm()
+
+put_in("main", "spare")
+west.unit.expect_soon(lambda: all(f"Response-Area: {each}" in west.reports() for each in ("west", "spare")),
+                      lambda: f"only these wait: {west.reports()}")
+west.unit.expect_soon(lambda: covered() == [0, 3, 4, 7], lambda: f"only {covered()} are covered")
+west.unit.expect(not west.state()["disk"], "its list of disks holds at once")
+west.unit.expect(west.console.number("tx_rate") == 900, "its settings hold at once")
+west.unit.expect(b"OK" in west.unit.get("useradmin.cgi?realm=Guards&user=guest&delete=1&format=csv"), "he stays")
+
+# The card that the unit was started with doesn't bring him back.
+put_in("spare", "main")
+west.unit.end()
+start_west()
+west.unit.expect(b"night" in west.unit.get("userdetails.cgi?realm=Guards"), "nobody has an account")
+west.unit.expect(b"guest" not in west.unit.get("userdetails.cgi?realm=Guards"), "a deleted guard is back")
+
+put_in("main", "spare")
+west.console.choose(tx_rate=901)
+west.unit.expect_soon(lambda: "west 0" in west.console.run("list /mdd0/frm_data/master.old"), "its settings are gone")
+west.console.run("parseform master.old")
+west.unit.expect(west.console.number("tx_rate") == 1500, "they don't come back")
+west.unit.expect("hdd0" in west.console.run("list /mdd0/etc/drv_allocation.dat"), "its list of disks is gone")
+west.console.run("drive_alloc free hdd0")
+west.unit.expect("hdd0" not in west.console.run("list /mdd0/etc/drv_allocation.dat"), "the disk will keep video again")
+
+# Where accounts can't be stored whoever is deleted is shut out all the same.
+west.console.run("del /mdd0/frm_data/owner.txt")  # as older versions prepared cards
+put_in("spare", "main")
+put_in("main", "spare")
+west.unit.expect(b"FAIL" in west.unit.get("useradmin.cgi?realm=Guards&user=night&delete=1&format=csv"), "another site's card")
+west.unit.expect(b"night" not in west.unit.get("userdetails.cgi?realm=Guards"), "he is still there")
+put_in("spare", "main")
+west.unit.expect_soon(lambda: "night" not in west.console.run("list /mdd0/etc/user.db"), "he will be back")

@@ -78,6 +78,7 @@ void load_store(const accounts &held) {
         }
     }
     state.store_read = text || (exists(drive) && fs_is_missing(etc_path("USER.DB").c_str()));
+    if (state.store_read) state.stored_on = fs_real_path(drive);
     if (!text) {
         log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n",
                    etc_path("USER.DB").c_str());
@@ -107,7 +108,6 @@ void load_store(const accounts &held) {
     }
     // What was restored is written again.
     if (!restored) state.stored = text->substr(0, text->find('\0'));
-    state.stored_on = fs_real_path(drive);
     log_printf(LOG_DEBUG, "USERACC: Read %d users from %s\n", users, etc_path("USER.DB").c_str());
 }
 

@@ -145,6 +145,14 @@ TEST_F(Users, AccountsOutliveABriefReadFailure) {
     EXPECT_EQ(start("Serial"), "ann ");
 }
 
+// The unit was started with a new card.
+TEST_F(Users, ACardThatComesBackKeepsItsAccounts) {
+    EXPECT_EQ(start("Serial"), "");
+    put("USER.DB", "Serial\tann\tx\tnone\r\n");
+    useracc_drive_arrived();
+    EXPECT_EQ(start("Serial"), "ann ");
+}
+
 TEST_F(Users, ANewDriveGetsTheAccounts) {
     put("USERS.INI", "[FTP]\r\npath = hdd0/video -r\r\nann = secret\r\n");
     EXPECT_EQ(start("FTP"), "ann ");
