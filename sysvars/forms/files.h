@@ -40,8 +40,8 @@ void note_loaded(std::string_view text);
 void note_written(std::string_view text, bool is_stored);
 // Whether the drive that is there has settings that were replaced since.
 bool brings_older_form();
-// Before a drive's settings are written over: those that wasn't in since the start stay as
-// `old_form`. False when it takes no copy.
+// Before a drive's settings are written over: those of one that wasn't in since the start stay
+// there as `old_form`. False when it takes no copy.
 bool keep_unseen_form();
 
 // Loads the best master form that is there; false when there is none.

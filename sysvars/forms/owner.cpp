@@ -110,9 +110,10 @@ brought present_drive() {
 } // namespace
 
 void forms::note_loaded(std::string_view text) {
+    const std::string drive = fs_real_path("/appdrive");
     const auto forms = known().lock();
     forms->current = hash_of(text);
-    forms->present = brought{.drive = fs_real_path("/appdrive")};
+    forms->present = brought{.drive = drive};
 }
 
 void forms::note_written(std::string_view text, bool is_stored) {

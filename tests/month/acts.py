@@ -134,7 +134,10 @@ def account(site, chance):
     def ask():
         text = site.ask(f"useradmin.cgi?realm=Guards&{key}={name}&{what}")[1]
         return re.search(rb"has been added|been changed|deleted|removed", text, re.I) is not None, plain(text)
-    return name, password, site.change("account", name, password, ask)
+    answer = site.change("account", name, password, ask)
+    if password is None and answer[0] == "refused:":  # he is shut out all the same, if only until the next start
+        site.promises.pop(("account", name), None)
+    return name, password, answer
 
 
 def timer(site, chance):
