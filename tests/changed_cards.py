@@ -4,6 +4,7 @@ drives, recordings and alarms when its card is back. A blank card gets them from
 import os
 import subprocess
 import sys
+import time
 
 from support.card import write_files
 from support.disks import format_disk
@@ -212,6 +213,13 @@ def put_in(card, other):
         west.unit.wait_for("mounted as /mdd0", after=place)
 
 
+def forgets_number():
+    """As older versions prepared cards. A save that is due just then writes it again."""
+    west.console.run("del /mdd0/frm_data/owner.txt")
+    time.sleep(1)
+    return not any(line.lower().endswith(" owner.txt") for line in west.console.run("dir /mdd0/frm_data").splitlines())
+
+
 def covered():
     """Columns of eight that are black in a live picture."""
     columns = subprocess.run(["ffmpeg", "-v", "error", "-i", "-", "-vf", "scale=8:1:flags=area", "-pix_fmt", "gray",
@@ -263,7 +271,7 @@ west.console.run("drive_alloc free hdd0")
 west.unit.expect("hdd0" not in west.console.run("list /mdd0/etc/drv_allocation.dat"), "the disk will keep video again")
 
 # Where accounts can't be stored whoever is deleted is shut out all the same.
-west.console.run("del /mdd0/frm_data/owner.txt")  # as older versions prepared cards
+west.unit.expect_soon(forgets_number, "the card keeps its number")
 put_in("spare", "main")
 put_in("main", "spare")
 west.unit.expect(b"FAIL" in west.unit.get("useradmin.cgi?realm=Guards&user=night&delete=1&format=csv"), "another site's card")
