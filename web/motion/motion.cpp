@@ -141,11 +141,12 @@ void list_activity(const http_request &request, answer &list) {
         const std::int64_t distance = (std::int64_t{time} - start) * direction;
         if (distance > std::abs(std::int64_t{range}) && !has_no_limit) break;
         if (distance < 0 || picture.camera < 1 || picture.camera > most_cameras) continue;
+        const auto camera = static_cast<unsigned>(picture.camera - 1);
+        if (!mask64_test_bit(cameras, camera)) continue; // the first one may be of any
         const auto text = std::min(static_cast<std::size_t>(std::max(picture.comment_length, 0)),
                                    head.size() - pic_header_size);
         const idx_entry entry =
             idx_make({.comment_length = static_cast<std::uint32_t>(text)}, head, 0);
-        const auto camera = static_cast<std::size_t>(picture.camera - 1);
         utc_offset = picture.utc_offset * 60;
         changes.clear();
         periods.take(camera, time, masks.moves(camera, entry.activity, rows), changes);

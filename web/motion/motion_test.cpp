@@ -50,6 +50,8 @@ TEST(Activity, ListsWhenSomethingMoved) {
     EXPECT_EQ(ask({{"time", at(59)}, {"format", "csv"}, {"range", "-40"}, {"cammask", "1"}}),
               "0, 1, Act_ON, " + at(59) + ", 3600\n1, 1, Act_ON, " + at(39) +
                   ", 3600\n2, 1, Act_ON, " + at(19) + ", 3600\n");
+    EXPECT_EQ(ask({{"time", at(10)}, {"format", "csv"}, {"range", "5"}, {"cammask", "2"}}),
+              "0, 0, ACT_NONE, 0, 0\n");
     const std::string none = ask({{"time", begin}, {"actmask", "cam1,0002,\ncam2,0000"}});
     EXPECT_NE(none.find("\tthis[0] = new activity_event(0, ACT_NONE, 0, 0)\n"), std::string::npos);
     EXPECT_EQ(ask({{"time", begin}, {"format", "csv"}, {"listlength", "1"}}),
