@@ -79,6 +79,11 @@ latest = replay(control="play", time=int(time.time()) - 1, duration=3)
 every = [each for each in recorded() if each[0] <= 2]
 expect_run("the present", latest, every, every.index(latest[0]), len(latest))
 
+# A viewer whose clock is ahead gets his second, too.
+begun = time.monotonic()
+replay(control="play", time=int(time.time()) + 30, duration=1)
+unit.expect(time.monotonic() < begun + 15, "a replay waits for the viewer's time")
+
 if shutil.which("ffprobe") is None:
     print("no ffprobe: players aren't tried")
     sys.exit()

@@ -44,6 +44,8 @@ bool replay_run::next(replay_picture &picture, const std::function<bool()> &goes
         const int status = reader_.read(picture);
         if (status == FS_READ_OK) return count(picture);
         const bool has_ended = status == FS_READ_END; // for now; else there is only a long gap
+        // Where the viewer's clock is ahead it begins now, with the next whole second.
+        if (has_ended) begin_ = std::min(begin_, std::int64_t{timer_wall_seconds()} + 1);
         if ((has_ended && !may_come()) || (!has_ended && status != FS_READ_LIMIT) || !goes_on())
             return false;
         if (has_ended) OS_SLEEP(pause);
