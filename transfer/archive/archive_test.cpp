@@ -161,18 +161,21 @@ class Archives : public testing::Test {
             const int camera = only != 0 ? only : 1 + static_cast<int>(i % 2);
             EXPECT_EQ(fs_write_pic(wc, testing_store::make_picture(i, from + i, camera, 1000)),
                       FS_WRITTEN);
-            const std::string sound = sound_of(i, camera);
-            std::vector<std::uint8_t> audio(aud_header_size);
-            aud_header_store({.type = 100,
-                              .channel = static_cast<std::uint32_t>(camera),
-                              .length = static_cast<std::uint32_t>(sound.size()),
-                              .seconds = from + i},
-                             audio.data());
-            audio.insert(audio.end(), sound.begin(), sound.end());
-            EXPECT_EQ(fs_write_audio(wc, audio), FS_WRITTEN);
+            write_sound(wc, sound_of(i, camera), camera, from + i);
         }
         fs_move_to_next_write_partition(wc);
         fs_close_write(wc);
+    }
+    static void write_sound(fs_write_control *wc, const std::string &sound, int camera,
+                            std::uint32_t seconds) {
+        std::vector<std::uint8_t> audio(aud_header_size);
+        aud_header_store({.type = 100,
+                          .channel = static_cast<std::uint32_t>(camera),
+                          .length = static_cast<std::uint32_t>(sound.size()),
+                          .seconds = seconds},
+                         audio.data());
+        audio.insert(audio.end(), sound.begin(), sound.end());
+        EXPECT_EQ(fs_write_audio(wc, audio), FS_WRITTEN);
     }
 
     bool is_marked() const {
@@ -550,6 +553,15 @@ TEST_F(Archives, HoldOnlyTheChosenCameras) {
     }
     wanted.cameras = 8;
     EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE) << "nothing was recorded";
+    wanted.start = start + 4 * seconds_each; // then there was only sound
+    fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_SECONDARY);
+    write_sound(wc, "steps", 4, wanted.start + 5);
+    EXPECT_EQ(fs_write_pic(wc, testing_store::make_picture(0, wanted.start + 30, 4, 1000)),
+              FS_WRITTEN);
+    fs_close_write(wc);
+    there_ = server();
+    EXPECT_EQ(download_files(there_, {wanted}, 0), RUN_INCOMPLETE);
+    EXPECT_EQ(there_.partitions(), 0) << "each try leaves one there";
 
     SetUp(); // another card, on which nothing is kept free
     for (std::uint32_t i = 3; i < 5; ++i) record_partition(start + i * seconds_each);

@@ -142,6 +142,18 @@ class picture_walk {
     mask64 found_ = 0;
 };
 
+bool has_pictures(const archive_event &event) {
+    bool is_found = false;
+    picture_walk().run(
+        event, {},
+        [&is_found](const fs_record_info &info, auto) {
+            is_found = !is_sound(info);
+            return !is_found;
+        },
+        [] { return true; });
+    return is_found;
+}
+
 } // namespace
 
 bool can_select_pictures() {
@@ -163,10 +175,12 @@ std::uint64_t size_of_selected(const archive_event &event) {
 bool picture_selector::select(const archive_event &event, bool frees_files, const taker &take) {
     selection pictures(next_, frees_files, take);
     std::vector<std::uint8_t> buffer(pic_max_size() + pic_header_size);
-    const auto found = picture_walk().run(
-        event, buffer,
-        [&](const fs_record_info &info, auto record) { return pictures.add(info, record); },
-        [&] { return pictures.close(); });
+    std::optional<mask64> found = 0;
+    if (has_pictures(event)) // else each try would leave a file of sound there
+        found = picture_walk().run(
+            event, buffer,
+            [&](const fs_record_info &info, auto record) { return pictures.add(info, record); },
+            [&] { return pictures.close(); });
     if (found && *found != event.cameras)
         log_printf(LOG_ERROR, "DOWNLOAD: event %s has no pictures of cameras %s\n",
                    event.title().c_str(), mask64_to_list_string(event.cameras & ~*found).c_str());
