@@ -24,10 +24,13 @@ console.choose(ftp_options=16)
 console.type("archcd\r\n")
 unit.wait_for("cd FINISHED!!! Success = 1")
 
-# Nobody takes out the disc that another one's archive is about to burn.
-now = int(time.time())
+# The time whose partitions fill the disc is archived. Nobody takes out one that is about to be burnt.
+for _ in range(2):
+    console.run("skipwritefile")
+    time.sleep(5)
 page = "manual_archive.cgi?destination=cd&request="
-unit.expect(b":OK" in unit.get(f"{page}archive&ranges={now - 3}-{now - 1}-0x0-0x0"), "no archive begins")
+start, end = unit.get(page + "fill_media").decode().split(":")[2:4]
+unit.expect(b":OK" in unit.get(f"{page}archive&ranges={start}-{end}-0x0-0x0"), "no archive begins")
 unit.expect(b"No disc" in unit.get(page + "cdeject"), "somebody else takes the disc")
 unit.expect_soon(lambda: b"MANARCH:2:" in unit.get(page + "progress"), "the archive doesn't end", 60)
 unit.expect(b"code 0," in unit.get(page + "progress"), lambda: unit.get(page + "progress"))

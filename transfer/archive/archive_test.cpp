@@ -166,6 +166,15 @@ class Archives : public testing::Test {
         fs_move_to_next_write_partition(wc);
         fs_close_write(wc);
     }
+    static void write_video(fs_write_control *wc, std::uint32_t number, std::uint32_t seconds,
+                            pic_format format, int camera = 1) {
+        auto picture = testing_store::make_picture(number, seconds, camera, 1000);
+        const auto head = std::span(picture).first<pic_header_size>();
+        pic_struct header = pic_header_load(head);
+        header.vid_format = format;
+        pic_header_store(head, header);
+        EXPECT_EQ(fs_write_pic(wc, picture), FS_WRITTEN);
+    }
     static void write_sound(fs_write_control *wc, const std::string &sound, int camera,
                             std::uint32_t seconds) {
         std::vector<std::uint8_t> audio(aud_header_size);
@@ -578,12 +587,10 @@ TEST_F(Archives, BeginWithAWholePicture) {
     const std::uint32_t begin = start + 3 * seconds_each;
     fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
     for (std::uint32_t i = 0; i < 4; ++i) {
-        auto picture = testing_store::make_picture(i, begin + i, i == 1 ? 2 : 1, 1000);
-        const auto head = std::span(picture).first<pic_header_size>();
-        pic_struct header = pic_header_load(head);
-        if (i != 1) header.vid_format = i == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P;
-        pic_header_store(head, header);
-        EXPECT_EQ(fs_write_pic(wc, picture), FS_WRITTEN);
+        if (i == 1)
+            write_video(wc, i, begin + i, PIC_MODE_JPEG_411, 2);
+        else
+            write_video(wc, i, begin + i, i == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
         if (i % 2 == 1) fs_move_to_next_write_partition(wc);
     }
     fs_close_write(wc);
@@ -653,6 +660,53 @@ TEST_F(Archives, AreAskedForByPages) {
     ASSERT_EQ(events.size(), 1U);
     EXPECT_EQ(events[0].files.size(), 2U);
     EXPECT_EQ(events[0].utc_offset, -3600);
+}
+
+// A partition begins in the second in which the one before it ended. Where a camera of the network
+// goes on there, its last whole picture lies in that one.
+TEST_F(Archives, FitOnTheStickThatTheyShallFill) {
+    settings.is_ready = 1;
+    std::strcpy(settings.drive_root, "/udd0/arch");
+    const struct {
+        std::size_t size; // in KiB; partitions have 1024
+        pic_format format;
+        std::size_t copied;
+    } cases[] = {
+        {3000, PIC_MODE_H264_I, 1}, {3000, PIC_MODE_H264_P, 0}, {4000, PIC_MODE_H264_P, 2}};
+    for (const auto &each : cases) {
+        SCOPED_TRACE(str_printf("%zu KiB, %zu partitions", each.size, each.copied));
+        SetUp();
+        const std::uint32_t begin = start + 3 * seconds_each - 1;
+        fs_write_control *const wc = fs_open_write(true, REC_DOMAIN_PRIMARY);
+        write_video(wc, 0, begin, PIC_MODE_H264_I);
+        write_video(wc, 1, begin + 20, PIC_MODE_H264_P);
+        fs_move_to_next_write_partition(wc);
+        write_video(wc, 2, begin + 20, PIC_MODE_H264_P);
+        write_video(wc, 3, begin + 21, each.format);
+        fs_close_write(wc);
+        timer_set_wall_seconds(begin + 60);
+
+        testing_fat::disk stick(each.size << 10);
+        ASSERT_GE(stick.format(), 0);
+        ASSERT_GE(fs_mount("DI0", "/UDD0", "FAT"), 0);
+        std::uint32_t from = 0, to = 0;
+        const std::string answer =
+            ask_cgi("manual_archive.cgi",
+                    {{"request", "fill_drive_media"}, {"endtime", std::to_string(begin + 50)}});
+        ASSERT_EQ(std::sscanf(answer.c_str(), "MANARCH:0:%u:%u:", &from, &to), 2);
+        EXPECT_EQ(from < to, each.copied != 0);
+        if (from < to) {
+            const std::string list = str_printf("[a]\nstart_time=%u\nduration=%u", from, to - from);
+            ASSERT_EQ(fs_store_text("/hdd0/list.ini", list), 0);
+            bool is_whole = false;
+            const auto events = requested_events("/hdd0/list.ini", &is_whole);
+            ASSERT_EQ(events.size(), 1U);
+            EXPECT_EQ(events[0].files.size(), each.copied);
+            result why = RUN_DONE;
+            EXPECT_EQ(download_files(*open_drive(&why), events, 0), RUN_DONE);
+        }
+        fs_umount("/UDD0");
+    }
 }
 
 // ---------------------------------------------------------------- the task

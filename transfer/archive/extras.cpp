@@ -52,6 +52,18 @@ void add_folder(archive_target &target, const std::string &from, const std::stri
     }
 }
 
+std::uint64_t size_of_folder(const std::string &path) {
+    std::uint64_t size = 0;
+    posix::open_directory folder(path);
+    while (const posix::dir_entry *each = folder ? folder.next() : nullptr) {
+        const std::string name = each->name;
+        if (name == "." || name == "..") continue;
+        const bool is_folder = (each->mode & posix::MODE_DIR) != 0;
+        size += is_folder ? size_of_folder(path + "/" + name) : each->size;
+    }
+    return size;
+}
+
 } // namespace
 
 server_lists fetch_lists(archive_target &target) {
@@ -104,6 +116,10 @@ void report_status(const archive_target &target, const server_lists &lists, std:
 
 void add_viewer(archive_target &target) {
     add_folder(target, download_orvel_path(), std::string(viewer_folder));
+}
+
+std::uint64_t viewer_size() {
+    return size_of_folder(download_orvel_path());
 }
 
 std::string request_list_place() {

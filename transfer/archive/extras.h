@@ -22,6 +22,7 @@ server_lists fetch_lists(archive_target &target);
 void report_status(const archive_target &target, const server_lists &lists, std::uint32_t events);
 
 void add_viewer(archive_target &target);
+std::uint64_t viewer_size();
 // "31Dec2026/req2359.txt"
 std::string request_list_place();
 

@@ -13,6 +13,7 @@
 #include "sysvars/core/core.h"
 #include "transfer/archive/disc.h"
 #include "transfer/archive/entries.h"
+#include "transfer/archive/extras.h"
 #include "transfer/archive/manager.h"
 #include "transfer/archive/selected.h"
 #include "transfer/archive/settings.h"
@@ -207,6 +208,17 @@ std::uint64_t file_size(fs_partition_id id) {
     return posix::stat(fs_partition_path(id).c_str(), &file) == 0 ? file.size : 0;
 }
 
+// Of the partitions that an archive of the time copies, but for those that were counted before.
+std::uint64_t size_of_partitions(rec_domain domain, std::uint32_t start, std::uint32_t end,
+                                 std::set<std::pair<int, int>> &counted) {
+    std::vector<fs_partition_id> files = fs_find_lead(domain, start, end);
+    for (const auto &file : fs_find_partitions(domain, start, end)) files.push_back(file.id);
+    std::uint64_t bytes = 0;
+    for (const fs_partition_id id : files)
+        if (counted.emplace(id.realm, id.file).second) bytes += file_size(id);
+    return bytes;
+}
+
 void check(const question &asked) {
     // How much there is of a camera tells when something happened before it.
     std::vector<range> selected = asked.ranges;
@@ -217,36 +229,46 @@ void check(const question &asked) {
     std::uint64_t bytes = 0;
     std::set<std::pair<int, int>> counted; // several ranges may share a partition
     for (const range &each : asked.ranges) {
-        if (each.cameras != 0) {
+        if (each.cameras != 0)
             bytes += size_of_selected({.cameras = each.cameras,
                                        .start = each.start,
                                        .duration = each.end - each.start,
                                        .domain = asked.domain});
-            continue;
-        }
-        std::vector<fs_partition_id> files = fs_find_lead(asked.domain, each.start, each.end);
-        for (const auto &file : fs_find_partitions(asked.domain, each.start, each.end))
-            files.push_back(file.id);
-        for (const fs_partition_id id : files)
-            if (counted.emplace(id.realm, id.file).second) bytes += file_size(id);
+        else
+            bytes += size_of_partitions(asked.domain, each.start, each.end, counted);
     }
     const auto megabytes = static_cast<int>((bytes + (1 << 20) - 1) >> 20);
     answer_text(asked.request,
                 str_printf("%d:1:%d:0:USED %d MB\r\n", ACCEPTED, megabytes, megabytes));
 }
 
-// Whole partitions before a time that fit.
-void tell_span(const question &asked, std::uint64_t room) {
+// What a disc or stick has for partitions, beside its own tables, the logs and the viewer.
+std::uint64_t room_in(std::uint64_t free, std::uint64_t viewer = 0) {
+    constexpr std::uint64_t for_tables = 1 << 20;
+    return free - std::min(free, for_tables + viewer);
+}
+
+// The longest time before another one whose partitions fit.
+void tell_span(const question &asked, std::uint64_t free) {
     const auto wanted = static_cast<std::uint32_t>(
         std::strtoul(asked.request.value("endtime").c_str(), nullptr, 10));
-    const std::uint32_t end = wanted != 0 ? wanted : timer_wall_seconds();
+    constexpr std::uint32_t on_its_way = 2; // to the drive, maybe into a partition that begins
+    const std::uint32_t end = wanted != 0 ? wanted : timer_wall_seconds() - on_its_way;
+    const std::uint64_t room = room_in(free, asked.is_on("viewer") ? viewer_size() : 0);
+    auto all = fs_find_partitions(asked.domain, 0, end);
+    std::ranges::sort(all, {}, [](const auto &each) { return each.entry.end_time; });
+    std::uint64_t size = 0;
+    auto first = all.end();
+    while (first != all.begin() && (size += file_size((first - 1)->id)) <= room) --first;
     std::uint32_t start = end;
-    const auto all = fs_find_partitions(asked.domain, 0, end);
-    for (auto each = all.rbegin(); each != all.rend(); ++each) {
-        const std::uint64_t size = file_size(each->id);
-        if (size > room) break;
-        room -= size;
-        start = std::min(start, each->entry.start_time);
+    // What ends in the second of the start is copied, too, and what the first pictures need.
+    for (; first != all.end(); ++first) {
+        std::uint32_t begin = first->entry.start_time;
+        if (first != all.begin()) begin = std::clamp((first - 1)->entry.end_time + 1, begin, end);
+        std::set<std::pair<int, int>> counted;
+        if (size_of_partitions(asked.domain, begin, end, counted) > room) continue;
+        start = begin;
+        break;
     }
     answer_text(asked.request, str_printf("%d:%u:%u:0: Start time %u end time %u\r\n", ACCEPTED,
                                           start, end, start, end));
@@ -267,12 +289,12 @@ space drive_space() {
     return found;
 }
 
-// Of so many bytes, those that partitions can fill, in KiB.
-std::uint32_t for_video(std::uint64_t room) {
+// Of so many free bytes, those that partitions can fill, in KiB.
+std::uint32_t for_video(std::uint64_t free) {
     std::uint64_t size = 1;
     for (const fs_realm_record &each : fs_list_realms())
         if (each.enabled) size = std::max<std::uint64_t>(size, each.filesize);
-    return static_cast<std::uint32_t>(room / size * size / 1024);
+    return static_cast<std::uint32_t>(room_in(free) / size * size / 1024);
 }
 
 // ---------------------------------------------------------------- requests
