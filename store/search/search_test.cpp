@@ -519,6 +519,14 @@ TEST_F(Search, HandsOverTheRecordsOfATime) {
     found.clear(); // but not where nothing was recorded
     EXPECT_EQ(fs_find_selected_cams(begin + 20, begin + 25, 0, buffer_, &found, take), FS_READ_OK);
     EXPECT_EQ(found, std::vector<int>{});
+
+    // One that is recorded slowly: its whole picture is hours old, in the same partition.
+    for (std::uint32_t i = 0; i < 4; ++i)
+        write(40 + i, begin + 100 + i * 1800, 5, 0, i == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+    store();
+    EXPECT_EQ(fs_find_selected_cams(begin + 5000, begin + 6000, 0, buffer_, &found, take),
+              FS_READ_OK);
+    EXPECT_EQ(found, numbers(40, 43));
 }
 
 // A network camera's last whole picture may lie partitions before the time, and each camera has its

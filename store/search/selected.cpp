@@ -57,17 +57,21 @@ lead find_lead(const fs_partition_record &partition, std::uint32_t start, std::u
     if (partition.entry.start_time > std::uint64_t{start} + longest_pause) return found;
     fs_read_control ctl;
     fs_set_read_pos(&ctl, partition.id.realm, partition.id.file, 0);
-    record_query query{.cameras = stand_on_start(ctl, start, end) & cameras,
-                       .wants_every_frame = true,
-                       .end_time = start - std::min(start, longest_group)};
+    // What lies in the partition itself is at hand, however slowly it was recorded.
+    record_query query{
+        .cameras = stand_on_start(ctl, start, end) & cameras,
+        .wants_every_frame = true,
+        .end_time = std::min(partition.entry.start_time, start - std::min(start, longest_group))};
     mask64 goes_on = 0;
     std::size_t needed = 1;
     while (query.cameras != 0 && step_read_index(ctl, -1, query) == FS_READ_OK) {
         const idx_entry &record = ctl.record;
         const unsigned camera = record.camera & 0xFF;
         if (ctl.at.key.id != found.partitions.back()) found.partitions.push_back(ctl.at.key.id);
-        if (record.seconds + longest_pause < start) query.cameras &= goes_on;
-        mask64_set_bit(goes_on, camera);
+        if (record.seconds + longest_pause >= start)
+            mask64_set_bit(goes_on, camera);
+        else if (found.partitions.size() > 1)
+            query.cameras &= goes_on;
         const bool has_begun = record.seconds >= start; // in a partition before this one
         const bool is_first = mask64_test_bit(query.cameras, camera) && (record.flags & whole) != 0;
         if (has_begun || is_first) mask64_clear_bit(query.cameras, camera);
