@@ -48,6 +48,7 @@ void each_second(std::uint32_t seconds, void *) {
     if (seconds % compare_every == 0) clock_compare();
 }
 
+std::atomic<bool> has_source{false};
 std::atomic<std::uint32_t> started_at{0}; // running_seconds
 std::atomic<bool> is_as_it_came{true};    // nobody has changed it since
 std::atomic<bool> is_guessed_now{false};
@@ -95,6 +96,7 @@ void clock_set(std::uint32_t seconds, bool by_source) {
     set_both(seconds);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
     boot_flag_set(BOOT_FLAG_CLOCK_WAS_RIGHT, by_source);
+    if (!by_source) has_source = false;
 }
 
 void clock_guess(std::uint32_t seconds) {
@@ -112,8 +114,6 @@ bool clock_is_set() {
     constexpr std::uint32_t year_2020 = 1'577'836'800;
     return timer_wall_seconds() >= year_2020 && !boot_flag_is_set(BOOT_FLAG_CLOCK_IS_GUESSED);
 }
-
-static std::atomic<bool> has_source{false};
 
 void clock_note_source() {
     has_source = true;

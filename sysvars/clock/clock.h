@@ -24,7 +24,7 @@ bool clock_is_set();
 // it are right. Where a battery is empty that is so each morning.
 bool clock_came_up_wrong();
 
-// A time server or satellites look after it, until the next start.
+// A time server or satellites look after it, until the next start or until somebody sets it.
 void clock_note_source();
 bool clock_has_source();
 // Another unit's clock is ahead by so much, or behind. It may be wrong itself: small differences

@@ -60,16 +60,18 @@ bool is_over_at_start() {
 } // namespace
 
 void hear_time(std::optional<std::int64_t> utc_ms) {
+    bool agree = false;
     {
         const std::lock_guard hold(gps_clock.lock);
         const auto before = gps_clock.said;
         gps_clock.said.reset();
         if (utc_ms) gps_clock.said = *utc_ms - kernel::now_ms();
-        const bool agree = utc_ms && before && std::abs(*gps_clock.said - *before) <= same_ms;
+        agree = utc_ms && before && std::abs(*gps_clock.said - *before) <= same_ms;
         gps_clock.agreed = agree ? gps_clock.said : std::nullopt;
-        if (agree) clock_note_source();
     }
-    tell(CLOCK_DIFF, difference());
+    const std::int32_t behind = difference();
+    if (agree && behind == 0) clock_note_source(); // else nobody has set the clock by it
+    tell(CLOCK_DIFF, behind);
 }
 
 bool gps_time_sync(sync_reason reason) {

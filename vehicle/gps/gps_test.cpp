@@ -9,6 +9,7 @@
 #include "runtime/text/text.h"
 #include "runtime/timers/timers.h"
 #include "runtime/times/times.h"
+#include "sysvars/clock/clock.h"
 #include "sysvars/registry/sysvars.h"
 #include "tests/support/clock.h"
 #include "tests/support/nmea.h"
@@ -159,6 +160,17 @@ TEST_F(Gps, TheClockFollows) {
     for (int second = 0; second < 15; ++second) drive();
     EXPECT_EQ(seconds_behind(), 0);
     set_sysvar("gps_update_frequency", "0");
+}
+
+// Else this unit would tell its own time to others, and they would go by it.
+TEST_F(Gps, IsNoSourceOfAClockThatIsNotSetByIt) {
+    constexpr std::uint32_t month = 30 * 86'400;
+    for (const std::uint32_t ahead : {month, 0U}) {
+        for (int second = 0; second < 3; ++second) drive();
+        clock_set(timer_wall_seconds() + static_cast<std::uint32_t>(seconds_behind()) + ahead);
+        for (int second = 0; second < 3; ++second) drive();
+        EXPECT_EQ(clock_has_source(), ahead == 0);
+    }
 }
 
 TEST_F(Gps, NoOddSentenceSetsTheClock) {
