@@ -15,6 +15,7 @@
 #include "store/record/recorder.h"
 #include "store/record/restart.h"
 #include "store/services/services.h"
+#include "sysvars/clock/clock.h"
 #include "sysvars/core/core.h"
 
 #include <array>
@@ -47,9 +48,7 @@ void start_domain(int domain) {
 
 // Reading the realms of a new drive takes a while, for which nobody waits.
 void start_recording(std::intptr_t, void *) {
-    constexpr std::uint32_t year_2020 = 1'577'836'800;
-    const bool clock_lost_its_time = timer_wall_seconds() < year_2020;
-    fs_init_realms(nullptr, clock_lost_its_time);
+    fs_init_realms(nullptr, !clock_is_set());
     for (int domain = 0; domain < rec_domains; ++domain)
         if ((drv_record_plan().domains >> domain & 1) != 0) start_domain(domain);
 }

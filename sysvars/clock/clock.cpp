@@ -2,6 +2,7 @@
 
 #include "board/bootwords/bootwords.h"
 #include "board/rtc/rtc.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/logger/logger.h"
 #include "runtime/timers/timers.h"
 #include "sysvars/core/core.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr std::uint32_t compare_every = 60; // seconds
 constexpr std::uint32_t store_every = 60;
+constexpr std::uint32_t year_2020 = 1'577'836'800;
 
 // Without a real-time clock the seconds run all the same.
 void follow_rtc() {
@@ -67,10 +69,28 @@ void note_change(std::uint32_t seconds, bool was_right) {
 
 } // namespace
 
+static void set_both(std::uint32_t seconds) {
+    const std::time_t time = seconds;
+    std::tm parts{};
+    gmtime_r(&time, &parts);
+    rtc_set_date_time(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour,
+                      parts.tm_min, parts.tm_sec);
+    timer_set_wall_seconds(seconds);
+}
+
+// The clock would keep its lead over the host's, which has got its time since the last guess.
+static void end_guess() {
+    const auto host = static_cast<std::uint32_t>((kernel::wall_ms() + 500) / 1000);
+    if (!boot_flag_is_set(BOOT_FLAG_CLOCK_IS_GUESSED) || host < year_2020) return;
+    set_both(host);
+    boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
+}
+
 void clock_start() {
     started_at = running_seconds();
     is_as_it_came = true;
     is_guessed_now = false;
+    end_guess();
     follow_rtc();
     earlier_seconds = boot_word_read(BOOT_WORD_TOTAL_SECS);
     timer_add_second_callback(each_second, nullptr, 0, "clock");
@@ -80,15 +100,6 @@ void clock_clear_running_time() {
     earlier_seconds = -running_seconds();
     safe_config.total_secs = 0;
     boot_word_write(BOOT_WORD_TOTAL_SECS, 0);
-}
-
-static void set_both(std::uint32_t seconds) {
-    const std::time_t time = seconds;
-    std::tm parts{};
-    gmtime_r(&time, &parts);
-    rtc_set_date_time(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour,
-                      parts.tm_min, parts.tm_sec);
-    timer_set_wall_seconds(seconds);
 }
 
 void clock_set(std::uint32_t seconds, bool by_source) {
@@ -111,7 +122,6 @@ bool clock_came_up_wrong() {
 }
 
 bool clock_is_set() {
-    constexpr std::uint32_t year_2020 = 1'577'836'800;
     return timer_wall_seconds() >= year_2020 && !boot_flag_is_set(BOOT_FLAG_CLOCK_IS_GUESSED);
 }
 

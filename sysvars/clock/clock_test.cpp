@@ -157,6 +157,7 @@ TEST(Clock, LooksAtItsChip) {
     chip::power_on();
     i2c_setup(1);
     ASSERT_EQ(rtc_install_clock_chip(), 0);
+    rtc_var_partition(BOOT_WORDS);
     clock_start();
     const std::uint32_t before = timer_wall_seconds();
     clock_guess(before);
@@ -164,6 +165,12 @@ TEST(Clock, LooksAtItsChip) {
     machine::battery_write(0, &an_hour, sizeof an_hour);
     kernel::advance(61'000);
     EXPECT_NEAR(timer_wall_seconds() - before, 3661, 2);
+    EXPECT_TRUE(clock_is_set());
+
+    // The power fails before the host has got its time; the next start has it.
+    clock_guess(before + 10 * 365 * 86'400);
+    clock_start();
+    EXPECT_NEAR(timer_wall_seconds(), kernel::wall_ms() / 1000, 1);
     EXPECT_TRUE(clock_is_set());
 }
 
