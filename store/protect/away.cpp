@@ -11,7 +11,7 @@ void fs_protection_leaves(store_data &store, const fs_realm &realm) {
         const std::uint32_t expiry = partition.entry.expiry_time;
         if (expiry > VID_RESERVED || partition.moved_from != 0)
             store.away[{partition.entry.start_time, static_cast<int>(file)}] = {
-                expiry, {expiry, partition.moved_from}, partition.is_dated};
+                expiry, {expiry, partition.moved_from}, partition.found_expiry};
     }
     while (store.away.size() > most) store.away.erase(store.away.begin());
 }
@@ -27,7 +27,7 @@ void fs_protection_returns(store_data &store, int number) {
         store.away.erase(found);
         std::uint32_t &expiry = partition.entry.expiry_time;
         if (expiry <= VID_RESERVED || std::ranges::count(left.told, expiry) == 0) continue;
-        partition.is_dated = left.is_dated;
+        partition.found_expiry = left.found_expiry;
         if (left.expiry == expiry) continue;
         partition.moved_from = std::exchange(expiry, left.expiry);
         if (own.can_be_written()) store.redated.push_back({number, static_cast<int>(file)});

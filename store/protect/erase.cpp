@@ -13,6 +13,7 @@
 
 namespace {
 
+constexpr std::int64_t hour = 3600;
 constexpr std::uint32_t day = 86400;
 
 os_sem &something_changed() {
@@ -59,28 +60,49 @@ std::uint32_t moved(std::uint32_t expiry, std::int64_t step) {
     return time == VID_PROTECTED_FOR_EVER ? time + 1 : time;
 }
 
-// The clock was set, at a time that it calls `left`, to `now`. What isn't protected any more stays
-// so, also where its end comes again. A clock that came up wrong has only dated what was protected
-// since.
+// When the last recording ended, whatever times others bear from while the clock was ahead.
+std::uint32_t last_recorded(store_data &store) {
+    std::pair<overwrite_order, std::uint32_t> last;
+    for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY))
+        last = std::max(last, {store.order_of(each), store.find(each.id)->entry.end_time});
+    return last.second;
+}
+
+// Whether the unit may have started then, by the clock as it is now: up to a week after its last
+// recording, if that may be an hour wrong, or about when it seemed to start. A clock that had
+// nothing to go by may be set right after a longer time, but also to a mistyped year.
+bool is_credible(const store_data &store, std::int64_t start) {
+    const std::int64_t last = store.start.last_recorded;
+    if (last == 0) return clock_has_source(); // the card came later
+    const bool is_told = store.start.time < last - hour && clock_has_source();
+    return (start >= last - hour && (start <= last + fs_long_gap || is_told)) ||
+           std::abs(start - store.start.time) < day;
+}
+
+// The clock was set, at a time that it calls `left`, to `now`. Protection keeps the time that is
+// left: its ends move with the clock. Those that the unit found when it started are right as they
+// were while that start is credible; else they move as if the unit hadn't been off at all.
 void move_protection(store_data &store, std::uint32_t left, std::uint32_t now) {
     const std::int64_t step = std::int64_t{now} - left;
-    const bool came_up_wrong = clock_came_up_wrong();
-    const std::uint32_t leapt_from = store.leap.from + (uptime() - store.leap.uptime);
-    const auto end_now = [&](std::uint32_t expiry, bool is_dated) {
-        const bool is_doubtful = expiry > leapt_from && expiry <= store.leap.to;
-        if (came_up_wrong && !is_dated) return expiry;
+    const std::int64_t start = std::int64_t{now} - (uptime() - store.start.uptime);
+    const bool is_as_found = is_credible(store, start);
+    const std::int64_t found_step = start - std::exchange(store.start.believed, start);
+    const auto end_now = [&](std::uint32_t expiry, std::uint32_t found) {
         if (expiry <= VID_RESERVED || expiry == VID_PROTECTED_FOR_EVER) return expiry;
-        if (expiry > left) return moved(expiry, step);
-        return expiry > now && !is_doubtful ? std::uint32_t{VID_PROTECTION_CLEARED} : expiry;
+        const std::uint32_t end = found == 0    ? moved(expiry, step)
+                                  : is_as_found ? found
+                                                : moved(expiry, found_step);
+        return std::max(expiry, end) > now ? end : expiry; // what is over needs no new line
     };
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
         fs_partition &partition = *store.find(each.id);
-        const std::uint32_t expiry = end_now(partition.entry.expiry_time, partition.is_dated);
+        const std::uint32_t expiry = end_now(partition.entry.expiry_time, partition.found_expiry);
         if (expiry == partition.entry.expiry_time) continue;
         partition.moved_from = std::exchange(partition.entry.expiry_time, expiry);
         if (store.realm_of(each.id)->can_be_written()) store.redated.push_back(each.id);
     }
-    for (auto &[recording, each] : store.away) each.expiry = end_now(each.expiry, each.is_dated);
+    for (auto &[recording, each] : store.away)
+        each.expiry = end_now(each.expiry, each.found_expiry);
     for (store_data::protection &each : store.protections) {
         if (each.expiry != VID_PROTECTED_FOR_EVER) each.expiry = moved(each.expiry, step);
         if (step > 0) each.end = moved(each.end, step); // else some may come late
@@ -235,8 +257,12 @@ std::uint32_t fs_longest_partition() {
 }
 
 void fs_take_clock(store_data &store) {
-    store.clock = {timer_wall_seconds(), uptime()};
-    store.leap = leap_before_start(store, timer_wall_seconds());
+    const std::uint32_t now = timer_wall_seconds();
+    store.clock = {now, uptime()};
+    store.leap = leap_before_start(store, now);
+    const std::uint32_t last = last_recorded(store);
+    const bool is_believed = last == 0 || (now + hour >= last && now <= last + fs_long_gap);
+    store.start = {last, now, is_believed ? now : last, uptime()};
 }
 
 void fs_protect_start() {

@@ -124,7 +124,7 @@ marking protect(store_data &store, std::uint32_t start, std::uint32_t end, std::
         }
         if (is_new) ++protected_now;
         entry.expiry_time = until;
-        store.find(each.id)->is_dated = true;
+        store.find(each.id)->found_expiry = 0;
         done.changed.push_back(each.id);
     }
     return done;

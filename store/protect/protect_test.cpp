@@ -8,10 +8,10 @@
 #include "store/services/services.h"
 #include "store/testing/recording.h"
 #include "sysvars/clock/clock.h"
-#include "tests/support/clock.h"
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -338,69 +338,123 @@ TEST_F(Protect, IsWhatAnotherUnitHasMadeOfIt) {
     fs_protect(0, start + 9 * hour, 0);
 }
 
-// A shop that switches its power off at night. The unit's battery is empty, so that it begins with
-// the time of its last recording, or its clock stood still; a time server puts it right each
-// morning.
-TEST_F(Protect, AsLongAsItShouldWhereTheClockComesUpWrongEachDay) {
-    constexpr std::uint32_t days = 24 * hour;
-    test_clock::install();
+// What was protected before some starts of the unit, and during the last one, whose clock is wrong
+// now and then.
+TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
+    constexpr int night = 14, day = 24, week = 7 * day, month = 30 * day, year = 365 * day;
+    enum by { setting, time_server, start_at, last_recording, year_2022 }; // has set the clock
+    struct event {
+        by clock;
+        int off = 0;   // hours that the unit was
+        int ahead = 0; // hours that the clock is then
+    };
+    struct {
+        const char *what;
+        std::vector<event> events;
+        int late = 0; // hours that protection ends late
+    } const stories[] = {
+        {"an empty battery",
+         {{last_recording, night}, {setting}, {last_recording, night}, {setting}}},
+        {"a clock that stood still",
+         {{start_at, night, -night}, {setting}, {start_at, 3 * day, -3 * day}, {setting}}},
+        {"an empty battery, a year mistyped",
+         {{last_recording, night}, {setting, 0, -year}, {setting}}},
+        {"a computer that begins in 2022",
+         {{year_2022, night},
+          {setting},
+          {year_2022, night},
+          {setting},
+          {year_2022, night},
+          {setting}}},
+        {"a year mistyped there",
+         {{year_2022, night}, {setting, 0, -year}, {setting, 0, year}, {setting}}},
+        {"and seen the next morning",
+         {{year_2022, night}, {setting, 0, -year}, {year_2022, night}, {setting}},
+         2 * night},
+        {"or one ahead",
+         {{year_2022, night}, {setting, 0, year}, {year_2022, night}, {setting}},
+         2 * night},
+        {"ten days without power there", {{year_2022, 10 * day}, {time_server}}},
+        {"and a year mistyped", {{year_2022, 10 * day}, {setting, 0, year}, {setting}}, 10 * day},
+        {"a year mistyped, then an empty battery",
+         {{setting, 0, -year}, {last_recording, night}, {setting}},
+         night},
+        {"a year mistyped, then a restart",
+         {{start_at, night}, {setting, 0, year}, {start_at, 0, year}, {setting}}},
+        {"three days mistyped, then a restart",
+         {{setting, 0, -3 * day}, {start_at, 0, -3 * day}, {setting}},
+         -3 * day},
+        {"a computer a year ahead", {{start_at, night, year}, {setting}}},
+        {"set a month wrong", {{start_at, night, year}, {setting, 0, month}, {setting}}},
+        {"and restarted",
+         {{start_at, night, year}, {setting, 0, month}, {start_at, 0, month}, {setting}},
+         night},
+        {"weeks without power, an hour behind", {{start_at, 3 * week, -1}, {setting}}},
+        {"weeks without power, a time server a year ahead",
+         {{start_at, 3 * week}, {time_server, 0, year}, {time_server}}},
+        {"a time server an hour ahead across a restart",
+         {{time_server, 0, 1}, {start_at, 1, 1}, {time_server}},
+         1},
+    };
+    constexpr std::uint32_t lasts = month * hour;
     store_set.max_prot_part_percent = 50;
-    std::uint32_t opening = start;
-    const auto record_alarm = [&](std::uint32_t number) {
-        const std::uint32_t now = timer_wall_seconds();
-        EXPECT_EQ(fs_write_pic(writers_[0], make_picture(number, now)), FS_WRITTEN);
-        EXPECT_EQ(fs_protect(now, now, now + 30 * days), FS_PROTECTED);
+    std::uint32_t now = start; // as it really is
+    std::uint32_t number = 0;
+    const auto record = [&](bool is_alarm) {
+        const std::uint32_t time = timer_wall_seconds();
+        EXPECT_EQ(fs_write_pic(writers_[0], make_picture(number++, time)), FS_WRITTEN);
+        if (is_alarm) {
+            EXPECT_EQ(fs_protect(time, time, time + lasts), FS_PROTECTED);
+        }
         const fs_partition_id own = fs_write_partition(writers_[0]);
         EXPECT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
         return own;
     };
-    const auto begin = [&](std::uint32_t time, bool is_guess) {
-        kernel::settle(); // the store still looks at the clock
-        test_clock::seconds = time;
-        clock_start();
-        if (is_guess) clock_guess(time);
-        const store_state store;
-        fs_take_clock(*store);
-        for (const tlist_entry &each : store->list(REC_DOMAIN_PRIMARY))
-            store->find(each.id)->is_dated = false;
+    const auto restart = [](store_data &store) {
+        fs_take_clock(store);
+        for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
+            fs_partition &partition = *store.find(each.id);
+            partition.found_expiry = partition.entry.expiry_time;
+        }
     };
-    const auto end_of = [](fs_partition_id partition) {
+    const auto hours_late = [](fs_partition_id partition, std::uint32_t alarm) {
         vid_index_entry entry;
         fs_get_partition(partition, &entry);
-        return entry.expiry_time;
+        return std::lround((std::int64_t{entry.expiry_time} - alarm - lasts) / double{hour});
     };
-    begin(opening, false);
-    clock_move(10);
-    const fs_partition_id first = record_alarm(0);
-    for (const bool is_guess : {true, false, false, true, true}) {
-        const std::uint32_t closing = opening + 10 * hour;
-        opening += days;
-        begin(closing, is_guess);
-        const fs_partition_id meanwhile = record_alarm(1);
-        clock_move(opening - closing);
-        fs_count_protected();
-        EXPECT_NEAR(end_of(first), start + 30 * days, 20);
-        EXPECT_NEAR(end_of(meanwhile), opening + 30 * days, 20);
-        fs_protect(opening - days + 10 * hour, opening, 0);
+    for (const auto &story : stories) {
+        SCOPED_TRACE(story.what);
+        pass_until(now);
+        const std::uint32_t begin = now;
+        const fs_partition_id first = record(true);
+        std::pair last{first, now};
+        for (const event &each : story.events) {
+            const bool is_start = each.clock > time_server;
+            const std::uint32_t stopped = timer_wall_seconds();
+            now += static_cast<std::uint32_t>(each.off) * hour;
+            const auto ahead = static_cast<std::uint32_t>(each.ahead) * hour;
+            {
+                const store_state store; // it may look at the clock at any time
+                clock_set(each.clock == last_recording ? stopped
+                          : each.clock == year_2022    ? 1'650'000'000 + number * hour
+                                                       : now + ahead);
+                if (each.clock == time_server) clock_note_source();
+                set_clock(timer_wall_seconds());
+                if (is_start) restart(*store);
+            }
+            fs_count_protected();
+            const fs_partition_id own = record(is_start);
+            if (is_start) last = {own, now};
+        }
+        EXPECT_EQ(hours_late(first, begin), story.late);
+        if (last.first != first) {
+            EXPECT_EQ(hours_late(last.first, last.second), 0);
+        }
+        fs_protect(0, ~std::uint32_t{0}, 0);
+        now += day * hour;
+        clock_set(now); // no source does any more
     }
-    // Somebody mistypes the date in the evening.
-    clock_set(opening - 365 * days);
-    fs_count_protected();
-    begin(opening - 365 * days, false);
-    clock_move(365 * days);
-    fs_count_protected();
-    EXPECT_NEAR(end_of(first), start + 30 * days, 20);
-    // After some weeks without power the time server itself is a year ahead for a while.
-    opening += 20 * days;
-    begin(opening, false);
-    for (const int step : {365, -365}) {
-        clock_move(step * static_cast<int>(days));
-        fs_count_protected();
-    }
-    EXPECT_NEAR(end_of(first), start + 30 * days, 20);
-    fs_protect(0, opening + days, 0);
     store_set.max_prot_part_percent = 25;
-    test_clock::seconds = 0; // it tells no time any more
 }
 
 // A site that was closed for weeks: what is over is kept for a day, since the clock may be wrong,

@@ -113,6 +113,6 @@ void store_data::forget(fs_partition &partition) {
     partition.entry = {};
     partition.generation = ++generations;
     partition.growing = nullptr;
-    partition.is_of_run = partition.is_dated = false;
-    partition.moved_from = 0;
+    partition.is_of_run = false;
+    partition.found_expiry = partition.moved_from = 0;
 }

@@ -72,7 +72,10 @@ bool read_realm(int number, when_new what_then = when_new::build) {
     {
         const store_state store;
         if (slot(*store, number).times_left != realm.times_left) return false;
-        for (fs_partition &each : realm.partitions) each.generation = ++store->generations;
+        for (fs_partition &each : realm.partitions) {
+            each.generation = ++store->generations;
+            each.found_expiry = each.entry.expiry_time;
+        }
         slot(*store, number) = std::move(realm);
         fs_protection_returns(*store, number);
         store->rebuild_lists();

@@ -30,7 +30,8 @@ struct fs_partition {
     std::uint32_t generation = 0;
     partition_use use = partition_use::idle;
     bool is_of_run = false; // begun by the write-once run, since the unit started
-    bool is_dated = false;  // the end of its protection was, since then
+    // The end of its protection as it was when the drive was read; 0: it was protected since.
+    std::uint32_t found_expiry = 0;
     // That end before the clock moved it last, which its line may still tell.
     std::uint32_t moved_from = 0;
     // While it is written, and until what closes it is safe on the drive.
@@ -128,6 +129,14 @@ struct store_data {
         std::uint32_t time = 0;
         std::uint32_t uptime = 0;
     } clock;
+    // When the last recording ended before the unit started, and when that was: as the clock told
+    // it then, and as it's known best.
+    struct {
+        std::uint32_t last_recorded = 0;
+        std::int64_t time = 0;
+        std::int64_t believed = 0;
+        std::uint32_t uptime = 0;
+    } start;
     // It has leapt ahead, maybe while the unit was off, and isn't believed yet. `to` 0: it hasn't.
     struct clock_leap {
         std::uint32_t from = 0;
@@ -140,7 +149,7 @@ struct store_data {
     struct away_protection {
         std::uint32_t expiry;
         std::array<std::uint32_t, 2> told; // by the line: one of them
-        bool is_dated;
+        std::uint32_t found_expiry;
     };
     std::map<std::pair<std::uint32_t, int>, away_protection> away;
     int configured = 0;

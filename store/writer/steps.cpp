@@ -90,7 +90,6 @@ bool enter_partition(const taken &partition, std::uint32_t time, bool was_set_ba
     store->forget(*found);
     found->entry.start_time = found->entry.end_time = time;
     found->entry.expiry_time = fs_expiry_of_new(*store, domain, time);
-    found->is_dated = true;
     found->growing = partition->writer->index();
     store->move_in_list(partition->id, partition->before.entry.start_time);
     note_clock(*store, partition->id, time, was_set_back);

@@ -51,25 +51,8 @@ void each_second(std::uint32_t seconds, void *) {
 }
 
 std::atomic<bool> has_source{false};
-std::atomic<std::uint32_t> started_at{0}; // running_seconds
-std::atomic<bool> is_as_it_came{true};    // nobody has changed it since
-std::atomic<bool> is_guessed_now{false};
-std::atomic<bool> came_up_wrong{false};
 
-// Before it becomes `seconds`. `was_right`: when the unit was on the last time. Who corrects it
-// after a day may be wrong himself.
-void note_change(std::uint32_t seconds, bool was_right) {
-    constexpr int correction = 4;
-    constexpr std::uint32_t day = 86'400;
-    const auto step = static_cast<std::int32_t>(seconds - timer_wall_seconds());
-    if (std::abs(step) <= correction) return;
-    was_right = was_right && running_seconds() - started_at < day;
-    came_up_wrong = is_as_it_came.exchange(false) && (was_right || is_guessed_now);
-}
-
-} // namespace
-
-static void set_both(std::uint32_t seconds) {
+void set_both(std::uint32_t seconds) {
     const std::time_t time = seconds;
     std::tm parts{};
     gmtime_r(&time, &parts);
@@ -79,17 +62,16 @@ static void set_both(std::uint32_t seconds) {
 }
 
 // The clock would keep its lead over the host's, which has got its time since the last guess.
-static void end_guess() {
+void end_guess() {
     const auto host = static_cast<std::uint32_t>((kernel::wall_ms() + 500) / 1000);
     if (!boot_flag_is_set(BOOT_FLAG_CLOCK_IS_GUESSED) || host < year_2020) return;
     set_both(host);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
 }
 
+} // namespace
+
 void clock_start() {
-    started_at = running_seconds();
-    is_as_it_came = true;
-    is_guessed_now = false;
     end_guess();
     follow_rtc();
     earlier_seconds = boot_word_read(BOOT_WORD_TOTAL_SECS);
@@ -103,22 +85,14 @@ void clock_clear_running_time() {
 }
 
 void clock_set(std::uint32_t seconds, bool by_source) {
-    note_change(seconds, by_source && boot_flag_is_set(BOOT_FLAG_CLOCK_WAS_RIGHT));
+    has_source = by_source;
     set_both(seconds);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
-    boot_flag_set(BOOT_FLAG_CLOCK_WAS_RIGHT, by_source);
-    if (!by_source) has_source = false;
 }
 
 void clock_guess(std::uint32_t seconds) {
-    is_guessed_now = true;
     set_both(seconds);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, true);
-    boot_flag_set(BOOT_FLAG_CLOCK_WAS_RIGHT, false);
-}
-
-bool clock_came_up_wrong() {
-    return came_up_wrong;
 }
 
 bool clock_is_set() {
@@ -153,8 +127,7 @@ void clock_follow_unit(double seconds_ahead) {
         return;
     }
     log_printf(LOG_DEBUG, "CLOCK: moved by %ld seconds, as another unit's\n", seconds);
-    // Two units that agree may both be wrong: the clock is no better known than before.
-    move(seconds_ahead, boot_flag_is_set(BOOT_FLAG_CLOCK_WAS_RIGHT));
+    move(seconds_ahead, false);
 }
 
 void clock_move(double seconds) {
@@ -169,7 +142,6 @@ void clock_compare() {
     const auto ahead = static_cast<std::int32_t>(timer_wall_seconds() - seconds);
     if (seconds == 0 || std::abs(ahead) <= 1) return;
     log_printf(LOG_DEBUG, "CLOCK: %d seconds ahead of the RTC, set to its time\n", ahead);
-    note_change(seconds, true);
     follow_rtc();
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
 }

@@ -20,9 +20,6 @@ void clock_move(double seconds);
 void clock_guess(std::uint32_t seconds);
 // Whether others may go by it: neither is it lost nor guessed.
 bool clock_is_set();
-// The last change has put right what was wrong since this start only: times that were stored before
-// it are right. Where a battery is empty that is so each morning.
-bool clock_came_up_wrong();
 
 // A time server or satellites look after it, until the next start or until somebody sets it.
 void clock_note_source();
