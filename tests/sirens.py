@@ -87,10 +87,10 @@ console = Telnet(unit)
 console.read_until(PROMPT)
 
 
-def order(state, wanted, why):
+def order(state, wanted, why, relay=2):
     at = len(source.text)
-    console.run(f"relay-test 2 {state} 10.1.0.1")
-    wait_for_order(f"2, state = {state}", at)
+    console.run(f"relay-test {relay} {state} 10.1.0.1")
+    wait_for_order(f"{relay}, state = {state}", at)
     expect(wanted, why, 0.5)
 
 
@@ -104,6 +104,18 @@ for _ in range(2):
         order(state, is_on, "an order from elsewhere")
     close_contacts(source, "")
     expect(LOCKED, "its own alarm is over")
+
+# Somebody there opens this unit's door, twice, and locks it again. In a fire it stays open.
+order(0, "", "a door is opened from elsewhere", 3)
+order(0, "", "a door is opened from elsewhere", 3)
+for orders in (), (0, 1):
+    close_contacts(source, "1")
+    expect(OPEN, "a fire")
+    for state in orders:
+        order(state, OPEN, "a door is used from elsewhere in a fire", 3)
+    close_contacts(source, "")
+    expect(LOCKED, "the fire is over")
+    order(1, LOCKED, "a door is locked from elsewhere", 3)
 
 # The siren's own unit needs it, too. That one loses its power, and the other one's alarm ends meanwhile.
 close_contacts(unit, "1")

@@ -3,6 +3,7 @@
 
 #include "alarms/feeders/feeders.h"
 #include "alarms/relays/relays.h"
+#include "alarms/reporting/reporting.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
@@ -261,16 +262,19 @@ void drive_relay(const asked &by) {
     // Older units, and whoever gives orders by hand, say no more than on and off. What they
     // switched on they give back, also after they were away; any other "off" is an order. An "on"
     // ends that order where it still lasts and ended something: this unit may need the relay, too.
+    // Where it rests closed each "off" counts: an "on" that was taken for a need of theirs would
+    // lock the door in a fire.
     enum class word : char { none, on, off };
     static std::array<std::atomic<word>, 65> said{};
     const bool is_on = state != 0;
+    const bool is_lock = zone_relay_rests_closed(id.number);
     const word before = said.at(relay).exchange(word::none);
     if (!is_on && (is_work || before == word::on)) {
         relay_release(id, &relays_of_peer, use);
     } else if (!is_on) {
-        if (relay_is_on(id) || relay_is_held(id)) said.at(relay) = word::off;
+        if (is_lock || relay_is_on(id) || relay_is_held(id)) said.at(relay) = word::off;
         (void)relay_set(id.number, false);
-    } else if (!is_work && before == word::off && !relay_is_on(id)) {
+    } else if (!is_work && before == word::off && (is_lock || !relay_is_on(id))) {
         (void)relay_set(id.number, false, 1);
     } else {
         if (!is_work) said.at(relay) = word::on;
