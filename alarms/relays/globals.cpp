@@ -136,8 +136,8 @@ void grelay_set(int output, bool on, bool is_new) {
     }
     const std::uint32_t bit = 1U << output;
     const std::uint32_t before = on ? wanted.fetch_or(bit) : wanted.fetch_and(~bit);
-    const bool was_on = (before & bit) != 0;
-    if (was_on == on && !(on && is_new)) return;
-    follow_globals(was_on && on ? relay_in_use(output) + 1 : 0);
+    const bool must_work = on && is_new;
+    if (((before & bit) != 0) == on && !must_work) return;
+    follow_globals(must_work ? relay_in_use(output) + 1 : 0);
     wake();
 }

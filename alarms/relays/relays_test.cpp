@@ -275,34 +275,30 @@ TEST_F(Relays, GlobalOutputsShareARelay) {
 // Who has silenced a siren did so for what he knew of.
 TEST_F(Relays, OfGlobalOutputsWorkAgainForWhateverIsNew) {
     set("alm_enable", "3");
-    safe_config.live_cameras.set(0b11);
-    const struct {
-        const char *output; // its mask
-        void (*begin)(int number);
-        void (*end)();
-    } cases[] = {
-        {"1", [](int zone) { close_contacts(zone == 1 ? "1" : "1-2"); },
-         [] { close_contacts(""); }},
-        {"4", [](int camera) { camfail_set_state(camera - 1, true, "test"); },
-         [] { safe_config.live_cameras.set(0); }},
-        {"512", [](int) { store_calls.drive_failed("/mdd0"); },
-         [] { set("sticky_drive_fail", "0"); }},
-    };
+    safe_config.live_cameras.set(0b110);
     for (const char *number : {"0", "2", "9"})
         set(str_printf("global_relay_number[%s]", number), "3");
-    for (const auto &[output, begin, end] : cases) {
-        set("global_relay_mask", output);
-        for (const int number : {1, 2}) {
-            begin(number);
-            pass(1100);
-            EXPECT_EQ(relays_on(), "4") << output << ", " << number;
-            relay_set(4, false);
-            pass(11'000);
-            EXPECT_EQ(relays_on(), "") << output << ", " << number;
-        }
-        end();
+    set("global_relay_mask", "517");
+    const std::pair<const char *, void (*)()> news[] = {
+        {"an alarm", [] { close_contacts("1"); }},
+        {"another alarm", [] { close_contacts("1-2"); }},
+        {"a failed camera", [] { camfail_set_state(1, true, "test"); }},
+        {"another camera", [] { camfail_set_state(2, true, "test"); }},
+        {"a failed drive", [] { store_calls.drive_failed("/mdd0"); }},
+        {"another drive", [] { store_calls.drive_failed("/mdd1"); }},
+    };
+    for (const auto &[what, begin] : news) {
+        begin();
+        pass(1100);
+        EXPECT_EQ(relays_on(), "4") << what;
+        relay_set(4, false);
         pass(11'000);
+        EXPECT_EQ(relays_on(), "") << what;
     }
+    close_contacts("");
+    safe_config.live_cameras.set(0);
+    set("sticky_drive_fail", "0");
+    pass(11'000);
     set("global_relay_mask", "0");
     set("alm_enable", "0");
 }
