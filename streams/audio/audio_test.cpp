@@ -198,7 +198,8 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     EXPECT_GT(audio::play_test_message(7), 0);
     kernel::advance(200);
     EXPECT_EQ(volume(), usual);
-    EXPECT_GT(alarm_calls.play_file("7", 7, 0, 80), 0);
+    alarm_calls.play_file("none", 0, 0, 0);
+    alarm_calls.play_file("7", 7, 0, 80);
     kernel::advance(300);
     EXPECT_EQ(volume(), loud);
     EXPECT_EQ(audio::play_test_message(7), -1);

@@ -34,7 +34,6 @@ enum class weight : char { background, test, message };
 struct message {
     std::string path;
     std::string title; // for people; empty: they aren't told
-    int number = 0;    // of the message that plays where there is no such file
     int volume = 0;    // 0: that of the setting
     int output = 0;
     int session = 0;
@@ -125,18 +124,6 @@ void play(const message &own) {
     if (own.volume > 0) output.control(ACI_LEVEL, play_volume());
 }
 
-std::string name_of(int number) {
-    return str_printf("message%02d.wav", number);
-}
-
-// The drive may hang: only this task waits for it.
-void find_file(message &own) {
-    posix::stat_record file;
-    if (own.number <= 0 || posix::stat(("/appdrive/" + own.path).c_str(), &file) == 0) return;
-    own.title = name_of(own.number);
-    own.path = "messages/" + own.title;
-}
-
 void run_message(std::intptr_t, void *argument) {
     const std::unique_ptr<message_ref> own(static_cast<message_ref *>(argument));
     message &playing = **own;
@@ -152,7 +139,6 @@ void run_message(std::intptr_t, void *argument) {
     const ending at_last{*own};
     while (playing.before != nullptr && !playing.before->has_ended) pause();
     playing.before.reset();
-    find_file(playing);
     if (playing.title.empty()) {
         play(playing);
     } else {
@@ -185,7 +171,7 @@ void audio::play_soon(int number) {
 }
 
 static int start_sound(const std::string &path, const char *display_name, int volume, int output,
-                       weight own_weight = weight::message, int number = 0) {
+                       weight own_weight = weight::message) {
     if (hw_config.audio_outputs == 0) {
         log_printf(LOG_DEBUG, "AUDIO: error no audio configured\n");
         return -1;
@@ -202,7 +188,6 @@ static int start_sound(const std::string &path, const char *display_name, int vo
     made->before = before;
     made->path = path;
     made->title = display_name != nullptr ? display_name : "";
-    made->number = number;
     made->volume = std::clamp(volume, 0, 255);
     made->output = output;
     made->session = ++player->last_session;
@@ -216,7 +201,7 @@ static int start_sound(const std::string &path, const char *display_name, int vo
 }
 
 static int start_message(int number, int volume, int output, weight own_weight = weight::message) {
-    const std::string name = name_of(number);
+    const std::string name = str_printf("message%02d.wav", number);
     return start_sound("messages/" + name, name.c_str(), volume, output, own_weight);
 }
 
@@ -254,10 +239,37 @@ void cancel_audio_message() {
     player->playing->is_cancelled = true;
 }
 
+namespace {
+
+struct named_sound {
+    std::string name;
+    int number, output, volume;
+};
+
+// The drive may hang: only this task waits for it. A sound that isn't there takes no other one its
+// turn.
+void find_sound(std::intptr_t, void *argument) {
+    const std::unique_ptr<const named_sound> own(static_cast<named_sound *>(argument));
+    const auto &[name, number, output, volume] = *own;
+    const std::string path = "messages/" + name;
+    posix::stat_record file;
+    int session = 0;
+    if (posix::stat(("/appdrive/" + path).c_str(), &file) == 0)
+        session = start_sound(path, name.c_str(), volume, output);
+    else if (number > 0)
+        session = start_message(number, volume, output);
+    if (session < 0) log_printf(LOG_ERROR, "AUDIO: %s can't be played now\n", name.c_str());
+}
+
+} // namespace
+
 void audio::serve_alarms() {
     alarm_calls.play_file = [](const std::string &name, int number, int output, int volume) {
-        return start_sound("messages/" + name, name.c_str(), volume, output, weight::message,
-                           number);
+        auto given = std::make_unique<named_sound>(named_sound{name, number, output, volume});
+        constexpr std::size_t stack = 16384;
+        if (create_task("aud_find", find_sound, 0, given.get(), stack, 8) == nullptr) return -1;
+        static_cast<void>(given.release()); // the task's now
+        return 0;
     };
     alarm_calls.play_message = [](int message, int output, int volume) {
         return start_message(message, volume, output);
