@@ -7,6 +7,7 @@
 #include "runtime/terminal/terminal.h"
 #include "runtime/threads/threads.h"
 #include "runtime/timers/timers.h"
+#include "runtime/turn/turn.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -66,7 +67,10 @@ int wait_for_key(const qnc_call &call) {
         if (key > 0) own(call).was_return = key == '\r';
         if (is_rest_of_enter) continue;
         if (key == tn_stop) throw qnc_fault{QNC_INTERRUPTED, call.place};
-        if (key > 0) return key;
+        if (key > 0) {
+            turn_act_for_person(true);
+            return key;
+        }
         if (key == 0) ++zeros;
         if (key == 0) continue;
         if (key == tn_gone || timer_deadline_passed(deadline)) return EOF;

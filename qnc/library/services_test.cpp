@@ -167,8 +167,9 @@ TEST(Services, AnOperatorSeesAndStopsHisScript) {
     std::atomic<bool> has_ended{false};
     std::string seen;
     int key = 0;
-    bool sleeps_on = true, waits_on = true;
+    bool sleeps_on = true, waits_on = true, is_automatic = true;
     in_task([&] {
+        const program_turn turn;
         const std::string path = "/tool/telnet/" + std::to_string(line.server);
         OS_THREAD_STDIN_SET(posix::fopen(path.c_str(), "rb"));
         OS_THREAD_STDOUT_SET(posix::fopen(path.c_str(), "w"));
@@ -179,6 +180,7 @@ TEST(Services, AnOperatorSeesAndStopsHisScript) {
         send(line.client, "42\rx\x03", 5, 0);
         run.number("scanf", {"%d", run.place("", 4)});
         key = run.number("getch", {});
+        is_automatic = turn_is_automatic();
         const auto is_stopped = [&](const char *wait, const std::vector<script_value> &values) {
             try {
                 run.number(wait, values);
@@ -196,6 +198,7 @@ TEST(Services, AnOperatorSeesAndStopsHisScript) {
     while (!has_ended) kernel::advance(1);
     EXPECT_EQ(seen, "Gate 7\r\nopen\r\nHow long? ");
     EXPECT_EQ(key, 'x'); // not the rest of the line before
+    EXPECT_FALSE(is_automatic) << "he has chosen it";
     EXPECT_FALSE(sleeps_on || waits_on);
 }
 
