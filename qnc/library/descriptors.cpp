@@ -59,7 +59,7 @@ qnc_result read(const qnc_call &call) {
     auto room = call.memory.touch(call.address(1), length);
     if (room.empty()) room = call.memory.write(call.address(1), 1); // throws
     const int count = posix::read(file->fd, room.data(), room.size());
-    if (count > 0) file->note_read();
+    if (count > 0) file->note_read(room.first(static_cast<std::size_t>(count)));
     return count;
 }
 

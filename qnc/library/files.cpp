@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 namespace qnc {
 
@@ -24,17 +25,34 @@ std::string written_path(const std::string &path, int flags) {
     return (flags & posix::WRONLY) != 0 ? path : "";
 }
 
-bool is_of_person(std::string_view path) {
-    constexpr std::array<std::string_view, 5> devices = {
-        "/DEVICE/KBD", "/DEVICE/UQVKBD", "/DEVICE/MOUS_", "/DEVICE/TPAD_", "/DEVICE/TSCREEN_"};
-    return std::ranges::any_of(
-        devices, [path](std::string_view each) { return strnicmp(path, each, each.size()) == 0; });
+using input = open_file::input;
+
+input input_of(std::string_view path) {
+    constexpr std::array<std::pair<std::string_view, input>, 5> devices = {
+        {{"/DEVICE/KBD", input::keys},
+         {"/DEVICE/UQVKBD", input::keys},
+         {"/DEVICE/TSCREEN_", input::keys},
+         {"/DEVICE/MOUS_", input::pointer},
+         {"/DEVICE/TPAD_", input::pointer}}};
+    for (const auto &[name, kind] : devices)
+        if (strnicmp(path, name, name.size()) == 0) return kind;
+    return input::of_nobody;
+}
+
+// A button or the wheel, not only where the pointer is.
+bool has_choice(std::span<const std::uint8_t> events) {
+    constexpr std::size_t size = 4, code = 2;
+    constexpr std::array<std::uint8_t, 4> moves = {1, 2, 8, 9};
+    for (std::size_t at = code; at < events.size(); at += size)
+        if (std::ranges::find(moves, events[at]) == moves.end()) return true;
+    return false;
 }
 
 } // namespace
 
-void open_file::note_read() const {
-    if (is_of_person) turn_act_for_person(true);
+void open_file::note_read(std::span<const std::uint8_t> events) const {
+    if (person == input::keys || (person == input::pointer && has_choice(events)))
+        turn_act_for_person(true);
 }
 
 open_files::~open_files() {
@@ -56,7 +74,7 @@ int open_files::add(int fd, const std::string &path, int flags) {
     if (place == nullptr) return -1;
     place->fd = fd;
     place->written = written_path(path, flags);
-    place->is_of_person = is_of_person(path);
+    place->person = input_of(path);
     ++open_by_all;
     fs_keep(fd);
     return descriptor_of(*place);
@@ -79,7 +97,7 @@ std::int32_t open_files::add_stream(int fd, const char *mode, const std::string 
               .handle = stream_handles + last_stream_,
               .written = written_path(path, flags_of_mode(mode)),
               .is_temporary = is_temporary,
-              .is_of_person = is_of_person(path)};
+              .person = input_of(path)};
     ++open_by_all;
     fs_keep(fd);
     return place->handle;

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -21,9 +22,10 @@ struct open_file {
     bool is_temporary = false; // that goes when it's closed
     // "ungetc" gave a character back that wasn't read since. The C library would take any number.
     bool has_returned = false;
-    bool is_of_person = false; // his keys or his pointer
+    // A person's keys and touches, or his pointer: who only moves it chooses nothing.
+    enum class input : char { of_nobody, keys, pointer } person = input::of_nobody;
 
-    void note_read() const; // something was
+    void note_read(std::span<const std::uint8_t> events = {}) const; // something was
 };
 
 class open_files {

@@ -83,17 +83,21 @@ TEST(Services, ScriptsWaitForEachOther) {
 
 TEST(Services, AScriptThatReadsKeysActsForTheirUserUntilItSleeps) {
     ASSERT_EQ(memfs::mount("/DEVICE"), 0);
-    for (const char *name : {"/KBD0", "/UIF0"})
+    const std::string moved("\5\0\1\0", 4), pressed("\1\0\x11\0", 4);
+    for (const auto &[name, events] :
+         {std::pair("/KBD0", pressed), {"/UIF0", pressed}, {"/MOUS_mouse0", moved + pressed}})
         memfs::the_volume().nodes[name] =
-            std::make_shared<memfs::node>(memfs::node{"12345678", false, 0});
+            std::make_shared<memfs::node>(memfs::node{events, false, 0});
     std::string seen;
     in_task([&] {
         const program_turn turn;
         script_caller script;
         const auto look = [&] { seen += turn_is_automatic() ? 'a' : 'p'; };
         const qnc_address event = script.place("", 4);
-        for (const char *path : {"/DEVICE/UIF0", "/DEVICE/KBD0"}) {
-            script.call("read", {script.number("open", {path, posix::RDONLY}), event, 4});
+        const int mouse = script.number("open", {"/DEVICE/MOUS_mouse0", posix::RDONLY});
+        const int module = script.number("open", {"/DEVICE/UIF0", posix::RDONLY});
+        for (const int device : {module, mouse, mouse}) {
+            script.call("read", {device, event, 4});
             look();
         }
         script.call("sleep", {1});
@@ -102,7 +106,7 @@ TEST(Services, AScriptThatReadsKeysActsForTheirUserUntilItSleeps) {
         look();
     });
     kernel::advance(10);
-    EXPECT_EQ(seen, "apap");
+    EXPECT_EQ(seen, "aapap") << "who moves his mouse chooses nothing";
 }
 
 // A script that polls a file for years, and never deletes what it read.

@@ -222,7 +222,7 @@ qnc_result read_items(const qnc_call &call) {
         const auto room = call.memory.touch(call.address(0), wanted.all);
         count = std::fread(room.data(), 1, room.size(), file->stream);
         if (count > 0) file->has_returned = false;
-        if (count > 0) file->note_read();
+        if (count > 0) file->note_read(room.first(count));
         if (count == room.size() && count < wanted.all &&
             std::ungetc(std::getc(file->stream), file->stream) != EOF)
             call.memory.write(call.address(0), wanted.all); // there is more than room for it
