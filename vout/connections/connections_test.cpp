@@ -147,6 +147,8 @@ TEST_F(Monitors, ShowTheFirstCameraAgainWhereNothingIsChosen) {
     setup_segment(0, 0, {.url = own, .local_camera = 3, .server_camera = 3});
     EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 3"));
     EXPECT_THAT(heard, ElementsAre(3));
+    set_sysvar("connections[0]", "none"); // which is no source
+    EXPECT_THAT(changes(), IsEmpty());
     setup_segment(0, 0, {});
     vout_follow_setting(0, 0);
     EXPECT_THAT(changes(), ElementsAre("clear 0", "live 0: camera 1"));

@@ -183,13 +183,14 @@ bool use_login(std::string_view text) {
     return login && url_set_auth_profile(login->host, login->host, login->user, login->password);
 }
 
+segment_texts read_texts(int monitor, int segment) {
+    const int index = monitor * most_vout_segments + segment;
+    const sv_guard locked;
+    return {set->connections[index], set->connection_logins[index], set->commands[monitor]};
+}
+
 void apply(int monitor, int segment) {
-    const segment_texts now = [&] {
-        const int index = monitor * most_vout_segments + segment;
-        const sv_guard locked;
-        return segment_texts{set->connections[index], set->connection_logins[index],
-                             set->commands[monitor]};
-    }();
+    const segment_texts now = read_texts(monitor, segment);
     segment_texts &before =
         applied.at(static_cast<std::size_t>(monitor)).at(static_cast<std::size_t>(segment));
     // An empty text also ends what another module has set up; one that was there already takes
@@ -244,11 +245,9 @@ void vout_log_in(int url, std::string_view host) {
 
 // Whoever comes meanwhile keeps the place where the setting names nothing.
 void vout_follow_setting(int monitor, int segment) {
-    const bool names_something = [=] {
-        const sv_guard locked;
-        return *set->connections[monitor * most_vout_segments + segment] != '\0';
-    }();
-    if (names_something)
+    const segment_texts now = read_texts(monitor, segment);
+    const auto source = dissect_connection(now.connection, now.command, monitor, segment);
+    if (source && !source->url.empty())
         note_segments(monitor, 1U << segment);
     else if (!vout_is_connected(monitor)) // as after a start, without a sound
         setup_segment(monitor, segment,
