@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """A fresh unit comes up in time, tells its steps in order, is quiet when idle, and takes no harm from a
 power cut then."""
+import contextlib
 import os
 import sys
 import time
@@ -26,8 +27,8 @@ def processor_seconds():
     tasks = f"/proc/{unit.process.pid}/task"
     total = 0
     for task in os.listdir(tasks):
-        with open(f"{tasks}/{task}/schedstat") as file:
-            total += int(file.read().split()[0])
+        with contextlib.suppress(FileNotFoundError, ProcessLookupError), open(f"{tasks}/{task}/schedstat") as file:
+            total += int(file.read().split()[0])  # unless it has just ended
     return total / 1e9
 
 
