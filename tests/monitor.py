@@ -15,8 +15,8 @@ def wait_for(is_there, what):
 
 
 def has_settings(picture):
-    """White letters on black: the IP address's line is in the third row."""
-    line = {picture.pixel(x, y) for x in range(72, 624) for y in range(160, 176)}
+    """White letters on black: the first line is there without a network, too."""
+    line = {picture.pixel(x, y) for x in range(72, 624) for y in range(128, 144)}
     return line == {(0, 0, 0), (255, 255, 255)}
 
 
