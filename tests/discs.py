@@ -33,4 +33,5 @@ start, end = unit.get(page + "fill_media").decode().split(":")[2:4]
 unit.expect(b":OK" in unit.get(f"{page}archive&ranges={start}-{end}-0x0-0x0"), "no archive begins")
 unit.expect(b"No disc" in unit.get(page + "cdeject"), "somebody else takes the disc")
 unit.expect_soon(lambda: b"MANARCH:2:" in unit.get(page + "progress"), "the archive doesn't end", 60)
-unit.expect(b"code 0," in unit.get(page + "progress"), lambda: unit.get(page + "progress"))
+progress = unit.get(page + "progress")
+unit.expect(b"code 0," in progress, progress)
