@@ -242,9 +242,10 @@ void check(const question &asked) {
                 str_printf("%d:1:%d:0:USED %d MB\r\n", ACCEPTED, megabytes, megabytes));
 }
 
-// What a disc or stick has for partitions, beside its own tables, the logs and the viewer.
+// What a disc or stick has for partitions, beside its own tables, the logs and the viewer. Each 64
+// partitions take a folder there, and each has its line in the event's log.
 std::uint64_t room_in(std::uint64_t free, std::uint64_t viewer = 0) {
-    constexpr std::uint64_t for_tables = 1 << 20;
+    const std::uint64_t for_tables = (1 << 20) + free / 1000;
     return free - std::min(free, for_tables + viewer);
 }
 
