@@ -262,14 +262,19 @@ void tell_span(const question &asked, std::uint64_t free) {
     auto first = all.end();
     while (first != all.begin() && (size += file_size((first - 1)->id)) <= room) --first;
     std::uint32_t start = end;
-    // What ends in the second of the start is copied, too, and what the first pictures need.
-    for (; first != all.end(); ++first) {
+    // What ends in the second of the start is copied, too, and what the first pictures need. To
+    // find that many partitions are read: not again for each that is left out.
+    while (first != all.end()) {
         std::uint32_t begin = first->entry.start_time;
         if (first != all.begin()) begin = std::clamp((first - 1)->entry.end_time + 1, begin, end);
         std::set<std::pair<int, int>> counted;
-        if (size_of_partitions(asked.domain, begin, end, counted) > room) continue;
-        start = begin;
-        break;
+        size = size_of_partitions(asked.domain, begin, end, counted);
+        if (size <= room) {
+            start = begin;
+            break;
+        }
+        for (; first != all.end() && size > room; ++first)
+            size -= std::min(size, file_size(first->id));
     }
     answer_text(asked.request, str_printf("%d:%u:%u:0: Start time %u end time %u\r\n", ACCEPTED,
                                           start, end, start, end));
