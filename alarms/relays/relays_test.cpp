@@ -295,6 +295,13 @@ TEST_F(Relays, OfGlobalOutputsWorkAgainForWhateverIsNew) {
         pass(11'000);
         EXPECT_EQ(relays_on(), "") << what;
     }
+    zone_request passer;
+    for (const bool is_there : {true, false}) {
+        passer.active = is_there;
+        zone_gen_trigger_direct(passer, "", "Analytics");
+    }
+    pass(1100);
+    EXPECT_EQ(relays_on(), "") << "what is over at once";
     close_contacts("");
     safe_config.live_cameras.set(0);
     set("sticky_drive_fail", "0");

@@ -25,7 +25,6 @@ constexpr std::size_t most_handler_zones = 64; // at a time
 
 struct zone_list {
     std::vector<activation_ptr> active;
-    bool has_new_alarm = false;
     mask64 recorded = 0;
 };
 os_guarded<zone_list> &list() {
@@ -174,7 +173,6 @@ void record(zone_list &zones) {
 void begin(zone_list &zones, const activation_ptr &zone) {
     note_begin(*zone);
     zones.active.push_back(zone);
-    zones.has_new_alarm |= !sets_system(zone->mode);
     begin_actions(zone);
 }
 
@@ -322,9 +320,11 @@ void zones_evaluate(std::uint32_t shorts) {
         follow(*zones, find_active(detectors), detectors);
         end_handler_zones(*zones);
         record(*zones);
-        is_alarm = std::ranges::any_of(
-            zones->active, [](const activation_ptr &each) { return !sets_system(each->mode); });
-        is_new = std::exchange(zones->has_new_alarm, false);
+        for (const activation_ptr &each : zones->active) {
+            if (sets_system(each->mode)) continue;
+            is_alarm = true;
+            is_new |= !std::exchange(each->is_old, true);
+        }
     }
     tell_state(settings.active);
     grelay_set(GRELAY_ALARM, is_alarm, is_new);

@@ -86,6 +86,7 @@ struct activation {
     std::atomic<bool> has_ended{false};
     bool is_left_out = false;   // nothing but recording is done for it
     bool is_from_start = false; // it was so when the unit came up
+    bool is_old = false;        // the global output for alarms knows of it
 
     // Those of "ZONE_ACT".
     bool is_entry_route = false;
