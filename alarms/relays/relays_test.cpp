@@ -302,6 +302,13 @@ TEST_F(Relays, OfGlobalOutputsWorkAgainForWhateverIsNew) {
     }
     pass(1100);
     EXPECT_EQ(relays_on(), "") << "what is over at once";
+    for (const char *expected : {"", "4"}) {
+        store_calls.drive_failed("/mdd0");
+        pass(100);
+        EXPECT_EQ(relays_on(), expected) << "a drive that comes and goes";
+        pass(3'600'000);
+    }
+    relay_set(4, false);
     close_contacts("");
     safe_config.live_cameras.set(0);
     set("sticky_drive_fail", "0");
