@@ -242,7 +242,7 @@ start_west()
 west.console.choose(tx_rate=900, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1, alm_enable=4,
                     **{"alarm_title[2]": "spare", "alarm_mode[2]": 9})
 west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=GA=="), "no mask")
-west.unit.expect(west.add_user("guest") and west.add_user("night"), "no account")
+west.unit.expect(all(west.add_user(each) for each in ("guest", "night", "day")), "no account")
 west.name = "spare"
 west.alarm()
 

@@ -97,8 +97,9 @@ admin_error change_users(const std::string &realm_name, const user_change &chang
     }
     const accounts held;
     user_realm &realm = *user_realm_find(held, realm_name, true);
-    // Who was deleted is shut out all the same, and stays so once the unit's own card is back.
-    if (realm.users.size() >= before.users.size()) realm = std::move(before);
+    // Who was deleted is shut out all the same, and stays so once the unit's own card is back. But
+    // a realm without users lets others in.
+    if (realm.users.empty() || realm.users.size() >= before.users.size()) realm = std::move(before);
     return admin_error::not_stored;
 }
 

@@ -148,6 +148,8 @@ TEST_F(UserAdmin, WhatCannotBeStoredOnlyShutsPeopleOut) {
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=ann&delete=1&format=csv"), "FAIL");
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&username=eve&password=x&format=csv"), "FAIL");
     EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=bob&livecamrange=1&format=csv"), "FAIL");
+    // Without him strangers could add accounts.
+    EXPECT_EQ(ask("useradmin.cgi", "realm=Web&user=bob&delete=1&format=csv"), "FAIL");
     EXPECT_EQ(users(), "1,bob,\"\",\"\"\n");
     memfs::the_volume().writes_left = -1;
     useracc_drive_arrived();
