@@ -454,6 +454,14 @@ TEST_F(FormFiles, ACardThatWasOutSinceTheStartIsNeitherForgottenNorBelieved) {
     put_in(changed);
     EXPECT_TRUE(sv_drive_is_unknown());
     EXPECT_TRUE(holds(safevars, "9") && holds(old_form, "4"));
+
+    const char *const third = "frm_write_time=1\r\nnumber=3\r\n";
+    put_in(with(with(first, safevars, third), master, third));
+    memfs::the_volume().writes_left = 0; // it is full
+    memfs::the_volume().fails_once = true;
+    set("6");
+    memfs::the_volume().fails_once = false;
+    EXPECT_TRUE(holds(safevars, "6") && holds(old_form, "3"));
 }
 
 TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {
