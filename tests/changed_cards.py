@@ -202,15 +202,20 @@ def start_west():
     west.await_start()
 
 
-def put_in(card, other):
+def put_in(card, other, meanwhile=lambda: None):
     """In place of the other one, which becomes a file of its name."""
     is_on, place = west.unit.process is not None, len(west.unit.text)
     os.rename(west.unit.path("sd0.img"), west.unit.path(other))
     if is_on:
         west.unit.wait_for("removing disk drive DM0", after=place)
+    meanwhile()
     os.rename(west.unit.path(card), west.unit.path("sd0.img"))
     if is_on:
         west.unit.wait_for("mounted as /mdd0", after=place)
+
+
+def delete(name):
+    return west.unit.get(f"useradmin.cgi?realm=Guards&user={name}&delete=1&format=csv")
 
 
 def forgets_number():
@@ -242,17 +247,18 @@ start_west()
 west.console.choose(tx_rate=900, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1, alm_enable=4,
                     **{"alarm_title[2]": "spare", "alarm_mode[2]": 9})
 west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=GA=="), "no mask")
-west.unit.expect(all(west.add_user(each) for each in ("guest", "night", "day")), "no account")
+west.unit.expect(all(west.add_user(each) for each in ("guest", "night", "day", "temp")), "no account")
 west.name = "spare"
 west.alarm()
 
-put_in("main", "spare")
+put_in("main", "spare", lambda: west.unit.expect(b"FAIL" in delete("temp"), "there is no card"))
 west.unit.expect_soon(lambda: all(f"Response-Area: {each}" in west.reports() for each in ("west", "spare")),
                       lambda: f"only these wait: {west.reports()}")
 west.unit.expect_soon(lambda: covered() == [0, 3, 4, 7], lambda: f"only {covered()} are covered")
 west.unit.expect(not west.state()["disk"], "its list of disks holds at once")
 west.unit.expect(west.console.number("tx_rate") == 900, "its settings hold at once")
-west.unit.expect(b"OK" in west.unit.get("useradmin.cgi?realm=Guards&user=guest&delete=1&format=csv"), "he stays")
+west.unit.expect("west" in west.console.run("list /mdd0/etc/user.db"), "its accounts are gone before one is changed")
+west.unit.expect(b"OK" in delete("guest"), "he stays")
 
 # The card that the unit was started with doesn't bring him back.
 put_in("spare", "main")
@@ -274,7 +280,7 @@ west.unit.expect("hdd0" not in west.console.run("list /mdd0/etc/drv_allocation.d
 west.unit.expect_soon(forgets_number, "the card keeps its number")
 put_in("spare", "main")
 put_in("main", "spare")
-west.unit.expect(b"FAIL" in west.unit.get("useradmin.cgi?realm=Guards&user=night&delete=1&format=csv"), "another site's card")
+west.unit.expect(b"FAIL" in delete("night"), "another site's card")
 west.unit.expect(b"night" not in west.unit.get("userdetails.cgi?realm=Guards"), "he is still there")
 put_in("spare", "main")
 west.unit.expect_soon(lambda: "night" not in west.console.run("list /mdd0/etc/user.db"), "he will be back")

@@ -301,6 +301,8 @@ void useracc_drive_arrived() {
         } else if (!state.store_read) {
             load_store(held);
             remember_users(held);
+        } else if (sv_drive_is_unknown()) {
+            return; // its accounts stay until one is changed here
         }
     }
     write_users();
