@@ -61,3 +61,15 @@ with open(unit.path("battery"), "r+b") as battery:
 threading.Timer(5, lambda: [os.remove(path) for path in orders]).start()
 start_console(unit)
 unit.expect_soon(lambda: last_recorded() > last, "it records in 1970")
+
+# A check of the disk, which it needs after some power cuts, would take hours.
+unit.cut_power()
+with open(unit.path("hdd0.img"), "r+b") as image:
+    image.seek(0x1BE + 8)
+    volume = 512 * int.from_bytes(image.read(4), "little")
+    image.seek(volume + 0x25)
+    image.write(b"\1")
+with open(orders[0], "w") as order:
+    order.write("1")
+start_console(unit, 60)
+unit.expect("running CHKDSK" in unit.text, "it isn't checked")

@@ -15,32 +15,19 @@
 #include "usb/drivers/drivers.h"
 #include "usb/storage/storage.h"
 
-namespace {
-
-// False when it isn't so after that many seconds.
-template <typename condition> bool wait_until(condition is_so, int seconds) {
-    for (int quarters = 4 * seconds; !is_so();) {
-        if (quarters == 0) return false;
-        // After a power cut a large drive is checked for longer, and mounted then.
-        if (chkdsk_in_progress() == 0) --quarters;
-        OS_SLEEP(os_ticks_per_second() / 4);
-    }
-    return true;
-}
-
-} // namespace
-
 void wait_for_drives() {
     log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
     const int settle = hw_config.drive_settle_seconds > 0 ? hw_config.drive_settle_seconds : 5;
     OS_SLEEP(settle * os_ticks_per_second());
-    const bool has_settings =
-        wait_until([] { return drv_root_ioctl(eeprom_boot.appdrive) == 0; }, 60);
-    // Recording looks for its latest videos, which lie on a disk that may still spin up. One that
-    // is dying is left behind.
-    wait_until(disk_mon_has_tried_all, 8);
+    constexpr int patience = 240; // quarters of a second
+    int waited = 0;
+    while (drv_root_ioctl(eeprom_boot.appdrive) != 0 && waited < patience) {
+        // After a power cut a large drive is checked for longer, and mounted then.
+        if (chkdsk_in_progress() == 0) ++waited;
+        OS_SLEEP(os_ticks_per_second() / 4);
+    }
     drv_default_log_drives();
-    if (has_settings || safe_mode != SAFE_MODE_NONE) return;
+    if (waited < patience || safe_mode != SAFE_MODE_NONE) return;
     log_printf(LOG_ERROR, "MAIN: APPLICATION DRIVE NOT FORMATTED\n");
     enter_safe_mode(SAFE_MODE_DISK);
 }
@@ -49,6 +36,12 @@ void wait_for_disk_checks() {
     while (chkdsk_in_progress() != 0) {
         log_printf(LOG_DEBUG, "MAIN: Waiting for CHKDSK to complete\n");
         OS_SLEEP(2 * os_ticks_per_second());
+    }
+    // Recording looks for its latest videos, which lie on a disk that may still spin up, and be
+    // checked then. One that is dying is left behind: its check may take days.
+    for (int quarters = 120; quarters > 0 && !disk_mon_has_tried_all();) {
+        quarters -= chkdsk_in_progress() != 0 ? 1 : 4;
+        OS_SLEEP(os_ticks_per_second() / 4);
     }
 }
 
