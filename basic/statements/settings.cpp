@@ -7,6 +7,7 @@
 #include "board/bootwords/bootwords.h"
 #include "board/rtc/rtc.h"
 #include "runtime/times/times.h"
+#include "sysvars/clock/clock.h"
 #include "sysvars/errlog/errlog.h"
 #include "sysvars/registry/sysvars.h"
 
@@ -62,8 +63,8 @@ bas_value fnc_varget(bas_arguments arguments) {
 
 namespace {
 
-std::string moment(unsigned word) {
-    return time_text(boot_word_read(word), "%d/%m/%Y %H:%M:%S");
+std::string moment(std::uint32_t time) {
+    return time_text(time, "%d/%m/%Y %H:%M:%S");
 }
 
 } // namespace
@@ -74,8 +75,9 @@ bas_flow bas_logging(bas_statement_run &run) {
     constexpr unsigned error_line = 1, error_number = 2; // of the battery's words
     constexpr std::uint32_t none = UINT32_MAX;
     if ((bas_integer_argument(run) & 1) == 0) return bas_flow::next;
-    errlog_printf("System-Halt : %s UTC", moment(BOOT_WORD_LAST_HALT_TIME).c_str());
-    errlog_printf("System-Start : %s UTC", moment(BOOT_WORD_LAST_BOOT_TIME).c_str());
+    errlog_printf("System-Halt : %s UTC", moment(clock_last_on()).c_str());
+    errlog_printf("System-Start : %s UTC",
+                  moment(boot_word_read(BOOT_WORD_LAST_BOOT_TIME)).c_str());
     const std::uint32_t number = boot_word_read(error_number);
     if (number == none) return bas_flow::next;
     const char *text = bas_error_text(static_cast<int>(number));

@@ -47,6 +47,7 @@ void boot_word_write(unsigned word, std::uint32_t value);
 enum boot_flag : std::uint32_t {
     BOOT_FLAG_RESTARTS_UNCOUNTED = 0x1,
     BOOT_FLAG_CLOCK_IS_GUESSED = 0x2, // by the last recording (sysvars/clock)
+    BOOT_FLAG_LAST_ON_IS_KNOWN = 0x8, // by BOOT_WORD_LAST_HALT_TIME
     // What protects the unit, which must not open when the drive that holds it can't be read.
     BOOT_FLAG_TELNET_USERS = 0x100,
     BOOT_FLAG_SERIAL_USERS = 0x200,

@@ -68,13 +68,13 @@ std::uint32_t last_recorded(store_data &store) {
     return last.second;
 }
 
-// Whether the unit may have started then, by the clock as it is now: up to a week after its last
-// recording, if that may be an hour wrong, or about when it seemed to start. A clock that had
+// Whether the unit may have started then, by the clock as it is now: up to a week after it was
+// last on, if that may be an hour wrong, or about when it seemed to start. A clock that had
 // nothing to go by may be set right after a longer time, but also to a mistyped year.
 bool is_credible(const store_data &store, std::int64_t start) {
-    const std::int64_t last = store.start.last_recorded;
-    if (last == 0) return clock_has_source(); // the card came later
-    const bool is_told = store.start.time < last - hour && clock_has_source();
+    const std::int64_t last = store.start.last_on;
+    if (last == 0) return clock_is_told(); // the card came later
+    const bool is_told = store.start.time < last - hour && clock_is_told();
     return (start >= last - hour && (start <= last + fs_long_gap || is_told)) ||
            std::abs(start - store.start.time) < day;
 }
@@ -260,9 +260,10 @@ void fs_take_clock(store_data &store) {
     const std::uint32_t now = timer_wall_seconds();
     store.clock = {now, uptime()};
     store.leap = leap_before_start(store, now);
-    const std::uint32_t last = last_recorded(store);
-    const bool is_believed = last == 0 || (now + hour >= last && now <= last + fs_long_gap);
-    store.start = {last, now, is_believed ? now : last, uptime()};
+    const std::uint32_t last = clock_last_on() != 0 ? clock_last_on() : last_recorded(store);
+    const std::uint32_t told = clock_is_set() ? now : 0; // it had nothing to go by
+    const bool is_believed = last == 0 || (told + hour >= last && told <= last + fs_long_gap);
+    store.start = {last, told, is_believed ? now : last, uptime()};
 }
 
 void fs_protect_start() {

@@ -8,6 +8,7 @@
 #include "store/services/services.h"
 #include "store/testing/recording.h"
 #include "sysvars/clock/clock.h"
+#include "tests/support/clock.h"
 
 #include <algorithm>
 #include <array>
@@ -352,6 +353,7 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         const char *what;
         std::vector<event> events;
         int late = 0; // hours that protection ends late
+        bool only_alarms = false;
     } const stories[] = {
         {"an empty battery",
          {{last_recording, night}, {setting}, {last_recording, night}, {setting}}},
@@ -374,6 +376,7 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         {"or one ahead",
          {{year_2022, night}, {setting, 0, year}, {year_2022, night}, {setting}},
          2 * night},
+        {"two starts there", {{year_2022, night}, {year_2022}, {time_server}}},
         {"ten days without power there", {{year_2022, 10 * day}, {time_server}}},
         {"and a year mistyped", {{year_2022, 10 * day}, {setting, 0, year}, {setting}}, 10 * day},
         {"a year mistyped, then an empty battery",
@@ -395,7 +398,20 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         {"a time server an hour ahead across a restart",
          {{time_server, 0, 1}, {start_at, 1, 1}, {time_server}},
          1},
+        {"weekends and an empty battery, with no alarm for weeks",
+         {{start_at, 10 * day},
+          {last_recording, 3 * day},
+          {time_server},
+          {last_recording, 3 * day},
+          {setting}},
+         0,
+         true},
+        {"a year mistyped, and no alarm before it's put right",
+         {{setting, 0, -year}, {start_at, night, -year}, {setting}},
+         0,
+         true},
     };
+    test_clock::install();
     constexpr std::uint32_t lasts = month * hour;
     store_set.max_prot_part_percent = 50;
     std::uint32_t now = start; // as it really is
@@ -410,7 +426,10 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         EXPECT_EQ(fs_move_to_next_write_partition(writers_[0]), 0);
         return own;
     };
-    const auto restart = [](store_data &store) {
+    const auto restart = [](store_data &store, std::uint32_t time) {
+        test_clock::seconds = time;
+        clock_start();
+        test_clock::seconds = 0; // nor is it looked at again
         fs_take_clock(store);
         for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {
             fs_partition &partition = *store.find(each.id);
@@ -435,14 +454,18 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
             const auto ahead = static_cast<std::uint32_t>(each.ahead) * hour;
             {
                 const store_state store; // it may look at the clock at any time
-                clock_set(each.clock == last_recording ? stopped
-                          : each.clock == year_2022    ? 1'650'000'000 + number * hour
-                                                       : now + ahead);
-                if (each.clock == time_server) clock_note_source();
+                const std::uint32_t time = each.clock == last_recording ? stopped
+                                           : each.clock == year_2022 ? 1'650'000'000 + number * hour
+                                                                     : now + ahead;
+                if (is_start)
+                    restart(*store, time);
+                else
+                    clock_set(time, each.clock == time_server);
                 set_clock(timer_wall_seconds());
-                if (is_start) restart(*store);
             }
             fs_count_protected();
+            if (each.clock == start_at) kernel::advance(61'000); // the battery memory gets to know
+            if (story.only_alarms) continue;
             const fs_partition_id own = record(is_start);
             if (is_start) last = {own, now};
         }
@@ -454,6 +477,8 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         now += day * hour;
         clock_set(now); // no source does any more
     }
+    boot_flag_set(BOOT_FLAG_LAST_ON_IS_KNOWN, false);
+    clock_start();
     store_set.max_prot_part_percent = 25;
 }
 

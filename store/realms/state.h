@@ -129,10 +129,10 @@ struct store_data {
         std::uint32_t time = 0;
         std::uint32_t uptime = 0;
     } clock;
-    // When the last recording ended before the unit started, and when that was: as the clock told
-    // it then, and as it's known best.
+    // When the unit was last on before it started, as far as known, and when that start was: as the
+    // clock told it then, and as it's known best.
     struct {
-        std::uint32_t last_recorded = 0;
+        std::uint32_t last_on = 0;
         std::int64_t time = 0;
         std::int64_t believed = 0;
         std::uint32_t uptime = 0;

@@ -32,6 +32,17 @@ std::uint32_t running_seconds() {
 // The seconds before this run; where the count was cleared meanwhile, as many less.
 std::atomic<std::uint32_t> earlier_seconds{0};
 
+// A clock that began earlier has lost its time. It doesn't count until somebody has set it, or at
+// least nobody has for hours.
+void note_last_on(std::uint32_t seconds, bool is_set) {
+    constexpr std::uint32_t believed = 2 * 3600;
+    const bool is_known = boot_flag_is_set(BOOT_FLAG_LAST_ON_IS_KNOWN);
+    const bool is_lost = is_known && seconds < boot_word_read(BOOT_WORD_LAST_HALT_TIME);
+    if (!is_set && is_lost && running_seconds() < believed) return;
+    boot_word_write(BOOT_WORD_LAST_HALT_TIME, seconds);
+    if (!is_known) boot_flag_set(BOOT_FLAG_LAST_ON_IS_KNOWN, true);
+}
+
 void count_running_time(std::uint32_t seconds) {
     if (safe_config.start_julian == 0) safe_config.start_julian = seconds;
     safe_config.last_julian = seconds;
@@ -42,6 +53,7 @@ void count_running_time(std::uint32_t seconds) {
     if (safe_config.total_secs - stored < store_every) return;
     stored = safe_config.total_secs;
     boot_word_write(BOOT_WORD_TOTAL_SECS, stored);
+    note_last_on(seconds, false);
 }
 
 void each_second(std::uint32_t seconds, void *) {
@@ -51,6 +63,8 @@ void each_second(std::uint32_t seconds, void *) {
 }
 
 std::atomic<bool> has_source{false};
+std::atomic<bool> is_told{false};
+std::atomic<std::uint32_t> last_on{0};
 
 void set_both(std::uint32_t seconds) {
     const std::time_t time = seconds;
@@ -72,10 +86,16 @@ void end_guess() {
 } // namespace
 
 void clock_start() {
+    const bool is_known = boot_flag_is_set(BOOT_FLAG_LAST_ON_IS_KNOWN);
+    last_on = is_known ? boot_word_read(BOOT_WORD_LAST_HALT_TIME) : 0;
     end_guess();
     follow_rtc();
     earlier_seconds = boot_word_read(BOOT_WORD_TOTAL_SECS);
     timer_add_second_callback(each_second, nullptr, 0, "clock");
+}
+
+std::uint32_t clock_last_on() {
+    return last_on;
 }
 
 void clock_clear_running_time() {
@@ -85,8 +105,9 @@ void clock_clear_running_time() {
 }
 
 void clock_set(std::uint32_t seconds, bool by_source) {
-    has_source = by_source;
+    has_source = is_told = by_source;
     set_both(seconds);
+    note_last_on(seconds, true);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
 }
 
@@ -105,6 +126,10 @@ void clock_note_source() {
 
 bool clock_has_source() {
     return has_source;
+}
+
+bool clock_is_told() {
+    return is_told;
 }
 
 static void move(double seconds, bool by_source) {
@@ -142,6 +167,8 @@ void clock_compare() {
     const auto ahead = static_cast<std::int32_t>(timer_wall_seconds() - seconds);
     if (seconds == 0 || std::abs(ahead) <= 1) return;
     log_printf(LOG_DEBUG, "CLOCK: %d seconds ahead of the RTC, set to its time\n", ahead);
+    is_told = true;
     follow_rtc();
+    note_last_on(seconds, true);
     boot_flag_set(BOOT_FLAG_CLOCK_IS_GUESSED, false);
 }

@@ -9,6 +9,8 @@
 
 // Takes the real-time clock's time; from now on the seconds run. Once, after the timers.
 void clock_start();
+// When the unit was last on before that, to within a minute; 0 if the battery memory is new.
+std::uint32_t clock_last_on();
 
 // Sets this clock and the real-time clock, as somebody wants or as a source has them.
 void clock_set(std::uint32_t seconds, bool by_source = false);
@@ -24,6 +26,8 @@ bool clock_is_set();
 // A time server or satellites look after it, until the next start or until somebody sets it.
 void clock_note_source();
 bool clock_has_source();
+// Whether the last change came from one or from the host, and from nobody who may mistype a date.
+bool clock_is_told();
 // Another unit's clock is ahead by so much, or behind. It may be wrong itself: small differences
 // are corrected, larger ones only where this clock isn't set, and none where it has its own source.
 void clock_follow_unit(double seconds_ahead);
