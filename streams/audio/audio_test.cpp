@@ -199,9 +199,9 @@ TEST_F(Audio, OneMessageAtATimeWithAVolumeOfItsOwn) {
     kernel::advance(200);
     EXPECT_EQ(volume(), usual);
     alarm_calls.play_file("none", 0, 0, 0);
-    alarm_calls.play_file("7", 7, 0, 80);
+    for (const int level : {80, 0, 0, 0, 0, 0, 0, 0}) alarm_calls.play_file("7", 7, 0, level);
     kernel::advance(300);
-    EXPECT_EQ(volume(), loud);
+    EXPECT_EQ(volume(), loud) << "the first alarm's";
     EXPECT_EQ(audio::play_test_message(7), -1);
     cancel_audio_message();
     kernel::advance(200);

@@ -9,6 +9,7 @@
 #include "runtime/logger/logger.h"
 #include "runtime/servant/servant.h"
 #include "runtime/sync/guarded.h"
+#include "runtime/sync/task_queue.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/errors.h"
 #include "runtime/threads/threads.h"
@@ -245,31 +246,32 @@ struct named_sound {
     std::string name;
     int number, output, volume;
 };
+constexpr std::size_t most_named = 64;
+task_queue<named_sound> named_sounds("aud_find", most_named);
 
 // The drive may hang: only this task waits for it. A sound that isn't there takes no other one its
 // turn.
-void find_sound(std::intptr_t, void *argument) {
-    const std::unique_ptr<const named_sound> own(static_cast<named_sound *>(argument));
-    const auto &[name, number, output, volume] = *own;
-    const std::string path = "messages/" + name;
-    posix::stat_record file;
-    int session = 0;
-    if (posix::stat(("/appdrive/" + path).c_str(), &file) == 0)
-        session = start_sound(path, name.c_str(), volume, output);
-    else if (number > 0)
-        session = start_message(number, volume, output);
-    if (session < 0) log_printf(LOG_ERROR, "AUDIO: %s can't be played now\n", name.c_str());
+void find_sounds(std::intptr_t, void *) {
+    for (;;) {
+        const auto [name, number, output, volume] = named_sounds.take();
+        const std::string path = "messages/" + name;
+        posix::stat_record file;
+        int session = 0;
+        if (posix::stat(("/appdrive/" + path).c_str(), &file) == 0)
+            session = start_sound(path, name.c_str(), volume, output);
+        else if (number > 0)
+            session = start_message(number, volume, output);
+        if (session < 0) log_printf(LOG_ERROR, "AUDIO: %s can't be played now\n", name.c_str());
+    }
 }
 
 } // namespace
 
 void audio::serve_alarms() {
+    constexpr std::size_t stack = 16384;
+    create_task("aud_find", find_sounds, 0, nullptr, stack, 8);
     alarm_calls.play_file = [](const std::string &name, int number, int output, int volume) {
-        auto given = std::make_unique<named_sound>(named_sound{name, number, output, volume});
-        constexpr std::size_t stack = 16384;
-        if (create_task("aud_find", find_sound, 0, given.get(), stack, 8) == nullptr) return -1;
-        static_cast<void>(given.release()); // the task's now
-        return 0;
+        return named_sounds.add({name, number, output, volume}) ? 0 : -1;
     };
     alarm_calls.play_message = [](int message, int output, int volume) {
         return start_message(message, volume, output);
