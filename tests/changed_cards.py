@@ -247,7 +247,7 @@ start_west()
 west.console.choose(tx_rate=900, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1, alm_enable=4,
                     **{"alarm_title[2]": "spare", "alarm_mode[2]": 9})
 west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=GA=="), "no mask")
-west.unit.expect(all(west.add_user(each) for each in ("guest", "night", "day", "temp")), "no account")
+west.unit.expect(all(west.add_user(each) for each in ("guest", "night", "day", "temp", "noon")), "no account")
 west.name = "spare"
 west.alarm()
 
@@ -259,6 +259,8 @@ west.unit.expect(not west.state()["disk"], "its list of disks holds at once")
 west.unit.expect(west.console.number("tx_rate") == 900, "its settings hold at once")
 west.unit.expect("west" in west.console.run("list /mdd0/etc/user.db"), "its accounts are gone before one is changed")
 west.unit.expect(b"OK" in delete("guest"), "he stays")
+put_in("main", "main", lambda: west.unit.expect(b"FAIL" in delete("noon"), "there is no card"))
+west.unit.expect_soon(lambda: "noon" not in west.console.run("list /mdd0/etc/user.db"), "he will be back from this card")
 
 # The card that the unit was started with doesn't bring him back.
 put_in("spare", "main")

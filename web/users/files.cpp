@@ -172,6 +172,12 @@ void take_realm_line(const std::string &realm, const std::string &line,
     add_upw(realm, line);
 }
 
+// Whether the drive has the accounts that the unit stored last.
+bool has_stored(const account_state &state) {
+    const auto text = fs_read_text(safe_path("USER.DB").c_str());
+    return text && state.stored == text->substr(0, text->find('\0'));
+}
+
 } // namespace
 
 bool parse_realm_ini_file(const char *path, realm_line_handler handler) {
@@ -301,7 +307,7 @@ void useracc_drive_arrived() {
         } else if (!state.store_read) {
             load_store(held);
             remember_users(held);
-        } else if (sv_drive_is_unknown()) {
+        } else if (sv_drive_is_unknown() && !has_stored(state)) {
             return; // its accounts stay until one is changed here
         }
     }
