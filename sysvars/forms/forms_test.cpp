@@ -462,6 +462,16 @@ TEST_F(FormFiles, ACardThatWasOutSinceTheStartIsNeitherForgottenNorBelieved) {
     set("6");
     memfs::the_volume().fails_once = false;
     EXPECT_TRUE(holds(safevars, "6") && holds(old_form, "3"));
+
+    card older = with(first, master, "frm_write_time=1\r\nnumber=2\r\n");
+    older.erase(safevars);
+    put_in(older);
+    memfs::the_volume().writes_left = 0;
+    set("5");
+    EXPECT_TRUE(holds(master, "2")) << "the unit would start without settings";
+    memfs::the_volume().writes_left = -1;
+    kernel::advance(5'000);
+    EXPECT_TRUE(holds(safevars, "5") && holds(old_form, "2"));
 }
 
 TEST_F(FormFiles, WhatIsSubmittedForLaterServicesIsKept) {

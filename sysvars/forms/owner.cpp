@@ -130,8 +130,9 @@ bool forms::keep_unseen_form() {
     const std::string text = stored_form().value_or("");
     if (!write_file(old_form, text.substr(0, text.find('\0')))) {
         posix::unlink(old_form);
-        // A full card has no room for a third one, but the copy of its form will do.
-        if (posix::rename(master_form, old_form) != 0) return false;
+        // A full card has no room for a third one, but the copy of its form will do, unless that is
+        // all it has.
+        if (fs_is_missing(safe_form) || posix::rename(master_form, old_form) != 0) return false;
     }
     if (const auto forms = known().lock(); forms->present) forms->present->is_unseen = false;
     errlog_printf("Settings: the unit's replace those that this card brought. PARSEFORM "
