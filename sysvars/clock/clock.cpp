@@ -32,13 +32,13 @@ std::uint32_t running_seconds() {
 // The seconds before this run; where the count was cleared meanwhile, as many less.
 std::atomic<std::uint32_t> earlier_seconds{0};
 
-// A clock that began earlier has lost its time. It doesn't count until somebody has set it, or at
-// least nobody has for hours.
+// A clock that began earlier has lost its time, and one that nothing is known of may have. It
+// doesn't count until somebody has set it, or at least nobody has for hours.
 void note_last_on(std::uint32_t seconds, bool is_set) {
     constexpr std::uint32_t believed = 2 * 3600;
     const bool is_known = boot_flag_is_set(BOOT_FLAG_LAST_ON_IS_KNOWN);
-    const bool is_lost = is_known && seconds < boot_word_read(BOOT_WORD_LAST_HALT_TIME);
-    if (!is_set && is_lost && running_seconds() < believed) return;
+    const bool may_be_lost = !is_known || seconds < boot_word_read(BOOT_WORD_LAST_HALT_TIME);
+    if (!is_set && may_be_lost && running_seconds() < believed) return;
     boot_word_write(BOOT_WORD_LAST_HALT_TIME, seconds);
     if (!is_known) boot_flag_set(BOOT_FLAG_LAST_ON_IS_KNOWN, true);
 }
