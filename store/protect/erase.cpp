@@ -81,17 +81,20 @@ bool is_credible(const store_data &store, std::int64_t start) {
 
 // The clock was set, at a time that it calls `left`, to `now`. Protection keeps the time that is
 // left: its ends move with the clock. Those that the unit found when it started are right as they
-// were while that start is credible; else they move as if the unit hadn't been off at all.
+// were while that start is credible; else they move as if the unit hadn't been off at all. What is
+// over only since the clock has leapt ahead, maybe before an earlier start, hasn't moved with it.
 void move_protection(store_data &store, std::uint32_t left, std::uint32_t now) {
     const std::int64_t step = std::int64_t{now} - left;
     const std::int64_t start = std::int64_t{now} - (uptime() - store.start.uptime);
     const bool is_as_found = is_credible(store, start);
     const std::int64_t found_step = start - std::exchange(store.start.believed, start);
+    const std::uint32_t leapt_from = store.leap.from + (uptime() - store.leap.uptime);
     const auto end_now = [&](std::uint32_t expiry, std::uint32_t found) {
         if (expiry <= VID_RESERVED || expiry == VID_PROTECTED_FOR_EVER) return expiry;
-        const std::uint32_t end = found == 0    ? moved(expiry, step)
-                                  : is_as_found ? found
-                                                : moved(expiry, found_step);
+        const bool is_doubtful = found > leapt_from && found <= store.leap.to;
+        const std::uint32_t end = found == 0                   ? moved(expiry, step)
+                                  : is_as_found || is_doubtful ? found
+                                                               : moved(expiry, found_step);
         return std::max(expiry, end) > now ? end : expiry; // what is over needs no new line
     };
     for (const tlist_entry &each : store.list(REC_DOMAIN_PRIMARY)) {

@@ -355,6 +355,11 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         int late = 0; // hours that protection ends late
         bool only_alarms = false;
     } const stories[] = {
+        {"a computer a year ahead, started twice, with no alarm",
+         {{start_at, night, year}, {start_at, 1, year}, {setting}},
+         0,
+         true},
+        {"and with some", {{start_at, night, year}, {start_at, 1, year}, {setting}}},
         {"an empty battery",
          {{last_recording, night}, {setting}, {last_recording, night}, {setting}}},
         {"a clock that stood still",
@@ -378,7 +383,7 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
          2 * night},
         {"two starts there", {{year_2022, night}, {year_2022}, {time_server}}},
         {"ten days without power there", {{year_2022, 10 * day}, {time_server}}},
-        {"and a year mistyped", {{year_2022, 10 * day}, {setting, 0, year}, {setting}}, 10 * day},
+        {"and a year mistyped", {{year_2022, 10 * day}, {setting, 0, year}, {setting}}},
         {"a year mistyped, then an empty battery",
          {{setting, 0, -year}, {last_recording, night}, {setting}},
          night},
