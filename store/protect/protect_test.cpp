@@ -348,6 +348,7 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         by clock;
         int off = 0;   // hours that the unit was
         int ahead = 0; // hours that the clock is then
+        int unset = 0; // hours for which it stays so
     };
     struct {
         const char *what;
@@ -381,6 +382,8 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
         {"or one ahead",
          {{year_2022, night}, {setting, 0, year}, {year_2022, night}, {setting}},
          2 * night},
+        {"a day there on which nobody sets it",
+         {{year_2022, night, 0, 10}, {year_2022, night}, {setting}}},
         {"two starts there", {{year_2022, night}, {year_2022}, {time_server}}},
         {"ten days without power there", {{year_2022, 10 * day}, {time_server}}},
         {"and a year mistyped", {{year_2022, 10 * day}, {setting, 0, year}, {setting}}},
@@ -473,6 +476,8 @@ TEST_F(Protect, LastsItsTimeWhateverTheClockTells) {
             if (story.only_alarms) continue;
             const fs_partition_id own = record(is_start);
             if (is_start) last = {own, now};
+            kernel::advance(each.unset * 3'600'000);
+            now += static_cast<std::uint32_t>(each.unset) * hour;
         }
         EXPECT_EQ(hours_late(first, begin), story.late);
         if (last.first != first) {

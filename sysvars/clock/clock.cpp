@@ -32,13 +32,16 @@ std::uint32_t running_seconds() {
 // The seconds before this run; where the count was cleared meanwhile, as many less.
 std::atomic<std::uint32_t> earlier_seconds{0};
 
+std::atomic<std::uint32_t> started_at{0}; // running_seconds
+
 // A clock that began earlier has lost its time, and one that nothing is known of may have. It
-// doesn't count until somebody has set it, or at least nobody has for hours.
+// doesn't count until somebody has set it, or at least nobody has for hours; for a whole day if
+// something better is known, since who sets it each morning may forget it once.
 void note_last_on(std::uint32_t seconds, bool is_set) {
-    constexpr std::uint32_t believed = 2 * 3600;
     const bool is_known = boot_flag_is_set(BOOT_FLAG_LAST_ON_IS_KNOWN);
+    const std::uint32_t believed = is_known ? 24 * 3600 : 2 * 3600;
     const bool may_be_lost = !is_known || seconds < boot_word_read(BOOT_WORD_LAST_HALT_TIME);
-    if (!is_set && may_be_lost && running_seconds() < believed) return;
+    if (!is_set && may_be_lost && running_seconds() - started_at < believed) return;
     boot_word_write(BOOT_WORD_LAST_HALT_TIME, seconds);
     if (!is_known) boot_flag_set(BOOT_FLAG_LAST_ON_IS_KNOWN, true);
 }
@@ -86,6 +89,7 @@ void end_guess() {
 } // namespace
 
 void clock_start() {
+    started_at = running_seconds();
     const bool is_known = boot_flag_is_set(BOOT_FLAG_LAST_ON_IS_KNOWN);
     last_on = is_known ? boot_word_read(BOOT_WORD_LAST_HALT_TIME) : 0;
     end_guess();
