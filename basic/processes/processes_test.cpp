@@ -330,7 +330,8 @@ TEST_F(Programs, ListenersLeaveTheOthersTheirTurns) {
     const std::string from =
         "\" FOR INPUT AS #1: START 50\n"
         "20 LINE INPUT #1,A$: PRINT A$: STOP\n50 SLEEP 1\n60 PRINT 5: SLEEP 60";
-    EXPECT_EQ(run("10 OPEN \"/tool/udp/" + std::to_string(port) + from), " 5\n");
+    type("10 OPEN \"/tool/udp/" + std::to_string(port) + from + "\nRUN\n");
+    EXPECT_EQ(hear(3), " 5\n");
     EXPECT_EQ(udp_send_once("127.0.0.1", port, "", 0), 0); // brings nothing
     EXPECT_EQ(enter(""), "");
     EXPECT_EQ(udp_send_once("127.0.0.1", port, "door\r\n", 6), 6);
