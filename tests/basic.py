@@ -66,6 +66,10 @@ console.type('END\r\nRUN "/nvd0/old.bas"\r\n')
 console.read_until(b"old\r\n 200\r\n")
 
 # ---------------------------------------------------------------- the night's restart
+# The program may compare the minute only: the next one comes ten seconds after the start.
 place = len(unit.text)
-console.type("SYSBOOT\r\n")
-unit.wait_for("MAIN: * Product <", after=place)
+console.type('END\r\nNEW\r\n10 SYSBOOT\r\nSAVE "SYSTEM"\r\nRUN\r\n')
+place = unit.wait_for("MAIN: * Product <", after=place)
+began = time.monotonic()
+unit.wait_for("MAIN: * Product <", 60, after=place)
+unit.expect(time.monotonic() - began > 7, "the program restarts the unit at once")

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Fifteen starts, each within an hour of the last one, end in safe mode; the next is normal. A start-up
-script that restarts the unit leads there, too."""
+script that restarts the unit leads there, too, but not within a minute: many compare the time without seconds."""
 import sys
+import time
 
 from support.telnet import start_console
 from support.unit import Unit
@@ -23,4 +24,6 @@ console.run("copy /nvd0/startup.c /appdrive/qnc/startup.c")
 place = len(unit.text)
 console.type("reset\r\n")
 for count in range(3):
-    place = unit.wait_for(f"BOOT_COUNT = {count}", after=place)
+    place = unit.wait_for(f"BOOT_COUNT = {count}", 60, after=place)
+    unit.expect(count == 0 or time.monotonic() - began > 7, "the script restarts the unit at once")
+    began = time.monotonic()

@@ -7,6 +7,7 @@
 #include "basic/processes/scheduler.h"
 #include "basic/values/values.h"
 #include "board/eeprom/eeprom.h"
+#include "board/startup/startup.h"
 #include "board/watchdog/watchdog.h"
 #include "runtime/logger/logger.h"
 
@@ -60,7 +61,15 @@ bas_flow bas_stop(bas_statement_run &run) {
     return bas_flow::next;
 }
 
+// The program's other processes go on until the unit has been up for a while.
 bas_flow bas_sysboot(bas_statement_run &run) {
-    wdog_restart(static_cast<std::uint32_t>(bas_has_more(run) ? bas_integer_argument(run) : 1));
-    throw bas_program_end();
+    const int reason = bas_has_more(run) ? bas_integer_argument(run) : 1;
+    const auto restart = [reason] {
+        if (unit_has_just_started()) return false;
+        wdog_restart(static_cast<std::uint32_t>(reason));
+        throw bas_program_end();
+    };
+    if (!restart())
+        bas_process_wait(run.process, {.state = BAS_WAITS_SLEEP, .is_over = restart}, true);
+    return bas_flow::next;
 }

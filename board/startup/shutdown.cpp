@@ -78,7 +78,12 @@ void go_down(std::intptr_t delay_seconds, void *) {
 
 } // namespace
 
+bool unit_has_just_started() {
+    return kernel::now_ms() - kernel::first_ms() < 10'000;
+}
+
 bool unit_go_down(unit_end end, const char *reason, int delay_seconds) {
+    while (turn_is_program() && unit_has_just_started()) OS_SLEEP(1);
     {
         const std::lock_guard hold(way_down.lock);
         if (way_down.has_begun) {

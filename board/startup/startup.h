@@ -21,7 +21,12 @@ enum class unit_end {
 // still answer its user: a second after `delay_seconds` everything is stored and the unit ends.
 // A unit that goes down already does so as it was told first; only a call without a delay ends
 // an earlier wait. False when nothing came of the call.
+// A customer's program waits here before anything stops, as long as the unit has just started.
 bool unit_go_down(unit_end end, const char *reason, int delay_seconds = 0);
+
+// For the first ten seconds. A program that restarts the unit at 03:00 compares the minute: without
+// a wait it would do so until the unit comes up in safe mode.
+bool unit_has_just_started();
 
 // Somebody ends the program: stops recording, and stores what isn't stored yet. Takes ten seconds
 // at most.
