@@ -20,6 +20,7 @@ struct open_file {
     std::int32_t handle = 0;   // of the stream, as the script has it
     std::string written;       // the path of a file that this may write
     bool is_temporary = false; // that goes when it's closed
+    bool has_failed = false;   // before the last write; after that the stream knows
     // "ungetc" gave a character back that wasn't read since. The C library would take any number.
     bool has_returned = false;
     // A person's keys and touches, or his pointer: who only moves it chooses nothing.

@@ -144,6 +144,19 @@ TEST(Library, ARunHasFilesOfItsOwn) {
     EXPECT_EQ(run.number("fclose", {file}), -1);
 }
 
+TEST(Library, AScriptLearnsThatALineOfItsLogIsLost) {
+    memfs::mount("/HDD0");
+    script_caller run;
+    const int log = run.number("fopen", {"/hdd0/log.txt", "a"});
+    memfs::the_volume().writes_left = 0; // the card is out
+    EXPECT_EQ(run.number("fprintf", {log, "gate %d\n", 1}), -1);
+    memfs::the_volume().writes_left = -1;
+    EXPECT_EQ(run.number("fprintf", {log, "gate %d\n", 2}), 7);
+    EXPECT_EQ(run.number("ferror", {log}), 1);
+    run.call("clearerr", {log});
+    EXPECT_EQ(run.number("ferror", {log}), 0);
+}
+
 // Drives have 512 open files and 256 listings for all. Sessions are for each script that hangs at a
 // server.
 TEST(Library, ScriptsThatHangLeaveFilesToTheUnitAndSessionsToOthers) {

@@ -62,11 +62,22 @@ int get(const qnc_call &call, std::size_t index) {
     return character;
 }
 
+// Whoever loses a line opens his log anew. Where the stream writes a whole line to its file, the C
+// library tells of a failure by the stream's mark alone.
+bool write(open_file &file, std::string_view text) {
+    if (std::ferror(file.stream) != 0) {
+        file.has_failed = true;
+        std::clearerr(file.stream);
+    }
+    return std::fwrite(text.data(), 1, text.size(), file.stream) == text.size() &&
+           std::ferror(file.stream) == 0;
+}
+
 bool put_piece(const qnc_call &call, std::size_t index, std::string_view text) {
     if (call.integer(index) == CONSOLE_IN) return false; // or NULL: a file that couldn't be opened
     if (is_console(call, index)) return console_put(call, text, call.integer(index));
-    const open_file *const file = file_of(call, index);
-    return file != nullptr && std::fwrite(text.data(), 1, text.size(), file->stream) == text.size();
+    open_file *const file = file_of(call, index);
+    return file != nullptr && write(*file, text);
 }
 
 bool put(const qnc_call &call, std::size_t index, std::string_view text) {
@@ -275,7 +286,12 @@ qnc_result tell(const qnc_call &call) {
                                }).integer);
 }
 
+void forget_failure(const qnc_call &call) {
+    if (open_file *const file = file_of(call, 0)) file->has_failed = false;
+}
+
 qnc_result rewind(const qnc_call &call) {
+    forget_failure(call);
     return with_file(call, 0, [](std::FILE *stream) {
         std::rewind(stream);
         return 0;
@@ -288,10 +304,13 @@ qnc_result has_ended(const qnc_call &call) {
 }
 
 qnc_result has_failed(const qnc_call &call) {
+    const open_file *const file = file_of(call, 0);
+    if (file != nullptr && file->has_failed) return 1;
     return with_file(call, 0, [](std::FILE *stream) { return std::ferror(stream) != 0 ? 1 : 0; });
 }
 
 qnc_result clear_errors(const qnc_call &call) {
+    forget_failure(call);
     if (call.integer(0) == CONSOLE_IN) console_begin_anew(call);
     return with_file(call, 0, [](std::FILE *stream) {
         std::clearerr(stream);
