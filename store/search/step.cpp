@@ -139,7 +139,9 @@ int search_index(fs_read_control &ctl, int direction, const record_query &query,
         if (is_fresh && direction > 0 && entry.seconds < ctl.goes_on_at) continue;
         if (entry.seconds > latest) continue;
         if (!index->can_read(entry)) {
-            if (direction < 0 || (direction > 0 && query.beyond_present)) continue;
+            // What its drive has refused comes much later, if at all: recording went on elsewhere.
+            const bool comes_soon = index->is_growing && !query.beyond_present;
+            if (direction < 0 || (direction > 0 && !comes_soon)) continue;
             ctl.in_recorded_order = true;
             return FS_READ_END; // soon
         }

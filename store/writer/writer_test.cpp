@@ -238,13 +238,16 @@ TEST_F(Writer, RecordsOnWhenPartitionsCouldNotBeOpenedForAWhile) {
     EXPECT_EQ(read_all().back(), 359);
 }
 
-// Two seconds of an alarm, say. An archive takes only what is closed.
+// Two seconds of an alarm, say. An archive takes only what is closed. Who watches goes on with what
+// was recorded since.
 TEST_F(Writer, StoresLaterWhatADriveRefusesForAWhile) {
     write_pictures(20);
     disk_.writes_left = 0;
     write_pictures(4);
     disk_.writes_left = -1;
-    write_pictures(60);
+    write_pictures(10);
+    EXPECT_EQ(read_all().back(), 33);
+    write_pictures(50);
     EXPECT_EQ(read_all(), numbers(0, 83));
     EXPECT_FALSE(fs_is_being_written({0, 0}));
 }
