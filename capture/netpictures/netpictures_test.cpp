@@ -14,6 +14,8 @@
 
 #include <deque>
 
+#include <gmock/gmock.h>
+
 namespace {
 
 // Somebody who watches or records a camera.
@@ -129,6 +131,46 @@ TEST_F(NetPictures, ARecordedVideoHasItsPicturesFromBeforeEvents) {
     imgrequest_detach_from_requester(requester, recording);
     buffqueue_delete(queue);
     profile_follow_pretrigger();
+}
+
+// The camera sends the next key picture when it likes. Each event is judged anew, also soon after
+// another one.
+TEST_F(NetPictures, AnEventHasSinglePicturesUntilItsVideoBegins) {
+    set_sysvar("global_normal_unset_ms[1]", "0");
+    pretrig_keep_seconds(2, 2);
+    profile_follow_pretrigger();
+    const int queue = buffqueue_create(200);
+    const int requester = profile_record_requester(2);
+    pretrig_set_queue(0, queue);
+    film camera(2, {.gov_length = 75});
+    camera.play(80);
+    const struct {
+        int pictures; // the second one ends before the next key picture
+        const char *stored;
+    } events[] = {{100, "s{20,}Kp?s?p+(Kp+)?"}, {40, "s{12,}"}, {100, "s+Kp?s?p+(Kp+)?"}};
+    for (const auto &each : events) {
+        profile_set_event(2, true);
+        pretrig_archive(2);
+        imgrequest_attachment *const recording =
+            imgrequest_attach_to_requester(requester, {.queue = queue});
+        for (int n = 0; n < each.pictures; ++n) {
+            profile_follow_pretrigger();
+            camera.play(1);
+        }
+        imgrequest_detach_from_requester(requester, recording);
+        profile_set_event(2, false);
+        profile_follow_pretrigger();
+        kernel::settle();
+        std::string kinds; // single, key, and those between
+        for (img_ref img; buffqueue_read(queue, &img, nullptr) > 0;)
+            kinds += pic_is_jpeg(*img->picture) ? 's' : is_key_picture(*img->picture) ? 'K' : 'p';
+        EXPECT_THAT(kinds, testing::MatchesRegex(each.stored));
+    }
+    pretrig_set_queue(0, -1);
+    pretrig_keep_seconds(2, 0);
+    buffqueue_delete(queue);
+    profile_follow_pretrigger();
+    set_sysvar("global_normal_unset_ms[1]", "450");
 }
 
 TEST_F(NetPictures, EverybodyElseGetsThemInTheUnitsSizes) {

@@ -134,6 +134,8 @@ int imgrequest_restart_attachment(int handle, imgrequest_attachment *attachment)
 int imgrequest_disable_attachment(imgrequest_attachment *attachment);
 // 1 when all the given flags are set.
 int imgrequest_attachment_flags_set(const imgrequest_attachment *attachment, std::uint32_t flags);
+// Whether somebody is attached, and nobody has had a key picture to begin with.
+bool imgrequest_waits_for_first(int handle);
 
 // One picture at once, beside what the control asks for. 0 or -1.
 int imgrequest_async_request(int handle, int camera, int resolution, std::string_view alarm_text);

@@ -217,3 +217,12 @@ int imgrequest_attachment_flags_set(const imgrequest_attachment *attachment, std
     const auto all = shared().lock();
     return (attachment->flags & flags) == flags ? 1 : 0;
 }
+
+bool imgrequest_waits_for_first(int handle) {
+    const auto all = shared().lock();
+    const requester_ref asked = find(*all, handle);
+    return asked != nullptr && !asked->attachments.empty() &&
+           std::ranges::all_of(asked->attachments, [](const attachment_ref &each) {
+               return (each->flags & ATTACH_RESTART) != 0;
+           });
+}

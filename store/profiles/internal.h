@@ -56,7 +56,10 @@ void create_requesters();
 int live_requester(int camera, int level);
 int record_requester(int camera);
 int pretrigger_requester(int camera);
-// All that a network camera sends is in the recording, also from before each event.
+// All that a network camera sends is in the recording, also from before each event. One that is
+// recorded at events only goes on with single pictures: the next event may follow soon.
 bool is_recorded_as_video(int camera);
+// Its recording begins with the network camera's next key picture, which may take seconds.
+bool waits_for_video(int camera);
 
 } // namespace profiles

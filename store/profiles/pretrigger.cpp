@@ -25,6 +25,17 @@ imgrequest_attachment *attach(int camera) {
                                           {.queue = queue, .filter = take_none});
 }
 
+// An event whose recording hasn't begun goes on with the single pictures, up to the first key
+// picture.
+void follow_event(int camera) {
+    static mask64 waiting = 0;
+    const mask64 bit = mask64{1} << static_cast<unsigned>(camera);
+    const bool has_waited = (waiting & bit) != 0;
+    const bool waits = profile_is_event(camera + 1) && waits_for_video(camera);
+    waiting = waits ? waiting | bit : waiting & ~bit;
+    if (has_waited && pretrig_bytes_held(bit) > 0) pretrig_archive(camera + 1);
+}
+
 } // namespace
 
 collection_profile pretrigger_profile(int camera) {
@@ -49,10 +60,10 @@ using namespace profiles;
 
 void profile_follow_pretrigger() {
     for (int camera = 0; camera < profile_cameras; ++camera) {
+        follow_event(camera);
         imgrequest_attachment *&own = attachments.at(static_cast<std::size_t>(camera));
         const bool is_wanted = pretrig_has_buffer(camera + 1) && value_of(intervals, camera) > 0 &&
-                               pretrigger_requester(camera) >= 0 &&
-                               !is_recorded_as_video(camera);
+                               pretrigger_requester(camera) >= 0 && !is_recorded_as_video(camera);
         if (is_wanted == (own != nullptr)) continue;
         if (is_wanted)
             own = attach(camera);

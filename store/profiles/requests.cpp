@@ -38,10 +38,8 @@ class collector {
     int handle() const { return handle_; }
     void begin_anew() { begins_anew_ = true; }
     // A network camera's own video goes through here now.
-    bool has_video() const {
-        return has_originals_ && !sends_single_pictures_ && takes_originals() &&
-               profile().interval() > 0;
-    }
+    bool has_video() const { return has_originals_ && takes_video(); }
+    bool takes_video() const { return !sends_single_pictures_ && takes_originals(); }
 
   private:
     bool is_recording() const { return stream_ == record_stream; }
@@ -234,7 +232,12 @@ int record_requester(int camera) {
 bool is_recorded_as_video(int camera) {
     const auto &own = collectors.at(static_cast<std::size_t>(camera)).record;
     return own != nullptr && mask64_test_bit(profile_recorded_cameras(), camera) &&
-           own->has_video();
+           record_profile(camera, 0).interval() > 0 && own->has_video();
+}
+
+bool waits_for_video(int camera) {
+    const auto &own = collectors.at(static_cast<std::size_t>(camera)).record;
+    return own != nullptr && own->takes_video() && imgrequest_waits_for_first(own->handle());
 }
 
 int pretrigger_requester(int camera) {
