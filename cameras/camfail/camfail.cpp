@@ -193,7 +193,8 @@ void camfail_init() {
         {"exclude_failed_cams", SV_SIGNED | SV_NOT_BUILT, &excludes_failed, 4, 1, nullptr,
          "Leaves out cameras that have failed"},
         {"disable_cam_detect", SV_SIGNED, &detection_is_disabled, 4, 1, detection_changed,
-         "0: a camera that is found working is switched on by itself"},
+         "0: a camera that is found working is switched on by itself; 1: it isn't, and a cut cable "
+         "at the unit's own inputs no longer shows in cam_fail"},
     };
     sv_register(SV_SYSTEM, table);
 }
