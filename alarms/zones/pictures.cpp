@@ -104,7 +104,10 @@ std::string picture_of(const activation &zone) {
 // "ZONE_ACT" has the monitors.
 void show(activation &zone, bool on) {
     if ((zone.mode & ZONE_OVERLAY) != 0) show_name(zone, on);
-    if ((zone.mode & ZONE_SPOT_MONITOR) != 0) follow_spot_monitor();
+    if ((zone.mode & ZONE_SPOT_MONITOR) == 0) return;
+    // A guard may have chosen something else while another zone showed the same camera.
+    if (on && shown_camera != 0 && zone.camera == shown_camera) show_camera(shown_camera);
+    follow_spot_monitor();
 }
 
 } // namespace

@@ -392,7 +392,14 @@ TEST_F(Zones, BorrowTheMonitor) {
     choose(own, 4);
     EXPECT_EQ(shown("1-2"), own + " 2");
     EXPECT_EQ(shown("1"), own + " 1");
+    choose(own, 4);
+    EXPECT_EQ(shown("1"), own + " 4") << "he has seen it";
+    set("alarm_camera[1]", "1");
+    EXPECT_EQ(shown("1-2"), own + " 1") << "a new alarm of the same camera";
+    choose(own, 4);
+    EXPECT_EQ(shown("1"), own + " 4") << "the older one lasts";
     EXPECT_EQ(shown(""), own + " 4") << "as the guard chose last";
+    set("alarm_camera[1]", "2");
     vidfncs_set_live_cameras(0b1111);
 
     const auto set_to = [](int camera) {
