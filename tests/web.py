@@ -81,7 +81,7 @@ for path in ("/etc/user.db", "/%65tc%5cuser.db", "/ETC./user.db", "/frm_data/mas
 expect("/maps/page.shtml", "200", "<b>1000</b>\nfirst floor\nend")
 expect("/maps/loop.shtml", "200", "(" * 9 + ")" * 9)
 
-expect("/x.frm", "200", "", "--data", "language=de%26&text=5")
+expect("/x.frm", "200", "", "--data", "text=5&" * 300 + "language=de%26")  # a page with many fields
 expect("/x.frm", "200", "refused: firewall_open_ip[0]", "--data", "firewall_open_ip[0]=10.1.2")
 expect("/x.frm?app_drive=mdd7&app_drive", "200", "refused: app_drive\r\napp_drive=mdd0")
 expect("/x.frm?app_drive=rdd0", "200", "refused: app_drive")  # it is empty at the next start

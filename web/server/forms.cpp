@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::size_t most_values = 256;
+constexpr std::size_t most_arguments = 256; // of a function
 constexpr std::size_t longest_form_name = 80;
 
 struct assignment {
@@ -90,8 +90,8 @@ bool execute_form(const web_request &request) {
     }
     const std::string name(request.target.name().substr(0, longest_form_name));
     std::vector<std::string> values = parse_form(request.target.query);
-    values.resize(std::min(values.size(), most_values));
     if (const cgi_entry *entry = cgi_find(name)) {
+        values.resize(std::min(values.size(), most_arguments));
         entry->function(
             {request.socket, request.peer, request.user, entry->arguments, std::move(values)});
         return true;
