@@ -330,7 +330,8 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     std::array<char, 100> keys;
     sockaddr_in from{};
     const timeval patience{0, 50'000}; // they come from another thread, which may be late
-    setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    for (const int unit : {peer, other})
+        setsockopt(unit, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     const auto hears = [&] {
         const ssize_t count =
             recvfrom(peer, keys.data(), keys.size(), 0, reinterpret_cast<sockaddr *>(&from), &size);
@@ -361,7 +362,16 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
     hear_until("*201#");
     EXPECT_EQ(heard.back(), "*201#") << "a camera whose address was changed turns on";
 
-    // A line may lose a stop; one that comes late mustn't stop the next motion.
+    // A line may lose a stop; one that comes late mustn't stop the next motion. The other unit has
+    // all of this one's first: they follow the setting.
+    constexpr int all_stops = 4;
+    for (int stops = 0, late = 0; stops < all_stops && late < 100;) {
+        const ssize_t count = recv(other, keys.data(), keys.size(), 0);
+        if (count > 0)
+            stops += std::string_view(keys.data(), count) == "*201B" ? 1 : 0;
+        else
+            ++late, wait(50);
+    }
     set_sysvar("tlm_ip", place.c_str());
     wait(1000);
     for (const bool goes_on : {false, true}) {
@@ -382,7 +392,7 @@ TEST_F(Answers, AnotherUnitHearsOneOperator) {
             tlm_motion_control(0, guard, TLM_STOP_TILT);
         });
         hear_until("*2012");
-        EXPECT_EQ(std::ranges::count(heard, "*201B"), goes_on ? 1 : 4);
+        EXPECT_EQ(std::ranges::count(heard, "*201B"), goes_on ? 1 : all_stops);
         hear_until("*201A");
         wait(1000);
     }
