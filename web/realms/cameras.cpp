@@ -33,11 +33,15 @@ const user_record *find(const accounts &held, const std::string &realm, const st
     return found != nullptr ? user_find(*found, user) : nullptr;
 }
 
-std::string cameras_of(const user_record *record, const std::string &realm, const std::string &user,
+std::string cameras_of(const accounts &held, const std::string &realm, const std::string &user,
                        camera_kind kind) {
-    if (record != nullptr)
-        return kind == camera_kind::live ? record->live_cameras : record->replay_cameras;
-    return user == http_no_user || realm == built_in_login ? all_cameras : "";
+    const user_record *const record = find(held, realm, user);
+    if (record == nullptr)
+        return user == http_no_user || realm == built_in_login ? all_cameras : "";
+    // Where only strangers are barred everybody saw all cameras before, and nobody was given any.
+    const bool has_none = record->live_cameras.empty() && record->replay_cameras.empty();
+    if (has_none && user_realm_find(held, realm, false)->bars_strangers) return all_cameras;
+    return kind == camera_kind::live ? record->live_cameras : record->replay_cameras;
 }
 
 std::string shown_by(const std::string &realm, camera_kind kind) {
@@ -66,7 +70,7 @@ void realm_register_variables() {
 std::string realm_user_cameras(const std::string &realm, const std::string &user,
                                camera_kind kind) {
     const accounts held;
-    return cameras_of(find(held, realm, user), realm, user, kind);
+    return cameras_of(held, realm, user, kind);
 }
 
 void realm_set_local_cams(const std::string &realm, const std::string &user) {
@@ -90,8 +94,7 @@ bool realm_visit::is_over() const {
 std::uint64_t realm_visit::cameras(camera_kind kind) const {
     if (is_over()) return 0;
     const accounts held;
-    const user_record *const record = find(held, realm_, user_);
-    return list_string_to_mask64(cameras_of(record, realm_, user_, kind)) &
+    return list_string_to_mask64(cameras_of(held, realm_, user_, kind)) &
            list_string_to_mask64(shown_by(realm_, kind));
 }
 

@@ -169,24 +169,30 @@ std::string challenge(const std::string &header) {
            std::string(body);
 }
 
+// Accounts keep the digest that their realm needed when they got it.
+bool has_password(const user_realm &realm, const user_record &user, const std::string &password) {
+    return same_digest(user_hash_salted(password, user.salt), user.hash) ||
+           (user.salt.empty() &&
+            same_digest(user_hash_digest(user.name, realm.name, password), user.hash));
+}
+
 password_result check_login(const char *realm_name, const login &given, const char *method) {
     const accounts held;
     user_realm *const realm = user_realm_find(held, realm_name, false);
     if (realm == nullptr || realm->users.empty()) return password_result::no_users;
     const user_record *const user = user_find(*realm, given.user);
     if (user == nullptr) return password_result::mismatch;
-    const bool matches = given.digest.empty()
-                             ? same_digest(user_hash_salted(given.password, user->salt), user->hash)
-                             : digest_matches(given.digest, *user, method);
+    const bool matches = given.digest.empty() ? has_password(*realm, *user, given.password)
+                                              : digest_matches(given.digest, *user, method);
     return matches ? password_result::match : password_result::mismatch;
 }
 
 // What the realm's settings say before anybody logs in.
-access_result check_connection(const ip_address &peer, const user_realm &realm) {
+access_result check_connection(const ip_address &peer, const user_realm &realm, auth_type auth) {
     const bool local = peer == this_machine;
     if ((realm.connection_type == 0 && local) || (realm.connection_type == 1 && !local))
         return access_result::forbidden;
-    switch (realm.auth) {
+    switch (auth) {
     case auth_type::none: return access_result::allowed;
     case auth_type::basic:
     case auth_type::digest: return access_result::credentials_needed;
@@ -218,8 +224,12 @@ realm_match check_auth(const ip_address &peer, const char *realm_name, const cha
             log_printf(LOG_DEBUG, "USERACC: check_auth, unable to find realm >%s<\n", realm_name);
             return match;
         }
-        match.auth = static_cast<int>(realm->auth);
-        match.result = check_connection(peer, *realm);
+        // The unit's own monitors and scripts are none, and without users nobody could get in.
+        match.bars_strangers =
+            realm->bars_strangers && !realm->users.empty() && peer != this_machine;
+        const auth_type auth = match.bars_strangers ? auth_type::basic : realm->auth;
+        match.auth = static_cast<int>(auth);
+        match.result = check_connection(peer, *realm, auth);
     }
     if (match.result != access_result::credentials_needed || credentials == nullptr) return match;
     const bool is_digest = match.auth == static_cast<int>(auth_type::digest);

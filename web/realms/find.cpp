@@ -168,9 +168,10 @@ int coverage_of_forms(const web_realm &realm) {
 // One request on its way through the realms.
 class contest {
   public:
-    contest(const ip_address &peer, const char *path, const char *credentials, const char *method)
+    contest(const ip_address &peer, const char *path, const char *credentials, const char *method,
+            bool counts_all)
         : peer_(peer), path_(path), credentials_(credentials), method_(method),
-          request_(resolved_request(path)) {}
+          counts_all_(counts_all), request_(resolved_request(path)) {}
 
     realm_match decide() const {
         const bool calls_function = is_function(path_);
@@ -244,6 +245,7 @@ class contest {
         if (found.result == access_result::forbidden &&
             found.auth != static_cast<int>(auth_type::forbidden))
             return std::nullopt;
+        if (found.bars_strangers && !counts_all_) return std::nullopt;
         if (realm_debug())
             log_printf(LOG_DEBUG, "REALM: best matching realm is now %s, with auth_type %d\n",
                        realm.name.c_str(), found.auth);
@@ -254,6 +256,7 @@ class contest {
     const char *path_;
     const char *credentials_;
     const char *method_;
+    const bool counts_all_; // also realms that only bar strangers
     const request_text request_;
 };
 
@@ -274,7 +277,10 @@ realm_match realm_find(const ip_address &peer, const char *path, const char *cre
                        const char *method) {
     if (web_realms_are_lost()) return check_built_in_login(credentials);
     if (!realms_are_defined()) return {};
-    realm_match best = contest(peer, path, credentials, method).decide();
+    realm_match best = contest(peer, path, credentials, method, false).decide();
+    // Realms that only bar strangers take nothing from those who log in to another one.
+    if (best.result == access_result::allowed && best.user == http_no_user)
+        best = contest(peer, path, credentials, method, true).decide();
     if (best.realm.empty()) // its parameters may be secrets
         log_printf(LOG_DEBUG, "REALM: object %s is not authenticated\n",
                    resolved_request(path).name().c_str());

@@ -47,6 +47,7 @@ struct realm_match {
     int auth = 0;
     std::string user = http_no_user; // whom the realm has accepted
     bool is_stale = false;           // all is right but the nonce, which has expired
+    bool bars_strangers = false;     // and does no more, as user_realm says
 };
 // `path`: as web_target has it, with its parameters decoded. `credentials`: what follows the scheme
 // in the Authorization header, or null. A Digest answer has to be for this path, and signed with

@@ -8,6 +8,7 @@
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/sync.h"
+#include "runtime/text/text.h"
 #include "sysvars/forms/forms.h"
 #include "web/users/state.h"
 #include "web/users/store.h"
@@ -145,9 +146,18 @@ std::optional<std::string> value_of(const std::string &line, const char *key,
     return line.substr(begin);
 }
 
+void take_auth_type(user_realm &realm, const std::string &text) {
+    realm.auth = static_cast<auth_type>(std::atoi(text.c_str()));
+    const std::string_view word = str_trim_left_set(text, "\"'");
+    realm.bars_strangers = strnicmp(word, "basic", 5) == 0 || strnicmp(word, "digest", 6) == 0;
+    if (text.find_first_of("0123456789") != 0)
+        log_printf(LOG_ERROR, "USERACC: auth_type of realm %s must be a number, 1 for logins\n",
+                   realm.name.c_str());
+}
+
 bool take_realm_setting(user_realm &realm, const std::string &line) {
     if (const auto type = value_of(line, "auth_type")) {
-        realm.auth = static_cast<auth_type>(std::atoi(type->c_str()));
+        take_auth_type(realm, *type);
     } else if (const auto connection = value_of(line, "connection_type")) {
         realm.connection_type = std::atoi(connection->c_str());
     } else if (const auto cameras = value_of(line, "camera_protection")) {

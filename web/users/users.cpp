@@ -63,7 +63,7 @@ void set_password(const user_realm &realm, user_record &user, std::string_view p
     if (is_digest(password)) {
         user.hash += str_lower_copy(password);
     } else if (realm.auth == auth_type::digest) {
-        user.hash = md5_to_hex(user.name + ":" + realm.name + ":" + std::string(password));
+        user.hash = user_hash_digest(user.name, realm.name, password);
     } else {
         user.salt = user_salt_new();
         user.hash = user_hash_salted(password, user.salt);
@@ -180,6 +180,11 @@ std::string user_salt_new() {
 
 std::string user_hash_salted(std::string_view password, std::string_view salt) {
     return md5_to_hex(std::string(salt).append(password.substr(0, longest_password)));
+}
+
+std::string user_hash_digest(const std::string &user, const std::string &realm,
+                             std::string_view password) {
+    return md5_to_hex((user + ":" + realm + ":").append(password.substr(0, longest_password)));
 }
 
 bool same_digest(std::string_view a, std::string_view b) {

@@ -36,6 +36,9 @@ struct user_record {
 struct user_realm {
     std::string name;
     auth_type auth = auth_type::digest;
+    // Its file says "basic" or "digest" in place of the number, and all was open until somebody
+    // noticed. Now the network has to log in where it would get in without.
+    bool bars_strangers = false;
     int connection_type = 0; // 0 remote clients only, 1 local ones only, else both
     int camera_protection = 0;
     std::vector<user_record> users;
@@ -119,5 +122,7 @@ std::string md5_to_hex(std::string_view text); // 32 lower-case digits
 std::string user_salt_new();
 // Of a password the first 32 characters count.
 std::string user_hash_salted(std::string_view password, std::string_view salt);
+std::string user_hash_digest(const std::string &user, const std::string &realm,
+                             std::string_view password); // as HTTP defines it
 // Without regard to case. Tells nothing through the time that it takes.
 bool same_digest(std::string_view a, std::string_view b);

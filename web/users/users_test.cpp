@@ -9,6 +9,7 @@
 #include "tests/support/clock.h"
 #include "tests/support/in_task.h"
 #include "web/realms/realms.h"
+#include "web/realms/webrealms.h"
 #include "web/users/state.h"
 
 #include <cstring>
@@ -119,6 +120,46 @@ TEST_F(Users, AccountsThatCannotBeReadOpenNothing) {
     }
     EXPECT_TRUE(write_users());
     EXPECT_FALSE(realm_requires_login("Serial")); // whoever deletes the last one opens it
+}
+
+// Somebody wrote "digest" where a number belongs, and nobody noticed that all was open.
+TEST_F(Users, ARealmWhoseTypeIsAWordBarsStrangersAndNobodyElse) {
+    constexpr ip_address somebody{192, 168, 0, 9};
+    const struct {
+        const char *viewers, *operators;         // the types of these realms
+        const char *for_pictures, *for_settings; // in which of them a stranger has to log in
+    } cases[] = {
+        {"2", "2", "Viewers", "Operators"}, // ann's accounts keep the digests of this start
+        {"digest", "\"Digest\"", "Viewers", "Operators"},
+        {"digest", "2", "Operators", "Operators"}, // as before: they may have no account there
+        {"2", "basic", "Viewers", "Operators"},
+        {"3", "basic", "", "Operators"},
+        {"none", "none", "", ""},
+        {"0", "0", "", ""},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(std::string(each.viewers) + ", " + each.operators);
+        const auto section = [](const char *name, const char *object, const char *type) {
+            return std::string("[") + name + "]\nobject = " + object + "\nauth_type = " + type +
+                   "\nconnection_type = 2\nann = secret\n";
+        };
+        put("WEB.INI", section("Viewers", "display_pic.cgi", each.viewers) +
+                           section("Operators", "root", each.operators));
+        start("");
+        const_cast<std::vector<web_realm> &>(web_realms()).clear();
+        parse_realm_ini_file("/hdd0/ETC/WEB.INI", parse_web_realm_access);
+        const auto asking = [&](const char *path) {
+            const realm_match match = realm_find(somebody, path, nullptr);
+            return match.result == access_result::allowed ? "" : match.realm;
+        };
+        EXPECT_EQ(asking("/display_pic.cgi"), each.for_pictures);
+        EXPECT_EQ(asking("/x.frm?a=1"), each.for_settings);
+        const realm_match ann = realm_find(somebody, "/x.frm?a=1", "YW5uOnNlY3JldA==");
+        EXPECT_EQ(ann.result == access_result::allowed, *each.operators != '2');
+        const realm_match monitor = realm_find({127, 0, 0, 1}, "/x.frm?a=1", nullptr);
+        EXPECT_EQ(monitor.result == access_result::allowed, *each.operators != '2');
+        EXPECT_EQ(realm_user_cameras(ann.realm, ann.user, camera_kind::live), "1-999");
+    }
 }
 
 // Of the oldest firmware.
