@@ -12,13 +12,6 @@
 
 namespace {
 
-std::uint32_t most_protected(const store_data &store) {
-    std::uint32_t percent = store_set.max_prot_part_percent;
-    if (percent > 100) percent = 10;
-    if (percent == 0) percent = 25;
-    return static_cast<std::uint32_t>(store.list(REC_DOMAIN_PRIMARY).size()) * percent / 100;
-}
-
 template <typename Counts> std::uint32_t count(store_data &store, Counts counts) {
     return static_cast<std::uint32_t>(
         std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
@@ -26,6 +19,25 @@ template <typename Counts> std::uint32_t count(store_data &store, Counts counts)
             return realm.can_be_written() && realm.errors <= 2 &&
                    counts(store.find(each.id)->entry);
         }));
+}
+
+// Recording goes on whatever is protected: one in a hundred of the partitions that it may use is
+// left to it, and at least one.
+std::uint32_t but_for_recording(store_data &store, std::uint32_t most) {
+    const auto usable = static_cast<std::uint32_t>(
+        std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
+            return store.realm_of(each.id)->can_be_written() &&
+                   store.find(each.id)->entry.expiry_time != VID_RESERVED;
+        }));
+    return std::min(most, usable - (usable + 99) / 100);
+}
+
+std::uint32_t most_protected(store_data &store) {
+    std::uint32_t percent = store_set.max_prot_part_percent;
+    if (percent > 100) percent = 10;
+    if (percent == 0) percent = 25;
+    const auto all = static_cast<std::uint32_t>(store.list(REC_DOMAIN_PRIMARY).size());
+    return but_for_recording(store, all * percent / 100);
 }
 
 std::uint32_t count_protected(store_data &store) {
@@ -43,7 +55,8 @@ void judge_doubtful(store_data &store, std::uint32_t protected_now, std::uint32_
     const std::uint32_t doubtful =
         count(store, [&](const vid_index_entry &each) { return protection.is_doubtful(each); });
     const auto half = static_cast<std::uint32_t>(store.list(REC_DOMAIN_PRIMARY).size() / 2);
-    store.keeps_doubtful = protected_now + doubtful <= std::max(half, most);
+    store.keeps_doubtful =
+        protected_now + doubtful <= std::max(but_for_recording(store, half), most);
 }
 
 // An input of the zones tells that nothing more can be protected.

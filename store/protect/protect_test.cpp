@@ -7,6 +7,7 @@
 #include "store/realms/state.h"
 #include "store/services/services.h"
 #include "store/testing/recording.h"
+#include "store/writer/taken.h"
 #include "sysvars/clock/clock.h"
 #include "tests/support/clock.h"
 
@@ -101,6 +102,43 @@ TEST_F(Protect, ProtectsUpToItsLimit) {
     record_hours(REC_DOMAIN_PRIMARY, 3);
     EXPECT_EQ(fs_count_protected(), 2);
     fs_protect(start + 100 * hour, start + 101 * hour, 0);
+}
+
+// Also where a large disk that is only read counts among the partitions.
+TEST_F(Protect, LeavesOneToRecordOn) {
+    const auto set_up = [](std::uint32_t percent, rec_domain others, bool read_only) {
+        store_set.max_prot_part_percent = percent;
+        const store_state store;
+        store->realms[1].domain = others;
+        store->realms[1].read_only = read_only;
+        store->rebuild_lists();
+    };
+    record_hours(REC_DOMAIN_PRIMARY, 8);
+    for (const bool has_others : {false, true}) {
+        if (has_others)
+            set_up(50, REC_DOMAIN_PRIMARY, true);
+        else
+            set_up(100, REC_DOMAIN_SECONDARY, false);
+        fs_protect(start, start + 9 * hour, 0);
+        ASSERT_EQ(fs_protect(start, start + 8 * hour, start + 240 * hour), FS_PROTECT_PART);
+        EXPECT_EQ(fs_count_protected(), 7);
+    }
+    std::uint32_t number = 8;
+    for (const std::uint32_t now : {start + 9 * hour, start + 900 * hour}) { // weeks without power
+        pass_until(now);
+        fs_take_clock(*store_state());
+        fs_protect(now, now + 10, now + hour);
+        ASSERT_TRUE(can_go_on(REC_DOMAIN_PRIMARY, {}));
+        kernel::advance(2000);                                // until others are opened
+        for (int count = 0; count < 100; ++count, ++number) { // more than one partition takes
+            const record picture = make_picture(number, timer_wall_seconds());
+            ASSERT_EQ(fs_write_pic(writers_[0], picture), FS_WRITTEN);
+            kernel::advance(1000);
+        }
+        EXPECT_EQ(read_all().back(), static_cast<int>(number) - 1);
+    }
+    fs_protect(start, start + 901 * hour, 0);
+    set_up(25, REC_DOMAIN_SECONDARY, false);
 }
 
 // A unit that only records events was silent for an hour. Another event begins, and is over, while
