@@ -219,7 +219,8 @@ std::string fs_write_control::relieve_worker(bool awaits_close) {
         const std::uint32_t generation = store_state()->generations;
         {
             const auto work = shared.lock();
-            if (work->workers[role]->since != since) continue; // it has gone on
+            const store_worker &own = *work->workers[role];
+            if (own.since != since || own.disk != disk) continue; // it has gone on, or is done
             // One trouble lasts until the disk was quiet for long enough.
             const slow_disks in_trouble = work->slow(avoidance);
             if (std::ranges::find(in_trouble, disk) == in_trouble.end())

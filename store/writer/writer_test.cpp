@@ -317,6 +317,25 @@ TEST_F(WriterOnTwoDisks, GoesOnElsewhereWhileOneTakesTooLong) {
     kernel::advance(400'000);
 }
 
+// The disk answers after more than five seconds, just when another one is looked for.
+TEST_F(WriterOnTwoDisks, StaysOnOneThatAnswersInTime) {
+    write_pictures(20);
+    const int before = disk_in_use();
+    const auto write = [this] { fs_write_pic(wc_, make_picture(next_++, timer_wall_seconds())); };
+    disk_.command_ms = 5500;
+    write();
+    kernel::advance(1000);
+    disk_.command_ms = 0;
+    kernel::advance(4450);
+    {
+        const store_state keeps_it_from_looking;
+        in_task(write);
+        kernel::advance(600);
+    }
+    EXPECT_EQ(record_for(5), 5);
+    EXPECT_EQ(disk_in_use(), before);
+}
+
 TEST_F(WriterOnTwoDisks, GoesOnElsewhereWhileASlowOneIsUnmounted) {
     write_pictures(20);
     ASSERT_EQ(disk_in_use(), 0);
