@@ -10,6 +10,7 @@
 #include "runtime/sync/guarded.h"
 #include "runtime/text/text.h"
 #include "store/realms/settings.h"
+#include "sysvars/errlog/errlog.h"
 #include "sysvars/forms/forms.h"
 
 #include <algorithm>
@@ -182,6 +183,9 @@ std::vector<fs_realm> parse_vidcfg(const std::string &path, bool *is_known) {
     if (!was_read) default_realms(path, realms);
     std::erase_if(realms, [](const fs_realm &each) { return each.path.empty(); });
     log_printf(LOG_DEBUG, "FSIMAGEP: Found %zu configured realms\n", realms.size());
+    // In its own one somebody has freed all drives.
+    if (realms.empty() && was_read && path.find(own_config) == path.npos)
+        errlog_printf("Recordings: there are none, since %s names no folder", path.c_str());
     realms.resize(std::min<std::size_t>(realms.size(), fs_most_realms));
     return realms;
 }

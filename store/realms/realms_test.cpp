@@ -2,8 +2,10 @@
 
 #include "fs/testing/cut_disk.h"
 #include "fs/tree/tree.h"
+#include "runtime/logger/logger.h"
 #include "store/partition/partition.h"
 #include "store/protect/protect.h"
+#include "store/realms/config.h"
 #include "store/realms/settings.h"
 #include "store/realms/state.h"
 #include "store/services/services.h"
@@ -181,6 +183,32 @@ TEST_F(Realms, RecoversWhatAnOlderUnitWasWriting) {
     std::vector<int> expected = numbers(0, 119);
     expected.erase(expected.begin() + 101); // the last one may not be whole
     EXPECT_EQ(read_all(), expected);
+}
+
+TEST(Configuration, TellsThatItNamesNoFolder) {
+    testing_fat::cut_disk disk(8 << 20);
+    ASSERT_TRUE(mount_new_drive());
+    log_init("/tool/nil");
+    log_enable_output(1);
+    log_reader *const errors = logger_attach(LOG_ERROR);
+    struct {
+        const char *name, *text;
+        bool is_told;
+    } const cases[] = {
+        {"/hdd0/vidcfg.ini", "[partition 0]\nfolder=/hdd0/video\n", true},
+        {"/hdd0/vidcfg.ini", "[partition 0]\npath=/hdd0/video\n", false},
+        {"/hdd0/drv_alloc_vidcfg.ini", "#No Allocated Devices\n", false}, // somebody freed them all
+    };
+    for (const auto &each : cases) {
+        ASSERT_EQ(testing_fat::write_file(each.name, each.text), 0);
+        bool is_known = false;
+        parse_vidcfg(each.name, &is_known);
+        kernel::settle();
+        std::array<char, 200> told{};
+        EXPECT_EQ(logger_try_read(errors, told.data(), told.size()) > 0, each.is_told) << each.text;
+    }
+    logger_detach(errors);
+    fs_umount("/HDD0");
 }
 
 TEST(LargeDrive, KeepsAllItsPartitions) {
