@@ -105,17 +105,23 @@ for _ in range(2):
     close_contacts(source, "")
     expect(LOCKED, "its own alarm is over")
 
-# Somebody there opens this unit's door, twice, and locks it again. In a fire it stays open.
-order(0, "", "a door is opened from elsewhere", 3)
-order(0, "", "a door is opened from elsewhere", 3)
-for orders in (), (0, 1):
-    close_contacts(source, "1")
-    expect(OPEN, "a fire")
-    for state in orders:
-        order(state, OPEN, "a door is used from elsewhere in a fire", 3)
-    close_contacts(source, "")
-    expect(LOCKED, "the fire is over")
-    order(1, LOCKED, "a door is locked from elsewhere", 3)
+# Somebody there opens this unit's doors, twice, and locks them again. In a fire they stay open. The second one is a
+# global output.
+choose(source, **{"global_relay_number[0]": 3, "global_relay_norm_closed[3]": 1, "global_relay_mask": 1})
+for door, other in (3, "4"), (4, "3"):
+    expect("3-4", "both doors at rest")
+    for _ in range(2):
+        order(0, other, "a door is opened from elsewhere", door)
+    for orders in (), (0, 1):
+        close_contacts(source, "1")
+        expect(OPEN, "a fire")
+        for state in orders:
+            order(state, OPEN, "a door is used from elsewhere in a fire", door)
+        close_contacts(source, "")
+        expect("3-4", "the fire is over")
+        order(1, "3-4", "a door is locked from elsewhere", door)
+choose(source, global_relay_mask=0)
+order(0, LOCKED, "a relay that is no door any more", 4)
 
 # The siren's own unit needs it, too. That one loses its power, and the other one's alarm ends meanwhile.
 close_contacts(unit, "1")

@@ -2,6 +2,7 @@
 #include "alarms/relays/internal.h"
 
 #include "alarms/panel/panel.h"
+#include "alarms/reporting/reporting.h"
 #include "board/contacts/contacts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
@@ -128,6 +129,15 @@ void tell_panel() {
 } // namespace relays
 
 using namespace relays;
+
+bool relay_rests_closed(int relay) {
+    if (zone_relay_rests_closed(relay)) return true;
+    for (int output = 0; output < outputs; ++output)
+        if (const int used = relay_in_use(output);
+            used >= 0 && used == relay - 1 && rests_closed.at(static_cast<std::size_t>(used)) != 0)
+            return true;
+    return false;
+}
 
 void grelay_set(int output, bool on, bool is_new) {
     if (output < 0 || output >= outputs) {

@@ -59,6 +59,7 @@ void relay_release(const relay_id &relay, const void *who, relay_use use);
 void relay_forget(const void *who);
 bool relay_is_held(const relay_id &relay, const void *who = nullptr); // by anybody without `who`
 bool relay_is_on(const relay_id &relay); // as it was told last, also where it can't be reached
+bool relay_rests_closed(int relay);      // for zones, or for a global output in use
 // What ends by itself needs no holder. 0 or -1, as below.
 int relay_work_for(const relay_id &relay, std::uint32_t pulse_ms, std::uint32_t delay_ms = 0);
 

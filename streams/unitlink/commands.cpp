@@ -3,7 +3,6 @@
 
 #include "alarms/feeders/feeders.h"
 #include "alarms/relays/relays.h"
-#include "alarms/reporting/reporting.h"
 #include "analytics/vmdserv/vmdserv.h"
 #include "board/systemstate/systemstate.h"
 #include "cameras/capabilities/capabilities.h"
@@ -267,7 +266,7 @@ void drive_relay(const asked &by) {
     enum class word : char { none, on, off };
     static std::array<std::atomic<word>, 65> said{};
     const bool is_on = state != 0;
-    const bool is_lock = zone_relay_rests_closed(id.number);
+    const bool is_lock = relay_rests_closed(id.number);
     const word before = said.at(relay).exchange(word::none);
     if (!is_on && (is_work || before == word::on)) {
         relay_release(id, &relays_of_peer, use);
