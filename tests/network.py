@@ -109,6 +109,7 @@ console.choose(subnet0_str="255.0.255.0", autoip_last_addr=7 << 8 | 7)  # no net
 unit.end()
 office.run("ip address add 169.254.7.7/16 dev lan0-far")
 console = start_console(unit)
+unit.wait_for("DOWNLOAD: locate server")  # a bus may be at its depot for minutes only
 wait_for_setting("dhcp_ip_str", "10.1.0.50")
 unit.expect(re.search(r"HOME\s+10.1.0.50", console.run("hosts")), "HOME keeps the address")
 unit.wait_for("ZRNET: Loading saved AutoIP address 7.7")

@@ -85,6 +85,7 @@ std::int64_t seconds_now() {
 
 std::int64_t last_run = 0;     // that was tried by time
 std::uint32_t failed_runs = 0; // since one that succeeded
+bool has_run = false;          // since the start
 std::int64_t last_day = 0;     // on which the daily one was done
 // Recording moves on for the daily one, so that an event of a quiet place doesn't wait for weeks.
 // Where the unit was off then, or the archive failed, a later one makes up for it.
@@ -131,8 +132,8 @@ std::optional<run> next_run() {
     // Each run needs a new disc: the daily one takes all events of its day.
     const bool saves_discs = where == place_kind::disc && has_daily && failed_runs == 0;
     // Vehicles may be near their server for minutes only.
-    const bool may_reach_server =
-        is_network_back.exchange(false) && failed_runs > 0 && where == place_kind::ftp;
+    const bool may_reach_server = is_network_back.exchange(false) &&
+                                  (!has_run || failed_runs > 0) && where == place_kind::ftp;
     const bool is_due = poll_expired() || may_reach_server;
     if (may_reach_server) failed_runs = 0; // soon again where it's late or busy
     const bool is_polled = is_due && (settings.timed & RUNS_POLL) != 0 && !saves_discs;
@@ -198,7 +199,8 @@ result archive_to(archive_target &target, const run &wanted, std::uint32_t *coun
     const auto events = wanted.is_requested() ? requested_events(wanted.request.list, &is_all_there)
                                               : waiting_events(wanted.moves_on, &is_up_to_now);
     // Whatever comes of them: a line that breaks each time mustn't cost a partition each time.
-    if (is_up_to_now) owes_move = false;
+    // The first one since the start doesn't count: vehicles leave, and come back with new events.
+    if (is_up_to_now) owes_move = !has_run;
     *count = static_cast<std::uint32_t>(events.size());
     settings.status[0] = *count;
     log_printf(LOG_DEBUG, "DOWNLOAD: %u total events for download\n", *count);
@@ -237,6 +239,7 @@ void note_result(const run &wanted, result how) {
     }
     if (wanted.is_requested()) return;
     last_run = seconds_now();
+    has_run = true;
     failed_runs = succeeded ? 0 : failed_runs + 1;
     if (how != RUN_CANCELLED) end_estimate(succeeded);
 }
@@ -417,6 +420,13 @@ std::uint32_t download_status_get(std::uint32_t *events) {
 
 namespace {
 
+bool network_is_there() {
+    const std::string port = net_primary_if_get();
+    ip_address address{};
+    return net_link_status_get(port.c_str()) == 1 && net_if_addr_get(port.c_str(), &address) == 0 &&
+           address != ip_address{};
+}
+
 // An installer who names a server wants his alarms there. Those of a time without automatic
 // archives wait for its end.
 bool archives_alarms() {
@@ -443,6 +453,7 @@ void download_init() {
         is_network_back = true;
         os_event_flag_set(&wakes, WAKE_RUN, OS_EVENT_OR);
     });
+    if (network_is_there()) is_network_back = true; // it was quicker
     if (create_task("FTP_DL", archive_task, 0, nullptr, stack_size, priority) == nullptr)
         log_printf(LOG_ERROR, "DOWNLOAD: Error creating dload_task\n");
 }
