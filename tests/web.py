@@ -83,6 +83,7 @@ expect("/maps/loop.shtml", "200", "(" * 9 + ")" * 9)
 
 expect("/x.frm", "200", "", "--data", "text=5&" * 300 + "language=de%26")  # a page with many fields
 expect("/x.frm", "200", "refused: firewall_open_ip[0]", "--data", "firewall_open_ip[0]=10.1.2")
+expect("/x.frm", "200", "refused: vo_layout_width", "--data", "vo_layout_width&" * 5000)  # 15 MB
 expect("/x.frm?app_drive=mdd7&app_drive", "200", "refused: app_drive\r\napp_drive=mdd0")
 expect("/x.frm?app_drive=rdd0", "200", "refused: app_drive")  # it is empty at the next start
 expect("/x.frm?ramdisk_size=32&ramdisk_size", "200", "ramdisk_size[0]=16384,")  # 32 was never chosen

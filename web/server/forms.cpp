@@ -16,6 +16,8 @@ namespace {
 
 constexpr std::size_t most_arguments = 256; // of a function
 constexpr std::size_t longest_form_name = 80;
+// Answers wait in memory for whoever reads slowly, and one page may ask thousands of times.
+constexpr std::size_t longest_answer = 1 << 20;
 
 struct assignment {
     std::string name;
@@ -49,11 +51,12 @@ bool set_variables(const web_request &request, const std::string &name,
         const assignment wanted = take_apart(each);
         if (find_sysvar(wanted.name.c_str()) == nullptr) {
             for_scripts.push_back(each);
-        } else if (!wanted.has_value) {
+        } else if (!wanted.has_value && answer.size() < longest_answer) {
             std::string text(4096, '\0');
             sv_full_value(wanted.name.c_str(), text.data(), text.size(), true, false, true);
             answer += text.substr(0, text.find('\0')) + "\r\n";
-        } else if (set_sysvar_changed(wanted.name.c_str(), wanted.value.c_str()) != 0) {
+        } else if (!wanted.has_value ||
+                   set_sysvar_changed(wanted.name.c_str(), wanted.value.c_str()) != 0) {
             answer += "refused: " + wanted.name + "\r\n";
         }
     }
