@@ -157,6 +157,32 @@ unit.get("x.frm?connections[0]=")
 site.run("curl -s -o /dev/null http://10.1.0.50/display_pic.cgi?cam=1&audio=1&duration=1")
 time.sleep(3)
 unit.expect(abs(loudspeaker() - 600) < 5, "the talk has ended with a viewer over there")
+
+# Somebody at a PC listens, too, and answers with what he hears; a stranger sends the same.
+networks.plug("unit1")
+office = networks.Network("10.2.0", serves=False)
+office.connect("unit1")
+office.run("ip address add 10.2.0.9/24 dev unit1-far")
+networks.run("ip address add 10.2.0.50/24 dev unit1")
+networks.run("ip link set unit1 up")
+ANSWER = """import socket, sys
+ear, mouth = (socket.socket(socket.AF_INET, socket.SOCK_DGRAM) for _ in range(2))
+ear.bind(("", 2074))
+mouth.bind((sys.argv[1], 0))
+while True:
+    mouth.sendto(ear.recv(9000), ("10.2.0.50", 2074))
+"""
+for speaker, is_heard in ("10.2.0.9", False), ("10.2.0.1", True):
+    pc = [subprocess.Popen([*office.enter, "timeout", "6", *each]) for each in (
+        (sys.executable, "-c", ANSWER, speaker),
+        ("curl", "-s", "-o", "/dev/null", "http://10.2.0.50/display_pic.cgi?cam=1&audio=1"))]
+    time.sleep(3)
+    unit.expect((strength(TONES[0]) > 3000) == is_heard and strength(600) > 3000,
+                f"beside a talk {speaker} has {strength(TONES[0])}, the talk {strength(600)}")
+    for each in pc:
+        each.wait()
+unit.expect_soon(lambda: strength(TONES[0]) < 100, "he is heard though he has gone")
+
 unit.get("x.frm?audio_out_ip[1]=127.0.0.1")  # a second talk, whose tone is beside the first one
 unit.expect_soon(lambda: strength(600) > 3000 < strength(TONES[0]),
                  lambda: f"two talks: {strength(600)} and {strength(TONES[0])}")

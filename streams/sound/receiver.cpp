@@ -85,10 +85,13 @@ class receiver {
     };
 
     // One is heard at a time, since of a machine's sounds two would take turns packet by packet.
-    // Those with whom the unit talks are heard beside each other: their microphones never rest.
+    // Those with whom the unit talks are heard beside each other, and beside whoever listens and
+    // answers: their microphones never rest.
     bool may_join(const ip_address &from) const {
-        return speakers_.empty() ||
-               (is_invited(from) && std::ranges::count(speakers_, from, &speaker::address) == 0);
+        if (speakers_.empty()) return true;
+        if (std::ranges::count(speakers_, from, &speaker::address) != 0) return false;
+        return is_invited(from) || (is_session_peer(from) &&
+                                    std::ranges::all_of(speakers_, is_invited, &speaker::address));
     }
 
     // Null while it isn't his.
