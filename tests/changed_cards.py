@@ -2,6 +2,7 @@
 """Cards of two units change places, while they run and while they are off: each site has its settings, masks, accounts,
 drives, recordings and alarms when its card is back. A blank card gets them from the unit that runs."""
 import os
+import socket
 import subprocess
 import sys
 import time
@@ -30,7 +31,8 @@ class Site:
     def set_up(self):
         self.titles = [f"{self.name} {camera}" for camera in range(self.cameras)]
         self.console.choose(tx_rate=self.rate, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1,
-                            **{"alarm_title[2]": self.name, "alarm_mode[2]": 9, "alm_enable": 4, "alarm_camera[9]": self.cameras,
+                            short_dial_retry_time=1, alm_enable=4,
+                            **{"alarm_title[2]": self.name, "alarm_mode[2]": 9, "alarm_camera[9]": self.cameras,
                                "vo_selected_config[0]": self.monitor,
                                "c_title[0]": ",".join(f'"{each}"' for each in self.titles)})
         self.unit.expect(self.mask(self.masked), "no mask")
@@ -286,3 +288,35 @@ west.unit.expect(b"FAIL" in delete("night"), "another site's card")
 west.unit.expect(b"night" not in west.unit.get("userdetails.cgi?realm=Guards"), "he is still there")
 put_in("spare", "main")
 west.unit.expect_soon(lambda: "night" not in west.console.run("list /mdd0/etc/user.db"), "he will be back")
+
+# Two of its cards take turns while it runs: each gets what was changed with the other one.
+west.unit.end()
+put_in("main", "spare")
+start_west()
+put_in("spare", "main")  # which wasn't in since the start
+west.unit.expect(west.add_user("late") and west.add_user("owl"), "no account")
+west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=GA=="), "no mask")
+west.name = "turns"
+west.console.choose(firewall_port_service_quota=5, firewall_save_settings=1, **{"alarm_title[2]": west.name})
+west.alarm()
+
+put_in("main", "spare")
+west.unit.expect_soon(lambda: west.name in west.reports(), "the alarm isn't on the other card")
+west.unit.expect(b"OK" in delete("late"), "he stays")
+west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=PA=="), "no mask")
+west.console.choose(firewall_port_service_quota=6, firewall_save_settings=1)
+centre = socket.create_server(("127.0.0.1", 0))
+west.console.choose(alarm_port0=centre.getsockname()[1])
+with centre, centre.accept()[0] as line:
+    while line.recv(4096):
+        pass
+west.unit.expect_soon(lambda: west.name not in west.reports(), "the alarm waits for ever")
+
+put_in("spare", "main")
+west.unit.expect_soon(lambda: "late" not in west.console.run("list /mdd0/etc/user.db"), "he will be back from this card")
+west.unit.expect_soon(lambda: west.name not in west.reports(), "a delivered alarm waits again")
+west.unit.expect_soon(lambda: "quota=6" in west.console.run("list /mdd0/etc/firewall.dat"), "old rules wait for the next start")
+west.unit.cut_power()
+start_west()
+west.unit.expect(b"owl" in west.unit.get("userdetails.cgi?realm=Guards"), "nobody has an account")
+west.unit.expect_soon(lambda: covered() == [2, 3, 4, 5], lambda: f"only {covered()} are covered")

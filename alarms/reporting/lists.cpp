@@ -146,6 +146,7 @@ bool lists_save() {
             stored += str_printf("REPORT %zu %d\n", each.text.size(), is_held ? 1 : 0) + each.text;
         }
     }
+    if (is_own) sv_note_text(file, stored);
     if (fs_store_text(alarm_memory_path(is_own ? file : file_of_visit()), stored) == 0) {
         if (is_own) lists().lock()->stored = stored;
         const std::string folder = alarm_memory_path(visits);
@@ -193,9 +194,12 @@ bool lists_load() {
     const auto of_visit = fs_read_file(alarm_memory_path(file_of_visit()).c_str());
     {
         const auto all = lists().lock();
-        if (has_stored && !of_visit && (!stored || stored == all->stored)) return true;
+        if (has_stored && !of_visit &&
+            (!stored || stored == all->stored || sv_is_older_text(file, stored)))
+            return true;
         all->is_loaded = true;
         all->stored = stored;
+        sv_note_text(file, stored.value_or(""));
         std::deque<waiting_report> since = std::exchange(all->reports, {});
         take_stored(*all, stored.value_or(""));
         take_stored(*all, of_visit.value_or(""));

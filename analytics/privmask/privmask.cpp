@@ -84,6 +84,7 @@ std::array<bool, most_masks> deleted{}; // under `files`
 void set(int camera, present_masks next) {
     img_collection_set_covered(camera, next != present_masks{});
     if (next.own != nullptr) deleted.at(static_cast<std::size_t>(camera - 1)) = false;
+    sv_note_text(file_name(camera), next.own != nullptr ? next.own->rows : "");
     std::swap((*all_masks().lock())[static_cast<std::size_t>(camera - 1)], next);
 }
 
@@ -173,9 +174,10 @@ void priv_mask_init() {
 void priv_mask_drive_arrived() {
     const os_mutex_guard hold(files());
     if (!sv_owns_drive()) return;
-    const bool is_older = sv_drive_may_be_older();
     for (int camera = 1; camera <= camera_count(); ++camera) {
         const shared_mask own = present(camera).own;
+        const auto brought = pbm_read(path_of(camera));
+        const bool is_older = brought && sv_is_older_text(file_name(camera), brought->rows);
         if (is_older && deleted.at(static_cast<std::size_t>(camera - 1)))
             posix::unlink(path_of(camera).c_str());
         if (own == nullptr || (!fs_is_missing(path_of(camera).c_str()) && !is_older)) {

@@ -116,9 +116,8 @@ TEST_F(PrivacyMasks, PagesDrawAndDeleteThem) {
 
 // The new mask was stored and on its way to its place.
 TEST_F(PrivacyMasks, CoverAfterAPowerCutWhileTheyChanged) {
-    ASSERT_EQ(change(3, {8, 1, "\x81"}), 0);
+    ASSERT_EQ(pbm_write("/SAFE_UPD/appdrive/bin/bg_mask_3.pbm", {8, 1, "\x81"}, "", false), 0);
     const std::string stored = *fs_read_file("/appdrive/bin/bg_mask_3.pbm");
-    ASSERT_EQ(remove(3), 0);
     fs_store_text("/appdrive/bin/bg_mask_3.pbm_upd", stored);
     fs_store_text("/appdrive/bin/bg_mask_3.pbm", stored.substr(0, 12));
     priv_mask_drive_arrived();

@@ -155,7 +155,7 @@ void application_drive_arrived() {
     if (!sv_owns_drive()) return;
     {
         const auto table = allocations().lock();
-        const bool lacks_ours = table->is_read && (has_no_allocations() || sv_drive_may_be_older());
+        const bool lacks_ours = table->is_read && lacks_allocations();
         // The list of a card that wasn't in since the start waits for the next one: read now, it
         // would get onto the next card, too.
         const bool has_another = table->is_read && !lacks_ours && sv_drive_is_unknown();

@@ -21,7 +21,8 @@ struct allocation_file {
     bool is_usb;
 };
 constexpr allocation_file files[] = {{"drv_allocation.dat", false}, {"usb_allocation.dat", true}};
-constexpr std::size_t most_lines = 512; // large drives have several partitions
+constexpr const char *both = "allocations"; // the one after the other
+constexpr std::size_t most_lines = 512;     // large drives have several partitions
 
 struct keyword {
     const char *word;
@@ -66,6 +67,7 @@ void read_line(const allocation_file &file, const std::string &line, allocation_
 int read_allocations(allocation_table *table) {
     table->is_read = false;
     allocation_table found;
+    std::string whole;
     for (const allocation_file &file : files) {
         const std::string path = path_of(file);
         const auto text = fs_read_text(path.c_str());
@@ -73,18 +75,28 @@ int read_allocations(allocation_table *table) {
             log_printf(LOG_ERROR, "DRV_ALLOC: %s can't be read\n", path.c_str());
             return -OS_EIO;
         }
+        whole += text.value_or("");
         std::size_t lines = 0;
         for (const std::string &line : str_split(text.value_or(""), '\n'))
             if (lines++ < most_lines) read_line(file, line, found);
     }
+    sv_note_text(both, whole);
     found.is_read = true;
     *table = std::move(found);
     return 0;
 }
 
-bool has_no_allocations() {
-    return std::ranges::all_of(
-        files, [](const allocation_file &each) { return fs_is_missing(path_of(each).c_str()); });
+bool lacks_allocations() {
+    std::string whole;
+    bool is_blank = true;
+    for (const allocation_file &file : files) {
+        const std::string path = path_of(file);
+        const auto text = fs_read_text(path.c_str());
+        if (!text && !fs_is_missing(path.c_str())) return false;
+        is_blank = is_blank && !text;
+        whole += text.value_or("");
+    }
+    return is_blank || sv_is_older_text(both, whole);
 }
 
 int store_allocations(const allocation_table &table) {
@@ -93,6 +105,7 @@ int store_allocations(const allocation_table &table) {
         log_printf(LOG_ERROR, "DRV_ALLOC: the application drive is away, or another unit's\n");
         return -OS_ENOSPC;
     }
+    std::string whole;
     for (const allocation_file &file : files) {
         std::string text;
         for (const allocation &each : table.all) {
@@ -107,6 +120,7 @@ int store_allocations(const allocation_table &table) {
             if (!each.number.empty()) text += " " + each.number;
             text += "\n";
         }
+        whole += text;
         const std::string path = path_of(file);
         if (fs_read_text(path.c_str()).value_or("") == text) continue;
         fs_mkdir_parents(path.c_str());
@@ -115,6 +129,7 @@ int store_allocations(const allocation_table &table) {
                    os_error_text(os_error()));
         return -OS_ENOSPC;
     }
+    sv_note_text(both, whole);
     return 0;
 }
 

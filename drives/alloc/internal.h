@@ -41,7 +41,7 @@ os_guarded<allocation_table> &allocations();
 // list, the log says why.
 int read_allocations(allocation_table *table);
 int store_allocations(const allocation_table &table);
-bool has_no_allocations(); // the application drive: a blank one
+bool lacks_allocations(); // the application drive: it is blank, or has an older list of this unit's
 
 // names.cpp
 bool is_drive_name(const std::string &mount); // "/hdd0", "/hdd10b"

@@ -156,6 +156,7 @@ bool aoe_load_table() {
     const auto text = fs_read_text(path);
     if (!text && !fs_is_missing(path)) return false;
     stored = text.value_or("");
+    sv_note_text(path, *stored);
     log_printf(LOG_DEBUG,
                text ? "AOE_MON: Reading AoE partitions data file %s\n"
                     : "AOE_MON: No AoE storage reserved for this server in %s\n",
@@ -167,8 +168,9 @@ bool aoe_load_table() {
 }
 
 void aoe_look_at_new_drive() {
-    if (stored && sv_owns_drive() && (fs_is_missing(path) || sv_drive_may_be_older()))
-        stored = fs_read_text(path).value_or("");
+    if (!stored || !sv_owns_drive()) return;
+    const auto brought = fs_read_text(path);
+    if (fs_is_missing(path) || sv_is_older_text(path, brought)) stored = brought.value_or("");
 }
 
 void aoe_save_table() {
@@ -183,6 +185,7 @@ void aoe_save_table() {
     const std::string text = file_text(all);
     if (!stored || *stored == text || !sv_owns_drive()) return;
     if (const auto keep = keeper.load()) keep("etc/aoe_partitions.dat", text);
+    sv_note_text(path, text);
     if (fs_store_text(path, text) == 0)
         stored = text;
     else

@@ -237,6 +237,7 @@ bool load_settings() {
         return false;
     }
     log_printf(LOG_DEBUG, "FIREWALL: Loading current settings\n");
+    sv_note_text(file_path, *text);
     std::vector<std::string> addresses;
     std::vector<std::string> masks;
     for (const std::string &line : split(*text, '\n')) {
@@ -272,6 +273,7 @@ std::atomic<bool> are_unsaved{false}; // since the drive was away, or another un
 int store_saved() {
     const std::string text = *saved().lock();
     if (text.empty()) return 0; // the file couldn't be read
+    sv_note_text(file_path, text);
     are_unsaved = !sv_owns_drive() || fs_store_text(file_path, text) != 0;
     if (!are_unsaved) {
         are_known = true;
@@ -317,6 +319,7 @@ void firewall_drive_arrived() {
         show_rules();
     }
     // Without its card the unit has begun with defaults. They don't replace what can't be read.
-    if (are_known && (are_unsaved || sv_drive_may_be_older())) store_saved();
+    if (are_known && (are_unsaved || sv_is_older_text(file_path, fs_read_text(file_path))))
+        store_saved();
     store_where_missing();
 }

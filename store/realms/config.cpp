@@ -42,17 +42,18 @@ os_guarded<std::map<std::string, std::string>> &config_files() {
 }
 
 void keep_config(const std::string &path, const std::string &text) {
-    if (const std::size_t at = path.find("/etc/"); at != path.npos)
-        (*config_files().lock())[path.substr(at)] = text;
+    const std::size_t at = path.find("/etc/");
+    if (at == path.npos) return;
+    (*config_files().lock())[path.substr(at)] = text;
+    sv_note_text(path.substr(at), text);
 }
 
 void store_where_missing() {
     if (!sv_owns_drive()) return;
     const auto texts = *config_files().lock();
-    const bool is_older = sv_drive_may_be_older();
     for (const auto &[name, text] : texts) {
         const std::string path = "/SAFE_UPD/appdrive" + name;
-        if (fs_is_missing(path.c_str()) || (is_older && name.find(own_config) != name.npos))
+        if (fs_is_missing(path.c_str()) || sv_is_older_text(name, fs_read_text(path.c_str())))
             fs_store_text(path, text);
     }
 }
@@ -62,7 +63,8 @@ template <typename take_section, typename take_entry>
 bool read_config(const std::string &path, take_section section, take_entry entry) {
     const auto text = fs_read_text(path.c_str());
     if (!text) return false;
-    keep_config(path, *text);
+    // Without the trailer behind files that the unit wrote.
+    keep_config(path, fs_read_text(("/SAFE_UPD" + path).c_str()).value_or(*text));
     for (const ini_section &each : ini_sections(*text)) {
         section(each.name);
         for (const std::string &line : each.lines) entry(line);

@@ -8,6 +8,10 @@
 // For threads.
 #pragma once
 
+#include <optional>
+#include <string>
+#include <string_view>
+
 // ---------------------------------------------------------------- loading
 
 // Once, when the modules that start early have registered their variables. From then on changes
@@ -41,9 +45,12 @@ void sv_drive_arrived();
 // of drives. Once this one has settings, it is false while another unit's drive is there, whose
 // settings hold from the next start on, and while there is none. Takes no lock.
 bool sv_owns_drive();
-// Whether this unit's drive, put in while it runs, lacks what was changed since it was taken out:
-// meanwhile another one was there, and got that.
-bool sv_drive_may_be_older();
+// What a file of this unit's on the application drive held since the start is remembered by its
+// hash: its text was read there, or is stored next.
+void sv_note_text(const std::string &file, std::string_view text);
+// Whether the drive that was put in brings what this unit's file held earlier, and so lacks what
+// was changed since. Any other text came from elsewhere.
+bool sv_is_older_text(const std::string &file, const std::optional<std::string> &text);
 // Whether this unit's drive wasn't in since the start: nobody can tell whether what it brings or
 // what the unit has is newer. Neither is lost; what it brings holds from the next start on, unless
 // it is changed. It stays so as long as the unit runs.

@@ -432,14 +432,14 @@ TEST_F(FormFiles, ACardThatWasOutSinceTheStartIsNeitherForgottenNorBelieved) {
     set("7");
     const card first = memfs::the_volume().nodes;
     put_in(first);
-    EXPECT_FALSE(sv_drive_is_unknown() || sv_drive_may_be_older());
+    EXPECT_FALSE(sv_drive_is_unknown());
 
     put_in(with(first, safevars, "frm_write_time=1\r\nnumber=4\r\n"));
-    EXPECT_TRUE(sv_drive_is_unknown() && !sv_drive_may_be_older());
+    EXPECT_TRUE(sv_drive_is_unknown());
     EXPECT_TRUE(holds(safevars, "4")) << "from the next start on";
     const card second = memfs::the_volume().nodes;
-    put_in(first); // the other one may have got accounts and masks
-    EXPECT_TRUE(sv_drive_may_be_older() && !sv_drive_is_unknown());
+    put_in(first);
+    EXPECT_FALSE(sv_drive_is_unknown());
 
     put_in(second);
     EXPECT_TRUE(sv_drive_is_unknown());

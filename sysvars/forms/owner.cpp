@@ -9,11 +9,13 @@
 #include "sysvars/forms/files.h"
 #include "sysvars/forms/forms.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 namespace {
 
@@ -33,10 +35,8 @@ struct brought {
 
 // Whole forms, by their hashes.
 struct known_forms {
-    // Loaded or stored last. None once a drive came that lacks it: that one may have got accounts
-    // or masks since.
-    std::optional<std::size_t> current;
-    std::optional<std::size_t> tried; // a drive that was pulled out may have it all the same
+    std::optional<std::size_t> current; // loaded or stored last
+    std::optional<std::size_t> tried;   // a drive that was pulled out may have it all the same
     // On drives that were in since the start; true where they had come unknown, which they stay.
     std::map<std::size_t, bool> left;
     std::optional<brought> present; // once somebody has asked
@@ -48,6 +48,14 @@ os_guarded<known_forms> &known() {
 
 std::size_t hash_of(std::string_view form) {
     return std::hash<std::string_view>()(form.substr(0, form.find('\0')));
+}
+
+// Of each file, the present one last.
+using known_texts = std::map<std::string, std::vector<std::size_t>>;
+constexpr std::size_t most_texts = 10'000; // waiting reports change with every alarm
+os_guarded<known_texts> &texts() {
+    static os_guarded<known_texts> made("sfm_texts");
+    return made;
 }
 
 bool is_there() {
@@ -82,11 +90,10 @@ void on_mount(const fs_mount_record &mount, bool) {
     forget_present(*known().lock());
 }
 
-brought judge(known_forms &forms, std::optional<std::size_t> form) {
+brought judge(const known_forms &forms, std::optional<std::size_t> form) {
     const auto found = form ? forms.left.find(*form) : forms.left.end();
     const bool was_in = found != forms.left.end();
     if (form && form == forms.current) return {.is_unknown = was_in && found->second};
-    forms.current.reset();
     if (!form) return {}; // a blank one, which gets everything
     return {.is_unknown = !was_in || found->second, .is_older = was_in, .is_unseen = !was_in};
 }
@@ -147,9 +154,21 @@ bool sv_owns_drive() {
     return has_no_form();
 }
 
-bool sv_drive_may_be_older() {
-    const brought drive = present_drive();
-    return drive.is_older && !drive.is_unknown;
+void sv_note_text(const std::string &file, std::string_view text) {
+    const std::size_t hash = std::hash<std::string_view>()(text);
+    const auto all = texts().lock();
+    std::vector<std::size_t> &known = (*all)[file];
+    std::erase(known, hash);
+    known.push_back(hash);
+    if (known.size() > most_texts) known.erase(known.begin());
+}
+
+bool sv_is_older_text(const std::string &file, const std::optional<std::string> &text) {
+    if (!text) return false;
+    const auto all = texts().lock();
+    const std::vector<std::size_t> &known = (*all)[file];
+    const auto found = std::ranges::find(known, std::hash<std::string_view>()(*text));
+    return found != known.end() && found + 1 != known.end();
 }
 
 bool sv_drive_is_unknown() {

@@ -27,6 +27,7 @@ namespace {
 using voutconfig::mode;
 
 constexpr const char *selection_path = "/appdrive/etc/vo_conf.dat";
+constexpr const char *safe_path = "/SAFE_UPD/appdrive/etc/vo_conf.dat";
 constexpr std::size_t selection_size = 4 * vout_framestores;
 
 std::atomic<bool> is_built{false};
@@ -66,13 +67,19 @@ std::optional<selection> read_selection(const std::string &path) {
     return found;
 }
 
+std::string text_of(const selection &chosen) {
+    std::string text(selection_size, '\0');
+    for (std::size_t i = 0; i < chosen.size(); ++i) bytes::store_le32(&text[4 * i], chosen[i]);
+    return text;
+}
+
 void write_selection() {
     selection now{};
     std::copy(selected.begin(), selected.end(), now.begin());
     if (now == written || !sv_owns_drive()) return;
-    std::string text(selection_size, '\0');
-    for (std::size_t i = 0; i < now.size(); ++i) bytes::store_le32(&text[4 * i], now[i]);
-    if (fs_store_text(std::string("/SAFE_UPD") + selection_path, text) != 0) {
+    const std::string text = text_of(now);
+    sv_note_text(selection_path, text);
+    if (fs_store_text(safe_path, text) != 0) {
         log_printf(LOG_ERROR, "VOUTCONFIG: write_nv_selected_config, failed to write %s (%d)\n",
                    selection_path, os_error());
         return;
@@ -98,6 +105,7 @@ void load_selection() {
     written.fill(~0U);
     if (!found) return;
     is_chosen = true;
+    sv_note_text(selection_path, text_of(*found));
     std::copy(found->begin(), found->end(), selected.begin());
     selection_was_stored = true;
     if (is_elsewhere)
@@ -118,7 +126,8 @@ void forget_selection() {
 // A new one lacks what was chosen, and so does one that was away meanwhile.
 void application_drive_arrived() {
     if (!is_chosen || !sv_owns_drive()) return;
-    if (fs_is_missing(selection_path) || sv_drive_may_be_older()) written.fill(~0U);
+    if (fs_is_missing(selection_path) || sv_is_older_text(selection_path, fs_read_file(safe_path)))
+        written.fill(~0U);
     write_selection();
 }
 

@@ -24,6 +24,8 @@ namespace {
 constexpr std::size_t store_step = 16384;
 constexpr int drive_wait_ticks = 300;
 
+constexpr const char *store_name = "USER.DB";
+
 // The drive that the unit works with: another one may have been chosen for the next start.
 constexpr const char *drive = "/appdrive";
 
@@ -109,6 +111,7 @@ void load_store(const accounts &held) {
     }
     // What was restored is written again.
     if (!restored) state.stored = text->substr(0, text->find('\0'));
+    sv_note_text(store_name, *text);
     log_printf(LOG_DEBUG, "USERACC: Read %d users from %s\n", users, etc_path("USER.DB").c_str());
 }
 
@@ -180,12 +183,6 @@ void take_realm_line(const std::string &realm, const std::string &line,
     }
     if (handler != nullptr && handler(realm, line)) return;
     add_upw(realm, line);
-}
-
-// Whether the drive has the accounts that the unit stored last.
-bool has_stored(const account_state &state) {
-    const auto text = fs_read_text(safe_path("USER.DB").c_str());
-    return text && state.stored == text->substr(0, text->find('\0'));
 }
 
 } // namespace
@@ -261,6 +258,7 @@ bool write_users() {
             return false;
         }
     }
+    sv_note_text(store_name, text);
     if (!write_file(safe_path("USER.DB"), padded(text))) return false;
     {
         const accounts held;
@@ -303,6 +301,7 @@ void useracc_init() {
 
 void useracc_drive_arrived() {
     if (!sv_owns_drive()) return;
+    const auto brought = fs_read_text(safe_path("USER.DB").c_str());
     {
         const accounts held;
         account_state &state = account_data(held);
@@ -312,12 +311,12 @@ void useracc_drive_arrived() {
             if (fs_is_missing(path.c_str())) write_file("/SAFE_UPD" + path, text);
         if (fs_is_missing(etc_path("USER.DB").c_str())) {
             state.stored = "";
-        } else if (sv_drive_may_be_older()) {
+        } else if (sv_is_older_text(store_name, brought)) {
             state.stored.reset();
         } else if (!state.store_read) {
             load_store(held);
             remember_users(held);
-        } else if (sv_drive_is_unknown() && !has_stored(state)) {
+        } else if (sv_drive_is_unknown() && (!brought || brought != state.stored)) {
             return; // its accounts stay until one is changed here
         }
     }
