@@ -95,9 +95,13 @@ const sv_definition settings[] = {
 
 // ---------------------------------------------------------------- "Archiver"
 
-constexpr std::size_t most_waiting = 128;
 os_queue requests;
-std::array<int, most_waiting> request_places;
+std::array<int, cameras> request_places;
+std::atomic<mask64> requested{0}; // a camera has one place there, however often it is asked for
+
+mask64 bit_of(int camera) {
+    return mask64{1} << static_cast<unsigned>(camera - 1);
+}
 
 void send(const img_ref &picture, std::uint32_t marks) {
     img_struct *const copy = img_copy(picture.get());
@@ -111,7 +115,12 @@ void send(const img_ref &picture, std::uint32_t marks) {
 
 void archive(int camera) {
     log_printf(LOG_DEBUG, "PRETRIG_CODEC: archiver, starting archive for camera %d\n", camera);
-    const picture_run run = std::exchange((*buffers().lock())[camera - 1], {});
+    picture_run run;
+    {
+        const auto all = buffers().lock();
+        requested &= ~bit_of(camera);
+        run.swap((*all)[camera - 1]);
+    }
     if (run.empty()) {
         log_printf(LOG_DEBUG, "PRETRIG_CODEC: archiver, No pretrigger data for camera %d\n",
                    camera);
@@ -144,7 +153,7 @@ void run_archiver(std::intptr_t, void *) {
 void pretrig_init() {
     sv_register(SV_SYSTEM, settings);
     imgrequest_add_codecs_hook(fit_buffers);
-    OS_QUEUE_CREATE(&requests, "pretrig_q", request_places.data(), most_waiting, sizeof(int));
+    OS_QUEUE_CREATE(&requests, "pretrig_q", request_places.data(), cameras, sizeof(int));
     OS_ASSERT(create_task("Archiver", run_archiver, 0, nullptr, 0x4000, 10) != nullptr, 0);
 }
 
@@ -182,6 +191,7 @@ std::size_t pretrig_bytes_held(mask64 wanted) {
 
 int pretrig_archive(int camera) {
     if (camera < 1 || camera > cameras) return -1;
+    if ((requested.fetch_or(bit_of(camera)) & bit_of(camera)) != 0) return 0;
     return OS_QUEUE_SEND_TRYWAIT(&requests, &camera, sizeof camera) >= 0 ? 0 : -1;
 }
 

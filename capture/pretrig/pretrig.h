@@ -31,7 +31,7 @@ int pretrig_codec_data_write(const img_ref &picture);
 std::size_t pretrig_bytes_held(mask64 cameras);
 
 // Sends the pictures of the camera, oldest first, to the queues below. In every context. 0, or -1
-// when too many cameras wait.
+// for a camera that there isn't.
 int pretrig_archive(int camera);
 
 // Where they go: up to two buffer queues, of the record domains. -1 takes one away.

@@ -104,6 +104,19 @@ TEST_F(Pretrig, EachCameraKeepsWhatItsAlarmsNeed) {
     EXPECT_EQ(pretrig_bytes_held(8), 0U);
 }
 
+// The way into the recording takes long for a camera with many pictures.
+TEST_F(Pretrig, ACameraThatIsAskedForAgainAndAgainKeepsNobodyOut) {
+    set_sysvar("rec_prof_pretrig_pictures[1]", "100");
+    for (int count = 0; count < 100; ++count) keep(2, 'a');
+    EXPECT_EQ(pretrig_archive(2), 0);
+    kernel::settle();
+    keep(1, 'b');
+    for (int count = 0; count < 200; ++count) EXPECT_EQ(pretrig_archive(1), 0);
+    keep(3, 'c');
+    for (img_ref image; buffqueue_read(queue, &image, nullptr) >= 0;) image.reset();
+    EXPECT_EQ(archive(3), "b65 c65 ");
+}
+
 TEST_F(Pretrig, ChangedSettingsForgetPictures) {
     for (const char name : {'a', 'b', 'c'}) keep(2, name);
     set_sysvar("rec_prof_pretrig_pictures[1]", "1");
