@@ -134,7 +134,7 @@ TEST_F(NetPictures, ARecordedVideoHasItsPicturesFromBeforeEvents) {
 }
 
 // The camera sends the next key picture when it likes. Each event is judged anew, also soon after
-// another one.
+// another one, whose video it doesn't bring once more.
 TEST_F(NetPictures, AnEventHasSinglePicturesUntilItsVideoBegins) {
     set_sysvar("global_normal_unset_ms[1]", "0");
     pretrig_keep_seconds(2, 2);
@@ -147,7 +147,7 @@ TEST_F(NetPictures, AnEventHasSinglePicturesUntilItsVideoBegins) {
     const struct {
         int pictures; // the second one ends before the next key picture
         const char *stored;
-    } events[] = {{100, "s{20,}Kp?s?p+(Kp+)?"}, {40, "s{12,}"}, {100, "s+Kp?s?p+(Kp+)?"}};
+    } events[] = {{100, "s{20,}Kp?s?p+(Kp+)?"}, {40, "s{7,9}"}, {100, "s+Kp?s?p+(Kp+)?"}};
     for (const auto &each : events) {
         profile_set_event(2, true);
         pretrig_archive(2);

@@ -195,6 +195,11 @@ int pretrig_archive(int camera) {
     return OS_QUEUE_SEND_TRYWAIT(&requests, &camera, sizeof camera) >= 0 ? 0 : -1;
 }
 
+void pretrig_forget(int camera) {
+    const auto all = buffers().lock();
+    if ((requested & bit_of(camera)) == 0) (*all)[camera - 1].clear();
+}
+
 void pretrig_set_queue(int domain, int queue) {
     queues.at(domain) = queue;
 }

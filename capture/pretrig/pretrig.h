@@ -34,5 +34,8 @@ std::size_t pretrig_bytes_held(mask64 cameras);
 // for a camera that there isn't.
 int pretrig_archive(int camera);
 
+// The next event doesn't need the camera's pictures up to now. Those that are to be sent stay.
+void pretrig_forget(int camera);
+
 // Where they go: up to two buffer queues, of the record domains. -1 takes one away.
 void pretrig_set_queue(int domain, int queue);

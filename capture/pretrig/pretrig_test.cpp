@@ -112,9 +112,13 @@ TEST_F(Pretrig, ACameraThatIsAskedForAgainAndAgainKeepsNobodyOut) {
     kernel::settle();
     keep(1, 'b');
     for (int count = 0; count < 200; ++count) EXPECT_EQ(pretrig_archive(1), 0);
+    pretrig_forget(1);
     keep(3, 'c');
     for (img_ref image; buffqueue_read(queue, &image, nullptr) >= 0;) image.reset();
-    EXPECT_EQ(archive(3), "b65 c65 ");
+    EXPECT_EQ(archive(3), "b65 c65 ") << "what is to be sent isn't forgotten";
+    keep(3, 'd');
+    pretrig_forget(3);
+    EXPECT_EQ(archive(3), "");
 }
 
 TEST_F(Pretrig, ChangedSettingsForgetPictures) {

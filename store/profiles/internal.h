@@ -56,6 +56,8 @@ void create_requesters();
 int live_requester(int camera, int level);
 int record_requester(int camera);
 int pretrigger_requester(int camera);
+// The camera's recording is the video of a network camera.
+bool has_video(int camera);
 // All that a network camera sends is in the recording, also from before each event. One that is
 // recorded at events only goes on with single pictures: the next event may follow soon.
 bool is_recorded_as_video(int camera);

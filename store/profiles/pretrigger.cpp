@@ -26,14 +26,19 @@ imgrequest_attachment *attach(int camera) {
 }
 
 // An event whose recording hasn't begun goes on with the single pictures, up to the first key
-// picture.
+// picture. What the recording has by then isn't kept for the next event, too.
 void follow_event(int camera) {
+    static mask64 events = 0;
     static mask64 waiting = 0;
     const mask64 bit = mask64{1} << static_cast<unsigned>(camera);
+    const bool was_event = (events & bit) != 0;
     const bool has_waited = (waiting & bit) != 0;
-    const bool waits = profile_is_event(camera + 1) && waits_for_video(camera);
+    const bool is_event = profile_is_event(camera + 1);
+    const bool waits = is_event && waits_for_video(camera);
+    events = is_event ? events | bit : events & ~bit;
     waiting = waits ? waiting | bit : waiting & ~bit;
     if (has_waited && pretrig_bytes_held(bit) > 0) pretrig_archive(camera + 1);
+    if (was_event && !has_waited && !waits && has_video(camera)) pretrig_forget(camera + 1);
 }
 
 } // namespace

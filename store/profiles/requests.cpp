@@ -229,10 +229,14 @@ int record_requester(int camera) {
     return handle_of(collectors.at(static_cast<std::size_t>(camera)).record);
 }
 
-bool is_recorded_as_video(int camera) {
+bool has_video(int camera) {
     const auto &own = collectors.at(static_cast<std::size_t>(camera)).record;
-    return own != nullptr && mask64_test_bit(profile_recorded_cameras(), camera) &&
-           record_profile(camera, 0).interval() > 0 && own->has_video();
+    return own != nullptr && own->has_video();
+}
+
+bool is_recorded_as_video(int camera) {
+    return has_video(camera) && mask64_test_bit(profile_recorded_cameras(), camera) &&
+           record_profile(camera, 0).interval() > 0;
 }
 
 bool waits_for_video(int camera) {
