@@ -39,9 +39,8 @@ bool is_invited(const ip_address &address) {
 // Where people have to log in to watch, not everybody may talk to them either, but those who are
 // sent this unit's sound, and whom the settings name.
 bool may_talk(const ip_address &address) {
-    if (realm_find(address, "/display_pic.cgi", nullptr).result == access_result::allowed)
-        return true;
-    return is_session_peer(address) || is_invited(address);
+    return realm_admits_unit(address, "/display_pic.cgi") || is_session_peer(address) ||
+           is_invited(address);
 }
 
 class receiver {

@@ -75,7 +75,7 @@ std::optional<mac_address> parse_mac(std::string_view text) {
 // A hardware address is no secret: who only claims one gets no more than everybody gets.
 bool needs_login(const ip_address &from) {
     for (const char *const page : {"/display_pic.cgi", "/unit.frm"})
-        if (realm_find(from, page, nullptr).result != access_result::allowed) return true;
+        if (!realm_admits_unit(from, page)) return true;
     return false;
 }
 

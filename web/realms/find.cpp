@@ -286,3 +286,8 @@ realm_match realm_find(const ip_address &peer, const char *path, const char *cre
                    resolved_request(path).name().c_str());
     return best;
 }
+
+bool realm_admits_unit(const ip_address &peer, const char *path) {
+    const realm_match match = realm_find(peer, path, nullptr);
+    return match.result == access_result::allowed || match.bars_strangers;
+}

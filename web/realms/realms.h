@@ -57,6 +57,9 @@ realm_match realm_find(const ip_address &peer, const char *path, const char *cre
 // The same for a realm that is known already. Null accepts a Digest answer for any path.
 realm_match check_auth(const ip_address &peer, const char *realm, const char *credentials,
                        const char *path = nullptr, const char *method = "GET");
+// Whether another unit or its sound gets what everybody gets: they can't log in, so realms that
+// only bar strangers don't keep them out.
+bool realm_admits_unit(const ip_address &peer, const char *path);
 
 enum class password_result { match = 0, no_users = 1, mismatch = 2 };
 password_result check_user_password(const char *realm, std::string_view credentials,

@@ -154,6 +154,8 @@ TEST_F(Users, ARealmWhoseTypeIsAWordBarsStrangersAndNobodyElse) {
         };
         EXPECT_EQ(asking("/display_pic.cgi"), each.for_pictures);
         EXPECT_EQ(asking("/x.frm?a=1"), each.for_settings);
+        // Other units can't log in: their sirens and recordings go on.
+        EXPECT_EQ(realm_admits_unit(somebody, "/x.frm?a=1"), *each.operators != '2');
         const realm_match ann = realm_find(somebody, "/x.frm?a=1", "YW5uOnNlY3JldA==");
         EXPECT_EQ(ann.result == access_result::allowed, *each.operators != '2');
         const realm_match monitor = realm_find({127, 0, 0, 1}, "/x.frm?a=1", nullptr);
