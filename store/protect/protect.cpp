@@ -21,15 +21,12 @@ template <typename Counts> std::uint32_t count(store_data &store, Counts counts)
         }));
 }
 
-// Recording goes on whatever is protected: one in a hundred of the partitions that it may use is
-// left to it, and at least one.
+// Recording goes on whatever is protected: one in a hundred of the partitions that it uses is left
+// to it, and at least one.
 std::uint32_t but_for_recording(store_data &store, std::uint32_t most) {
-    const auto usable = static_cast<std::uint32_t>(
-        std::ranges::count_if(store.list(REC_DOMAIN_PRIMARY), [&](const tlist_entry &each) {
-            return store.realm_of(each.id)->can_be_written() &&
-                   store.find(each.id)->entry.expiry_time != VID_RESERVED;
-        }));
-    return std::min(most, usable - (usable + 99) / 100);
+    const std::uint32_t used =
+        count(store, [](const vid_index_entry &each) { return each.expiry_time != VID_RESERVED; });
+    return used == 0 ? most : std::min(most, used - (used + 99) / 100);
 }
 
 std::uint32_t most_protected(store_data &store) {

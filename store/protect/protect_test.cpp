@@ -104,21 +104,27 @@ TEST_F(Protect, ProtectsUpToItsLimit) {
     fs_protect(start + 100 * hour, start + 101 * hour, 0);
 }
 
-// Also where a large disk that is only read counts among the partitions.
+// Also where a large disk that is only read, or refuses recordings, counts among the partitions.
 TEST_F(Protect, LeavesOneToRecordOn) {
-    const auto set_up = [](std::uint32_t percent, rec_domain others, bool read_only) {
+    const auto set_up = [](std::uint32_t percent, rec_domain others, bool read_only, int errors) {
         store_set.max_prot_part_percent = percent;
         const store_state store;
         store->realms[1].domain = others;
         store->realms[1].read_only = read_only;
+        store->realms[1].errors = errors;
         store->rebuild_lists();
     };
     record_hours(REC_DOMAIN_PRIMARY, 8);
-    for (const bool has_others : {false, true}) {
-        if (has_others)
-            set_up(50, REC_DOMAIN_PRIMARY, true);
-        else
-            set_up(100, REC_DOMAIN_SECONDARY, false);
+    const struct {
+        std::uint32_t percent;
+        rec_domain others;
+        bool read_only;
+        int errors;
+    } cases[] = {{100, REC_DOMAIN_SECONDARY, false, 0},
+                 {50, REC_DOMAIN_PRIMARY, true, 0},
+                 {50, REC_DOMAIN_PRIMARY, false, 3}};
+    for (const auto &each : cases) {
+        set_up(each.percent, each.others, each.read_only, each.errors);
         fs_protect(start, start + 9 * hour, 0);
         ASSERT_EQ(fs_protect(start, start + 8 * hour, start + 240 * hour), FS_PROTECT_PART);
         EXPECT_EQ(fs_count_protected(), 7);
@@ -138,7 +144,7 @@ TEST_F(Protect, LeavesOneToRecordOn) {
         EXPECT_EQ(read_all().back(), static_cast<int>(number) - 1);
     }
     fs_protect(start, start + 901 * hour, 0);
-    set_up(25, REC_DOMAIN_SECONDARY, false);
+    set_up(25, REC_DOMAIN_SECONDARY, false, 0);
 }
 
 // A unit that only records events was silent for an hour. Another event begins, and is over, while
