@@ -9,6 +9,7 @@
 #include "sysvars/serialset/serialset.h"
 #include "tests/support/far_end.h"
 #include "tests/support/home.h"
+#include "tests/support/in_task.h"
 
 #include <algorithm>
 #include <random>
@@ -176,6 +177,22 @@ TEST_F(TextServer, SourcesOfOneInputDontMix) {
     EXPECT_TRUE(text.starts_with("COFFEE\nxxx"));
     EXPECT_EQ(std::ranges::count(text, 'x'), 5'000);
     EXPECT_NE(text.find("\nTEA\n"), std::string::npos);
+}
+
+TEST_F(TextServer, WhatATillKeptArrivesWhole) {
+    set("ti_input_port_type", "2");
+    set("ti_input_port", "0");
+    std::string kept, got;
+    for (int i = 0; i < 5'000; ++i) kept += "REFUND " + std::to_string(i) + "\n";
+    in_task([&] {
+        text_feed till({source_kind::ethernet, 0});
+        till.take({reinterpret_cast<const std::uint8_t *>(kept.data()), kept.size()});
+    });
+    for (int i = 0; i < 20; ++i) {
+        got += lines(0);
+        kernel::advance(100);
+    }
+    EXPECT_EQ(got, kept);
 }
 
 } // namespace

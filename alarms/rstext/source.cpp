@@ -1,6 +1,7 @@
 #include "alarms/rstext/source.h"
 
 #include "fs/posix/posix.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
 
@@ -25,20 +26,27 @@ os_guarded<std::array<text_pipe, input_count>> &pipes() {
     return the_pipes;
 }
 
-// The pipe stays open, so that a reader finds what came before it.
+// The pipe stays open, so that a reader finds what came before it. A till that delivers at once
+// what it kept is quicker than the reader, who gets his time; only where nobody reads lines are
+// lost.
 void write_line(std::size_t input, const std::string &line) {
-    const auto all = pipes().lock();
-    text_pipe &pipe = (*all)[input];
-    if (pipe.handle < 0) {
-        std::array<char, 24> path{};
-        std::snprintf(path.data(), path.size(), "/tool/pipe/TEXT%02d", static_cast<int>(input));
-        pipe.handle = posix::open(path.data(), posix::WRONLY);
+    constexpr int patience_ticks = 500;
+    for (int waited = 0;; ++waited, OS_SLEEP(1)) {
+        const auto all = pipes().lock();
+        text_pipe &pipe = (*all)[input];
+        if (pipe.handle < 0) {
+            std::array<char, 24> path{};
+            std::snprintf(path.data(), path.size(), "/tool/pipe/TEXT%02d", static_cast<int>(input));
+            pipe.handle = posix::open(path.data(), posix::WRONLY);
+        }
+        const bool is_written = posix::write(pipe.handle, line.data(), line.size()) > 0;
+        if (!is_written && !pipe.is_full && waited < patience_ticks) continue;
+        if (!is_written && !pipe.is_full)
+            log_printf(LOG_DEBUG, "RS: nobody reads the text of input %d, it is lost\n",
+                       static_cast<int>(input));
+        pipe.is_full = !is_written;
+        return;
     }
-    const bool is_written = posix::write(pipe.handle, line.data(), line.size()) > 0;
-    if (!is_written && !pipe.is_full)
-        log_printf(LOG_DEBUG, "RS: nobody reads the text of input %d, it is lost\n",
-                   static_cast<int>(input));
-    pipe.is_full = !is_written;
 }
 
 } // namespace
