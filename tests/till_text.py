@@ -10,6 +10,12 @@ from support.unit import Unit
 settings = """port_type[0]=8
 ti_input_port_type=1,2
 ti_input_port=0,9100
+ti_keywords[0]=REFUND
+ti_alarm_trigger[1]=1
+zone_base[0]=2
+zone_or[0]=2
+alarm_mode[0]=1
+alarm_title[0]=Money back
 """
 
 unit = Unit(sys.argv[1])
@@ -69,5 +75,9 @@ unit.expect(b"2, COFFEE 2.00, " in unit.get("events.cgi?text=coffee&format=csv")
 time.sleep(1)  # until the lines are stored
 unit.cut_power()
 unit.start()
+with unit.connect(9100) as till:  # it kept this until the unit was back
+    till.sendall(b"REFUND 80.00\r\n")
 unit.wait_for("system up")
 expect_lines("textmask=1", ["CORNER SHOP", "TEA 1.20"])
+unit.expect_soon(lambda: b"Money back" in unit.get("events.cgi?format=csv"),
+                 "a refund that was made before the start raises no alarm")

@@ -2,6 +2,7 @@
 #include "alarms/text/internal.h"
 
 #include "alarms/events/events.h"
+#include "alarms/setstate/setstate.h"
 #include "alarms/zones/zones.h"
 
 #include "runtime/logger/logger.h"
@@ -47,9 +48,13 @@ void raise_zone_input(int number, const char *what) {
 }
 
 void end_pulses(std::uint32_t, void *) {
+    constexpr std::uint64_t second = 1000;
+    // Zones look a few seconds after the start, when tills have delivered what they kept meanwhile.
+    const bool is_starting = system_state() == STARTUP_STATE;
     const auto all = pulses().lock();
     for (std::size_t i = 0; i < all->size(); ++i) {
         pulse &each = (*all)[i];
+        if (is_starting) each.end = std::max(each.end, timer_get_ticks64() + second);
         if (!each.is_on || timer_get_ticks64() < each.end) continue;
         each.is_on = false;
         log_printf(LOG_DEBUG, "ADDTEXT: Clearing text zone input.\n");
