@@ -121,17 +121,35 @@ void begin_ending_pulses() {
 
 // ---------------------------------------------------------------- numbers in lines
 
+// Where the thousands end in a text that begins with "1 234,50" or "1'234.50".
+static std::size_t length_of_thousands(std::string_view text) {
+    constexpr std::string_view marks[] = {" ", "'", "\u00A0", "\u202F", "\u2019"};
+    const auto digits_at = [text](std::size_t at) {
+        return std::min(text.find_first_not_of("0123456789", at), text.size()) - at;
+    };
+    std::size_t end = digits_at(0);
+    if (end > 3) return end;
+    const auto joins = [&](std::string_view mark) {
+        return text.substr(end).starts_with(mark) && digits_at(end + mark.size()) == 3;
+    };
+    const std::string_view *mark = nullptr;
+    while ((mark = std::ranges::find_if(marks, joins)) != std::end(marks)) end += mark->size() + 3;
+    return end;
+}
+
 // "TOTAL: GBP 1,234.50" has 1234.5 behind "TOTAL", and "SUMME 1,50" has 1.5.
-static std::optional<double> number_in(std::string_view text) {
+static std::optional<double> number_in(std::string_view text, bool has_parted_thousands) {
     const std::size_t digit = text.find_first_of("0123456789");
     if (digit == text.npos) return std::nullopt;
+    const std::size_t least =
+        has_parted_thousands ? digit + length_of_thousands(text.substr(digit)) : digit;
     const std::string_view whole =
-        text.substr(digit, text.find_first_not_of("0123456789.,", digit) - digit);
+        text.substr(digit, text.find_first_not_of("0123456789.,", least) - digit);
     const std::size_t point = whole.find_last_of(".,");
     const bool has_decimals = point != whole.npos && whole.size() - point != 4;
     std::string number;
     for (std::size_t i = 0; i < whole.size(); ++i) {
-        if (whole[i] != '.' && whole[i] != ',')
+        if (whole[i] >= '0' && whole[i] <= '9')
             number += whole[i];
         else if (i == point && has_decimals)
             number += '.';
@@ -141,13 +159,7 @@ static std::optional<double> number_in(std::string_view text) {
     return digit > 0 && text[digit - 1] == '-' ? -value : value;
 }
 
-bool text_matches(std::string_view line, std::string_view word, std::uint32_t comparison,
-                  double value) {
-    const char *const at = word.empty() ? nullptr : stristr(line, word);
-    if (at == nullptr) return false;
-    if (comparison == TEXT_ANY) return true;
-    const auto number =
-        number_in(line.substr(static_cast<std::size_t>(at - line.data()) + word.size()));
+static bool compares(const std::optional<double> &number, std::uint32_t comparison, double value) {
     if (!number) return false;
     constexpr double less_than_a_penny = 0.0001;
     const bool is_equal = std::abs(*number - value) < less_than_a_penny;
@@ -160,4 +172,16 @@ bool text_matches(std::string_view line, std::string_view word, std::uint32_t co
     case TEXT_AT_LEAST: return is_equal || *number > value;
     default: return false;
     }
+}
+
+bool text_matches(std::string_view line, std::string_view word, std::uint32_t comparison,
+                  double value) {
+    const char *const at = word.empty() ? nullptr : stristr(line, word);
+    if (at == nullptr) return false;
+    if (comparison == TEXT_ANY) return true;
+    const std::string_view rest =
+        line.substr(static_cast<std::size_t>(at - line.data()) + word.size());
+    // "1 234,50" may be a price or two numbers, and no alarm shall be missed.
+    return compares(number_in(rest, false), comparison, value) ||
+           compares(number_in(rest, true), comparison, value);
 }
