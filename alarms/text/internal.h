@@ -5,6 +5,9 @@
 #include "sysvars/registry/sysvars.h"
 
 #include <array>
+#include <optional>
+#include <string>
+#include <string_view>
 
 namespace text_capture {
 
@@ -28,6 +31,10 @@ text_cache &cache_of(rec_domain domain);
 // What a line's keywords ask for: zone inputs and events.
 void act_on_keywords(const captured_line &line);
 void begin_ending_pulses();
+
+// What follows the word in a line; none when it doesn't occur. "café" is in "CAFÉ", in every
+// script.
+std::optional<std::string> text_behind(std::string_view line, std::string_view word);
 
 void add_page(); // display_text.cgi
 

@@ -176,12 +176,10 @@ static bool compares(const std::optional<double> &number, std::uint32_t comparis
 
 bool text_matches(std::string_view line, std::string_view word, std::uint32_t comparison,
                   double value) {
-    const char *const at = word.empty() ? nullptr : stristr(line, word);
-    if (at == nullptr) return false;
+    const auto rest = word.empty() ? std::nullopt : text_capture::text_behind(line, word);
+    if (!rest) return false;
     if (comparison == TEXT_ANY) return true;
-    const std::string_view rest =
-        line.substr(static_cast<std::size_t>(at - line.data()) + word.size());
     // "1 234,50" may be a price or two numbers, and no alarm shall be missed.
-    return compares(number_in(rest, false), comparison, value) ||
-           compares(number_in(rest, true), comparison, value);
+    return compares(number_in(*rest, false), comparison, value) ||
+           compares(number_in(*rest, true), comparison, value);
 }

@@ -7,6 +7,9 @@
 #include <algorithm>
 #include <set>
 
+#include <cwctype>
+#include <locale.h>
+
 std::vector<captured_line> load_partition_text(fs_partition_id partition) {
     const std::string path = fs_partition_path(partition);
     int status = 0;
@@ -14,6 +17,27 @@ std::vector<captured_line> load_partition_text(fs_partition_id partition) {
     if (file == nullptr) return {};
     const auto block = partition_read_block(*file, PAR_TEXT);
     return block.empty() ? std::vector<captured_line>() : text_block::load(block);
+}
+
+static std::string without_case(std::string_view text) {
+    static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    std::string result;
+    while (!text.empty() && letters != nullptr)
+        utf8_append(result, towlower_l(static_cast<wint_t>(utf8_next(text)), letters));
+    return result;
+}
+
+std::optional<std::string> text_capture::text_behind(std::string_view line, std::string_view word) {
+    // The bytes first, since many tills have an alphabet of their own.
+    if (const char *const at = stristr(line, word))
+        return std::string(line.substr(static_cast<std::size_t>(at - line.data()) + word.size()));
+    if (std::ranges::all_of(word, [](char each) { return (each & 0x80) == 0; }))
+        return std::nullopt;
+    const std::string wanted = without_case(word);
+    if (wanted.empty() || wanted.find("\uFFFD") != wanted.npos) return std::nullopt;
+    const std::string all = without_case(line);
+    const std::size_t at = all.find(wanted);
+    return at != all.npos ? std::optional(all.substr(at + wanted.size())) : std::nullopt;
 }
 
 namespace {
@@ -56,7 +80,7 @@ class search {
             if (!goes_on_) return;
             if (each.time >= query_.from && each.time <= query_.to &&
                 mask64_test_bit(query_.channels, static_cast<unsigned>(each.channel - 1)) &&
-                (query_.words.empty() || stristr(each.text, query_.words) != nullptr))
+                text_capture::text_behind(each.text, query_.words))
                 goes_on_ = visitor_.found(each);
         }
     }

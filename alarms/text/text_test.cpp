@@ -34,6 +34,8 @@ TEST(CapturedText, NumbersBehindAWordAreCompared) {
         {"NO SALE", "sale", TEXT_ANY, 7, true},
         {"NO SALE", "sale", TEXT_AT_LEAST, 0, false},
         {"NO SALE", "", TEXT_ANY, 0, false},
+        {"Возврат 75,00", "ВОЗВРАТ", TEXT_GREATER, 50, true},
+        {"CAF\xC9", "caf\xE9", TEXT_ANY, 0, false}, // a till's own alphabet
     };
     for (const auto &each : cases)
         EXPECT_EQ(text_matches(each.line, each.word, each.comparison, each.value), each.matches)
@@ -148,8 +150,10 @@ TEST(CapturedText, EveryLineIsFoundOnceBesideItsPictures) {
 TEST(CapturedText, ThePageListsLinesOfEveryYear) {
     text_capture::add_page();
     const std::uint32_t year_2097 = 4'000'000'000;
-    cache_of(REC_DOMAIN_SECONDARY).add({year_2097, 1, "lemonade"});
-    EXPECT_NE(ask_cgi("display_text.cgi").find("lemonade\n"), std::string::npos);
+    cache_of(REC_DOMAIN_SECONDARY).add({year_2097, 1, "CRÈME"});
+    for (const char *const text : {"", "crème", "RÈ"})
+        EXPECT_NE(ask_cgi("display_text.cgi", {{"text", text}}).find("CRÈME\n"), std::string::npos)
+            << text;
 }
 
 TEST(CapturedText, ThePageListsAllOfATimeThatWasAskedFor) {
