@@ -323,6 +323,8 @@ void watcher::serve(std::uint32_t requests) {
                 at(index).active_since = 0;
                 set_active(index, false);
             }
+    if ((requests & REQUEST_FORGET_CALLS) != 0)
+        for (detector &each : detectors_) each.activations.clear();
     if ((requests & REQUEST_TRUST_AGAIN) != 0)
         for (int index = 0; index < most; ++index)
             if (omitted(index) == REPETITIVE) {
@@ -496,8 +498,8 @@ void detectors_clear_pulses() {
     ask(REQUEST_CLEAR_PULSES);
 }
 
-void detectors_rescan() {
-    ask(REQUEST_RESCAN | REQUEST_TRUST_AGAIN);
+void detectors_rescan(bool people_were_in) {
+    ask(REQUEST_RESCAN | REQUEST_TRUST_AGAIN | (people_were_in ? REQUEST_FORGET_CALLS : 0U));
 }
 
 void detectors_look_at_routes() {

@@ -39,9 +39,10 @@ void alarms_ip_stream_alarm_status_changed(int camera, std::uint32_t alarms);
 void detectors_virtual_input(int number, bool on);
 
 // For the state of the system: all pulses end; contacts are read anew, and detectors that were
-// omitted because they called too often count again.
+// omitted because they called too often count again. Where people were in until now, it doesn't
+// count how often they opened a door.
 void detectors_clear_pulses();
-void detectors_rescan();
+void detectors_rescan(bool people_were_in);
 // All should have left: a door on their way that is still open alarms anew.
 void detectors_look_at_routes();
 

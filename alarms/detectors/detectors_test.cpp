@@ -101,6 +101,33 @@ TEST_F(Detectors, OneThatCallsTooOftenIsOmittedForAnHour) {
     EXPECT_EQ(detectors_active(), 2U);
 }
 
+// Those who left by the door aren't why it is omitted by night. One that the wind moves still is,
+// though each time somebody seems to come in.
+TEST_F(Detectors, CallsCountFromWhenAllHaveLeft) {
+    set("alm_repeat_limit[1]", "5");
+    set("timer_enable", "1"); // they keep the state
+    pass(60 * minute);
+    const auto is_heard = [] {
+        close_contacts("2");
+        const bool alarms = detectors_active() == 2;
+        close_contacts("");
+        pass(1100);
+        return alarms;
+    };
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(is_heard());
+    update_system_state(SET_IN_PROGRESS);
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(is_heard());
+    update_system_state(SET_STATE);
+    for (const bool is_fifth : {false, false, false, false, true}) {
+        update_system_state(UNSET_IN_PROGRESS);
+        update_system_state(SET_STATE);
+        pass(100);
+        EXPECT_EQ(is_heard(), !is_fifth);
+    }
+    update_system_state(UNSET_STATE);
+    set("timer_enable", "0");
+}
+
 TEST_F(Detectors, OperatorsOmitSimulateAndRestore) {
     close_contacts("2,3");
     set("alm_omit_detector", "6");

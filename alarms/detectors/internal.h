@@ -57,6 +57,7 @@ enum request : std::uint32_t {
     REQUEST_SIMULATE = 32,
     REQUEST_TRUST_AGAIN = 64,
     REQUEST_ROUTES = 128, // what is open on the way out alarms anew
+    REQUEST_FORGET_CALLS = 256,
 };
 void ask(std::uint32_t requests);
 extern std::atomic<std::uint32_t> omit_request, restore_request;

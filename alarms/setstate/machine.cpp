@@ -171,10 +171,11 @@ void machine::change(system_set_state wanted) {
         // Nothing from before counts: what is closed now alarms anew.
         if (!somebody_enters) detectors_clear_pulses();
         const passage *const last = passage_of(before);
-        const bool all_have_left =
-            last != nullptr && last->tone == TONE_EXIT && now == nullptr && state() != UNSET_STATE;
+        const bool was_leaving = last != nullptr && last->tone == TONE_EXIT;
+        const bool all_have_left = was_leaving && now == nullptr && state() != UNSET_STATE;
         if (state() == UNSET_STATE || all_have_left) report_clear_confirmations();
-        if (state() != UNSET_STATE && !somebody_enters) detectors_rescan();
+        if (state() != UNSET_STATE && !somebody_enters)
+            detectors_rescan(before == UNSET_STATE || was_leaving);
         if (all_have_left) detectors_look_at_routes();
     } else if (way->tone == TONE_EXIT && passage_of(before) != nullptr) {
         afterwards_ = way->afterwards;
