@@ -106,7 +106,8 @@ void detectors_settings_init() {
     constexpr int request = SV_UNSIGNED | SV_NO_STORE;
     const sv_definition table[] = {
         {"advanced_alarms", shown, &is_advanced, 4, 1, nullptr,
-         "1: detectors that are stuck or call often are omitted from the start"},
+         "1: the defaults are those of BS8418, which omit detectors that are stuck or call often. "
+         "What is stored counts more"},
         {"alm_address", SV_UNSIGNED | SV_INDEXED_WHOLE, settings.address.data(), 4, most, configure,
          "The first one says where the detectors are. 0: nowhere, 1: the unit's own contacts, 4 to "
          "6: a bank of the panel, 13: as gen_ip_module says, 15: virtual ones, above: that board "

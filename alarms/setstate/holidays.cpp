@@ -183,7 +183,7 @@ void create_holiday_settings() {
     const sv_definition table[] = {
         {"holiday_add", SV_STRING | SV_NO_STORE, addition, sizeof addition, 1,
          [](const sv_change &) { ask(REQUEST_HOLIDAYS | REQUEST_CHECK); },
-         "\"DATE,PROFILE\" makes a day, in seconds since 1970, a holiday with a profile from 1 to "
+         "\"DATE,PROFILE\" makes a day, as holiday_date has it, a holiday with a profile from 1 to "
          "10; 0: an ordinary day"},
         {"parse_holiday_dates", SV_UNSIGNED | SV_NO_STORE, &normalise, 4, 1,
          [](const sv_change &) {
@@ -192,7 +192,9 @@ void create_holiday_settings() {
          },
          "Puts holiday_date into order"},
         {"holiday_date", SV_UNSIGNED | SV_INDEXED, dates.data(), 4, most_dates, check,
-         "Holidays, each as its midnight in seconds since 1970; 0: free"},
+         "Holidays, each as its midnight in seconds since 1970, in UTC whatever the unit's zone "
+         "is; "
+         "0: free"},
         {"holiday_on", SV_UNSIGNED | SV_INDEXED, on.data(), 4, profiles, check,
          "0 here and in holiday_off: the system is unset on holidays with this profile, else it is "
          "in override"},

@@ -75,7 +75,7 @@ void zones_settings_init() {
          "the system, 524288: sets it to override, "
          "131072: begins the time to unset it, 0x20000000: ends all recording, and the next time "
          "restarts the unit, 0x1000000: no effect; only while it is unset: 1048576, set: 2097152, "
-         "in override: 4194304"},
+         "in override: 4194304; not while it is being set: 0x8000000"},
         {"alm_preview", list, settings.before.data(), 4, all, look_again,
          "Seconds from before each alarm that belong to it"},
         {"alm_seq_duration", list, settings.duration.data(), 4, all, nullptr,
