@@ -272,6 +272,7 @@ void watcher::check_tamper(int index) {
 // ---------------------------------------------------------------- time
 
 void watcher::tick() {
+    if (bus_board_has_come()) configure();
     int last = 0;
     changed_ |= read_again.exchange(0);
     for (int index = 0; index < most; ++index) {

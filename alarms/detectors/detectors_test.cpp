@@ -1,6 +1,7 @@
 #include "alarms/detectors/detectors.h"
 
 #include "alarms/panel/internal.h"
+#include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
 
 #include <gtest/gtest.h>
@@ -164,6 +165,23 @@ TEST_F(Detectors, OfThePanelAlarmThoughTheyTellOfTampering) {
         EXPECT_EQ(detectors_in_tamper(), inputs >> 8);
     }
     set("alm_address[0]", "1");
+}
+
+// After a power failure it may start later than the unit, or somebody mends its cable days later.
+TEST_F(Detectors, OfABoardOnTheBusAlarmHoweverLateItAnswers) {
+    static bool answers = false;
+    const auto before = alarm_calls;
+    alarm_calls.bus_device_answers = [](int device) { return answers && device == 96; };
+    alarm_calls.bus_input = [](int, int input) { return input == 2 ? 0 : 1; }; // one is closed
+    set("alm_address[0]", "15");
+    pass(5000);
+    EXPECT_EQ(detectors_active(), 0U);
+    answers = true;
+    pass(2100);
+    EXPECT_EQ(detectors_active(), 1U << 18);
+    set("alm_address[0]", "1");
+    pass(100);
+    alarm_calls = before;
 }
 
 } // namespace

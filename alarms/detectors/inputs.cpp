@@ -6,6 +6,8 @@
 #include "board/contacts/contacts.h"
 #include "runtime/logger/logger.h"
 
+#include <utility>
+
 namespace detectors {
 
 namespace {
@@ -13,6 +15,7 @@ namespace {
 constexpr int panel_contacts = 13; // another name of the unit's own
 constexpr int bus_board = 96;
 constexpr int board_inputs = 16;
+bool lacks_bus_board = false; // "ALARM" has room for its inputs, but it hasn't answered yet
 
 bool is_own(int device) {
     return device == PANEL_OWN_INPUTS || device == panel_contacts;
@@ -27,7 +30,10 @@ class input_list {
             inputs_.at(static_cast<std::size_t>(next_++)) = {device, contact};
     }
     void add_bus_board() {
-        if (alarm_calls.bus_device_answers(bus_board)) add(bus_board, board_inputs);
+        if (alarm_calls.bus_device_answers(bus_board))
+            add(bus_board, board_inputs);
+        else
+            lacks_bus_board = next_ < most;
     }
     std::array<input, most> take() const { return inputs_; }
 
@@ -51,6 +57,7 @@ std::array<input, most> generic_inputs() {
 std::array<input, most> configured_inputs(int source) {
     input_list list;
     constexpr int half_bank = 8;
+    lacks_bus_board = false;
     switch (source) {
     case SOURCE_NONE: break;
     case SOURCE_OWN:
@@ -73,6 +80,13 @@ std::array<input, most> configured_inputs(int source) {
         if (source > PANEL_VIRTUAL) list.add(source, board_inputs);
     }
     return list.take();
+}
+
+// What its contacts say follows its first answer, so that one is left to pass.
+bool bus_board_has_come() {
+    static bool has_answered = false;
+    return lacks_bus_board &&
+           std::exchange(has_answered, alarm_calls.bus_device_answers(bus_board));
 }
 
 int read(const input &where) {

@@ -76,6 +76,7 @@ struct input {
     bool is_on_panel() const { return device >= 4 && device <= 6; }
 };
 std::array<input, most> configured_inputs(int source);
+bool bus_board_has_come(); // they are others now; asked once a second
 int read(const input &where);
 bool take_change(const input &where);
 
