@@ -1,6 +1,7 @@
 #include "alarms/rstext/source.h"
 
 #include "fs/posix/posix.h"
+#include "platform/kernel/kernel.h"
 #include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "runtime/sync/guarded.h"
@@ -30,7 +31,8 @@ os_guarded<std::array<text_pipe, input_count>> &pipes() {
 // what it kept is quicker than the reader, who gets his time; only where nobody reads lines are
 // lost.
 void write_line(std::size_t input, const std::string &line) {
-    constexpr int patience_ticks = 500;
+    constexpr int patience_ticks = 100;
+    const kernel::cancel_hold hold; // the last line may be written by a destructor
     for (int waited = 0;; ++waited, OS_SLEEP(1)) {
         const auto all = pipes().lock();
         text_pipe &pipe = (*all)[input];
