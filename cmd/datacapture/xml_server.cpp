@@ -35,6 +35,8 @@ class reply_sender {
     reply_sender &operator=(const reply_sender &) = delete;
 
     std::uint32_t silent_ms() const { return timer_ticks_since(from_->last_sent); }
+    void expect_answer() { from_->is_answered = false; }
+    bool is_done() const { return is_done(*from_); }
 
   private:
     struct source {
@@ -42,6 +44,7 @@ class reply_sender {
         std::string path;
         std::size_t size;
         std::atomic<std::uint32_t> last_sent{timer_get_ticks()};
+        std::atomic<bool> is_answered{false}; // and he was still there for more
         os_guarded<bool> runs{"xmlreply"};
         kernel::semaphore ended{0};
     };
@@ -53,6 +56,13 @@ class reply_sender {
             from->ended.post();
         }
     };
+    static bool has_closed(const source &from) {
+        char next = 0;
+        return recv(from.socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+    }
+    // Who leaves behind his answer takes none of the next client's. Some close their side behind
+    // the question, and read on.
+    static bool is_done(const source &from) { return from.is_answered && has_closed(from); }
     static void run(std::intptr_t, void *argument);
     static void send_replies(source &from);
 
@@ -99,7 +109,7 @@ void reply_sender::send_replies(source &from) {
     }
     log_printf(LOG_DEBUG, "DAEMON: Reply path %s opened successfully\n", from.path.c_str());
     std::string reply(from.size, '\0');
-    for (int nap = 1;;) {
+    for (int nap = 1; !is_done(from);) {
         const int count = posix::read(path.fd(), reply.data(), reply.size());
         if (count <= 0) {
             OS_SLEEP(nap);
@@ -107,6 +117,7 @@ void reply_sender::send_replies(source &from) {
             continue;
         }
         const sock_block block(reply.data(), static_cast<std::size_t>(count));
+        from.is_answered = !has_closed(from);
         if (sock_write(from.socket, {&block, 1}, patience_ms) != 0) return;
         from.last_sent = timer_get_ticks();
         nap = 1;
@@ -117,9 +128,10 @@ void reply_sender::send_replies(source &from) {
 
 class message_taker {
   public:
-    message_taker(int socket, const daemon_entry &entry)
-        : socket_(socket), reader_(socket, static_cast<std::size_t>(entry.total_field_size)),
-          entry_(entry), path_(entry.path1, posix::WRONLY | posix::CREAT | posix::TRUNC) {
+    message_taker(int socket, const daemon_entry &entry, reply_sender &replies)
+        : socket_(socket), replies_(replies),
+          reader_(socket, static_cast<std::size_t>(entry.total_field_size)), entry_(entry),
+          path_(entry.path1, posix::WRONLY | posix::CREAT | posix::TRUNC) {
         if (!path_)
             log_printf(LOG_DEBUG, "DAEMON: failed to open path1 (%s, %s)\n", entry.path1.c_str(),
                        os_error_text(-path_.error()));
@@ -145,6 +157,7 @@ class message_taker {
   private:
     void write() {
         log_printf(LOG_DEBUG, "DAEMON: valid, byte_count=%zu\n", message_.size());
+        replies_.expect_answer();
         if (posix::write(path_.fd(), message_.data(), message_.size()) !=
             static_cast<int>(message_.size()))
             log_printf(LOG_DEBUG, "DAEMON: error writing to %s, byte_count=%zu\n",
@@ -166,6 +179,7 @@ class message_taker {
     }
 
     int socket_;
+    reply_sender &replies_;
     packet_reader reader_;
     const daemon_entry &entry_;
     // Many clients end their messages with a zero byte, others with nothing at all: those who
@@ -185,8 +199,8 @@ void xml_server(int socket, const daemon_entry &entry) {
     log_printf(LOG_DEBUG,
                "DAEMON: Starting xml_server, total field size = %d, path=%s, reply_path=%s\n",
                entry.total_field_size, entry.path1.c_str(), entry.reply_path.c_str());
-    const reply_sender replies(socket, entry);
-    if (message_taker messages(socket, entry); messages) {
+    reply_sender replies(socket, entry);
+    if (message_taker messages(socket, entry, replies); messages) {
         while (messages.take_one() && entry.persistent) {
         }
     }
@@ -194,7 +208,7 @@ void xml_server(int socket, const daemon_entry &entry) {
     const std::uint32_t asked = timer_get_ticks();
     const auto silent_ms = [&] { return std::min(timer_ticks_since(asked), replies.silent_ms()); };
     if (!entry.persistent)
-        while (silent_ms() < static_cast<std::uint32_t>(patience_of(entry)) &&
+        while (silent_ms() < static_cast<std::uint32_t>(patience_of(entry)) && !replies.is_done() &&
                !sock_has_left(socket, silent_ms()))
             OS_SLEEP(1);
     log_printf(LOG_DEBUG, "DAEMON: Closing xml_server\n");
