@@ -23,6 +23,7 @@ constexpr int segment = 0;
 constexpr const char *live_camera = "localhost/imgtext.cgi";
 
 std::atomic<int> camera_in_motion{0};           // is shown while no zone shows one
+std::atomic<int> new_motion{0};                 // whose alarm has begun since the last look
 std::optional<vout_segment_state> shown_before; // whose viewers, if any, are gone
 int shown_camera = 0;
 
@@ -56,7 +57,8 @@ void show_as_before() {
     shown_camera = 0;
 }
 
-void follow_spot_monitor() {
+// The camera of an alarm that begins is shown also where a guard has dismissed its last one.
+void follow_spot_monitor(int begins) {
     if (spot_monitor() < 0) return;
     const auto can_be_shown = [on = sys_nonlive_cam_mask()](int camera) {
         return camera >= 1 && camera <= sys_camera_count() && mask64_test_bit(on, camera - 1);
@@ -66,7 +68,9 @@ void follow_spot_monitor() {
     for (const activation_ptr &each : active_ones())
         if ((each->mode & ZONE_SPOT_MONITOR) != 0 && can_be_shown(each->camera))
             camera = each->camera;
-    if (camera == shown_camera) return;
+    const bool is_dismissed =
+        camera != 0 && camera == begins && !vout_wanted(spot_monitor(), segment).is_alarm;
+    if (camera == shown_camera && !is_dismissed) return;
     camera != 0 ? show_camera(camera) : show_as_before();
 }
 
@@ -105,9 +109,7 @@ std::string picture_of(const activation &zone) {
 void show(activation &zone, bool on) {
     if ((zone.mode & ZONE_OVERLAY) != 0) show_name(zone, on);
     if ((zone.mode & ZONE_SPOT_MONITOR) == 0) return;
-    // A guard may have chosen something else while another zone showed the same camera.
-    if (on && shown_camera != 0 && zone.camera == shown_camera) show_camera(shown_camera);
-    follow_spot_monitor();
+    follow_spot_monitor(on ? zone.camera : 0);
 }
 
 } // namespace
@@ -117,13 +119,14 @@ void show(activation &zone, bool on) {
 void zones_use_pictures() {
     zones::show_on_monitors = zones::show;
     zones::take_picture = zones::picture_of;
-    zones::follow_motion = zones::follow_spot_monitor;
+    zones::follow_motion = [] { zones::follow_spot_monitor(zones::new_motion.exchange(0)); };
 }
 
 std::string zones_picture_for_mail(int camera, const std::string &size, const std::string &title) {
     return zones::store_picture(camera, size, title, str_printf("vmd_cam%d", camera));
 }
 
-void zones_show_motion(int camera) {
+void zones_show_motion(int camera, bool begins) {
     zones::camera_in_motion = camera;
+    if (begins) zones::new_motion = camera;
 }

@@ -18,9 +18,10 @@ void zones_start();
 void zones_use_pictures();
 
 // For alarms by motion: a picture of this moment in a file, "" when there is none, and the camera
-// that the guard's monitor shows while no zone wants another one there, 0 for none.
+// that the guard's monitor shows while no zone wants another one there, 0 for none. An alarm that
+// begins is shown also where he has dismissed the camera's last one.
 std::string zones_picture_for_mail(int camera, const std::string &size, const std::string &title);
-void zones_show_motion(int camera);
+void zones_show_motion(int camera, bool begins);
 
 enum zone_mode : std::uint32_t {
     ZONE_EVENT = 0x1,

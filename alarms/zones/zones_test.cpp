@@ -402,6 +402,15 @@ TEST_F(Zones, BorrowTheMonitor) {
     set("alarm_camera[1]", "2");
     vidfncs_set_live_cameras(0b1111);
 
+    for (const char *const alarm : {"motion", "the next one, at once"}) {
+        zones_show_motion(2, true);
+        EXPECT_EQ(shown(""), own + " 2") << alarm;
+        choose(own, 4);
+        EXPECT_EQ(shown(""), own + " 4") << "he has seen " << alarm;
+    }
+    zones_show_motion(0, false);
+    EXPECT_EQ(shown(""), own + " 4");
+
     const auto set_to = [](int camera) {
         const std::string url = "localhost/imgtext.cgi?cam=" + std::to_string(camera);
         set_sysvar("connections[0]", url.c_str());

@@ -246,7 +246,7 @@ void begin(const finding &found) {
         alarm_calls.telemetry_keys(str_printf("*2%02d~*9%02d~", found.camera, found.zone)) < 0)
         errlog_printf("Motion alarm: camera %d can't be moved", found.camera);
     if (own->does(DOES_PICTURE)) async_record(found.camera, "REC", own->title);
-    if (own->does(DOES_MONITOR)) zones_show_motion(found.camera);
+    if (own->does(DOES_MONITOR)) zones_show_motion(found.camera, true);
     if (own->does(DOES_STATUS_BIT)) set_status_bit(found.camera, true);
     if (own->does(DOES_REPORT)) report_motion(found.camera);
     if (own->does(DOES_MESSAGE) && alarm_calls.play_message(settings.messages.at(index), 0, 0) < 0)
@@ -267,7 +267,7 @@ void show_latest() {
         latest = each.active->begin;
         camera = each.active->camera;
     }
-    zones_show_motion(camera);
+    zones_show_motion(camera, false);
 }
 
 void end(camera_state &camera) {
