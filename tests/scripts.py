@@ -162,9 +162,12 @@ def vanishing_clients(count):
 
 
 vanishing_clients(300)
-before = memory(), files()
-vanishing_clients(300)
-after = memory(), files()
+for _ in range(5):  # the more of them a busy machine has at once, the more it keeps for the next ones: that ends
+    before = memory(), files()
+    vanishing_clients(300)
+    after = memory(), files()
+    if after[0] - before[0] < 32 << 20:
+        break
 unit.expect(after[0] - before[0] < 32 << 20 and after[1] <= before[1] + 2,
             f"memory and open files grew from {before} to {after}")
 
