@@ -248,6 +248,7 @@ put_in("spare", "main")
 start_west()
 west.console.choose(tx_rate=900, alarm_reporting=1, alarm_host0="127.0.0.1", alarm_port0=1, alm_enable=4,
                     **{"alarm_title[2]": "spare", "alarm_mode[2]": 9})
+west.unit.expect(west.mask(1), "no mask")  # as on its main card, which doesn't make that one older
 west.unit.expect(b"OK" in west.unit.get("priv_mask.cgi?cam=1&width=8&height=1&data=GA=="), "no mask")
 west.unit.expect(all(west.add_user(each) for each in ("guest", "night", "day", "temp", "noon")), "no account")
 west.name = "spare"

@@ -192,14 +192,12 @@ bool lists_load() {
     if (posix::stat(path.c_str(), &found) != 0 && os_error() != OS_ENOENT) return false;
     const auto stored = fs_read_file(path.c_str());
     const auto of_visit = fs_read_file(alarm_memory_path(file_of_visit()).c_str());
+    const bool is_older = sv_is_older_text(file, stored);
     {
         const auto all = lists().lock();
-        if (has_stored && !of_visit &&
-            (!stored || stored == all->stored || sv_is_older_text(file, stored)))
-            return true;
+        if (has_stored && !of_visit && (!stored || stored == all->stored || is_older)) return true;
         all->is_loaded = true;
         all->stored = stored;
-        sv_note_text(file, stored.value_or(""));
         std::deque<waiting_report> since = std::exchange(all->reports, {});
         take_stored(*all, stored.value_or(""));
         take_stored(*all, of_visit.value_or(""));
@@ -211,6 +209,7 @@ bool lists_load() {
             add(*all, std::move(each));
         }
     }
+    sv_note_text(file, stored.value_or(""));
     wake();
     return true;
 }

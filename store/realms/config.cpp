@@ -53,8 +53,10 @@ void store_where_missing() {
     const auto texts = *config_files().lock();
     for (const auto &[name, text] : texts) {
         const std::string path = "/SAFE_UPD/appdrive" + name;
-        if (fs_is_missing(path.c_str()) || sv_is_older_text(name, fs_read_text(path.c_str())))
-            fs_store_text(path, text);
+        if (!fs_is_missing(path.c_str()) && !sv_is_older_text(name, fs_read_text(path.c_str())))
+            continue;
+        sv_note_text(name, text);
+        fs_store_text(path, text);
     }
 }
 

@@ -46,10 +46,12 @@ void sv_drive_arrived();
 // settings hold from the next start on, and while there is none. Takes no lock.
 bool sv_owns_drive();
 // What a file of this unit's on the application drive held since the start is remembered by its
-// hash: its text was read there, or is stored next.
-void sv_note_text(const std::string &file, std::string_view text);
+// hash: its text was read there, or is stored next. `is_unique`: nobody writes the same twice, so
+// that whoever has it has a copy.
+void sv_note_text(const std::string &file, std::string_view text, bool is_unique = false);
 // Whether the drive that was put in brings what this unit's file held earlier, and so lacks what
-// was changed since. Any other text came from elsewhere.
+// was changed since. Any other text came from elsewhere, and so did one that looks like an earlier
+// one on a drive that wasn't in then, nor at the start.
 bool sv_is_older_text(const std::string &file, const std::optional<std::string> &text);
 // Whether this unit's drive wasn't in since the start: nobody can tell whether what it brings or
 // what the unit has is newer. Neither is lost; what it brings holds from the next start on, unless

@@ -50,8 +50,14 @@ std::size_t hash_of(std::string_view form) {
     return std::hash<std::string_view>()(form.substr(0, form.find('\0')));
 }
 
+struct known_text {
+    std::size_t hash;
+    // Cards that came unknown may have got it here: it was in force while one was in. What they
+    // have besides is their own, though the same was chosen here meanwhile.
+    bool may_be_unknown_ones;
+};
 // Of each file, the present one last.
-using known_texts = std::map<std::string, std::vector<std::size_t>>;
+using known_texts = std::map<std::string, std::vector<known_text>>;
 constexpr std::size_t most_texts = 10'000; // waiting reports change with every alarm
 os_guarded<known_texts> &texts() {
     static os_guarded<known_texts> made("sfm_texts");
@@ -154,21 +160,30 @@ bool sv_owns_drive() {
     return has_no_form();
 }
 
-void sv_note_text(const std::string &file, std::string_view text) {
-    const std::size_t hash = std::hash<std::string_view>()(text);
+void sv_note_text(const std::string &file, std::string_view text, bool is_unique) {
+    known_text next{std::hash<std::string_view>()(text), is_unique || sv_drive_is_unknown()};
     const auto all = texts().lock();
-    std::vector<std::size_t> &known = (*all)[file];
-    std::erase(known, hash);
-    known.push_back(hash);
+    std::vector<known_text> &known = (*all)[file];
+    if (const auto found = std::ranges::find(known, next.hash, &known_text::hash);
+        found != known.end()) {
+        next.may_be_unknown_ones |= found->may_be_unknown_ones;
+        known.erase(found);
+    }
+    known.push_back(next);
     if (known.size() > most_texts) known.erase(known.begin());
 }
 
 bool sv_is_older_text(const std::string &file, const std::optional<std::string> &text) {
     if (!text) return false;
+    const bool is_unknown = sv_drive_is_unknown();
     const auto all = texts().lock();
-    const std::vector<std::size_t> &known = (*all)[file];
-    const auto found = std::ranges::find(known, std::hash<std::string_view>()(*text));
-    return found != known.end() && found + 1 != known.end();
+    std::vector<known_text> &known = (*all)[file];
+    const auto found =
+        std::ranges::find(known, std::hash<std::string_view>()(*text), &known_text::hash);
+    if (found == known.end()) return false;
+    if (found + 1 != known.end()) return !is_unknown || found->may_be_unknown_ones;
+    found->may_be_unknown_ones |= is_unknown;
+    return false;
 }
 
 bool sv_drive_is_unknown() {

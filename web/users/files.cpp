@@ -111,7 +111,7 @@ void load_store(const accounts &held) {
     }
     // What was restored is written again.
     if (!restored) state.stored = text->substr(0, text->find('\0'));
-    sv_note_text(store_name, *text);
+    sv_note_text(store_name, *text, true); // it has salts
     log_printf(LOG_DEBUG, "USERACC: Read %d users from %s\n", users, etc_path("USER.DB").c_str());
 }
 
