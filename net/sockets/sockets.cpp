@@ -4,12 +4,15 @@
 #include "net/sockets/tls.h"
 #include "platform/kernel/kernel.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -24,6 +27,32 @@ bool wait_ready(int socket, short events, std::int64_t until) {
     kernel::outside_kernel waiting;
     return poll(&wanted, 1, static_cast<int>(left)) != 0;
 }
+
+// Who takes what waits for him is there, though it may be long until there is room for more: a slow
+// line needs half a minute for it.
+class reader_watch {
+  public:
+    reader_watch(int socket, int patience_ms) : socket_(socket), patience_ms_(patience_ms) {}
+    // Until there may be room. False once he has taken nothing for so long.
+    bool wait(short events) const {
+        constexpr int look_ms = 250;
+        for (int idle_ms = 0; idle_ms < patience_ms_; idle_ms += look_ms) {
+            const int before = waiting();
+            if (wait_ready(socket_, events, kernel::now_ms() + std::min(look_ms, patience_ms_)))
+                return true;
+            if (waiting() < before) idle_ms = -look_ms;
+        }
+        return false;
+    }
+
+  private:
+    int waiting() const {
+        int bytes = 0;
+        return ioctl(socket_, SIOCOUTQ, &bytes) == 0 ? bytes : 0;
+    }
+    int socket_;
+    int patience_ms_;
+};
 
 bool would_block() {
     return errno == EAGAIN || errno == EINTR;
@@ -66,16 +95,14 @@ class gathered {
 int write_plain(int socket, std::span<const sock_block> blocks, int patience_ms) {
     gathered rest(blocks);
     rest.take_off(0);
-    std::int64_t until = kernel::now_ms() + patience_ms;
+    const reader_watch reader(socket, patience_ms);
     while (!rest.empty()) {
         const msghdr message = rest.message();
         const ssize_t count = sendmsg(socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
-        if (count >= 0) {
+        if (count >= 0)
             rest.take_off(static_cast<std::size_t>(count));
-            until = kernel::now_ms() + patience_ms;
-        } else if (!would_block() || !wait_ready(socket, POLLOUT, until)) {
+        else if (!would_block() || !reader.wait(POLLOUT))
             return -1;
-        }
     }
     return 0;
 }
@@ -83,13 +110,12 @@ int write_plain(int socket, std::span<const sock_block> blocks, int patience_ms)
 // ---------------------------------------------------------------- TLS
 
 // Does `step` until it stops asking for the socket. Its result, or -1 with errno.
-template <typename Step>
-int with_patience(int socket, const tls::session &session, int patience_ms, Step step) {
-    const std::int64_t until = kernel::now_ms() + patience_ms;
+template <typename Step, typename Wait>
+int with_patience(const tls::session &session, Step step, Wait wait) {
     for (;;) {
         const int result = step();
         if (result > 0 || !session.wants_retry()) return result;
-        if (!wait_ready(socket, session.wanted_events(), until)) {
+        if (!wait(session.wanted_events())) {
             errno = EAGAIN;
             return -1;
         }
@@ -98,18 +124,20 @@ int with_patience(int socket, const tls::session &session, int patience_ms, Step
 
 int write_tls(int socket, const tls::session &session, std::span<const sock_block> blocks,
               int patience_ms) {
+    const reader_watch reader(socket, patience_ms);
+    const auto wait = [&](short events) { return reader.wait(events); };
     for (const sock_block &block : blocks) {
         const char *at = static_cast<const char *>(block.data);
         for (std::size_t left = block.length; left > 0;) {
-            const int count = with_patience(socket, session, patience_ms,
-                                            [&] { return session.write(at, left); });
+            const int count = with_patience(
+                session, [&] { return session.write(at, left); }, wait);
             if (count <= 0) return -1;
             at += count;
             left -= static_cast<std::size_t>(count);
         }
     }
-    const int flushed =
-        with_patience(socket, session, patience_ms, [&] { return session.flush(); });
+    const int flushed = with_patience(
+        session, [&] { return session.flush(); }, wait);
     return flushed > 0 ? 0 : -1;
 }
 
@@ -177,10 +205,11 @@ void sock_await_input(int socket) {
 }
 
 int sock_read(int socket, void *buffer, std::size_t length, int patience_ms) {
-    if (const auto session = tls::find(socket))
-        return with_patience(socket, *session, patience_ms,
-                             [&] { return session->read(buffer, length); });
     const std::int64_t until = kernel::now_ms() + patience_ms;
+    if (const auto session = tls::find(socket))
+        return with_patience(
+            *session, [&] { return session->read(buffer, length); },
+            [&](short events) { return wait_ready(socket, events, until); });
     for (;;) {
         const ssize_t count = recv(socket, buffer, length, MSG_DONTWAIT);
         if (count >= 0) return static_cast<int>(count);

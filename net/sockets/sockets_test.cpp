@@ -3,7 +3,10 @@
 #include "runtime/interrupts/interrupts.h"
 #include "tests/support/tcp_pair.h"
 
+#include <array>
 #include <memory>
+#include <string>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -41,6 +44,26 @@ TEST(Sockets, WhoStopsReadingOrGoesIsGivenUp) {
     peers.close_client();
     EXPECT_EQ(OS_SOCK_IS_CONNECTED(peers.server), 0);
     EXPECT_EQ(sock_write(peers.server, {&block, 1}, 10'000), -1);
+}
+
+// As on a telephone line: it is long until there is room for more.
+TEST(Sockets, WhoTakesALittleAtATimeIsKept) {
+    const tcp_pair peers;
+    const int much = 200'000;
+    const int little = 10'000;
+    setsockopt(peers.server, SOL_SOCKET, SO_SNDBUF, &much, sizeof much);
+    setsockopt(peers.client, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
+    const std::string text(70'000, 'x');
+    for (int refused = 0; refused < 3; ++refused) {
+        while (send(peers.server, text.data(), text.size(), MSG_DONTWAIT) > 0) refused = 0;
+        usleep(20'000); // some of it passes on
+    }
+    const std::jthread reader([&peers](const std::stop_token &ends) {
+        for (std::array<char, little> taken; !ends.stop_requested(); usleep(30'000))
+            recv(peers.client, taken.data(), taken.size(), MSG_DONTWAIT);
+    });
+    const sock_block next = text;
+    EXPECT_EQ(sock_write(peers.server, {&next, 1}, 400), 0);
 }
 
 TEST(Sockets, WhatIsWrittenOverTlsLeavesAtOnce) {
