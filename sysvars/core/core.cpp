@@ -112,7 +112,7 @@ void create_variables() {
         {"tx_image_buffers_eth1", SV_UNSIGNED, &c.tx_image_buffers_eth1, 4, 1, nullptr,
          "The same on the second network port"},
         {"tx_rate", SV_UNSIGNED, &c.tx_rate, 4, 1, nullptr,
-         "Most that is sent to the network, in kbit/s, 0 for no limit"},
+         "Most that each viewer of pictures is sent, in KB a second, 0 for no limit"},
         {"tx_rate_eth1", SV_UNSIGNED, &c.tx_rate_eth1, 4, 1, nullptr,
          "The same on the second network port"},
         {"vid_std", SV_STRING | SV_NO_STORE, c.video_standard, sizeof c.video_standard, 1, nullptr,
