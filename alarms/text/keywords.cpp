@@ -121,7 +121,8 @@ void begin_ending_pulses() {
 
 // ---------------------------------------------------------------- numbers in lines
 
-// Where the thousands end in a text that begins with "1 234,50" or "1'234.50".
+// Where the thousands end in a text that begins with "1 234,50" or "1'234.50". Behind a blank that
+// takes a price with decimals: there is also "1 330ML COLA" and "01 123,00".
 static std::size_t length_of_thousands(std::string_view text) {
     constexpr std::string_view marks[] = {" ", "'", "\u00A0", "\u202F", "\u2019"};
     const auto digits_at = [text](std::size_t at) {
@@ -134,7 +135,9 @@ static std::size_t length_of_thousands(std::string_view text) {
     };
     const std::string_view *mark = nullptr;
     while ((mark = std::ranges::find_if(marks, joins)) != std::end(marks)) end += mark->size() + 3;
-    return end;
+    const bool is_price =
+        text[0] != '0' && text.substr(end).find_first_of(".,") == 0 && digits_at(end + 1) == 2;
+    return is_price || text.substr(0, end).find(' ') == text.npos ? end : digits_at(0);
 }
 
 // "TOTAL: GBP 1,234.50" has 1234.5 behind "TOTAL", and "SUMME 1,50" has 1.5.
@@ -179,7 +182,9 @@ bool text_matches(std::string_view line, std::string_view word, std::uint32_t co
     const auto rest = word.empty() ? std::nullopt : text_capture::text_behind(line, word);
     if (!rest) return false;
     if (comparison == TEXT_ANY) return true;
-    // "1 234,50" may be a price or two numbers, and no alarm shall be missed.
-    return compares(number_in(*rest, false), comparison, value) ||
-           compares(number_in(*rest, true), comparison, value);
+    // "1 234,50" may be a price or two numbers, and no alarm shall be missed. It differs from what
+    // neither is.
+    const bool first = compares(number_in(*rest, false), comparison, value);
+    const bool joined = compares(number_in(*rest, true), comparison, value);
+    return comparison == TEXT_NOT_EQUAL ? first && joined : first || joined;
 }
