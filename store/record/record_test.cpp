@@ -3,11 +3,13 @@
 #include "board/systemstate/systemstate.h"
 #include "drives/setup/setup.h"
 #include "fs/testing/cut_disk.h"
+#include "runtime/interrupts/interrupts.h"
 #include "runtime/logger/logger.h"
 #include "store/index/index.h"
 #include "store/listeners/listeners.h"
 #include "store/profiles/profiles.h"
 #include "store/realms/config.h"
+#include "store/realms/locks.h"
 #include "store/realms/settings.h"
 #include "store/testing/recording.h"
 #include "sysvars/registry/sysvars.h"
@@ -307,6 +309,23 @@ TEST_F(Record, MovesOnForThoseWhoCopy) {
     kernel::advance(2000);
     EXPECT_EQ(status, 0);
     EXPECT_FALSE(before == fs_domain_write_partition(REC_DOMAIN_PRIMARY));
+}
+
+// The other record domain, whose own disk is well, shares the cameras' requesters.
+TEST_F(Record, ADomainWithASlowDiskHoldsUpNobody) {
+    const int queue = buffqueue_create(1000);
+    const int requester = profile_record_requester(1);
+    auto *const other = imgrequest_attach_to_requester(requester, {.queue = queue});
+    in_task([] {
+        const store_guard disk(lock_fsimage(REC_DOMAIN_PRIMARY));
+        OS_SLEEP(50 * os_ticks_per_second());
+    });
+    kernel::advance(49'000);
+    EXPECT_NEAR(buffqueue_entries(queue), 49'000 / 450, 5);
+    kernel::advance(2000);
+    EXPECT_EQ(imgrequest_detach_from_requester(requester, other), 0);
+    EXPECT_EQ(buffqueue_delete(queue), 0);
+    EXPECT_GE(count(record(5000), 1, normal), 7);
 }
 
 } // namespace

@@ -149,8 +149,10 @@ void recorder::attach(int index) {
     if (own.requester < 0) return;
     latest_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
     answered_.at(static_cast<std::size_t>(index)) = timer_get_ticks();
+    // A domain whose disk is dying doesn't hold up the other one.
     own.attachment =
         imgrequest_attach_to_requester(own.requester, {.queue = seqcam_queue(own_context_),
+                                                       .flags = ATTACH_DROP_AND_RESTART,
                                                        .complete = tell_picture,
                                                        .complete_argument1 = own_context_});
 }
