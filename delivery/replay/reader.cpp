@@ -54,7 +54,7 @@ bool is_earlier(const replay_place &a, const replay_place &b) {
 // ---------------------------------------------------------------- where to begin
 
 replay_reader::replay_reader(const replay_request &wanted, const replay_place &from)
-    : wanted_(wanted), ctl_(fs_open_read()), buffer_(usual_picture),
+    : wanted_(wanted), domain_(wanted.domain), ctl_(fs_open_read()), buffer_(usual_picture),
       direction_(wanted.is_backward() || wanted.control == replay_control::stop ? -1 : 1) {
     if (ctl_ == nullptr) return;
     // Without a time and a place, a replay begins with the oldest picture, or runs back from now.
@@ -74,11 +74,13 @@ int replay_reader::camera_to_find() const {
 bool replay_reader::place_at(std::uint32_t seconds) {
     const int any_or_exact = wanted_.every_frame ? -1 : 0;
     const int camera = camera_to_find();
-    rec_domain domain = wanted_.domain;
+    if (camera == 0 && domain_ == REC_DOMAIN_ALL)
+        domain_ = fs_find_domain(wanted_.cameras, seconds);
+    rec_domain domain = domain_;
     std::int64_t found = fs_find_pic(ctl_.get(), seconds, any_or_exact, camera, &domain);
     // The partition of that time may be without this camera.
     if (found < 0 && camera != 0) {
-        domain = wanted_.domain;
+        domain = domain_;
         found = fs_find_pic(ctl_.get(), seconds, any_or_exact, 0, &domain);
     }
     if (found < 0) return false;
@@ -104,7 +106,7 @@ bool replay_reader::find_text() {
     constexpr std::uint64_t hour = 3600;
     const std::uint64_t window = static_cast<std::uint64_t>(wanted_.text_hours) * hour;
     const std::uint32_t rest = UINT32_MAX - target_.seconds;
-    rec_domain domain = wanted_.domain;
+    rec_domain domain = domain_;
     if (fs_find_pic_text(ctl_.get(), target_.seconds,
                          static_cast<std::uint32_t>(std::min<std::uint64_t>(window, rest)),
                          wanted_.cameras, wanted_.text.c_str(), &domain) < 0)

@@ -43,6 +43,7 @@ class replay_reader {
     bool take_record(std::vector<std::uint8_t> &into) const;
 
     const replay_request &wanted_;
+    rec_domain domain_; // of several cameras: the one that they are read from
     const handle ctl_;
     std::vector<std::uint8_t> buffer_;
     std::size_t length_ = 0; // of the record in the buffer

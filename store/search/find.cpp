@@ -21,9 +21,9 @@ struct answer {
 // One search. Domains are looked at in turn, and the best of their answers counts.
 class time_search {
   public:
-    time_search(store_data &store, int camera, std::uint32_t time, bool skips_oldest,
+    time_search(store_data &store, mask64 cameras, std::uint32_t time, bool skips_oldest,
                 bool steps_over_gaps)
-        : store_(store), camera_(camera), time_(time), skips_oldest_(skips_oldest),
+        : store_(store), cameras_(cameras), time_(time), skips_oldest_(skips_oldest),
           steps_over_gaps_(steps_over_gaps) {}
 
     // True when the time lies inside the partition that was found.
@@ -38,21 +38,23 @@ class time_search {
         return store_.find(each.id)->entry;
     }
     bool has_camera(const tlist_entry &each) const {
-        return each.start_time != 0 &&
-               (camera_ == 0 ||
-                mask64_test_bit(entry(each).cam_mask, static_cast<unsigned>(camera_ - 1)));
+        return each.start_time != 0 && (cameras_ == 0 || (entry(each).cam_mask & cameras_) != 0);
     }
     std::size_t first_from(const std::vector<tlist_entry> &list, std::size_t from) const {
         while (from < list.size() && !has_camera(list[from])) ++from;
         return from;
     }
     bool holds_time(const tlist_entry &each) const;
+    // Else the domain may have stopped recording the camera, and another one begun.
+    bool is_in_newest() const {
+        return best_.result == 1 && holds_time(store_.list(best_.domain)[best_.position]);
+    }
     bool look_where_times_overlap(const std::vector<tlist_entry> &list, rec_domain domain);
     void take_oldest(const std::vector<tlist_entry> &list, rec_domain domain, std::size_t oldest);
     bool look_inside(const std::vector<tlist_entry> &list, rec_domain domain);
 
     store_data &store_;
-    int camera_;
+    mask64 cameras_; // any of them; 0 for all
     std::uint32_t time_;
     bool skips_oldest_;
     bool steps_over_gaps_;
@@ -111,7 +113,7 @@ void time_search::take_oldest(const std::vector<tlist_entry> &list, rec_domain d
         const std::size_t later = first_from(list, soon_gone);
         if (later < list.size()) oldest = later;
     }
-    if (list[oldest].start_time >= best_oldest_) return;
+    if (list[oldest].start_time >= best_oldest_ || is_in_newest()) return;
     best_oldest_ = list[oldest].start_time;
     best_ = {-1, domain, oldest};
 }
@@ -163,7 +165,8 @@ bool time_search::look_at(rec_domain domain) {
         // The second in which it began may have begun in the one before it.
         if (newest > 0 && has_camera(list[newest - 1]) && entry(list[newest - 1]).end_time == time_)
             --newest;
-        if (best_.result != 1) best_ = {1, domain, newest};
+        if (best_.result != 1 || (!is_in_newest() && holds_time(list[newest])))
+            best_ = {1, domain, newest};
         return false;
     }
     return look_inside(list, domain);
@@ -176,7 +179,8 @@ int fs_find_by_sorted_time_and_camera(int camera, rec_domain *domain, std::uint3
                                       bool no_oldest_skip, bool no_gap_step) {
     if (camera < 0 || camera > static_cast<int>(most_read_cameras)) return FS_READ_NOTHING;
     const store_state store;
-    time_search search(*store, camera, time, !no_oldest_skip, !no_gap_step);
+    const mask64 wanted = camera != 0 ? mask64{1} << (camera - 1) : 0;
+    time_search search(*store, wanted, time, !no_oldest_skip, !no_gap_step);
     for (const rec_domain each : {REC_DOMAIN_PRIMARY, REC_DOMAIN_SECONDARY}) {
         const bool is_wanted =
             *domain == each || (*domain != REC_DOMAIN_PRIMARY && *domain != REC_DOMAIN_SECONDARY);
@@ -193,6 +197,13 @@ int fs_find_by_sorted_time_and_camera(int camera, rec_domain *domain, std::uint3
     *file_no = id.file;
     if (list_index != nullptr) *list_index = static_cast<int>(found.position);
     return found.result;
+}
+
+rec_domain fs_find_domain(mask64 cameras, std::uint32_t time) {
+    const store_state store;
+    time_search search(*store, cameras, time, false, false);
+    if (!search.look_at(REC_DOMAIN_PRIMARY)) search.look_at(REC_DOMAIN_SECONDARY);
+    return search.result().domain;
 }
 
 // ---------------------------------------------------------------- a record

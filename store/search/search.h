@@ -56,6 +56,9 @@ int fs_find_by_sorted_time_and_camera(int camera, rec_domain *domain, std::uint3
                                       int *realm_no, int *file_no, int *list_index,
                                       bool no_oldest_skip, bool no_gap_step);
 
+// Which record domain has any of several cameras at a time: they are read from one.
+rec_domain fs_find_domain(mask64 cameras, std::uint32_t time);
+
 // Places the handle on the record nearest to a time. `milliseconds` -1: any picture; else only one
 // that can be decoded by itself. `domain` may be null. 0 or more, or a fs_read_status.
 std::int64_t fs_find_pic(fs_read_control *ctl, std::uint32_t time, int milliseconds, int camera,
