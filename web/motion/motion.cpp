@@ -124,7 +124,8 @@ void list_activity(const http_request &request, answer &list) {
     const int direction = range < 0 ? -1 : 1;
     // What pages send for all that there is.
     const bool has_no_limit = range == std::numeric_limits<int>::max();
-    if (fs_find_pic(control.get(), start, -1, 0, nullptr) < 0) return;
+    rec_domain domain = fs_find_domain(cameras, start);
+    if (fs_find_pic(control.get(), start, -1, 0, &domain) < 0) return;
 
     const motion::masks masks(request.value("actmask"));
     const std::size_t rows = hw_config.ntsc ? 14 : 16;

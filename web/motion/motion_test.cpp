@@ -70,6 +70,18 @@ TEST(Activity, ListsWhenSomethingMoved) {
     EXPECT_EQ(fs_write_pic(now, picture(100, 1, true)), FS_WRITTEN);
     EXPECT_NE(ask({{"format", "csv"}}).find("Act_ON, 2300000000, "), std::string::npos);
     fs_close_write(now);
+
+    // The second record domain has a camera of its own.
+    const testing_fat::cut_disk other(64 << 20, "DC1");
+    ASSERT_EQ(fs_format("DC1", "FAT", ""), 0);
+    ASSERT_EQ(fs_mount("DC1", "/HDD1", "FAT"), 0);
+    ASSERT_TRUE(fs_add_realm("/hdd1/video", REC_DOMAIN_SECONDARY));
+    fs_write_control *const second = fs_open_write(true, REC_DOMAIN_SECONDARY);
+    EXPECT_EQ(fs_write_pic(second, picture(100, 3, true)), FS_WRITTEN);
+    fs_close_write(second);
+    EXPECT_EQ(ask({{"time", at(100)}, {"format", "csv"}, {"range", "9"}, {"cammask", "4"}}),
+              "0, 3, Act_ON, " + at(100) + ", 3600\n");
+    fs_umount("/HDD1");
 }
 
 } // namespace
