@@ -12,6 +12,14 @@ from support.unit import SMALL_MACHINE, Unit
 unit = Unit(sys.argv[1], SMALL_MACHINE)
 KNOWN = unit.path("known_hosts")
 ASK = unit.path("password")
+# With a pass phrase, which nobody can type when the unit starts.
+LOCKED_KEY = """-----BEGIN ENCRYPTED PRIVATE KEY-----
+MIGbMFcGCSqGSIb3DQEFDTBKMCkGCSqGSIb3DQEFDDAcBAjWUj/mCusMFQICCAAw
+DAYIKoZIhvcNAgkFADAdBglghkgBZQMEAQIEEAnD1Mna4CcqBJ5/vl2Q9OEEQJPF
+/KMKJtEB/HlpVqq1UqLet89MQUcyGch6wgWvkQYP04JM6/rdeB93EDRuZ8x+s6f7
+2v1kmCsm7YBB9kllFfY=
+-----END ENCRYPTED PRIVATE KEY-----
+"""
 with open(ASK, "w") as file:
     file.write('#!/bin/sh\necho "$PASSWORD"\n')
 os.chmod(ASK, 0o700)
@@ -86,7 +94,7 @@ for kind in range(60):
 
 # ---------------------------------------------------------------- accounts, after a power cut
 unit.cut_power()
-write_files(unit, {"etc/USERS.INI": "[Telnet]\nann = secret\n"})
+write_files(unit, {"etc/USERS.INI": "[Telnet]\nann = secret\n", "etc/server.pem": LOCKED_KEY})
 start()
 expect_refused(ssh("ann@127.0.0.1", password="misspelt"), "Permission denied")
 unit.expect("SSH FAILED LOGIN User: [ann]" in unit.text and "misspelt" not in unit.text, "how the log tells")
@@ -98,7 +106,7 @@ person.type("secret\r")
 unit.expect("secret" not in person.read_until(PROMPT), "the password shows")
 unit.expect("srv22" in person.run("threads"), "a command after the login")
 with open(unit.path("nvd0/key"), "w") as file:
-    file.write("no key")
+    file.write(LOCKED_KEY)
 person.run("copy /nvd0/key /mdd0/etc/ssh_host_ed25519_key")
 person.type("quit\r")
 person.process.wait(10)

@@ -12,7 +12,8 @@ namespace {
 
 ssh_key_owner read_key(const std::string &text) {
     ssh_key key = nullptr;
-    ssh_pki_import_privkey_base64(text.c_str(), nullptr, nullptr, nullptr, &key);
+    constexpr const char *pass_phrase = ""; // with none at all the terminal is asked for it
+    ssh_pki_import_privkey_base64(text.c_str(), pass_phrase, nullptr, nullptr, &key);
     return ssh_key_owner(key);
 }
 

@@ -101,7 +101,8 @@ bio_owner reader_of(const std::string &text) {
 } // namespace
 
 std::string make_certificate(const std::string &before) {
-    key_owner key(PEM_read_bio_PrivateKey(reader_of(before).get(), nullptr, nullptr, nullptr));
+    key_owner key(
+        PEM_read_bio_PrivateKey(reader_of(before).get(), nullptr, nullptr, no_pass_phrase));
     if (key == nullptr) key.reset(EVP_RSA_gen(key_bits));
     const certificate_owner certificate = key != nullptr ? sign(key.get()) : nullptr;
     const bio_owner text(BIO_new(BIO_s_mem()));

@@ -75,7 +75,8 @@ std::string find_certificate(const std::string &present) {
 }
 
 bool use_certificate(SSL_CTX *made, const std::string &text) {
-    const key_owner key(PEM_read_bio_PrivateKey(reader_of(text).get(), nullptr, nullptr, nullptr));
+    const key_owner key(
+        PEM_read_bio_PrivateKey(reader_of(text).get(), nullptr, nullptr, no_pass_phrase));
     const bio_owner reader = reader_of(text);
     const certificate_owner own(PEM_read_bio_X509(reader.get(), nullptr, nullptr, nullptr));
     if (key == nullptr || own == nullptr || SSL_CTX_use_certificate(made, own.get()) != 1 ||
