@@ -80,11 +80,17 @@ unit.expect("10.1.0.8" not in networks.run("ip address"), "the old address is st
 unit.expect(re.search(r"HOME\s+10.1.0.50", console.run("hosts")), "HOME")
 console.run("remote_dbg nvr")
 unit.wait_for("TN_DRV: connection failed to nvr ")
-console.choose(ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.1")
+# Who moves a unit may give it the new address as the second one first, and take that away in the end.
+console.choose(ether_ip_str="10.1.0.10", subnet0_str="255.255.255.0", gateway0_str="10.1.0.1",
+               eth0_ip_additional_mask="255.255.255.0", eth0_ip_additional_addr="10.1.0.10")
 unit.end()
 console = start_console(unit)
 unit.expect("10.1.0.10/24" in networks.run("ip address"), "the fixed address")
 changed = unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1")
+wait_for_setting("dhcp_ip_str", "10.1.0.10")
+console.choose(eth0_ip_additional_addr="0.0.0.0")
+unit.expect("10.1.0.10/24" in networks.run("ip address") and "default via 10.1.0.1 " in networks.run("ip route"),
+            "the fixed address or its route has gone with the second one")
 networks.run("ip link set lan0 down")  # takes the routes along
 networks.run("ip link set lan0 up")
 unit.wait_for("NETMGR: Changed Eth default route to via eth0/10.1.0.1", after=changed)

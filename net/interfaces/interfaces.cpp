@@ -122,7 +122,7 @@ int net_eth_addrs_get(const char *name, ip_address *address, ip_address *netmask
     }
     lan::port_address best;
     for (const lan::port_address &each : lan::addresses(found->name)) {
-        if (each.local == found->additional) continue;
+        if (each.local == found->second()) continue;
         if (best.local == ip_none || ip_is_link_local(best.local)) best = each;
         if (!ip_is_link_local(best.local)) break;
     }

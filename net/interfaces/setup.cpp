@@ -129,8 +129,8 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
         if (found->address != ip_none && (found->address != address || found->netmask != netmask))
             lan::delete_address(found->name, found->address);
         // What the unit sends comes from the address that the port got first.
-        if (is_ready && found->additional != ip_none)
-            lan::delete_address(found->name, found->additional);
+        if (is_ready && found->second() != ip_none)
+            lan::delete_address(found->name, found->second());
         const int error =
             is_ready ? lan::add_address(found->name, {address, netmask}, broadcast) : 0;
         if (error != 0) {
@@ -142,8 +142,8 @@ int net_eth_addrs_set(const char *name, const ip_address &address, const ip_addr
         found->netmask = netmask;
         found->gateway = gateway;
         if (!is_ready) return -1;
-        if (found->additional != ip_none)
-            lan::add_address(found->name, {found->additional, found->additional_mask}, {});
+        if (found->second() != ip_none)
+            lan::add_address(found->name, {found->second(), found->additional_mask}, {});
     }
     if (gateway == ip_none)
         log_printf(LOG_DEBUG, "NETMGR: No gateway address for net_eth_addrs_set()\n");
@@ -162,8 +162,8 @@ int net_eth_addrs_additional_set(const char *name, const ip_address &address,
     interface *const found = now->find(port_name(name));
     const bool is_ready = find_ready(*now, "net_eth_addrs_additional_set", name) != nullptr;
     if (found == nullptr) return -1;
-    if (is_ready && found->additional != ip_none) {
-        const int error = lan::delete_address(found->name, found->additional);
+    if (is_ready && found->second() != ip_none) {
+        const int error = lan::delete_address(found->name, found->second());
         if (error != 0)
             log_printf(LOG_DEBUG,
                        "NETMGR: Error on SIOCDIFADDR setting new additional address (%s)\n",
@@ -171,7 +171,7 @@ int net_eth_addrs_additional_set(const char *name, const ip_address &address,
         found->additional = ip_none;
     }
     const int error =
-        is_ready && address != ip_none
+        is_ready && address != ip_none && address != found->address
             ? lan::add_address(found->name, {address, netmask}, ip_broadcast(address, netmask))
             : 0;
     if (error != 0) return failed("SIOCAIFADDR", error);
@@ -188,8 +188,8 @@ int net_eth_addrs_del(const char *name, const ip_address &address) {
     if (error != 0) return failed("SIOCDIFADDR", error);
     if (found->address == address) found->address = found->netmask = ip_none;
     // Linux drops it together with the first one of the same network.
-    if (found->additional != ip_none && found->additional != address)
-        lan::add_address(found->name, {found->additional, found->additional_mask}, {});
+    if (found->second() != ip_none)
+        lan::add_address(found->name, {found->second(), found->additional_mask}, {});
     return 0;
 }
 

@@ -3,6 +3,7 @@
 
 #include "net/dhcp/dhcp.h"
 #include "net/interfaces/interfaces.h"
+#include "net/ipv4/ipv4.h"
 #include "runtime/sync/guarded.h"
 
 #include <optional>
@@ -25,6 +26,8 @@ struct interface {
     ip_address gateway{};
     ip_address additional{};
     ip_address additional_mask{};
+    // None where it's the first one, too, which stays when the second one goes.
+    ip_address second() const { return additional != address ? additional : ip_none; }
 
     bool uses_dhcp = false;
     dhcp_state dhcp = DHCP_IDLE;
