@@ -37,7 +37,7 @@ for cut in range(CUTS + 1):
         age = cut_at - set_at[found + 1]
         oldest = max(oldest, age)
         unit.expect(age < 2, f"{found} is stored, {found + 1} was set {age:.1f} s before the cut")
-    end = time.monotonic() + random.uniform(0.1, 3)
+    end = time.monotonic() + (random.uniform(0.1, 3) if cut > 0 else 3)  # the first time something is stored
     value = found
     while cut < CUTS and time.monotonic() < end:
         value += 1
