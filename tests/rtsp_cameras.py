@@ -4,7 +4,6 @@ dies is told as failed and comes back by itself, and one that means no good harm
 import os
 import subprocess
 import sys
-import time
 
 from support import networks
 from support.rtspcam import Camera
@@ -51,14 +50,6 @@ unit.expect(b"127.0.0.1" in shown and b"cret" not in shown, f"the settings show 
 gate.leave()
 unit.expect_soon(lambda: gate.plays, "a camera that has said goodbye is waited for", 12)
 expect(2, 0xC02020, "the camera that has begun anew")
-
-# Others only close the connection, though their pictures come by UDP.
-gate.pull()
-time.sleep(0.5)
-gate.plays = False
-gate.plug()
-unit.expect_soon(lambda: gate.plays, "a camera that has hung up is waited for", 12)
-expect(2, 0xC02020, "the camera that had hung up")
 
 # ---------------------------------------------------------------- a camera that dies
 

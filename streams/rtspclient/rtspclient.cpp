@@ -21,7 +21,6 @@
 #include <curl/curl.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 using namespace rtsp_client;
 
@@ -29,8 +28,7 @@ namespace {
 
 constexpr long patience_s = 20;
 constexpr std::uint32_t longest_silence = 20'000;
-constexpr std::uint32_t silence_after_farewell = 2000;     // some cameras go on all the same
-constexpr std::uint32_t silence_without_connection = 5000; // or never needed it, however slow
+constexpr std::uint32_t silence_after_farewell = 2000; // some cameras go on all the same
 constexpr std::uint32_t sign_of_life = 20'000;
 constexpr std::uint32_t minute = 60'000;
 
@@ -128,8 +126,6 @@ class session {
         set(CURLOPT_INTERLEAVEDATA, this);
         set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
         set(CURLOPT_OPENSOCKETDATA, this);
-        set(CURLOPT_CLOSESOCKETFUNCTION, close_socket);
-        set(CURLOPT_CLOSESOCKETDATA, this);
         set(CURLOPT_DEBUGFUNCTION, trace);
         set(CURLOPT_VERBOSE, wish_.is_traced ? 1L : 0L);
         if (wish_.user.empty()) return true;
@@ -141,15 +137,9 @@ class session {
 
     // Packets that come through the connection end with it: a new one would bring none.
     static curl_socket_t open_socket(void *own, curlsocktype, curl_sockaddr *to) {
-        auto &self = *static_cast<session *>(own);
+        const auto &self = *static_cast<const session *>(own);
         if (self.wish_.by_tcp && self.is_playing_) return CURL_SOCKET_BAD;
-        self.connection_ = socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
-        return self.connection_;
-    }
-    static int close_socket(void *own, curl_socket_t which) {
-        auto &self = *static_cast<session *>(own);
-        if (self.connection_ == which) self.connection_ = CURL_SOCKET_BAD;
-        return close(which);
+        return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
     }
 
     void start(long request, const std::string &url) {
@@ -269,10 +259,9 @@ class session {
     rtsp_end receive() {
         for (;;) {
             if (!events_.goes_on()) return rtsp_end::stopped;
-            const std::uint32_t silence = timer_ticks_since(last_picture_);
-            if (silence >= longest_silence) return rtsp_end::timed_out;
-            if ((has_hung_up() && silence >= silence_without_connection) ||
-                (reporter_.has_heard_farewell() && silence >= silence_after_farewell))
+            if (timer_ticks_since(last_picture_) >= longest_silence) return rtsp_end::timed_out;
+            if (reporter_.has_heard_farewell() &&
+                timer_ticks_since(last_picture_) >= silence_after_farewell)
                 return rtsp_end::connection_lost;
             if (timer_ticks_since(last_report_) >= minute) {
                 last_report_ = timer_get_ticks();
@@ -293,16 +282,6 @@ class session {
                                                         : rtsp_end::connection_lost;
             if (!is_asking_ && has_been_forgotten()) return rtsp_end::connection_lost;
         }
-    }
-
-    // All that some cameras say when they begin anew, as with another size. It is remembered, since
-    // the next request makes a new connection.
-    bool has_hung_up() {
-        char next = 0;
-        if (ports_ && connection_ != CURL_SOCKET_BAD &&
-            recv(connection_, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0)
-            has_hung_up_ = true;
-        return has_hung_up_;
     }
 
     bool has_been_forgotten() {
@@ -401,8 +380,7 @@ class session {
     int control_port_ = 0;
     std::uint32_t sign_of_life_ = sign_of_life;
     std::uint32_t last_picture_ = 0, last_sign_ = 0, last_report_ = 0;
-    bool is_asking_ = false, is_playing_ = false, has_complained_ = false, has_hung_up_ = false;
-    curl_socket_t connection_ = CURL_SOCKET_BAD;
+    bool is_asking_ = false, is_playing_ = false, has_complained_ = false;
     CURLcode result_ = CURLE_OK;
     // These end before what they fill.
     std::unique_ptr<curl_slist, released_by<curl_slist_free_all>> place_;
