@@ -17,10 +17,6 @@ TYPES = """[Garage]
 image_url=<ip>/video.mjpg?fps=<fps>
 user=viewer
 pass=secret
-[Yard]
-image_url=<ip>/video.mjpg?size=<res>
-user=viewer
-pass=secret
 [Cellar]
 karto=wren_ip
 user=viewer
@@ -84,25 +80,20 @@ def failed():
 
 # ---------------------------------------------------------------- alarms while somebody watches
 
-# A new connection would take many cameras a second or two, of which an alarm's recording would have nothing. No size
-# that somebody watches costs one: the first camera knows none, the second one sends what its alarms record.
-connect(3, yard, "Yard")
+# A new connection would take many cameras a second or two, of which an alarm's recording would have nothing. What the
+# camera isn't told costs none.
 never = "&".join(f"global_normal_unset_ms[{n}]=0" for n in range(4))
-unit.get(f"x.frm?{never}&alm_enable=1&alarm_mode[0]=5&zone_cams_lo[0]=4&ipc_normal_unset_rec_res[2]=1")
-time.sleep(3)
-expect(3, 0x20C020, "the camera with sizes")
-asked = gate.asked, yard.asked
-for size in "lo", "hi":
-    guards = [Viewer(unit, f"cam={number}&res={size}") for number in (2, 3)]
-    time.sleep(2)  # wishes are followed once a second
-    for guard in guards:
-        guard.close()
-    time.sleep(1)
+unit.get(f"x.frm?{never}&alm_enable=1&alarm_mode[0]=5&zone_cams_lo[0]=2&ipc_normal_unset_rec_res[1]=1"
+         "&ipc_normal_unset_rec_type[1]=1")
+guard = Viewer(unit, "cam=2&res=lo")
+guard.rate(2)  # wishes are followed once a second
+asked = gate.asked
 with open(unit.path("contacts"), "w") as contacts:
     contacts.write("1\n")
-unit.expect_soon(lambda: b"=4" in unit.get("variable.cgi?variable=record_active"), "no alarm is recorded")
-time.sleep(2)
-unit.expect((gate.asked, yard.asked) == asked, f"connections were made anew: {asked}, now {gate.asked, yard.asked}")
+unit.expect_soon(lambda: b"=2" in unit.get("variable.cgi?variable=record_active"), "no alarm is recorded")
+guard.rate(2)
+guard.close()
+unit.expect(gate.asked == asked, "the alarm has cost a new connection")
 os.remove(unit.path("contacts"))
 unit.get("x.frm?" + never.replace("=0", "=450"))
 

@@ -2,8 +2,6 @@
 #include "streams/ipcams/internal.h"
 
 #include "cameras/camfail/camfail.h"
-#include "capture/netpictures/netpictures.h"
-#include "capture/pretrig/pretrig.h"
 #include "capture/requests/imgrequest.h"
 #include "delivery/live/live.h"
 #include "platform/kernel/kernel.h"
@@ -70,11 +68,8 @@ void viewers_changed(mask64 which, bool begins, std::string_view level, bool is_
     if (begins) somebody_came.post();
 }
 
-// A new connection takes some cameras seconds, which an alarm would lack: they send what it records
-// while pictures are kept from before it, unless viewers get them as they come.
 picture_choice choice_for(int camera) {
-    if (mask64_test_bit(profile_recorded_cameras(), static_cast<unsigned>(camera - 1)) ||
-        (pretrig_has_buffer(camera) && netpictures_is_recoded(camera)))
+    if (mask64_test_bit(profile_recorded_cameras(), static_cast<unsigned>(camera - 1)))
         return recorded_choice(camera, profile_present_schedule());
     const live_wish live = live_wishes().lock()->at(index_of(camera));
     return live.viewers > 0 ? live.choice : picture_choice{};
@@ -89,7 +84,8 @@ wish wish_for(int camera) {
     const ipcam_type *const type = ipcam_type_of(camera);
     if (type == nullptr) return made;
     made.type = type->name;
-    // Nor is one made for what the camera isn't told.
+    // A new connection takes some cameras seconds, which an alarm would lack. None is made for what
+    // the camera isn't told.
     if (type->mpeg_url == type->jpeg_url) made.pictures.is_video = false;
     const std::string &url = made.pictures.is_video ? type->mpeg_url : type->jpeg_url;
     if ((type->init_url + url).find("<res>") == url.npos) made.pictures.resolution = 0;
