@@ -224,6 +224,10 @@ TEST_F(DataCapture, AnXmlClientWhoHasLeftTakesNoAnswerOfTheNextOne) {
         EXPECT_EQ(answer, "<answer/>");
         each.close_client();
     }
+    // Nor does he leave him the rest of his own.
+    reply_.put("<more/>");
+    kernel::advance(300);
+    EXPECT_EQ(reply_.take(), "");
     while (served < 20) kernel::advance(10);
 }
 

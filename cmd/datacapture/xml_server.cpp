@@ -11,6 +11,7 @@
 #include "runtime/timers/timers.h"
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -35,7 +36,6 @@ class reply_sender {
     reply_sender &operator=(const reply_sender &) = delete;
 
     std::uint32_t silent_ms() const { return timer_ticks_since(from_->last_sent); }
-    void expect_answer() { from_->is_answered = false; }
     bool is_done() const { return is_done(*from_); }
 
   private:
@@ -44,7 +44,7 @@ class reply_sender {
         std::string path;
         std::size_t size;
         std::atomic<std::uint32_t> last_sent{timer_get_ticks()};
-        std::atomic<bool> is_answered{false}; // and he was still there for more
+        std::atomic<bool> is_answered{false};
         os_guarded<bool> runs{"xmlreply"};
         kernel::semaphore ended{0};
     };
@@ -56,13 +56,18 @@ class reply_sender {
             from->ended.post();
         }
     };
-    static bool has_closed(const source &from) {
+    // Who has closed his side behind an answer takes none of the next client's. Until one comes he
+    // gets the rest: he may read on, and if not, it mustn't wait for the next one.
+    static bool is_done(const source &from) {
         char next = 0;
-        return recv(from.socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+        return from.is_answered && recv(from.socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0 &&
+               latest().lock()->at(from.path) != &from;
     }
-    // Who leaves behind his answer takes none of the next client's. Some close their side behind
-    // the question, and read on.
-    static bool is_done(const source &from) { return from.is_answered && has_closed(from); }
+    // By path.
+    static os_guarded<std::map<std::string, const source *>> &latest() {
+        static os_guarded<std::map<std::string, const source *>> all("xmllatest");
+        return all;
+    }
     static void run(std::intptr_t, void *argument);
     static void send_replies(source &from);
 
@@ -74,6 +79,7 @@ reply_sender::reply_sender(int socket, const daemon_entry &entry)
     : from_(std::make_shared<source>(socket, entry.reply_path,
                                      static_cast<std::size_t>(entry.total_field_size))) {
     constexpr int priority = 10;
+    (*latest().lock())[from_->path] = from_.get();
     *from_->runs.lock() = true;
     auto own = std::make_unique<task_end>(from_);
     task_ = create_task("xmlreply", run, 0, own.get(), 8192, priority);
@@ -117,7 +123,7 @@ void reply_sender::send_replies(source &from) {
             continue;
         }
         const sock_block block(reply.data(), static_cast<std::size_t>(count));
-        from.is_answered = !has_closed(from);
+        from.is_answered = true;
         if (sock_write(from.socket, {&block, 1}, patience_ms) != 0) return;
         from.last_sent = timer_get_ticks();
         nap = 1;
@@ -128,10 +134,9 @@ void reply_sender::send_replies(source &from) {
 
 class message_taker {
   public:
-    message_taker(int socket, const daemon_entry &entry, reply_sender &replies)
-        : socket_(socket), replies_(replies),
-          reader_(socket, static_cast<std::size_t>(entry.total_field_size)), entry_(entry),
-          path_(entry.path1, posix::WRONLY | posix::CREAT | posix::TRUNC) {
+    message_taker(int socket, const daemon_entry &entry)
+        : socket_(socket), reader_(socket, static_cast<std::size_t>(entry.total_field_size)),
+          entry_(entry), path_(entry.path1, posix::WRONLY | posix::CREAT | posix::TRUNC) {
         if (!path_)
             log_printf(LOG_DEBUG, "DAEMON: failed to open path1 (%s, %s)\n", entry.path1.c_str(),
                        os_error_text(-path_.error()));
@@ -157,7 +162,6 @@ class message_taker {
   private:
     void write() {
         log_printf(LOG_DEBUG, "DAEMON: valid, byte_count=%zu\n", message_.size());
-        replies_.expect_answer();
         if (posix::write(path_.fd(), message_.data(), message_.size()) !=
             static_cast<int>(message_.size()))
             log_printf(LOG_DEBUG, "DAEMON: error writing to %s, byte_count=%zu\n",
@@ -179,7 +183,6 @@ class message_taker {
     }
 
     int socket_;
-    reply_sender &replies_;
     packet_reader reader_;
     const daemon_entry &entry_;
     // Many clients end their messages with a zero byte, others with nothing at all: those who
@@ -199,8 +202,8 @@ void xml_server(int socket, const daemon_entry &entry) {
     log_printf(LOG_DEBUG,
                "DAEMON: Starting xml_server, total field size = %d, path=%s, reply_path=%s\n",
                entry.total_field_size, entry.path1.c_str(), entry.reply_path.c_str());
-    reply_sender replies(socket, entry);
-    if (message_taker messages(socket, entry, replies); messages) {
+    const reply_sender replies(socket, entry);
+    if (message_taker messages(socket, entry); messages) {
         while (messages.take_one() && entry.persistent) {
         }
     }
