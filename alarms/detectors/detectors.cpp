@@ -272,7 +272,10 @@ void watcher::check_tamper(int index) {
 // ---------------------------------------------------------------- time
 
 void watcher::tick() {
-    if (bus_board_has_come()) configure();
+    if (bus_board_has_come()) {
+        configure();
+        zones_start_anew();
+    }
     int last = 0;
     changed_ |= read_again.exchange(0);
     for (int index = 0; index < most; ++index) {

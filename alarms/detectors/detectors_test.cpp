@@ -3,6 +3,7 @@
 #include "alarms/panel/internal.h"
 #include "alarms/services/services.h"
 #include "alarms/testing/alarm_unit.h"
+#include "board/systemstate/systemstate.h"
 
 #include <gtest/gtest.h>
 
@@ -174,11 +175,16 @@ TEST_F(Detectors, OfABoardOnTheBusAlarmHoweverLateItAnswers) {
     alarm_calls.bus_device_answers = [](int device) { return answers && device == 96; };
     alarm_calls.bus_input = [](int, int input) { return input == 2 ? 0 : 1; }; // one is closed
     set("alm_address[0]", "15");
+    set("alarm_mode[18]", std::to_string(ZONE_SYSTEM_DOWN));
+    set_system_up_state(SYSTEM_UP, "test");
     pass(5000);
     EXPECT_EQ(detectors_active(), 0U);
     answers = true;
     pass(2100);
     EXPECT_EQ(detectors_active(), 1U << 18);
+    // A closed contact that ends recording does so when it closes anew, as after a start.
+    EXPECT_EQ(system_up_state(), SYSTEM_UP);
+    set("alarm_mode[18]", "0");
     set("alm_address[0]", "1");
     pass(100);
     alarm_calls = before;

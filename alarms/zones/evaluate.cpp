@@ -330,6 +330,10 @@ void zones_evaluate(std::uint32_t shorts) {
     grelay_set(GRELAY_ALARM, is_alarm, is_new);
 }
 
+void zones_start_anew() {
+    since_start = ~0U;
+}
+
 void zones_end_routes() {
     const auto zones = list().lock();
     std::uint32_t ended = 0;

@@ -62,6 +62,8 @@ void zone_reevaluate_all(std::uint32_t changed = 0);
 
 // For "ALARM", which looks at the zones after each change and once a second.
 void zones_evaluate(std::uint32_t shorts);
+// Contacts can be read that nobody could read since the start: what they say first isn't news.
+void zones_start_anew();
 // Ends those that begin the time to enter. Where their door is open, the next look begins them
 // anew.
 void zones_end_routes();
