@@ -254,17 +254,22 @@ TEST_F(Replay, GoesOnBehindALongGap) {
 }
 
 // Cameras 3 and 4 have the second record domain. Later the first one's disk is gone, and all have
-// it.
+// it, with a pause.
 TEST_F(Replay, FindsCamerasInTheDomainThatRecordsThem) {
     fill(24, 12);
-    testing_fat::cut_disk other(64 << 20, "DC1");
+    testing_fat::cut_disk other(128 << 20, "DC1");
     ASSERT_EQ(fs_format("DC1", "FAT", ""), 0);
     ASSERT_EQ(fs_mount("DC1", "/HDD1", "FAT"), 0);
     ASSERT_TRUE(fs_add_realm("/hdd1/video", REC_DOMAIN_SECONDARY));
     fs_write_control *const first = std::exchange(wc_, fs_open_write(true, REC_DOMAIN_SECONDARY));
     for (int i = 10; i < 24; ++i) write(100 + i, static_cast<std::uint32_t>(i), i % 2 + 3);
     fs_close_write(first);
-    for (int i = 30; i < 50; ++i) write(i, static_cast<std::uint32_t>(i), i % 4 + 1);
+    for (int i = 30; i < 50; ++i) {
+        if (i % 10 == 0) {
+            ASSERT_EQ(fs_move_to_next_write_partition(wc_), 0);
+        }
+        if (i < 36 || i >= 40) write(i, static_cast<std::uint32_t>(i), i % 4 + 1);
+    }
     ASSERT_EQ(fs_flush_write(wc_), 0);
     set_clock(start + 60);
     struct minute {
@@ -272,11 +277,8 @@ TEST_F(Replay, FindsCamerasInTheDomainThatRecordsThem) {
         std::uint32_t time;
         std::vector<int> expected;
     };
-    const minute minutes[]{{"3", 20, {20, 21}},
-                           {"C", 20, {120, 121}},
-                           {"3", 40, {40, 41}},
-                           {"1", 40, {40, 44}},
-                           {"C", 40, {42, 43}}};
+    const minute minutes[]{{"3", 20, {20, 21}}, {"C", 20, {120, 121}}, {"3", 37, {40, 41}},
+                           {"3", 40, {40, 41}}, {"1", 40, {40, 44}},   {"C", 40, {42, 43}}};
     for (const auto &[cameras, time, expected] : minutes)
         EXPECT_EQ(ask({{"seq", cameras}, {"control", "ffwd"}, {"time", at(time)}, {"fields", "2"}}),
                   expected)

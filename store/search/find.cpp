@@ -14,7 +14,7 @@ namespace {
 
 struct answer {
     int result = FS_READ_NOTHING;
-    rec_domain domain = REC_DOMAIN_PRIMARY;
+    rec_domain domain = REC_DOMAIN_ALL;
     std::size_t position = 0; // in the domain's list
 };
 
@@ -31,6 +31,11 @@ class time_search {
 
     answer result() const {
         return best_.result == FS_READ_NOTHING && closest_distance_ >= 0 ? closest_ : best_;
+    }
+    // In a pause, the one that goes on behind it.
+    rec_domain domain() const {
+        const bool has_ended = best_.result == 1 && !is_in_newest();
+        return has_ended && closest_distance_ >= 0 ? closest_.domain : result().domain;
     }
 
   private:
@@ -203,7 +208,7 @@ rec_domain fs_find_domain(mask64 cameras, std::uint32_t time) {
     const store_state store;
     time_search search(*store, cameras, time, false, false);
     if (!search.look_at(REC_DOMAIN_PRIMARY)) search.look_at(REC_DOMAIN_SECONDARY);
-    return search.result().domain;
+    return search.domain();
 }
 
 // ---------------------------------------------------------------- a record
