@@ -24,9 +24,6 @@ class zone {
         bool new_reference = false;
     };
     finding look(const small_picture &picture, std::uint64_t ms);
-    // What should stay where it is can't be seen while the camera looks elsewhere: it is compared
-    // when the camera is back. True where that is so.
-    bool waits_for_camera(std::uint64_t ms);
     // Ends an alarm that nothing has prolonged.
     void pass_time(std::uint64_t ms) { is_active_ = is_active_ && ms < active_until_; }
 
@@ -58,9 +55,6 @@ class detector {
     void look_at_zones(std::uint64_t ms);
     void pass_time(std::uint64_t ms);
 
-    // The camera itself turns, and is back: what it has seen meanwhile is no alarm.
-    void turn_away(bool away);
-
     // Whether this ended any zone's alarm.
     bool configure(const vmd_zone_configs &wanted);
     void end_alarms();
@@ -74,7 +68,6 @@ class detector {
     void note_active();
 
     int height_ = vmd_height;
-    bool is_away_ = false;
     std::array<zone, vmd_zones> zones_;
     small_picture picture_{}, reference_{};
     vmd_zone_results results_;

@@ -22,8 +22,6 @@ int local_vmd_server_set_mode(int camera, bool on);
 // Null ends the detection.
 int local_vmd_server_set_vmd(int camera, const vmd_zone_configs *zones);
 int local_vmd_server_set_activity(int camera, const vmd_activity_config *activity);
-// Whoever turns the camera says so, and when it may be looked at again.
-int local_vmd_server_turn_away(int camera, bool away);
 
 enum vmd_image_kind : int { VMD_CURRENT = 0, VMD_REFERENCE = 1, VMD_DIFFERENCE = 2 };
 // The number of bytes.

@@ -55,42 +55,6 @@ TEST(MotionZones, TriggerByTheirType) {
     }
 }
 
-// A guard steers it, and it comes back to the showcase.
-TEST(MotionZones, ACameraThatTurnsRaisesNoAlarmAfterwards) {
-    const struct {
-        bool is_taken; // while nobody looked
-        const char *active;
-    } cases[] = {{false, "......"}, {true, "...#.."}};
-    for (const auto &each : cases) {
-        detector camera;
-        vmd_zone_configs zones = zone_1(VMD_MOVES);
-        zones[1] = zone_1(VMD_STAYS, 20, 20, 2)[0];
-        camera.configure(zones);
-        std::uint64_t ms = 10'000;
-        const auto look = [&](int grey) {
-            wall scene;
-            scene.paint(10, 10, 10, grey);
-            camera.fit(scene);
-            camera.look_at_zones(ms += 1000);
-        };
-        for (int second = 0; second < 5; ++second) look(200);
-        camera.turn_away(true);
-        for (int second = 0; second < 10; ++second) look(0);
-        const int there = each.is_taken ? 100 : 200;
-        look(there);
-        EXPECT_NE(camera.results().active, 0U) << "it has just stopped";
-        camera.turn_away(false);
-        std::string active;
-        for (int second = 0; second < 6; ++second) {
-            camera.pass_time(ms);
-            active += camera.results().active != 0 ? '#' : '.';
-            camera.end_alarms();
-            look(there);
-        }
-        EXPECT_EQ(active, each.active);
-    }
-}
-
 TEST(MotionZones, CountWhatHasChangedEnough) {
     const struct {
         int grey, size, count_percent;

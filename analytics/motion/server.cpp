@@ -178,10 +178,6 @@ int local_vmd_server_set_activity(int camera, const vmd_activity_config *activit
     });
 }
 
-int local_vmd_server_turn_away(int camera, bool away) {
-    return change(camera, [away](camera_state &own) { own.zones.turn_away(away); });
-}
-
 int local_vmd_server_get_image(int camera, std::span<std::uint8_t> pixels, int kind) {
     if (!is_camera(camera) || pixels.empty() || kind < VMD_CURRENT || kind > VMD_DIFFERENCE)
         return bad_camera;

@@ -94,12 +94,6 @@ zone::finding zone::look(const small_picture &picture, std::uint64_t ms) {
     return found;
 }
 
-bool zone::waits_for_camera(std::uint64_t ms) {
-    if (config_.type != VMD_STAYS) return false;
-    refreshed_ = ms / 1000;
-    return true;
-}
-
 // ---------------------------------------------------------------- a camera
 
 void detector::fit(const grey_picture &picture) {
@@ -135,8 +129,7 @@ void detector::fit(const grey_picture &picture) {
 
 void detector::look_at_zones(std::uint64_t ms) {
     for (zone &each : zones_) {
-        if (!each.is_on() || (is_away_ && each.waits_for_camera(ms))) continue;
-        if (!each.look(picture_, ms).new_reference) continue;
+        if (!each.is_on() || !each.look(picture_, ms).new_reference) continue;
         reference_ = picture_;
         ++results_.references;
     }
@@ -154,10 +147,6 @@ bool detector::configure(const vmd_zone_configs &wanted) {
         ended = zones_.at(i).configure(wanted.at(i)) || ended;
     note_active();
     return ended;
-}
-
-void detector::turn_away(bool away) {
-    if (std::exchange(is_away_, away)) end_alarms();
 }
 
 void detector::end_alarms() {

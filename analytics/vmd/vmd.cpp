@@ -127,9 +127,7 @@ void vmd_start() {
     tlm_set_vmd_handler([](int camera, bool inhibit) { // from 0
         if (camera < 0 || camera >= vmd_most_cameras) return;
         const std::uint32_t bit = 1U << camera;
-        if (inhibit) turning_cameras |= bit;
-        vmd_serv_turn_away(camera + 1, inhibit);
-        if (!inhibit) turning_cameras &= ~bit;
+        inhibit ? turning_cameras |= bit : turning_cameras &= ~bit;
     });
     start_alarms();
     create_task("VMD_CLI", run, 0, nullptr, 0x4000, 10);

@@ -138,10 +138,6 @@ bool vmd_serv_is_for_others(int camera) {
     return is_camera(camera) && (watched_for_others >> (camera - 1) & 1) != 0;
 }
 
-int vmd_serv_turn_away(int camera, bool away) {
-    return local_vmd_server_turn_away(camera, away);
-}
-
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind) {
     return local_vmd_server_get_image(camera, pixels, kind);
 }

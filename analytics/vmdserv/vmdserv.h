@@ -18,8 +18,6 @@ int vmd_serv_set_mode(int camera, int mode);
 // Null ends the detection; then nobody hears of results that still come.
 int vmd_serv_set_vmd(int camera, const vmd_zone_configs *zones);
 int vmd_serv_set_activity(int camera, const vmd_activity_config *activity);
-// The camera turns, or is back: what it sees meanwhile raises no alarm afterwards.
-int vmd_serv_turn_away(int camera, bool away);
 // Small pictures of the unit's own cameras: `kind` as in analytics/motion. The number of bytes.
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind);
 
