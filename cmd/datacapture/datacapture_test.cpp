@@ -204,31 +204,4 @@ TEST_F(DataCapture, AnXmlClientWithOneMessageGetsItsAnswerInTime) {
     EXPECT_TRUE(is_over_);
 }
 
-TEST_F(DataCapture, AnXmlClientWhoHasLeftTakesNoAnswerOfTheNextOne) {
-    daemon_entry entry = section("total_field_size=100\ninput_format=xml\n");
-    entry.reply_path = "/tool/pipe/reply";
-    std::array<tcp_pair, 20> clients;
-    std::atomic<int> served{0};
-    for (tcp_pair &each : clients) {
-        ::send(each.client, "<ask/>", 7, 0);
-        in_task([&served, &each, &entry] {
-            entry.handler(each.server, entry);
-            ++served;
-        });
-        reply_.put("<answer/>");
-        std::string answer;
-        for (int i = 0; i < 20 && answer.empty(); ++i) {
-            kernel::advance(10);
-            answer = each.heard();
-        }
-        EXPECT_EQ(answer, "<answer/>");
-        each.close_client();
-    }
-    // Nor does he leave him the rest of his own.
-    reply_.put("<more/>");
-    kernel::advance(300);
-    EXPECT_EQ(reply_.take(), "");
-    while (served < 20) kernel::advance(10);
-}
-
 } // namespace

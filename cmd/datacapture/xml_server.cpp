@@ -11,7 +11,6 @@
 #include "runtime/timers/timers.h"
 
 #include <atomic>
-#include <map>
 #include <memory>
 #include <optional>
 
@@ -36,7 +35,6 @@ class reply_sender {
     reply_sender &operator=(const reply_sender &) = delete;
 
     std::uint32_t silent_ms() const { return timer_ticks_since(from_->last_sent); }
-    bool is_done() const { return is_done(*from_); }
 
   private:
     struct source {
@@ -44,7 +42,6 @@ class reply_sender {
         std::string path;
         std::size_t size;
         std::atomic<std::uint32_t> last_sent{timer_get_ticks()};
-        std::atomic<bool> is_answered{false};
         os_guarded<bool> runs{"xmlreply"};
         kernel::semaphore ended{0};
     };
@@ -56,18 +53,6 @@ class reply_sender {
             from->ended.post();
         }
     };
-    // Who has closed his side behind an answer takes none of the next client's. Until one comes he
-    // gets the rest: he may read on, and if not, it mustn't wait for the next one.
-    static bool is_done(const source &from) {
-        char next = 0;
-        return from.is_answered && recv(from.socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0 &&
-               latest().lock()->at(from.path) != &from;
-    }
-    // By path.
-    static os_guarded<std::map<std::string, const source *>> &latest() {
-        static os_guarded<std::map<std::string, const source *>> all("xmllatest");
-        return all;
-    }
     static void run(std::intptr_t, void *argument);
     static void send_replies(source &from);
 
@@ -79,7 +64,6 @@ reply_sender::reply_sender(int socket, const daemon_entry &entry)
     : from_(std::make_shared<source>(socket, entry.reply_path,
                                      static_cast<std::size_t>(entry.total_field_size))) {
     constexpr int priority = 10;
-    (*latest().lock())[from_->path] = from_.get();
     *from_->runs.lock() = true;
     auto own = std::make_unique<task_end>(from_);
     task_ = create_task("xmlreply", run, 0, own.get(), 8192, priority);
@@ -115,7 +99,7 @@ void reply_sender::send_replies(source &from) {
     }
     log_printf(LOG_DEBUG, "DAEMON: Reply path %s opened successfully\n", from.path.c_str());
     std::string reply(from.size, '\0');
-    for (int nap = 1; !is_done(from);) {
+    for (int nap = 1;;) {
         const int count = posix::read(path.fd(), reply.data(), reply.size());
         if (count <= 0) {
             OS_SLEEP(nap);
@@ -123,7 +107,6 @@ void reply_sender::send_replies(source &from) {
             continue;
         }
         const sock_block block(reply.data(), static_cast<std::size_t>(count));
-        from.is_answered = true;
         if (sock_write(from.socket, {&block, 1}, patience_ms) != 0) return;
         from.last_sent = timer_get_ticks();
         nap = 1;
@@ -211,7 +194,7 @@ void xml_server(int socket, const daemon_entry &entry) {
     const std::uint32_t asked = timer_get_ticks();
     const auto silent_ms = [&] { return std::min(timer_ticks_since(asked), replies.silent_ms()); };
     if (!entry.persistent)
-        while (silent_ms() < static_cast<std::uint32_t>(patience_of(entry)) && !replies.is_done() &&
+        while (silent_ms() < static_cast<std::uint32_t>(patience_of(entry)) &&
                !sock_has_left(socket, silent_ms()))
             OS_SLEEP(1);
     log_printf(LOG_DEBUG, "DAEMON: Closing xml_server\n");
