@@ -121,10 +121,10 @@ void begin_ending_pulses() {
 
 // ---------------------------------------------------------------- numbers in lines
 
-// Where the thousands end in a text that begins with "1 234,50" or "1'234.50". Behind a blank that
-// takes a price with decimals: there is also "1 330ML COLA" and "01 123,00".
+// Where the thousands end in a text that begins with "1'234.50", or has unbreakable blanks there.
+// Usual blanks part columns, as in "1 330ML COLA" and "2 125,00".
 static std::size_t length_of_thousands(std::string_view text) {
-    constexpr std::string_view marks[] = {" ", "'", "\u00A0", "\u202F", "\u2019"};
+    constexpr std::string_view marks[] = {"'", "\u00A0", "\u202F", "\u2019"};
     const auto digits_at = [text](std::size_t at) {
         return std::min(text.find_first_not_of("0123456789", at), text.size()) - at;
     };
@@ -135,17 +135,14 @@ static std::size_t length_of_thousands(std::string_view text) {
     };
     const std::string_view *mark = nullptr;
     while ((mark = std::ranges::find_if(marks, joins)) != std::end(marks)) end += mark->size() + 3;
-    const bool is_price =
-        text[0] != '0' && text.substr(end).find_first_of(".,") == 0 && digits_at(end + 1) == 2;
-    return is_price || text.substr(0, end).find(' ') == text.npos ? end : digits_at(0);
+    return end;
 }
 
 // "TOTAL: GBP 1,234.50" has 1234.5 behind "TOTAL", and "SUMME 1,50" has 1.5.
-static std::optional<double> number_in(std::string_view text, bool has_parted_thousands) {
+static std::optional<double> number_in(std::string_view text) {
     const std::size_t digit = text.find_first_of("0123456789");
     if (digit == text.npos) return std::nullopt;
-    const std::size_t least =
-        has_parted_thousands ? digit + length_of_thousands(text.substr(digit)) : digit;
+    const std::size_t least = digit + length_of_thousands(text.substr(digit));
     const std::string_view whole =
         text.substr(digit, text.find_first_not_of("0123456789.,", least) - digit);
     const std::size_t point = whole.find_last_of(".,");
@@ -162,7 +159,12 @@ static std::optional<double> number_in(std::string_view text, bool has_parted_th
     return digit > 0 && text[digit - 1] == '-' ? -value : value;
 }
 
-static bool compares(const std::optional<double> &number, std::uint32_t comparison, double value) {
+bool text_matches(std::string_view line, std::string_view word, std::uint32_t comparison,
+                  double value) {
+    const auto rest = word.empty() ? std::nullopt : text_capture::text_behind(line, word);
+    if (!rest) return false;
+    if (comparison == TEXT_ANY) return true;
+    const auto number = number_in(*rest);
     if (!number) return false;
     constexpr double less_than_a_penny = 0.0001;
     const bool is_equal = std::abs(*number - value) < less_than_a_penny;
@@ -175,16 +177,4 @@ static bool compares(const std::optional<double> &number, std::uint32_t comparis
     case TEXT_AT_LEAST: return is_equal || *number > value;
     default: return false;
     }
-}
-
-bool text_matches(std::string_view line, std::string_view word, std::uint32_t comparison,
-                  double value) {
-    const auto rest = word.empty() ? std::nullopt : text_capture::text_behind(line, word);
-    if (!rest) return false;
-    if (comparison == TEXT_ANY) return true;
-    // "1 234,50" may be a price or two numbers, and no alarm shall be missed. It differs from what
-    // neither is.
-    const bool first = compares(number_in(*rest, false), comparison, value);
-    const bool joined = compares(number_in(*rest, true), comparison, value);
-    return comparison == TEXT_NOT_EQUAL ? first && joined : first || joined;
 }
