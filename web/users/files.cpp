@@ -301,22 +301,31 @@ void useracc_init() {
 
 void useracc_drive_arrived() {
     if (!sv_owns_drive()) return;
+    // Asked before the accounts are locked: pictures and logins don't wait for a slow card.
+    std::map<std::string, std::string> ini_files;
+    {
+        const accounts held;
+        if (!account_data(held).loaded) return;
+        ini_files = account_data(held).ini_files;
+    }
+    // Without their realms' limits the users could do more than before.
+    for (const auto &[path, text] : ini_files)
+        if (fs_is_missing(path.c_str())) write_file("/SAFE_UPD" + path, text);
     const auto brought = fs_read_text(safe_path("USER.DB").c_str());
+    const bool is_missing = fs_is_missing(etc_path("USER.DB").c_str());
+    const bool is_older = sv_is_older_text(store_name, brought);
+    const bool is_unknown = sv_drive_is_unknown();
     {
         const accounts held;
         account_state &state = account_data(held);
-        if (!state.loaded) return;
-        // Without their realms' limits the users could do more than before.
-        for (const auto &[path, text] : state.ini_files)
-            if (fs_is_missing(path.c_str())) write_file("/SAFE_UPD" + path, text);
-        if (fs_is_missing(etc_path("USER.DB").c_str())) {
+        if (is_missing) {
             state.stored = "";
-        } else if (sv_is_older_text(store_name, brought)) {
+        } else if (is_older) {
             state.stored.reset();
         } else if (!state.store_read) {
             load_store(held);
             remember_users(held);
-        } else if (sv_drive_is_unknown() && (!brought || brought != state.stored)) {
+        } else if (is_unknown && (!brought || brought != state.stored)) {
             return; // its accounts stay until one is changed here
         }
     }

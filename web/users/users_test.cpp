@@ -200,7 +200,13 @@ TEST_F(Users, ANewDriveGetsTheAccounts) {
     put("USERS.INI", "[FTP]\r\npath = hdd0/video -r\r\nann = secret\r\n");
     EXPECT_EQ(start("FTP"), "ann ");
     memfs::the_volume().nodes.clear();
-    useracc_drive_arrived();
+    memfs::the_volume().write_ms = 1000;
+    in_task(useracc_drive_arrived);
+    bool is_answered = false;
+    in_task([&] { is_answered = users_of("FTP") == "ann "; });
+    EXPECT_TRUE(is_answered) << "logins wait for a slow card";
+    kernel::advance(60'000);
+    memfs::the_volume().write_ms = 0;
     EXPECT_EQ(start("FTP"), "ann ");
     EXPECT_FALSE(ftp_check_path_access("FTP", "/hdd0/etc/x", ftp_access::read));
 
