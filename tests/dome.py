@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """A guard turns camera 1 with keys and the network takes over; a preset brings its picture back; and a dome
-that turned during a power cut stops with the next start. It sees a wall, half red and half blue."""
+that turned during a power cut stops with the next start. It sees a wall, half red and half blue, which raises no
+motion alarm when the dome stops."""
 import socket
 import sys
 import time
@@ -30,13 +31,19 @@ def is_turning():
 console = start_console(unit)
 console.choose(**{"port_type[2]": 3, "telm_port_protocol[2]": 17, "telm_cam_protocol[0]": 17})
 wait_for(RED)
+console.choose(**{"activity_mode": 1, "vmd_chan1[1]": "0,0,79,63,1,10,5,0", "vmd_mode[0]": 17, "vmd_enable[0]": 1})
+time.sleep(2)  # until the zone is watched
 console.type("tlmmode\r\n")
 console.read_until(b"exit")
 console.type("*201*705")
 time.sleep(0.1)
 console.type("z6")
 wait_for(BLUE)
-console.type("B*905")
+console.type("B")
+time.sleep(3)  # it is watched again after one or two
+events = unit.get("events.cgi?format=csv&listlength=10").decode()
+unit.expect("VMD" not in events, f"events: {events}")
+console.type("*905")
 wait_for(RED)
 
 keys = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)

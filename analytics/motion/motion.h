@@ -22,6 +22,8 @@ int local_vmd_server_set_mode(int camera, bool on);
 // Null ends the detection.
 int local_vmd_server_set_vmd(int camera, const vmd_zone_configs *zones);
 int local_vmd_server_set_activity(int camera, const vmd_activity_config *activity);
+// Ends the alarms of its zones; what moves on begins new ones.
+int local_vmd_server_end_zones(int camera);
 
 enum vmd_image_kind : int { VMD_CURRENT = 0, VMD_REFERENCE = 1, VMD_DIFFERENCE = 2 };
 // The number of bytes.

@@ -178,6 +178,10 @@ int local_vmd_server_set_activity(int camera, const vmd_activity_config *activit
     });
 }
 
+int local_vmd_server_end_zones(int camera) {
+    return change(camera, end_zones);
+}
+
 int local_vmd_server_get_image(int camera, std::span<std::uint8_t> pixels, int kind) {
     if (!is_camera(camera) || pixels.empty() || kind < VMD_CURRENT || kind > VMD_DIFFERENCE)
         return bad_camera;

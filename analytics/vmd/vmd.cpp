@@ -127,6 +127,8 @@ void vmd_start() {
     tlm_set_vmd_handler([](int camera, bool inhibit) { // from 0
         if (camera < 0 || camera >= vmd_most_cameras) return;
         const std::uint32_t bit = 1U << camera;
+        // What it saw while it turned is no alarm.
+        if (!inhibit && is_inhibited(camera + 1)) vmd_serv_end_zones(camera + 1);
         inhibit ? turning_cameras |= bit : turning_cameras &= ~bit;
     });
     start_alarms();

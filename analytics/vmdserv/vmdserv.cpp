@@ -138,6 +138,10 @@ bool vmd_serv_is_for_others(int camera) {
     return is_camera(camera) && (watched_for_others >> (camera - 1) & 1) != 0;
 }
 
+int vmd_serv_end_zones(int camera) {
+    return local_vmd_server_end_zones(camera);
+}
+
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind) {
     return local_vmd_server_get_image(camera, pixels, kind);
 }

@@ -18,6 +18,8 @@ int vmd_serv_set_mode(int camera, int mode);
 // Null ends the detection; then nobody hears of results that still come.
 int vmd_serv_set_vmd(int camera, const vmd_zone_configs *zones);
 int vmd_serv_set_activity(int camera, const vmd_activity_config *activity);
+// Ends the alarms of an own camera's zones; what moves on begins new ones.
+int vmd_serv_end_zones(int camera);
 // Small pictures of the unit's own cameras: `kind` as in analytics/motion. The number of bytes.
 int vmd_serv_get_image(int camera, std::span<std::uint8_t> pixels, int kind);
 
