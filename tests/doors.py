@@ -237,8 +237,9 @@ for camera in range(4):
 for camera in range(1, 5):
     with unit.connect(9100 + camera) as till:
         till.sendall(f"TILL {camera}\n".encode())
-unit.expect_soon(lambda: "TILL 4" in ask("display_text.cgi", "operator", whole=True)[1], "no till is heard")
-unit.expect_soon(lambda: "TILL 4" in ask("events.cgi", "operator", whole=True)[1], "a till's line is no event")
+for page in ("display_text.cgi", "events.cgi"):
+    unit.expect_soon(lambda: all(f"TILL {camera}" in ask(page, "operator", whole=True)[1] for camera in range(1, 5)),
+                     f"{page} lacks tills")
 for user in ("limited", "operator"):
     for page in ("display_text.cgi", "events.cgi"):
         told = {int(camera) for camera in re.findall(r"TILL (\d)", ask(page, user, whole=True)[1])}
